@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
 import { filter, fromEvent, Subject } from 'rxjs';
-import { everyTab } from '../home/data/tabs';
+import { allTabNames } from '../home/data/tabs';
 import { ClubService } from '../session/data/club.service';
 import { goBackOrDismiss, hasPreviousPage } from '../shared/data/modal-leaving';
 
@@ -175,7 +175,7 @@ export class BrowserBackService {
     const [, tab] = /^\/app\/([^/]+)\/./.exec(pathname) ?? [];
     let path = pathname;
     if (tab) {
-      path = everyTab.includes(tab) ? `/app/${tab}` : '/app/dashboard';
+      path = allTabNames.includes(tab) ? `/app/${tab}` : '/app/dashboard';
       history.replaceState(history.state, '', path);
     }
     const isAlreadyOpen = path === this.router.url;

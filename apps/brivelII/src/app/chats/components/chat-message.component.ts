@@ -357,7 +357,7 @@ export class ChatMessageComponent {
     const isAllowedFunction = allowedBotFunctions.includes(funcName ?? '');
     const appLink = { funcName: isAllowedFunction ? funcName : undefined, appPath };
     const isWebAddress = /^https?:\/\//i.test(externalLink);
-    if (this.pageOpener.leads(appLink)) {
+    if (this.pageOpener.canOpen(appLink)) {
       await this.pageOpener.open(appLink);
     } else if (isWebAddress) {
       await this.browser.openUrl(externalLink);
@@ -550,7 +550,7 @@ export class ChatMessageComponent {
     }
     const linkTarget = linkTargets.find(({ ourUrl }) => ourUrl === link);
     if (linkTarget) {
-      if (this.pageOpener.leads(linkTarget)) {
+      if (this.pageOpener.canOpen(linkTarget)) {
         await this.pageOpener.open(linkTarget);
       }
       return;

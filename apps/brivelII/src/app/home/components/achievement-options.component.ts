@@ -3,25 +3,23 @@ import { PlatformService } from '@app/platform/data/platform.service';
 import { ionic } from '@app/shared/ionic';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { optionsOf } from '../data/achievements.service';
+import { achievementOptions } from '../data/achievements.service';
 
-/** The options for an achievement. Closes with "takeMe", or with "learnMore" and the topic as its role. */
+/** The options for an achievement. Closes with "takeMe" to open its page, or with "learnMore" and a topic as its role. */
 @Component({
   selector: 'app-achievement-options',
   imports: [ionic, TranslatePipe],
   template: `
     <h2>{{ 'achievements.' + type() | translate }}</h2>
-    @if (shown()[0]) {
+    @if (canOpenPage()) {
       <ion-button expand="block" size="small" fill="outline" (click)="takeMe()">
         {{ 'achievements.takeMe' | translate }}
       </ion-button>
     }
-    @for (about of ['this', 'cards', 'directDebit']; track about) {
-      @if (shown()[$index + 1]) {
-        <ion-button expand="block" size="small" fill="outline" (click)="learnMore(about)">
-          {{ 'achievements.learn.' + about | translate }}
-        </ion-button>
-      }
+    @for (topic of helpTopics(); track topic) {
+      <ion-button expand="block" size="small" fill="outline" (click)="learnMore(topic)">
+        {{ 'achievements.learn.' + topic | translate }}
+      </ion-button>
     }
   `,
   styles: `
@@ -41,10 +39,12 @@ export class AchievementOptionsComponent {
   private readonly isNative = inject(PlatformService).isNative;
 
   readonly type = input.required<string>();
-  protected readonly shown = computed(() => optionsOf(this.type(), this.isNative));
+  private readonly options = computed(() => achievementOptions(this.type(), this.isNative));
+  protected readonly canOpenPage = computed(() => this.options().includes('takeMe'));
+  protected readonly helpTopics = computed(() => this.options().filter((option) => option !== 'takeMe'));
 
-  protected async learnMore(role: string): Promise<void> {
-    await this.popovers.dismiss('learnMore', role);
+  protected async learnMore(topic: string): Promise<void> {
+    await this.popovers.dismiss('learnMore', topic);
   }
 
   protected async takeMe(): Promise<void> {

@@ -11,8 +11,8 @@ import { OtherClubsService } from '../data/other-clubs.service';
 import { changeClub } from '../home.screens';
 
 /**
- * A button to switch to another club, with the number of new messages there. It is only visible to people with several
- * clubs.
+ * A button to switch to another club. It shows the number of new messages in the person's other clubs. People with only
+ * one club don't see the button.
  */
 @Component({
   selector: 'app-change-club-button',
@@ -27,7 +27,7 @@ export class ChangeClubButtonComponent {
   /** Shows a row that explains the switch instead of the button, until the person has used it once. */
   readonly prompt = input(false, { transform: booleanAttribute });
 
-  protected readonly clubs = toSignal(inject(OtherClubsService).state, { requireSync: true });
+  protected readonly otherClubs = toSignal(inject(OtherClubsService).otherClubs, { requireSync: true });
   protected readonly notSeenSwitchPrompt = toSignal(
     this.userActions.hasAction('seenSwitchClubPrompt').pipe(map((seen) => seen === false)),
     { initialValue: false },

@@ -3,12 +3,12 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ConnectionBannerService } from '../data/connection-banner.service';
 
-/** Shows the state of the connection while a modal covers the banner with it. This only happens on phones. */
+/** Shows a problem with the connection on top of a modal. On phones, modals cover the banner that normally shows it. */
 @Component({
   selector: 'app-covered-state',
   imports: [TranslatePipe],
-  template: `@if (text(); as text) {
-    <p role="status">{{ text | translate }}</p>
+  template: `@if (textKey(); as key) {
+    <p role="status">{{ key | translate }}</p>
   }`,
   encapsulation: ViewEncapsulation.None,
   styles: `
@@ -37,7 +37,7 @@ import { ConnectionBannerService } from '../data/connection-banner.service';
   `,
   host: {
     '(window:ionModalWillPresent)': 'isCovered.set(true)',
-    '(window:ionModalDidDismiss)': 'look()',
+    '(window:ionModalDidDismiss)': 'updateIsCovered()',
   },
 })
 export class CoveredStateComponent {
@@ -45,14 +45,20 @@ export class CoveredStateComponent {
 
   protected readonly isCovered = signal(false);
 
-  protected readonly text = computed(() => {
-    const status = this.isCovered() ? this.status() : '';
+  protected readonly textKey = computed(() => {
+    if (!this.isCovered()) return '';
+
+    const status = this.status();
     // The announcement of an outage can wait until the modal is closed.
-    return status && status !== 'scheduled' ? `offLine.${status}` : '';
+    const hasProblem = status !== '' && status !== 'scheduled';
+    return hasProblem ? `offLine.${status}` : '';
   });
 
   /** Checks whether another modal is still open. It waits a moment, because the closed one still exists at first. */
-  protected look(): void {
-    setTimeout(() => this.isCovered.set(!!document.querySelector('ion-modal.show-modal')));
+  protected updateIsCovered(): void {
+    setTimeout(() => {
+      const openModal = document.querySelector('ion-modal.show-modal');
+      this.isCovered.set(openModal !== null);
+    });
   }
 }

@@ -7,7 +7,7 @@ import { ionic } from '@app/shared/ionic';
   selector: 'app-dashboard-shape',
   imports: [ionic, ShirtComponent],
   template: `
-    @if (band()) {
+    @if (showHeader()) {
       <header class="band">
         <span class="avatar"></span>
         <div><span class="crest"></span><span class="name"></span></div>
@@ -87,6 +87,6 @@ import { ionic } from '@app/shared/ionic';
 })
 export class DashboardShapeComponent {
   /** Whether to start with a placeholder for the club's header, as on a phone. */
-  readonly band = input(false);
+  readonly showHeader = input(false);
   readonly onlyEvents = input(false, { transform: booleanAttribute });
 }

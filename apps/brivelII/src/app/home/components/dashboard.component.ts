@@ -33,8 +33,8 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { DashboardService } from '../data/dashboard.service';
 import { FamilyService } from '../data/family.service';
 import { FirstStepsService } from '../data/first-steps.service';
-import { keepNews } from '../data/keep-news';
-import { loadedPanels } from '../data/read-home';
+import { keepNewsInPlace } from '../data/keep-news';
+import { componentsIfLoaded } from '../data/read-home';
 import { RegistrationDeskService } from '../data/registration-desk.service';
 import { TabShellService } from '../data/tab-shell.service';
 import { ChangeClubButtonComponent } from './change-club-button.component';
@@ -84,7 +84,7 @@ export class DashboardComponent {
   private readonly firstView = inject(FirstViewService);
   private readonly rewards = inject(OpenRewardsService);
   private readonly registration = inject(RegistrationDeskService);
-  private readonly slots = inject(AREA_SLOTS).flatMap(({ home }) => home ?? []);
+  private readonly homeSlots = inject(AREA_SLOTS).flatMap(({ home }) => home ?? []);
 
   readonly currentClub = input.required<ClubRecord>();
   readonly currentUser = input.required<CurrentUser>();
@@ -93,39 +93,41 @@ export class DashboardComponent {
 
   private readonly isMobile = inject(TabShellService).isMobile;
   /** Whether to show the cover image. On phones, it is part of the club's header. */
-  protected readonly hasCover = !this.isMobile;
+  protected readonly showCoverImage = !this.isMobile;
   protected readonly search = viewChild(MobileHeaderSearchComponent);
   protected readonly isDrawn = renderedSignal();
-  /** Whether the person still waits to be accepted. Then they see nothing else of the club. */
-  protected readonly waits = computed(() => isWaiting(this.currentUser()));
+  /** Whether the club still has to accept the person. Until then, they see neither its events nor its news. */
+  protected readonly isWaitingToJoin = computed(() => isWaiting(this.currentUser()));
   protected readonly registrationFormDue = toSignal(this.registration.formDue);
-  protected readonly noTeams = toSignal(this.family.noTeams);
-  protected readonly dependantsInWaitingRoom = toSignal(this.family.inWaitingRoom, { initialValue: [] });
-  protected readonly declined = toSignal(this.family.declined, { initialValue: [] });
+  protected readonly noTeamsMessage = toSignal(this.family.noTeamsMessage);
+  protected readonly dependantsInWaitingRoom = toSignal(this.family.peopleInWaitingRoom, {
+    initialValue: [],
+  });
+  protected readonly declinedPeople = toSignal(this.family.declinedPeople, { initialValue: [] });
   /**
    * Whether an area provides events. Until they are loaded, a placeholder takes their place, so that nothing below
    * moves.
    */
-  protected readonly hasEvents = this.slots.some(({ events }) => events);
-  protected readonly events = this.load(this.slots.flatMap(({ events }) => events ?? []));
-  /** The quick links. They are a row of the page, so that they never cover the buttons to reply. */
-  protected readonly button = this.load(
-    this.slots.flatMap(({ button }) => button ?? []),
+  protected readonly hasEventsPanel = this.homeSlots.some(({ events }) => events);
+  protected readonly events = this.loadPanels(this.homeSlots.flatMap(({ events }) => events ?? []));
+  /** The row with the quick links. It is part of the page, so that it never covers the buttons to reply to an event. */
+  protected readonly quickLinksPanels = this.loadPanels(
+    this.homeSlots.flatMap(({ button }) => button ?? []),
     this.firstView.firstPageVisible,
   );
-  protected readonly prompts = this.load(
-    this.slots.flatMap(({ prompts }) => prompts ?? []),
+  protected readonly promptPanels = this.loadPanels(
+    this.homeSlots.flatMap(({ prompts }) => prompts ?? []),
     this.firstView.firstPageVisible,
   );
-  private readonly invitation = this.load(
-    this.slots.flatMap(({ invite }) => invite ?? []),
+  private readonly loadedInvitePanels = this.loadPanels(
+    this.homeSlots.flatMap(({ invite }) => invite ?? []),
     this.firstView.firstPageVisible,
   );
-  private readonly prompted = toSignal(inject(FirstStepsService).steps);
-  protected readonly isNewClub = computed(() => !!this.prompted()?.isNewClub);
-  protected readonly invite = computed(() => (this.prompted()?.invite ? this.invitation() : []));
-  protected readonly newsfeed = this.load(
-    this.slots.flatMap(({ newsfeed }) => newsfeed ?? []),
+  private readonly firstSteps = toSignal(inject(FirstStepsService).steps);
+  protected readonly isNewClub = computed(() => !!this.firstSteps()?.isNewClub);
+  protected readonly invite = computed(() => (this.firstSteps()?.invite ? this.loadedInvitePanels() : []));
+  protected readonly newsfeed = this.loadPanels(
+    this.homeSlots.flatMap(({ newsfeed }) => newsfeed ?? []),
     this.firstView.firstPageVisible,
   );
 
@@ -138,18 +140,27 @@ export class DashboardComponent {
   constructor() {
     afterRenderEffect((onCleanup) => {
       const page = this.content().nativeElement;
-      if (this.waits() || !this.currentClub().club || !this.newsfeed().length) return;
-      let [isLeft, end] = [false, () => {}];
-      void page.getScrollElement().then((scroller) => {
-        if (!isLeft) {
-          end = keepNews(page, scroller);
-        }
-      });
-      onCleanup(() => {
-        isLeft = true;
-        end();
-      });
+      const hasNews = !this.isWaitingToJoin() && !!this.currentClub().club && this.newsfeed().length > 0;
+      if (hasNews) {
+        const stopKeepingNews = this.keepNewsInPlace(page);
+        onCleanup(stopKeepingNews);
+      }
     });
+  }
+
+  /** Keeps the news in place while the parts above them are loading. Returns a function to stop it. */
+  private keepNewsInPlace(page: HTMLIonContentElement): () => void {
+    let isStopped = false;
+    let stopKeepingNews = () => {};
+    void page.getScrollElement().then((scroller) => {
+      if (!isStopped) {
+        stopKeepingNews = keepNewsInPlace(page, scroller);
+      }
+    });
+    return () => {
+      isStopped = true;
+      stopKeepingNews();
+    };
   }
 
   protected async doRefresh({ target }: RefresherCustomEvent): Promise<void> {
@@ -177,10 +188,13 @@ export class DashboardComponent {
     }
   }
 
-  private load(panels: Panel[], turn = Promise.resolve()) {
-    const known = loadedPanels(panels);
-    if (known.length) return signal(known).asReadonly();
-    const parts = lazySignal(() => turn.then(() => Promise.all(panels.map((panel) => panel()))));
-    return computed(() => parts() ?? []);
+  /** Loads the components of some panels when `startSignal` resolves. Until then, the list is empty. */
+  private loadPanels(panels: Panel[], startSignal = Promise.resolve()) {
+    const loadedComponents = componentsIfLoaded(panels);
+    if (loadedComponents.length) return signal(loadedComponents).asReadonly();
+
+    const loadComponents = () => Promise.all(panels.map((loadComponent) => loadComponent()));
+    const components = lazySignal(() => startSignal.then(loadComponents));
+    return computed(() => components() ?? []);
   }
 }

@@ -27,9 +27,9 @@ import { DashboardComponent } from './dashboard.component';
 /**
  * The time in milliseconds without a movement after which a swipe has ended. Older phones have no `scrollend` event.
  */
-const STILL = 120;
+const SWIPE_END_DELAY_MS = 120;
 /** The index of the club's page, which has its own tab. */
-const CLUB = 2;
+const CLUB_TAB_INDEX = 2;
 
 /**
  * The home page of a phone, on which people can swipe between the dashboard and the notifications. With `clubPage`, it
@@ -42,7 +42,7 @@ const CLUB = 2;
     <app-mobile-header
       [currentUser]="currentUser()"
       [currentClub]="currentClub()"
-      [currentTabIndex]="clubPage() ? undefined : shown()"
+      [currentTabIndex]="clubPage() ? undefined : currentSlide()"
       (tabChange)="slides.setMobileSlide($event)"
     />
     @if (clubPage()) {
@@ -50,14 +50,14 @@ const CLUB = 2;
         <div class="ion-page"><ng-container [ngComponentOutlet]="club() ?? null" /></div>
       </div>
     } @else {
-      <ion-segment [value]="shown()" (ionChange)="segmentChanged($event.detail.value)">
+      <ion-segment [value]="currentSlide()" (ionChange)="segmentChanged($event.detail.value)">
         @for (tab of tabs(); track tab.index) {
           <ion-segment-button [value]="tab.index">
             <ion-label>{{ tab.key | translate }}</ion-label>
           </ion-segment-button>
         }
       </ion-segment>
-      <div #track class="homeSlides">
+      <div #slideRow class="homeSlides">
         <app-dashboard [currentUser]="currentUser()" [currentClub]="currentClub()" />
         <div class="ion-page"><ng-container [ngComponentOutlet]="notifications() ?? null" /></div>
       </div>
@@ -77,35 +77,37 @@ export class MobileSlidesComponent {
 
   protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
-  protected readonly shown = toSignal(this.slides.getMobileSlides(), { initialValue: 0 });
+  protected readonly currentSlide = toSignal(this.slides.getMobileSlides(), { initialValue: 0 });
   private readonly showClub = inject(ClubTabService).showClub;
   /** The tabs at the top. A club with a single team has no page of its own. */
   protected readonly tabs = computed(() => [
     { index: 0, key: 'tabs.home' },
     { index: 1, key: 'tabs.notifications' },
-    ...(this.showClub() ? [{ index: CLUB, key: 'tabs.club' }] : []),
+    ...(this.showClub() ? [{ index: CLUB_TAB_INDEX, key: 'tabs.club' }] : []),
   ]);
-  protected readonly notifications = this.load('notifications');
-  protected readonly club = this.load('club');
-  private readonly track = viewChild<ElementRef<HTMLElement>>('track');
+  protected readonly notifications = this.loadPanel('notifications');
+  protected readonly club = this.loadPanel('club');
+  private readonly slideRow = viewChild<ElementRef<HTMLElement>>('slideRow');
 
   constructor() {
-    const destroyed = inject(DestroyRef);
+    const destroyRef = inject(DestroyRef);
     afterNextRender(() => {
       this.slides
         .getMobileSlides()
-        .pipe(takeUntilDestroyed(destroyed))
-        .subscribe((index) => this.slideTo(index));
-      const track = this.track()?.nativeElement;
-      if (!track) return;
-      fromEvent(track, 'scroll')
-        .pipe(debounceTime(STILL), takeUntilDestroyed(destroyed))
-        .subscribe(() => this.follow(track));
+        .pipe(takeUntilDestroyed(destroyRef))
+        .subscribe((index) => this.scrollToSlide(index));
+
+      const slideRow = this.slideRow()?.nativeElement;
+      if (!slideRow) return;
+
+      fromEvent(slideRow, 'scroll')
+        .pipe(debounceTime(SWIPE_END_DELAY_MS), takeUntilDestroyed(destroyRef))
+        .subscribe(() => this.selectVisibleSlide(slideRow));
     });
   }
 
   protected segmentChanged(index: unknown): void {
-    if (index === CLUB) {
+    if (index === CLUB_TAB_INDEX) {
       void this.navigation.navigateRoot('/app/club');
     } else {
       this.slides.setMobileSlide(Number(index));
@@ -113,21 +115,24 @@ export class MobileSlidesComponent {
   }
 
   /** Updates the selected tab after a swipe. */
-  private follow(track: HTMLElement): void {
-    if (track.clientWidth) {
-      this.slides.setMobileSlide(Math.round(track.scrollLeft / track.clientWidth));
+  private selectVisibleSlide(slideRow: HTMLElement): void {
+    const slideWidth = slideRow.clientWidth;
+    if (slideWidth) {
+      const visibleSlide = Math.round(slideRow.scrollLeft / slideWidth);
+      this.slides.setMobileSlide(visibleSlide);
     }
   }
 
-  private slideTo(index: number): void {
-    const track = this.track()?.nativeElement;
-    track?.scrollTo({ left: index * track.clientWidth, behavior: 'smooth' });
+  private scrollToSlide(index: number): void {
+    const slideRow = this.slideRow()?.nativeElement;
+    slideRow?.scrollTo({ left: index * slideRow.clientWidth, behavior: 'smooth' });
   }
 
-  private load(name: 'notifications' | 'club') {
-    const panel = this.slots.map(({ home }) => home?.[name]).find(Boolean);
-    return panel
-      ? lazySignal(() => this.language.loadAllTexts().then(panel))
-      : signal(undefined).asReadonly();
+  private loadPanel(name: 'notifications' | 'club') {
+    const loadComponent = this.slots.map(({ home }) => home?.[name]).find(Boolean);
+    if (!loadComponent) return signal(undefined).asReadonly();
+
+    // Load all texts first, because the panel belongs to another area.
+    return lazySignal(() => this.language.loadAllTexts().then(loadComponent));
   }
 }

@@ -10,7 +10,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   template: `
     <ion-list lines="full">
       @for (entry of entries(); track entry.name) {
-        <ion-item button [detail]="false" (click)="go(entry.name)">
+        <ion-item button [detail]="false" (click)="selectTab(entry.name)">
           <ion-label>{{ entry.label | translate }}</ion-label>
           @if (entry.count) {
             <ion-badge slot="end">{{ entry.count }}</ion-badge>
@@ -25,7 +25,7 @@ export class MoreTabsMenuComponent {
 
   readonly entries = input.required<{ name: string; label: string; count?: number }[]>();
 
-  protected async go(name: string): Promise<void> {
+  protected async selectTab(name: string): Promise<void> {
     await this.popovers.dismiss(name, 'done');
   }
 }

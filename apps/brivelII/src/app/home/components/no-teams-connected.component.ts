@@ -3,16 +3,16 @@ import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { clubText } from '../data/club-text';
+import { parseClubText } from '../data/club-text';
 
 /** A card for members who aren't in any team yet. Clubs can write their own text for it. */
 @Component({
   selector: 'app-no-teams-connected',
   imports: [ionic, SafePipe, TranslatePipe],
   template: `
-    <ion-card class="empty" [style]="own()?.style">
-      @if (own(); as own) {
-        <div [innerHTML]="own.markup | safe: 'html'"></div>
+    <ion-card class="empty" [style]="clubText()?.style">
+      @if (clubText(); as clubText) {
+        <div [innerHTML]="clubText.markup | safe: 'html'"></div>
       } @else {
         <h2>{{ 'home.noTeamsConnected.title' | translate }}</h2>
         <p>{{ 'home.noTeamsConnected.text' | translate }}</p>
@@ -27,7 +27,7 @@ export class NoTeamsConnectedComponent {
   private readonly navigation = inject(NavController);
 
   readonly text = input('');
-  protected readonly own = computed(() => clubText(this.text()));
+  protected readonly clubText = computed(() => parseClubText(this.text()));
 
   protected async contactManager(): Promise<void> {
     await this.navigation.navigateForward('/app/contacts/contactAdmins');

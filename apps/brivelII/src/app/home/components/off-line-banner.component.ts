@@ -14,14 +14,14 @@ import { Task } from '@app/shared/task';
 import { HOUR_MS, MINUTE_MS } from '@common/time';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom, map, of, switchMap } from 'rxjs';
-import { ConnectionBannerService, isLost } from '../data/connection-banner.service';
-import { keepPlace } from '../data/keep-place';
+import { ConnectionBannerService, isLostConnection } from '../data/connection-banner.service';
+import { keepPagesInPlace } from '../data/keep-place';
 import { LoginTimeOutService } from '../data/login-time-out.service';
 
-/** The age in milliseconds from which the banner says how old the page is. */
-const RECENT = HOUR_MS;
+/** If the page's data is older than this, the banner says how old it is. */
+const OUTDATED_AFTER_MS = HOUR_MS;
 
-/** A banner above the page that explains why nothing new arrives. */
+/** A banner above the page that explains problems with the connection, and announces outages. */
 @Component({
   selector: 'app-off-line',
   imports: [ionic, QueueBadgesComponent, TranslatePipe],
@@ -42,42 +42,47 @@ export class OffLineBannerComponent {
    * The first name of the person whose account is open in this window, if an administrator looks at it or somebody has
    * opened their link.
    */
-  protected readonly visited = computed(() => {
+  protected readonly visitedFirstName = computed(() => {
     const { userAccountId, firstName } = this.user();
-    const isVisit = assumedLogin?.userAccountId === userAccountId;
-    return isVisit || (this.account.isSignedInByLink && this.account.loggedInUsingAssume) ? firstName : '';
+    const isAdministratorsVisit = assumedLogin?.userAccountId === userAccountId;
+    const isVisitByLink = this.account.isSignedInByLink && this.account.loggedInUsingAssume;
+    return isAdministratorsVisit || isVisitByLink ? firstName : '';
   });
 
   protected readonly timeOut = inject(LoginTimeOutService);
   /** Whether to offer signing out, because the person's data doesn't arrive. */
-  protected readonly mayLeave = computed(() => this.timeOut.waitsLong() && !(this.user().userAccountId > 0));
+  protected readonly offersSignOut = computed(
+    () => this.timeOut.isLoginDelayed() && !(this.user().userAccountId > 0),
+  );
 
   protected readonly status = toSignal(this.banner.status, { initialValue: '' as const });
   private readonly restartWarning = toSignal(this.banner.restartWarning);
   protected readonly lowMemoryWarning = signal(false);
 
-  protected readonly lost = computed(() => isLost(this.status()));
+  protected readonly isConnectionLost = computed(() => isLostConnection(this.status()));
+  private readonly showsUnsentMessages = computed(
+    () => this.isConnectionLost() && this.user().userAccountId > 0,
+  );
   /** The number of messages in chats that wait for a connection. */
-  protected readonly messages = toSignal(
-    toObservable(computed(() => this.lost() && this.user().userAccountId > 0)).pipe(
-      switchMap((counts) => (counts ? this.badges.newItemCount('unsent') : of(0))),
+  protected readonly unsentMessageCount = toSignal(
+    toObservable(this.showsUnsentMessages).pipe(
+      switchMap((isShown) => (isShown ? this.badges.newItemCount('unsent') : of(0))),
     ),
     { initialValue: 0 },
   );
-  /** The age of the page's data, if it isn't recent. */
-  protected readonly asOf = toSignal(
-    this.banner.knownSince.pipe(
-      map((since) => (since && this.dates.now() - since > RECENT ? this.dates.toRelative(since) : '')),
-    ),
+  /** The age of the page's data, or an empty text if the data is recent. */
+  protected readonly dataAge = toSignal(
+    this.banner.lastUpdate.pipe(map((updatedAt) => this.ageIfOutdated(updatedAt))),
   );
-  protected readonly outage = computed(() => {
+  /** The day and time of an announced outage, such as "3 May 20:00 - 20:10". */
+  protected readonly outageTimes = computed(() => {
     const warning = this.restartWarning();
     if (this.status() !== 'scheduled' || !warning) return undefined;
 
-    const end = warning.startTime + warning.duration * MINUTE_MS;
-    const day = `${this.dates.toFormat(warning.startTime, 'd')} ${this.dates.toFormat(warning.startTime, 'LLL')}`;
-    const times = [warning.startTime, end].map((time) => this.dates.toFormat(time, 'HH:mm'));
-    return `${day} ${times.join(' - ')}`;
+    const { startTime, duration } = warning;
+    const endTime = startTime + duration * MINUTE_MS;
+    const day = `${this.dates.toFormat(startTime, 'd')} ${this.dates.toFormat(startTime, 'LLL')}`;
+    return `${day} ${this.dates.toFormat(startTime, 'HH:mm')} - ${this.dates.toFormat(endTime, 'HH:mm')}`;
   });
 
   protected readonly retry = new Task(async () => {
@@ -90,20 +95,29 @@ export class OffLineBannerComponent {
 
   constructor() {
     const { nativeElement } = inject<ElementRef<HTMLElement>>(ElementRef);
-    const destroyed = inject(DestroyRef);
+    const destroyRef = inject(DestroyRef);
     afterNextRender(() => {
-      const places = keepPlace(nativeElement.parentElement!.lastElementChild as HTMLElement);
-      destroyed.onDestroy(() => places.disconnect());
+      const pages = nativeElement.parentElement!.lastElementChild as HTMLElement;
+      const observer = keepPagesInPlace(pages);
+      destroyRef.onDestroy(() => observer.disconnect());
     });
+
     void inject(MemoryWarningService)
       .listenForWarning(() => this.lowMemoryWarning.set(true))
       .catch((error) => console.warn(error));
   }
 
-  protected dismiss(): void {
+  private ageIfOutdated(updatedAt: number | undefined): string {
+    if (!updatedAt) return '';
+
+    const isOutdated = this.dates.now() - updatedAt > OUTDATED_AFTER_MS;
+    return isOutdated ? this.dates.toRelative(updatedAt) : '';
+  }
+
+  protected dismissMessage(): void {
     this.lowMemoryWarning.set(false);
     if (this.status() === 'scheduled') {
-      this.banner.notedOutage.next(this.restartWarning()?.startTime);
+      this.banner.dismissedOutage.next(this.restartWarning()?.startTime);
     }
   }
 

@@ -15,15 +15,15 @@ import { JobSignsService } from '../data/job-signs.service';
 export class ProgressBannersComponent {
   private readonly progress = inject(JobSignsService);
 
-  protected readonly renders = toSignal(this.progress.renders, { initialValue: false });
-  protected readonly media = toSignal(this.progress.media, { initialValue: false });
+  protected readonly isCreatingGraphics = toSignal(this.progress.isCreatingGraphics, { initialValue: false });
+  protected readonly isUploadingMedia = toSignal(this.progress.isUploadingMedia, { initialValue: false });
   /** Whether the person has closed the banner. It appears again with the next upload. */
-  protected readonly hidden = signal(false);
+  protected readonly isUploadBannerClosed = signal(false);
 
   constructor() {
     effect(() => {
-      if (!this.media()) {
-        this.hidden.set(false);
+      if (!this.isUploadingMedia()) {
+        this.isUploadBannerClosed.set(false);
       }
     });
   }

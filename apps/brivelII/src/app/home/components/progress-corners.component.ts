@@ -10,17 +10,17 @@ import { JobSignsService } from '../data/job-signs.service';
   selector: 'app-progress-corners',
   imports: [ionic, TranslatePipe],
   template: `
-    @if (health()) {
+    @if (isReadingHealthData()) {
       <div class="corner health" role="status" [attr.aria-label]="'progress.health' | translate">
         <ion-spinner name="crescent" /><ion-icon name="pulse-outline" size="small" />
       </div>
     }
-    @if (uploads()) {
+    @if (hasPendingUploads()) {
       <button
         type="button"
         class="corner uploads"
         [attr.aria-label]="'progress.uploads' | translate"
-        (click)="openPending()"
+        (click)="openPendingUploads()"
       >
         <ion-spinner name="crescent" /><ion-icon name="cloud-upload-outline" size="small" />
       </button>
@@ -31,10 +31,12 @@ import { JobSignsService } from '../data/job-signs.service';
 export class ProgressCornersComponent {
   private readonly progress = inject(JobSignsService);
 
-  protected readonly health = toSignal(this.progress.health, { initialValue: false });
-  protected readonly uploads = toSignal(this.progress.uploads, { initialValue: false });
+  protected readonly isReadingHealthData = toSignal(this.progress.isReadingHealthData, {
+    initialValue: false,
+  });
+  protected readonly hasPendingUploads = toSignal(this.progress.hasPendingUploads, { initialValue: false });
 
-  protected openPending(): void {
+  protected openPendingUploads(): void {
     void this.progress.openUploads();
   }
 }

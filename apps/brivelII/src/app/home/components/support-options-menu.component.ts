@@ -26,7 +26,6 @@ export type SupportOption = 'support' | 'help';
 export class SupportOptionsMenuComponent {
   private readonly popovers = inject(PopoverController);
 
-  /** The options that are available. */
   readonly options = input.required<SupportOption[]>();
 
   protected readonly version = '2.1.75';

@@ -17,9 +17,9 @@ export class WelcomeCardComponent {
   private readonly pageOpener = inject(GotoPageService);
   private readonly labels = inject(ContactLabelService);
 
-  protected readonly waiting = toSignal(this.labels.waitingMembers, { initialValue: [] });
+  protected readonly waitingMembers = toSignal(this.labels.waitingMembers, { initialValue: [] });
 
-  protected async letIn(): Promise<void> {
+  protected async openWaitingRoom(): Promise<void> {
     await this.pageOpener.open({ funcName: 'waitingRoom' });
     this.labels.reloadWaitingList();
   }

@@ -11,33 +11,43 @@ export interface Achievement {
   /** The page where people can earn the achievement. */
   link: PageLink;
   /** The name of the help page. */
-  help: string;
+  helpPage: string;
   completed?: boolean;
 }
 
-const aboutPayments = 'collectingPaymentswithPaymentAccounts';
+const PAYMENTS_HELP_PAGE = 'collectingPaymentswithPaymentAccounts';
 
-const all: Achievement[] = [
-  { type: 'hasUsedBrivelMail', icon: 'mail-outline', link: { appPath: '/app/manage' }, help: 'members' },
-  { type: 'selectedTeam', icon: 'shirt-outline', link: { appPath: '/app/events' }, help: 'selectionManager' },
+const allAchievements: Achievement[] = [
+  { type: 'hasUsedBrivelMail', icon: 'mail-outline', link: { appPath: '/app/manage' }, helpPage: 'members' },
+  {
+    type: 'selectedTeam',
+    icon: 'shirt-outline',
+    link: { appPath: '/app/events' },
+    helpPage: 'selectionManager',
+  },
   {
     type: 'markedAttendance',
     icon: 'checkbox-outline',
     link: { appPath: '/app/events' },
-    help: 'availability',
+    helpPage: 'availability',
   },
   {
     type: 'addedMatchStats',
     icon: 'stats-chart-outline',
     link: { appPath: '/app/events' },
-    help: 'calendar',
+    helpPage: 'calendar',
   },
-  { type: 'usedDesktop', icon: 'desktop-outline', link: { appPath: '/app/desktopLogin' }, help: 'desktop' },
+  {
+    type: 'usedDesktop',
+    icon: 'desktop-outline',
+    link: { appPath: '/app/desktopLogin' },
+    helpPage: 'desktop',
+  },
   {
     type: 'hasConnectedPaymentAccount',
     icon: 'card-outline',
     link: { funcName: 'brivelPay' },
-    help: aboutPayments,
+    helpPage: PAYMENTS_HELP_PAGE,
   },
 ];
 
@@ -56,25 +66,34 @@ export class AchievementsService {
   }
 
   readonly achievements: Observable<Achievement[]> = combineLatest(
-    all.map((achievement) =>
-      this.userActions
-        .hasAction(achievement.type)
-        .pipe(
-          map((done) => ({ ...achievement, completed: done ? true : done === false ? false : undefined })),
-        ),
-    ),
+    allAchievements.map((achievement) => this.watchAchievement(achievement)),
   );
+
+  private watchAchievement(achievement: Achievement): Observable<Achievement> {
+    return this.userActions.hasAction(achievement.type).pipe(
+      map((action) => {
+        const isLoaded = action !== undefined;
+        return { ...achievement, completed: isLoaded ? !!action : undefined };
+      }),
+    );
+  }
 }
 
-/**
- * Says which of the four buttons below an achievement are visible: one that opens the page, one that explains the
- * achievement, and two about ways to pay.
- */
-export function optionsOf(type: string, isNative: boolean): [boolean, boolean, boolean, boolean] {
-  if (['hasUsedBrivelMail', 'selectedTeam', 'markedAttendance', 'addedMatchStats'].includes(type)) {
-    return [false, true, false, false];
+/** A button below an achievement. "takeMe" opens a page of the app, and the others explain something. */
+export type AchievementOption = 'takeMe' | 'this' | 'cards' | 'directDebit';
+
+export function achievementOptions(achievementType: string, isNative: boolean): AchievementOption[] {
+  switch (achievementType) {
+    case 'hasUsedBrivelMail':
+    case 'selectedTeam':
+    case 'markedAttendance':
+    case 'addedMatchStats':
+      return ['this'];
+    case 'usedDesktop':
+      return isNative ? ['takeMe', 'this'] : ['this'];
+    case 'hasConnectedPaymentAccount':
+      return ['takeMe', 'cards', 'directDebit'];
+    default:
+      return ['takeMe', 'this'];
   }
-  if (type === 'usedDesktop') return [isNative, true, false, false];
-  if (type === 'hasConnectedPaymentAccount') return [true, false, true, true];
-  return [true, true, false, false];
 }

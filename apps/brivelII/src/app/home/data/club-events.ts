@@ -17,37 +17,40 @@ export function eventsByClub(
   { miniUsers, events }: { miniUsers: MiniUser[]; events: FamilyEvent[] },
   { userAccountId }: Pick<CurrentUser, 'userAccountId'>,
 ): Map<number, PersonEvents[]> {
-  const inOrder = events.filter(isExistingEvent).sort((one, other) => eventStart(one) - eventStart(other));
-  const people = miniUsers.filter((person) => person.userAccountId !== userAccountId || takesPart(person));
-  return new Map(
-    clubs.map(({ addressBookId, voucherAdmin }) => [
-      addressBookId,
-      people
-        .filter((person) => person.addressBookId === addressBookId)
-        .map((person) => ({
-          person,
-          events: inOrder.filter(
-            (event) =>
-              event.addressBookId === addressBookId &&
-              event.eventUser.userAccountId === person.userAccountId &&
-              (!event.publishOptions?.draftEvent || voucherAdmin || manages(person, event)),
-          ),
-        })),
-    ]),
-  );
+  const sortedEvents = events.filter(isExistingEvent).sort((a, b) => eventStart(a) - eventStart(b));
+  const people = miniUsers.filter((person) => {
+    const isDependant = person.userAccountId !== userAccountId;
+    return isDependant || playsOrManages(person);
+  });
+  const peopleWithEvents = (club: ClubRecord): PersonEvents[] =>
+    people
+      .filter((person) => person.addressBookId === club.addressBookId)
+      .map((person) => ({
+        person,
+        events: sortedEvents.filter((event) => isVisibleEventOf(person, event, club)),
+      }));
+
+  return new Map(clubs.map((club) => [club.addressBookId, peopleWithEvents(club)]));
 }
 
-/** Whether the person manages one of the event's teams, and may see its drafts. */
-function manages({ addressLabels }: MiniUser, { contactLabelIds }: FamilyEvent): boolean {
-  return addressLabels.some(
-    (place) =>
-      isLive(place) &&
-      place.clubRole.isManager &&
-      contactLabelIds.includes(place.contactLabel.contactLabelId),
-  );
+/** Whether this is an event of the person in this club. Only managers and administrators see drafts. */
+function isVisibleEventOf(person: MiniUser, event: FamilyEvent, club: ClubRecord): boolean {
+  const isInClub = event.addressBookId === club.addressBookId;
+  const isForPerson = event.eventUser.userAccountId === person.userAccountId;
+  if (!isInClub || !isForPerson) return false;
+
+  const isDraft = !!event.publishOptions?.draftEvent;
+  return !isDraft || !!club.voucherAdmin || managesTeamOfEvent(person, event);
 }
 
-function takesPart({ addressLabels }: MiniUser): boolean {
+function managesTeamOfEvent({ addressLabels }: MiniUser, { contactLabelIds }: FamilyEvent): boolean {
+  return addressLabels.some((label) => {
+    const isManager = isLive(label) && label.clubRole.isManager;
+    return isManager && contactLabelIds.includes(label.contactLabel.contactLabelId);
+  });
+}
+
+function playsOrManages({ addressLabels }: MiniUser): boolean {
   return addressLabels.some(
     (label) => isLive(label) && (label.clubRole.isManager || label.clubRole.isPlayer),
   );

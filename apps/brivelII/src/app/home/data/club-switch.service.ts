@@ -11,6 +11,8 @@ import { NavController } from '@ionic/angular/nav-controller';
 
 export type ClubTarget = 'chats' | 'alerts' | 'home' | { eventFixtureId: number } | { path: string };
 
+const SWITCH_TIMEOUT_MS = 20_000;
+
 /** Switches to another club. It waits until the pages of the previous club are gone before it opens the new one. */
 @Injectable({ providedIn: 'root' })
 export class ClubSwitchService {
@@ -24,40 +26,47 @@ export class ClubSwitchService {
 
   async switchTo(club: ClubRecord, target: ClubTarget): Promise<void> {
     // A page with unsaved changes can prevent the switch.
-    const leaves = await this.navigation.navigateRoot('/resume', { replaceUrl: true, animated: false });
-    if (leaves === false) return;
+    const hasLeftPage = await this.navigation.navigateRoot('/resume', { replaceUrl: true, animated: false });
+    if (hasLeftPage === false) return;
 
+    const isEvent = typeof target === 'object' && 'eventFixtureId' in target;
     this.handOver.clubSwitchName = club.club;
-    this.handOver.switchClubEventID =
-      typeof target === 'object' && 'eventFixtureId' in target ? target.eventFixtureId : 0;
+    this.handOver.switchClubEventID = isEvent ? target.eventFixtureId : 0;
     try {
-      const changed = await this.loader.withLoader(
-        async () => {
-          await gone('page-tabs');
-          return this.account.setCurrentClubByCode(club.club);
-        },
-        20_000,
-        { offline: true, spinner: 'bubbles' },
-      );
-      if (!changed) throw new Error(`${club.title} could not be opened`);
+      await this.enterClub(club);
     } catch (error) {
       console.warn(error);
       await this.toasts.presentToast('changeClub.failed');
       await this.navigation.navigateRoot('/app/dashboard', { replaceUrl: true });
       return;
     }
-    await this.navigation.navigateRoot(this.address(target), { replaceUrl: true });
-    await this.remember(club);
+    await this.navigation.navigateRoot(this.pathOfTarget(target), { replaceUrl: true });
+    await this.saveLastClub(club);
   }
 
-  private address(target: ClubTarget): string {
+  /** Makes this the current club when the pages of the previous one are gone. Throws an error if it can't be opened. */
+  private async enterClub(club: ClubRecord): Promise<void> {
+    const setClub = async () => {
+      await waitUntilRemoved('page-tabs');
+      return this.account.setCurrentClubByCode(club.club);
+    };
+    const isOpened = await this.loader.withLoader(setClub, SWITCH_TIMEOUT_MS, {
+      offline: true,
+      spinner: 'bubbles',
+    });
+    if (!isOpened) throw new Error(`${club.title} could not be opened`);
+  }
+
+  private pathOfTarget(target: ClubTarget): string {
     if (typeof target === 'object' && 'path' in target) return target.path;
     if (target === 'chats') return '/app/chats';
-    return target === 'alerts' && !this.isLarge.value ? '/app/notifications' : '/app/dashboard';
+    // On a wide screen, the notifications open from the bar at the top, so they need no page.
+    if (target === 'alerts' && !this.isLarge.value) return '/app/notifications';
+    return '/app/dashboard';
   }
 
   /** Saves the club on the server, so that it opens at the next sign-in on any device. */
-  private async remember({ addressBookId, dravoVoucherId }: ClubRecord): Promise<void> {
+  private async saveLastClub({ addressBookId, dravoVoucherId }: ClubRecord): Promise<void> {
     const { address, userAccountId } = await firstDefinedValue(this.account.member);
     // The person may have switched to another club in the meantime.
     if (address?.addressBookId !== addressBookId || !dravoVoucherId) return;
@@ -71,15 +80,15 @@ export class ClubSwitchService {
 }
 
 /** Resolves when there is no element with this name in the page any more. */
-function gone(name: string): Promise<void> {
+function waitUntilRemoved(elementName: string): Promise<void> {
   return new Promise((resolve) => {
-    const look = () => {
-      if (document.querySelector(name)) return;
+    const resolveIfRemoved = () => {
+      if (document.querySelector(elementName)) return;
       observer.disconnect();
       resolve();
     };
-    const observer = new MutationObserver(look);
+    const observer = new MutationObserver(resolveIfRemoved);
     observer.observe(document.body, { childList: true, subtree: true });
-    look();
+    resolveIfRemoved();
   });
 }

@@ -13,13 +13,14 @@ export class ClubTabService {
   private readonly labels = toSignal(inject(StoredLabelsService).labels);
 
   /** Whether the club's teams are loaded. */
-  readonly isKnown = computed(() => !!this.labels());
+  readonly areTeamsLoaded = computed(() => !!this.labels());
   readonly showClub = computed(() => {
     const teams = this.labels()?.filter(
       (label) => label.displayTeam && isLive(label) && isInCurrentSeason(label),
     );
+    // Until the teams are known, show the club's tab, because most clubs have several teams.
+    const hasOneTeam = teams?.length === 1;
     const hasDocuments = !!this.club().clientSettings?.customise?.clubDocuments;
-    // Show the club's tab until the teams are known, because most clubs have several.
-    return !teams?.length || teams.length > 1 || hasDocuments || !!this.user().isSupportUser;
+    return !hasOneTeam || hasDocuments || !!this.user().isSupportUser;
   });
 }

@@ -40,7 +40,7 @@ it('shows the lost connection during an outage whose announcement the person has
   banner.status.subscribe((now) => (status = now));
   await vi.advanceTimersByTimeAsync(0);
   expect(status).toBe('scheduled');
-  banner.notedOutage.next(startTime);
+  banner.dismissedOutage.next(startTime);
   expect(status).toBe('');
 
   socket.socketConnected.next('noWs');
@@ -51,7 +51,7 @@ it('shows the lost connection during an outage whose announcement the person has
 it('knows how old the pages are, also in a club that is opened without a connection', async () => {
   const { banner, socket, clubIsLoaded, getClubSyncTime } = start();
   const known: (number | undefined)[] = [];
-  banner.knownSince.subscribe((since) => known.push(since));
+  banner.lastUpdate.subscribe((since) => known.push(since));
   const lost = Date.now();
   socket.socketConnected.next('noWs');
   await vi.advanceTimersByTimeAsync(3000);

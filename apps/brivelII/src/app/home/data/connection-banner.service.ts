@@ -26,14 +26,12 @@ import {
 
 export type BannerStatus = 'noWsStart' | 'noNet' | 'noWs' | '501' | 'scheduled' | 'missing' | 'slow' | '';
 
-/** An outage is announced this many milliseconds before it begins. */
-const ahead = HOUR_MS;
-/** The time in milliseconds before a problem is shown. Short interruptions aren't worth a banner. */
-const patience = 2000;
-/**
- * The time in milliseconds between checks whether the page is still loading. After two such checks, it counts as slow.
- */
-const betweenLooks = 7500;
+/** How long before its start an outage is announced. */
+const ANNOUNCED_AHEAD_MS = HOUR_MS;
+/** How long a problem must last before it is shown. Short interruptions aren't worth a banner. */
+const BANNER_DELAY_MS = 2000;
+/** How often to check whether the page is still loading. After two such checks, it counts as slow. */
+const SLOW_CHECK_INTERVAL_MS = 7500;
 
 /** Knows whether the app can reach its server, and whether an outage is planned. */
 @Injectable({ providedIn: 'root' })
@@ -54,9 +52,9 @@ export class ConnectionBannerService {
     this.account.hasLoginDetails,
   ]).pipe(
     // Before somebody signs in, the app needs no connection.
-    map(([state, network, signedIn]) => (signedIn ? statusOf(state, network) : '')),
+    map(([state, hasNetwork, isSignedIn]) => (isSignedIn ? toBannerStatus(state, hasNetwork) : '')),
     distinctUntilChanged(),
-    switchMap((status) => (status ? timer(patience).pipe(map(() => status)) : of(status))),
+    switchMap((status) => (status ? emitAfterBannerDelay(status) : of(status))),
     startWith('' as const),
   );
 
@@ -64,88 +62,103 @@ export class ConnectionBannerService {
    * The start time of an outage whose announcement the person has dismissed. From then on, only a lost connection is
    * shown.
    */
-  readonly notedOutage = new BehaviorSubject<number | undefined>(undefined);
+  readonly dismissedOutage = new BehaviorSubject<number | undefined>(undefined);
 
-  private readonly outage: Observable<boolean> = combineLatest([
+  private readonly isOutageAnnounced: Observable<boolean> = combineLatest([
     this.restartWarning,
-    this.notedOutage,
+    this.dismissedOutage,
     timer(0, MINUTE_MS),
-  ]).pipe(map(([warning, noted]) => !!warning && warning.startTime !== noted && announces(warning)));
+  ]).pipe(
+    map(([warning, dismissedStartTime]) => {
+      const isDismissed = warning?.startTime === dismissedStartTime;
+      return !!warning && !isDismissed && isTimeToAnnounce(warning);
+    }),
+  );
 
   /**
-   * Whether basic data of the club couldn't be loaded, which parts of the page may need. The calendar on a club's
-   * website doesn't need this data.
+   * Whether some of the club's data couldn't be loaded, so that parts of the page may be missing. The calendar on a
+   * club's website doesn't need this data.
    */
-  private readonly missing: Observable<boolean> = inject(ClubBasicsService).hasFailed.pipe(
+  private readonly isClubDataMissing: Observable<boolean> = inject(ClubBasicsService).hasFailed.pipe(
     map((hasFailed) => hasFailed && !this.widget.address),
-    switchMap((hasFailed) => (hasFailed ? timer(patience).pipe(map(() => true)) : of(false))),
+    switchMap((isMissing) => (isMissing ? emitAfterBannerDelay(true) : of(false))),
     startWith(false),
   );
 
-  private readonly slow: Observable<boolean> = interval(betweenLooks).pipe(
-    scan((looks) => (this.wss.queueLengthSubject.value && showsShapes() ? looks + 1 : 0), 0),
-    map((looks) => looks > 1),
+  private readonly isLoadingSlow: Observable<boolean> = interval(SLOW_CHECK_INTERVAL_MS).pipe(
+    map(() => this.wss.queueLengthSubject.value > 0 && arePlaceholdersVisible()),
+    scan((checksInARow, isLoading) => (isLoading ? checksInARow + 1 : 0), 0),
+    map((checksInARow) => checksInARow > 1),
     startWith(false),
     distinctUntilChanged(),
   );
 
   readonly status: Observable<BannerStatus> = combineLatest([
     this.connection,
-    this.outage,
-    this.missing,
-    this.slow,
+    this.isOutageAnnounced,
+    this.isClubDataMissing,
+    this.isLoadingSlow,
   ]).pipe(
-    map(([connection, outage, missing, slow]) => {
-      if (outage && connection !== 'noNet') return 'scheduled';
-      return connection || (missing ? 'missing' : slow ? 'slow' : '');
+    map(([connection, isOutageAnnounced, isClubDataMissing, isLoadingSlow]): BannerStatus => {
+      if (isOutageAnnounced && connection !== 'noNet') return 'scheduled';
+      if (connection) return connection;
+      if (isClubDataMissing) return 'missing';
+      return isLoadingSlow ? 'slow' : '';
     }),
     distinctUntilChanged(),
     shareReplay({ bufferSize: 1, refCount: true }),
   );
 
   /** The time when the connection was last lost, by club. */
-  private readonly lostIn = new Map<string, number>();
+  private readonly connectionLostAt = new Map<string, number>();
 
   /**
    * While the connection is lost, the time of the last update of the current club's pages. It is emitted every minute.
    */
-  readonly knownSince: Observable<number | undefined> = this.status.pipe(
-    map(isLost),
+  readonly lastUpdate: Observable<number | undefined> = this.status.pipe(
+    map(isLostConnection),
     distinctUntilChanged(),
-    switchMap((lost) => (lost ? this.store.clubIsLoaded : of(false))),
-    switchMap((isLoaded) => (isLoaded ? this.lastNews() : of(undefined))),
-    switchMap((since) => (since ? timer(0, MINUTE_MS).pipe(map(() => since)) : of(undefined))),
+    switchMap((isLost) => (isLost ? this.store.clubIsLoaded : of(false))),
+    switchMap((isLoaded) => (isLoaded ? this.findLastUpdate() : of(undefined))),
+    switchMap((updatedAt) => (updatedAt ? timer(0, MINUTE_MS).pipe(map(() => updatedAt)) : of(undefined))),
   );
 
   constructor() {
-    this.wss.socketConnected.pipe(pairwise()).subscribe(([before]) => {
-      if (before === 'isOpenWs') {
-        this.lostIn.set(this.wss.currentClubCode, Date.now());
+    this.wss.socketConnected.pipe(pairwise()).subscribe(([previousState]) => {
+      if (previousState === 'isOpenWs') {
+        this.connectionLostAt.set(this.wss.currentClubCode, Date.now());
       }
     });
   }
 
-  private async lastNews(): Promise<number | undefined> {
-    return (
-      this.lostIn.get(this.wss.currentClubCode) ??
-      this.store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime)
-    );
+  private async findLastUpdate(): Promise<number | undefined> {
+    const connectionLostAt = this.connectionLostAt.get(this.wss.currentClubCode);
+    return connectionLostAt ?? this.store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime);
   }
 }
 
-export const isLost = (status: BannerStatus): boolean => ['noNet', 'noWs', '501'].includes(status);
+export const isLostConnection = (status: BannerStatus): boolean => ['noNet', 'noWs', '501'].includes(status);
 
-/** Whether placeholders are visible. Those of `app-loading-state` don't count, because it has its own message. */
-const showsShapes = () =>
-  [...document.querySelectorAll('ion-skeleton-text')].some(
-    (shape) => shape.getClientRects().length && !shape.closest('app-loading-state'),
-  );
-
-function statusOf(state: ConnectionState, network: boolean): BannerStatus {
-  if (!network) return 'noNet';
-  return state === 'isOpenWs' ? '' : state;
+function emitAfterBannerDelay<Value>(value: Value): Observable<Value> {
+  return timer(BANNER_DELAY_MS).pipe(map(() => value));
 }
 
-export function announces({ startTime, duration }: RestartWarning, now = Date.now()): boolean {
-  return now > startTime - ahead && now < startTime + duration * MINUTE_MS;
+/** Whether placeholders are visible. Those of `app-loading-state` don't count, because it has its own message. */
+function arePlaceholdersVisible(): boolean {
+  const placeholders = [...document.querySelectorAll('ion-skeleton-text')];
+  return placeholders.some((placeholder) => {
+    const isVisible = placeholder.getClientRects().length > 0;
+    return isVisible && !placeholder.closest('app-loading-state');
+  });
+}
+
+function toBannerStatus(connectionState: ConnectionState, hasNetwork: boolean): BannerStatus {
+  if (!hasNetwork) return 'noNet';
+  return connectionState === 'isOpenWs' ? '' : connectionState;
+}
+
+export function isTimeToAnnounce({ startTime, duration }: RestartWarning, now = Date.now()): boolean {
+  const announcedFrom = startTime - ANNOUNCED_AHEAD_MS;
+  const endTime = startTime + duration * MINUTE_MS;
+  return announcedFrom < now && now < endTime;
 }

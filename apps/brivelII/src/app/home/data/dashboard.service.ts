@@ -13,13 +13,13 @@ export class DashboardService {
    * content.
    */
   async refresh(): Promise<void> {
-    const jobs = this.slots.flatMap(({ syncs, home }) =>
-      [syncs?.['dashboard'] ?? [], home?.refresh ?? []].flat(),
-    );
-    const ends = await Promise.allSettled(jobs.map((job) => job(this.injector)));
-    for (const end of ends) {
-      if (end.status === 'rejected' && !(end.reason instanceof RequestError)) {
-        console.error(end.reason);
+    const updates = this.slots
+      .flatMap(({ syncs, home }) => [syncs?.['dashboard'], home?.refresh])
+      .filter((update) => !!update);
+    const results = await Promise.allSettled(updates.map((update) => update(this.injector)));
+    for (const result of results) {
+      if (result.status === 'rejected' && !(result.reason instanceof RequestError)) {
+        console.error(result.reason);
       }
     }
   }

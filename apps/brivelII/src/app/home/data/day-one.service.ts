@@ -6,6 +6,9 @@ import { UserActionService } from '@app/shared/data/user-action.service';
 import { wait } from '@common/wait';
 import { ModalController } from '@ionic/angular/modal-controller';
 
+const DELAY_AFTER_START_MS = 5000;
+const DELAY_AFTER_MODAL_MS = 2000;
+
 /** Opens the quick links automatically on an administrator's first day, when nothing else is open. */
 @Injectable()
 export class DayOneService {
@@ -14,22 +17,29 @@ export class DayOneService {
   private readonly modalController = inject(ModalController);
   private readonly slots = inject(AREA_SLOTS);
 
-  async open(): Promise<void> {
-    const pressesItself = this.slots.find(({ home }) => home?.opensByItself)?.home?.opensByItself;
-    if (!pressesItself) return;
+  async openQuickLinks(): Promise<void> {
+    const checkFirstDay = this.slots.find(({ home }) => home?.opensByItself)?.home?.opensByItself;
+    if (!checkFirstDay) return;
 
-    await wait(5000);
-    if (!(await pressesItself(this.injector))) return;
+    await wait(DELAY_AFTER_START_MS);
+    const isFirstDay = await checkFirstDay(this.injector);
+    if (!isFirstDay) return;
 
-    for (let top = await this.modalController.getTop(); top; top = await this.modalController.getTop()) {
-      await top.onDidDismiss();
-      await wait(2000);
-    }
+    await this.waitUntilModalsAreClosed();
     const button = document.getElementById('quickLinksBut');
-    // Don't open them if the person has gone to another page or is busy. They will appear the next time.
+    // Don't open the quick links if the person has gone to another page or is busy. They will open the next time.
     if (!button || !isElementVisible(button) || isUserBusy()) return;
 
     this.userActions.record('openedQuickLinksDayOne');
     button.click();
+  }
+
+  private async waitUntilModalsAreClosed(): Promise<void> {
+    let topModal = await this.modalController.getTop();
+    while (topModal) {
+      await topModal.onDidDismiss();
+      await wait(DELAY_AFTER_MODAL_MS);
+      topModal = await this.modalController.getTop();
+    }
   }
 }

@@ -24,63 +24,80 @@ export class FamilyService {
    */
   readonly people: Observable<Person[]> = this.account.member.pipe(
     filter((user) => !!user),
-    switchMap((user) => {
-      const dependants = relativeIds(user.dependants, user.addressBookId ?? 0);
-      const fetched = Promise.all(dependants.map((id) => this.addressBook.getMissingContact(id)));
-      return from(fetched).pipe(
-        switchMap((first) =>
-          this.addressBook.watchViewAddressBook().pipe(
-            map((members = []) => {
-              const known = new Map([...first.flat(), ...members].map((one) => [one.userAccountId, one]));
-              return [user, ...dependants.flatMap((id) => known.get(id) ?? [])];
-            }),
-          ),
-        ),
-        map((people) => people.filter(isInAddressBook)),
-      );
-    }),
+    switchMap((user) => this.watchFamily(user)),
     shareReplay({ bufferSize: 1, refCount: true }),
   );
 
-  readonly inWaitingRoom: Observable<Person[]> = combineLatest([
+  readonly peopleInWaitingRoom: Observable<Person[]> = combineLatest([
     this.people,
     this.account.clubService.currentClub,
-  ]).pipe(map(([people, club]) => people.filter((person) => waitsInRoom(person, club))));
+  ]).pipe(map(([people, club]) => people.filter((person) => isInWaitingRoom(person, club))));
 
   /** Family members whom the club hasn't accepted. */
-  readonly declined: Observable<Person[]> = this.people.pipe(map((people) => people.filter(isDeclined)));
+  readonly declinedPeople: Observable<Person[]> = this.people.pipe(
+    map((people) => people.filter(isDeclined)),
+  );
 
   /**
    * The club's own text for members without a team, or undefined if the person has a team. People with special rights
    * in the club don't need one.
    */
-  readonly noTeams: Observable<{ text: string } | undefined> = combineLatest([
+  readonly noTeamsMessage: Observable<{ text: string } | undefined> = combineLatest([
     this.account.currentUser,
     this.labels.currentContactLabels,
     inject(RightsService).loadedRights,
   ]).pipe(
-    map(([user, labels, rights]) =>
-      administrationRights.some((right) => rights[right]) ? undefined : withoutTeam(user, labels),
-    ),
+    map(([user, labels, rights]) => {
+      const hasSpecialRights = administrationRights.some((right) => rights[right]);
+      return hasSpecialRights ? undefined : noTeamsMessageFor(user, labels);
+    }),
   );
+
+  private watchFamily(user: CurrentUser): Observable<Person[]> {
+    const dependantIds = relativeIds(user.dependants, user.addressBookId ?? 0);
+    const loadingDependants = Promise.all(dependantIds.map((id) => this.addressBook.getMissingContact(id)));
+    return from(loadingDependants).pipe(
+      switchMap((loadedDependants) =>
+        this.addressBook.watchViewAddressBook().pipe(
+          map((members = []) => {
+            const contacts = [...loadedDependants.flat(), ...members];
+            const contactsById = new Map(contacts.map((contact) => [contact.userAccountId, contact]));
+            const dependants = dependantIds.flatMap((id) => contactsById.get(id) ?? []);
+            return [user, ...dependants];
+          }),
+        ),
+      ),
+      map((people) => people.filter(isInAddressBook)),
+    );
+  }
 }
 
 /** Whether the person is in the club's waiting room. People whom the club has declined aren't there any more. */
-export function waitsInRoom(person: Person, { registrationSettings }: ClubRecord): boolean {
+export function isInWaitingRoom(person: Person, { registrationSettings }: ClubRecord): boolean {
   const { waitingData } = person.address ?? {};
-  return !!registrationSettings?.waitingRoom && isWaiting(person) && !waitingData?.declinedById;
+  const hasWaitingRoom = !!registrationSettings?.waitingRoom;
+  const wasDeclined = !!waitingData?.declinedById;
+  return hasWaitingRoom && isWaiting(person) && !wasDeclined;
 }
 
-export function withoutTeam(user: CurrentUser, labels: ContactLabel[] | undefined) {
-  const live = labels?.filter(isLive) ?? [];
-  const hasTeams = live.some(({ displayTeam }) => displayTeam);
+/** Returns the club's text for a member without a team, or undefined if the person has a team or needs none. */
+export function noTeamsMessageFor(
+  user: CurrentUser,
+  labels: ContactLabel[] | undefined,
+): { text: string } | undefined {
+  const clubLabels = labels?.filter(isLive) ?? [];
+  const hasClubTeams = clubLabels.some(({ displayTeam }) => displayTeam);
   // Officers, such as the webmaster, don't need a team.
-  if (!hasTeams || !user.address || user.isSupportUser || isWaiting(user) || isOfficer(user)) {
-    return undefined;
-  }
+  const needsNoTeam = !user.address || user.isSupportUser || isWaiting(user) || isOfficer(user);
+  if (!hasClubTeams || needsNoTeam) return undefined;
 
-  const own = new Set(user.addressLabels?.filter(isLive).map(({ contactLabelId }) => contactLabelId));
-  const mine = live.filter(({ contactLabelId }) => own.has(contactLabelId));
-  if (mine.some(({ displayTeam, displayManagement }) => displayTeam || displayManagement)) return undefined;
-  return { text: mine.find(({ customHtml }) => customHtml)?.customHtml ?? '' };
+  const userLabelIds = new Set(
+    user.addressLabels?.filter(isLive).map(({ contactLabelId }) => contactLabelId),
+  );
+  const userLabels = clubLabels.filter(({ contactLabelId }) => userLabelIds.has(contactLabelId));
+  const isInTeam = userLabels.some(({ displayTeam, displayManagement }) => displayTeam || displayManagement);
+  if (isInTeam) return undefined;
+
+  const labelWithText = userLabels.find(({ customHtml }) => customHtml);
+  return { text: labelWithText?.customHtml ?? '' };
 }

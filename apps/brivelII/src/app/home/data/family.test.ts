@@ -1,9 +1,9 @@
 import type { ContactAddress, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { expect, it } from 'vitest';
-import { clubText } from './club-text';
-import { type Person, waitsInRoom, withoutTeam } from './family.service';
-import { answerFields, membersToAsk, withoutAnswer } from './season-opt-in';
+import { parseClubText } from './club-text';
+import { type Person, isInWaitingRoom, noTeamsMessageFor } from './family.service';
+import { fieldsForSeasonAnswer, membersToAsk, membersWithoutAnswer } from './season-opt-in';
 
 const club = { requireOptInSeasonId: 7, registrationSettings: { waitingRoom: true } } as ClubRecord;
 const person = (firstName: string, address: Partial<ContactAddress>) => ({ firstName, address }) as Person;
@@ -18,11 +18,11 @@ it('asks members without an answer about the season, but not those who wait to b
     person('accepted', { waitingData: {}, acceptedById: 3 }),
     person('declined', { waitingData: { declinedById: 3 }, acceptedById: 0 }),
   ];
-  expect(names(withoutAnswer(family, club))).toBe('last year,accepted');
+  expect(names(membersWithoutAnswer(family, club))).toBe('last year,accepted');
   expect(names(membersToAsk(family, club))).toBe('in,out,last year,accepted');
-  expect(withoutAnswer(family, { ...club, requireOptInSeasonId: 0 })).toEqual([]);
-  expect(names(family.filter((one) => waitsInRoom(one, club)))).toBe('waiting');
-  expect(answerFields('out', 7)).toEqual({ requireOptInSeasonId: 0, optedOutSeasonId: 7 });
+  expect(membersWithoutAnswer(family, { ...club, requireOptInSeasonId: 0 })).toEqual([]);
+  expect(names(family.filter((one) => isInWaitingRoom(one, club)))).toBe('waiting');
+  expect(fieldsForSeasonAnswer('out', 7)).toEqual({ requireOptInSeasonId: 0, optedOutSeasonId: 7 });
 });
 
 it('shows members without a team the text of their group', () => {
@@ -33,17 +33,19 @@ it('shows members without a team the text of their group', () => {
   const on = (contactLabelId: number) =>
     ({ address: {}, addressLabels: [{ contactLabelId, deletedTimestamp: -1 }] }) as unknown as CurrentUser;
 
-  expect(withoutTeam(on(1), labels)).toBeUndefined();
-  expect(withoutTeam(on(4), labels)).toBeUndefined();
-  expect(withoutTeam(on(2), labels)).toEqual({ text: '<b>Soon</b>' });
-  expect(withoutTeam(on(3), labels)).toEqual({ text: '' });
-  expect(withoutTeam({ ...on(3), address: { isWebmaster: true } as ContactAddress }, labels)).toBeUndefined();
-  expect(withoutTeam(on(3), [label(2, false)])).toBeUndefined();
+  expect(noTeamsMessageFor(on(1), labels)).toBeUndefined();
+  expect(noTeamsMessageFor(on(4), labels)).toBeUndefined();
+  expect(noTeamsMessageFor(on(2), labels)).toEqual({ text: '<b>Soon</b>' });
+  expect(noTeamsMessageFor(on(3), labels)).toEqual({ text: '' });
+  expect(
+    noTeamsMessageFor({ ...on(3), address: { isWebmaster: true } as ContactAddress }, labels),
+  ).toBeUndefined();
+  expect(noTeamsMessageFor(on(3), [label(2, false)])).toBeUndefined();
 });
 
 it("allows colours in a club's own text, but doesn't let it cover the app", () => {
   const text = '<div style="color: red; position: fixed; inset: 0"><b onclick="x()">Soon</b></div>';
-  expect(clubText(text)).toEqual({ markup: '<b>Soon</b>', style: 'color: red;' });
-  expect(clubText('Soon')).toEqual({ markup: 'Soon', style: '' });
-  expect(clubText('  ')).toBeUndefined();
+  expect(parseClubText(text)).toEqual({ markup: '<b>Soon</b>', style: 'color: red;' });
+  expect(parseClubText('Soon')).toEqual({ markup: 'Soon', style: '' });
+  expect(parseClubText('  ')).toBeUndefined();
 });

@@ -7,17 +7,15 @@ import { DAY_MS } from '@common/time';
 import { combineLatest, map, type Observable } from 'rxjs';
 
 /** If a club has fewer members than this, its administrators are asked to invite more. */
-const HARDLY_ANYBODY = 5;
-const TWO_WEEKS = 14 * DAY_MS;
+const SMALL_CLUB_SIZE = 5;
+const NEW_CLUB_MS = 14 * DAY_MS;
 
 /** Decides which tips an administrator sees in a new or almost empty club. */
 @Injectable({ providedIn: 'root' })
 export class FirstStepsService {
   private readonly addressBook = inject(AddressBookService);
 
-  /**
-   * `invite` is false for ever after the person has dismissed it, which records the action "dismissedInviteMorePrompt".
-   */
+  /** Whether to show the first steps of a new club, and whether to suggest inviting more members. */
   readonly steps: Observable<{ isNewClub: boolean; invite: boolean }> = combineLatest([
     inject(ClubService).currentClub,
     this.addressBook.full2022AddressBookReady,
@@ -25,10 +23,15 @@ export class FirstStepsService {
     inject(UserActionService).hasAction('dismissedInviteMorePrompt'),
     inject(RightsService).rightsChanges,
   ]).pipe(
-    map(([{ createdDateTimestamp }, ready, members, dismissed, { clubAdmin, canSetUpClub }]) => ({
-      isNewClub: canSetUpClub && Date.now() - createdDateTimestamp < TWO_WEEKS,
-      invite:
-        clubAdmin && ready && !!members?.length && members.length < HARDLY_ANYBODY && dismissed === false,
-    })),
+    map(([club, isAddressBookReady, members, dismissal, rights]) => {
+      const clubAge = Date.now() - club.createdDateTimestamp;
+      const memberCount = members?.length ?? 0;
+      const isAlmostEmpty = memberCount > 0 && memberCount < SMALL_CLUB_SIZE;
+      const isNotDismissed = dismissal === false;
+      return {
+        isNewClub: rights.canSetUpClub && clubAge < NEW_CLUB_MS,
+        invite: rights.clubAdmin && isAddressBookReady && isAlmostEmpty && isNotDismissed,
+      };
+    }),
   );
 }

@@ -25,7 +25,7 @@ export interface PageLink {
 type Action = (data?: unknown) => Promise<unknown>;
 
 /**
- * Opens pages and actions by their name. For texts from people or the server, call `leads` first, because the page may
+ * Opens pages and actions by their name. For texts from people or the server, call `canOpen` first, because the page may
  * not exist.
  */
 @Injectable({ providedIn: 'root' })
@@ -40,7 +40,7 @@ export class GotoPageService {
   private readonly router = inject(Router);
   private readonly slots = inject(AREA_SLOTS);
 
-  private readonly own: Record<string, Action> = {
+  private readonly homeActions: Record<string, Action> = {
     achievements: () => this.modals.open(achievements, {}),
     doRefresh: () => this.account.reinit(),
     switchClub: (club) => this.modals.open(changeClub, typeof club === 'string' ? { newClub: club } : {}),
@@ -48,13 +48,13 @@ export class GotoPageService {
     myProfile: () => this.members.open(this.account.getCurrentUser().userAccountId),
   };
 
-  leads(link: PageLink): boolean {
-    return !!this.actionOf(link) || !!this.pathOf(link);
+  canOpen(link: PageLink): boolean {
+    return !!this.findAction(link) || !!this.findPath(link);
   }
 
   async open(link: PageLink): Promise<void> {
-    const action = this.actionOf(link);
-    const path = this.pathOf(link);
+    const action = this.findAction(link);
+    const path = this.findPath(link);
     if (action) {
       await action(link.funcData);
     } else if (path) {
@@ -64,22 +64,40 @@ export class GotoPageService {
     }
   }
 
-  private actionOf({ funcName, funcNameDesktop }: PageLink): Action | undefined {
-    const name = funcName || (!this.resolution.isMobileResolution && funcNameDesktop) || '';
-    if (Object.hasOwn(this.own, name)) return this.own[name];
-    for (const { actions, support } of this.slots) {
-      if (name === 'support' && support) return () => support(this.injector);
-      if (!actions || !Object.hasOwn(actions, name)) continue;
-      // The area has to check the data, because it can come from any text.
-      const action = actions[name as keyof AreaActions] as (app: Injector, data: unknown) => Promise<unknown>;
-      return (data) => action(this.injector, data);
-    }
-    return undefined;
+  private findAction({ funcName, funcNameDesktop }: PageLink): Action | undefined {
+    const desktopName = this.resolution.isMobileResolution ? undefined : funcNameDesktop;
+    const name = funcName || desktopName || '';
+    if (Object.hasOwn(this.homeActions, name)) return this.homeActions[name];
+    if (name === 'support') return this.findSupportAction();
+
+    const areaActions = this.slots
+      .flatMap(({ actions }) => actions ?? [])
+      .find((actions) => Object.hasOwn(actions, name));
+    if (!areaActions) return undefined;
+
+    // The area has to check the data, because it can come from any text.
+    const action = areaActions[name as keyof AreaActions] as (
+      app: Injector,
+      data: unknown,
+    ) => Promise<unknown>;
+    return (data) => action(this.injector, data);
   }
 
-  private pathOf({ appPath = '', desktopPath = '' }: PageLink): string | undefined {
-    const path = inAppPath((!this.resolution.isMobileResolution && desktopPath) || appPath);
-    const page = /^\/app\/([^?#]+)/.exec(path ?? '')?.[1];
-    return path && (!page || hasPage(page, this.router.config)) ? path : undefined;
+  private findSupportAction(): Action | undefined {
+    const openSupportChat = this.slots.find(({ support }) => support)?.support;
+    if (!openSupportChat) return undefined;
+
+    return () => openSupportChat(this.injector);
+  }
+
+  /** Returns the path of a link in the app, or undefined if there is no such page. */
+  private findPath({ appPath = '', desktopPath = '' }: PageLink): string | undefined {
+    const isWideScreen = !this.resolution.isMobileResolution;
+    const path = inAppPath(isWideScreen && desktopPath ? desktopPath : appPath);
+    if (!path) return undefined;
+
+    const pageName = /^\/app\/([^?#]+)/.exec(path)?.[1];
+    const isMissing = !!pageName && !hasPage(pageName, this.router.config);
+    return isMissing ? undefined : path;
   }
 }

@@ -38,28 +38,28 @@ export class HomeChecksService {
   private readonly playCricket = inject(PlayCricketCheckService);
   private readonly router = inject(Router);
   private readonly registration = inject(RegistrationDeskService);
-  private readonly season = inject(SeasonQuestionService);
+  private readonly seasonQuestion = inject(SeasonQuestionService);
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
   private haveCalledCheckedProfile = false;
-  private running = false;
+  private isRunning = false;
 
   /** Called each time the home page is opened. */
   async run(user: CurrentUser, club: ClubRecord): Promise<void> {
-    if (this.running) return;
-    this.running = true;
+    if (this.isRunning) return;
+    this.isRunning = true;
     try {
       await this.checkUserProfile(user, club);
-      if (!this.season.isPutOff(user, club)) {
-        await this.season.ask(user, club);
+      if (!this.seasonQuestion.isPostponed(user, club)) {
+        await this.seasonQuestion.askWhoTakesPart(user, club);
       }
-      await this.playCricket.run(user, club);
+      await this.playCricket.askForConsent(user, club);
     } catch (error) {
       // Without a connection, the questions have to wait until the next time.
       if (!(error instanceof RequestError)) throw error;
     } finally {
-      this.running = false;
+      this.isRunning = false;
     }
   }
 
@@ -67,7 +67,7 @@ export class HomeChecksService {
     const { fromReinit, justRegistered, didReload } = this.account;
     // People who wait to be accepted are asked later. Support staff aren't members of any club.
     const isNoMember = justRegistered || isWaiting(user) || user.isSupportUser;
-    if (isNoMember || this.haveCalledCheckedProfile || this.onWelcome()) return;
+    if (isNoMember || this.haveCalledCheckedProfile || this.isJoiningOrRegistering()) return;
 
     this.haveCalledCheckedProfile = true;
     // Reset these flags, because they only apply to the first check. The next club may have its own questions.
@@ -75,48 +75,64 @@ export class HomeChecksService {
     this.account.didReload = false;
     if (fromReinit && !didReload) return;
 
-    const isContactAccount = !!user.address?.contactAccount;
-    if (user.hasCheckedProfile && !isContactAccount) return;
+    const needsProfileCheck = !user.hasCheckedProfile || !!user.address?.contactAccount;
+    if (!needsProfileCheck) return;
     if (didReload) return this.account.updateContactIsMe(user, false, true);
 
     if (this.isNative) {
       this.userActions.record('phoneVerified');
     }
+    await this.askForMissingDetails(user, club);
+  }
+
+  /** Asks for everything that the club needs from the person: their consent, their details and its forms. */
+  private async askForMissingDetails(user: CurrentUser, club: ClubRecord): Promise<void> {
     // Wait until people can see their club, because the code for these questions is large.
     await this.firstView.firstPageVisible;
-    const desk = await this.registration.desk();
-    if (desk && !(await desk.checkForPrivacy(club))) return;
+    const registrationDesk = await this.registration.loadDesk();
+    if (registrationDesk && !(await registrationDesk.checkForPrivacy(club))) return;
 
-    const completed = await firstDefinedValue(this.userActions.hasAction('hasCompletedProfile'));
-    if (!completed || isContactAccount) {
-      await this.afterOtherQuestions(lacksGuardian(user, club.addressBookId));
+    const completion = await firstDefinedValue(this.userActions.hasAction('hasCompletedProfile'));
+    const isProfileIncomplete = !completion || !!user.address?.contactAccount;
+    if (isProfileIncomplete) {
+      await this.waitForOtherQuestions(lacksGuardian(user, club.addressBookId));
     }
-    if (this.onWelcome()) {
+    if (this.isJoiningOrRegistering()) {
+      // Ask again when the person returns to the home page.
       this.haveCalledCheckedProfile = false;
       return;
     }
 
-    if (!completed || isContactAccount) {
+    if (isProfileIncomplete) {
       await this.modals.open(completeProfile, {}, { cssClass: 'new-check-profile', backdropDismiss: false });
     }
-    await this.profileContinue(user, club, desk);
+    await this.finishRegistration(user, club, registrationDesk);
   }
 
-  /** Reactivates an inactive member after they have filled in the forms that the club requires. */
-  private async profileContinue(user: CurrentUser, club: ClubRecord, desk?: RegistrationDesk): Promise<void> {
+  /** Opens the club's forms if some are missing. Otherwise, it reactivates an inactive member. */
+  private async finishRegistration(
+    user: CurrentUser,
+    club: ClubRecord,
+    registrationDesk?: RegistrationDesk,
+  ): Promise<void> {
     const isInactive = (user.address?.inactive ?? -1) > 1;
-    if (!isInactive && !club.registrationSettings?.['registrationCompulsory']) return;
-    const isDue = desk ? await desk.checkRegistrationRequired(user.userAccountId, club) : false;
-    if (isDue) {
-      await desk?.openRegistrationForm();
+    const isRegistrationCompulsory = !!club.registrationSettings?.['registrationCompulsory'];
+    if (!isInactive && !isRegistrationCompulsory) return;
+
+    const areFormsMissing = registrationDesk
+      ? await registrationDesk.checkRegistrationRequired(user.userAccountId, club)
+      : false;
+    if (areFormsMissing) {
+      await registrationDesk?.openRegistrationForm();
+      return;
     }
     // If it is unknown whether forms are missing, the member stays inactive.
-    else if (isInactive && isDue === false) {
-      await this.activate(user.userAccountId);
+    if (isInactive && areFormsMissing === false) {
+      await this.activateMember(user.userAccountId);
     }
   }
 
-  private async activate(targetUserAccountId: number): Promise<void> {
+  private async activateMember(targetUserAccountId: number): Promise<void> {
     const activation = this.wss.request('activateUser', {
       targetUserAccountId,
       active: true,
@@ -126,23 +142,33 @@ export class HomeChecksService {
   }
 
   /** Waits until other questions are closed. They may lead to another page, and must not be covered. */
-  private async afterOtherQuestions(isAlone: boolean): Promise<void> {
-    let question: HTMLIonAlertElement | HTMLIonModalElement | undefined;
+  private async waitForOtherQuestions(isGuardianMissing: boolean): Promise<void> {
     // Questions about an unfinished club or a child's guardian may take some seconds to appear, so wait longer for
     // them.
-    let patience = isAlone || (await this.clubSetup.pendingStep()) !== undefined ? 10 : 1;
+    const isQuestionExpected = isGuardianMissing || (await this.isClubUnfinished());
+    let remainingChecks = isQuestionExpected ? 10 : 1;
     do {
       await wait(500);
       await this.modals.whenAllOpened();
-      question = (await this.alerts.getTop()) ?? (await this.modalController.getTop());
-      await question?.onDidDismiss();
-      patience = question ? 1 : patience - 1;
-    } while (patience && !this.onWelcome());
+      const question = (await this.alerts.getTop()) ?? (await this.modalController.getTop());
+      if (question) {
+        await question.onDidDismiss();
+        remainingChecks = 1;
+      } else {
+        remainingChecks--;
+      }
+    } while (remainingChecks > 0 && !this.isJoiningOrRegistering());
+  }
+
+  private async isClubUnfinished(): Promise<boolean> {
+    const pendingStep = await this.clubSetup.pendingStep();
+    return pendingStep !== undefined;
   }
 
   /** Whether the person is joining a club or filling in a registration form. */
-  private onWelcome(): boolean {
-    const next = this.router.currentNavigation()?.extractedUrl.toString() ?? '';
-    return /\/welcome|\/club\/register/.test(`${this.router.url} ${next}`);
+  private isJoiningOrRegistering(): boolean {
+    const currentAddress = this.router.url;
+    const nextAddress = this.router.currentNavigation()?.extractedUrl.toString() ?? '';
+    return [currentAddress, nextAddress].some((address) => /\/welcome|\/club\/register/.test(address));
   }
 }

@@ -12,8 +12,8 @@ async function setUp() {
   TestBed.configureTestingModule({ providers: [{ provide: AREA_SLOTS, useValue: [{ progress }] }] });
   const service = TestBed.inject(JobSignsService);
   const seen = { health: false, media: false };
-  service.health.subscribe((on) => (seen.health = on));
-  service.media.subscribe((on) => (seen.media = on));
+  service.isReadingHealthData.subscribe((on) => (seen.health = on));
+  service.isUploadingMedia.subscribe((on) => (seen.media = on));
   await vi.advanceTimersByTimeAsync(0);
   return { fitness, media, seen };
 }

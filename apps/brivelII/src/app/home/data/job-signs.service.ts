@@ -1,24 +1,17 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS, type Job, type ProgressSlots } from '@app/area-slots';
 import { lazyStream } from '@app/shared/data/lazy-stream';
-import {
-  combineLatest,
-  distinctUntilChanged,
-  map,
-  type Observable,
-  of,
-  scan,
-  startWith,
-  switchMap,
-  timer,
-} from 'rxjs';
+import { distinctUntilChanged, map, type Observable, of, scan, startWith, switchMap, timer } from 'rxjs';
 
-/**
- * The minimum time in milliseconds for which an icon is shown, and the delay before it appears. Otherwise it would only
- * flash.
- */
-const longEnough = 1000;
-const notAtOnce = 300;
+/** How long an icon is visible at least. Otherwise it would only flash. */
+const MIN_ICON_MS = 1000;
+/** How long an upload must take before its banner appears. */
+const BANNER_DELAY_MS = 300;
+
+interface IconState {
+  isVisible: boolean;
+  shownAt: number;
+}
 
 /** Tells the icons for long tasks when to appear. Each observable is true while its icon is visible. */
 @Injectable({ providedIn: 'root' })
@@ -27,31 +20,24 @@ export class JobSignsService {
   private readonly slots = inject(AREA_SLOTS).flatMap(({ progress }) => progress ?? []);
 
   /** Whether health data is being read. The fitness league shows this itself. */
-  readonly health = this.follow((slots) => slots.fitnessLoading, false).pipe(
-    scan(
-      (shown, loading) => {
-        if (loading) return document.querySelector('.strivoBase') ? shown : { on: true, since: Date.now() };
-        return { ...shown, on: false };
-      },
-      { on: false, since: 0 },
-    ),
-    switchMap(({ on, since }) => {
-      const left = since + longEnough - Date.now();
-      return on || left <= 0 ? of(on) : timer(left).pipe(map(() => false));
-    }),
+  readonly isReadingHealthData = this.watchProgress((slots) => slots.fitnessLoading, false).pipe(
+    scan(updateIconState, { isVisible: false, shownAt: 0 }),
+    switchMap((icon) => hideAfterMinimumTime(icon)),
     distinctUntilChanged(),
   );
 
-  readonly uploads = this.follow((slots) => slots.uploadsPending, []).pipe(
+  readonly hasPendingUploads = this.watchProgress((slots) => slots.uploadsPending, []).pipe(
     map((pending) => !!pending?.length),
     distinctUntilChanged(),
   );
 
-  readonly media = this.follow((slots) => slots.mediaUpload, '').pipe(
-    switchMap((state) => (state === 'show-banner' ? timer(notAtOnce).pipe(map(() => true)) : of(false))),
+  readonly isUploadingMedia = this.watchProgress((slots) => slots.mediaUpload, '').pipe(
+    switchMap((state) =>
+      state === 'show-banner' ? timer(BANNER_DELAY_MS).pipe(map(() => true)) : of(false),
+    ),
   );
 
-  readonly renders = this.follow((slots) => slots.renders, 0).pipe(
+  readonly isCreatingGraphics = this.watchProgress((slots) => slots.renders, 0).pipe(
     map((count) => count > 0),
     distinctUntilChanged(),
   );
@@ -62,15 +48,30 @@ export class JobSignsService {
     }
   }
 
-  private follow<T>(
-    choose: (slots: ProgressSlots) => Job<Observable<T>> | undefined,
-    none: T,
+  /** Watches the work that an area reports in one of its slots. Starts with `initialValue`. */
+  private watchProgress<T>(
+    chooseSlot: (slots: ProgressSlots) => Job<Observable<T>> | undefined,
+    initialValue: T,
   ): Observable<T> {
-    const jobs = this.slots.flatMap((slots) => choose(slots) ?? []);
-    if (!jobs.length) return of(none);
-    return combineLatest(jobs.map((job) => lazyStream(job, this.injector))).pipe(
-      map(([first]) => first as T),
-      startWith(none),
-    );
+    const loadProgress = this.slots.map(chooseSlot).find((slot) => !!slot);
+    if (!loadProgress) return of(initialValue);
+
+    return lazyStream(loadProgress, this.injector).pipe(startWith(initialValue));
   }
+}
+
+/** Shows the icon while health data is being read, but not in the fitness league. */
+function updateIconState(icon: IconState, isReadingHealthData: boolean): IconState {
+  if (!isReadingHealthData) return { ...icon, isVisible: false };
+
+  const isInFitnessLeague = document.querySelector('.strivoBase') !== null;
+  return isInFitnessLeague ? icon : { isVisible: true, shownAt: Date.now() };
+}
+
+/** Emits whether the icon is visible. If it has only just appeared, it stays for a moment. */
+function hideAfterMinimumTime({ isVisible, shownAt }: IconState): Observable<boolean> {
+  const remainingMs = shownAt + MIN_ICON_MS - Date.now();
+  if (isVisible || remainingMs <= 0) return of(isVisible);
+
+  return timer(remainingMs).pipe(map(() => false));
 }

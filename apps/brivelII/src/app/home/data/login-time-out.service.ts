@@ -15,30 +15,34 @@ export class LoginTimeOutService {
   private readonly logOut = inject(LogOutService);
 
   /** Whether the device has login details, but the person's data doesn't arrive. */
-  readonly waitsLong = signal(false);
+  readonly isLoginDelayed = signal(false);
 
   /** Emits after 10 seconds, or 15 seconds after stored login details were found. */
-  readonly late: Observable<{ isKnown: boolean }> = this.account.hasLoginDetails.pipe(
+  readonly loginTimeouts: Observable<{ hasStoredLogin: boolean }> = this.account.hasLoginDetails.pipe(
     filter(Boolean),
     startWith(false),
-    switchMap((isKnown) => timer(isKnown ? 15_000 : 10_000).pipe(map(() => ({ isKnown })))),
+    switchMap((hasStoredLogin) =>
+      timer(hasStoredLogin ? 15_000 : 10_000).pipe(map(() => ({ hasStoredLogin }))),
+    ),
     takeUntil(this.account.currentUser.pipe(filter(({ userAccountId }) => userAccountId > 0))),
   );
 
-  async end({ isKnown }: { isKnown: boolean }): Promise<void> {
+  async handleTimeout({ hasStoredLogin }: { hasStoredLogin: boolean }): Promise<void> {
     console.warn('failed 666 to setup on loggedInTimeout');
     this.analytics.emitEvent('loginError', 'loggedInTimeout', String(new Date().getUTCDate()));
-    if (isKnown) {
-      this.waitsLong.set(true);
+    if (hasStoredLogin) {
+      this.isLoginDelayed.set(true);
     } else {
       await this.logOut.logOutAndOpenWelcomePage(false);
     }
   }
 
   /** Signs out if the person doesn't want to wait any longer. */
-  async leave(): Promise<void> {
-    if (!(await this.logOut.confirmDataLoss())) return;
-    this.waitsLong.set(false);
+  async signOut(): Promise<void> {
+    const isConfirmed = await this.logOut.confirmDataLoss();
+    if (!isConfirmed) return;
+
+    this.isLoginDelayed.set(false);
     await this.logOut.logOutAndOpenWelcomePage(false);
   }
 }

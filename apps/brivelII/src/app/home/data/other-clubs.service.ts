@@ -18,7 +18,7 @@ export interface OtherClubs {
 export class OtherClubsService {
   private readonly account = inject(UserAccountService);
 
-  readonly state: Observable<OtherClubs> = combineLatest([
+  readonly otherClubs: Observable<OtherClubs> = combineLatest([
     this.account.clubService.clubsSubscriber,
     this.account.clubService.currentClub,
   ]).pipe(

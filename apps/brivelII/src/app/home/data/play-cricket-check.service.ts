@@ -20,9 +20,14 @@ export function whomToAsk(
   { sportCodeId, countryCode, registrationSettings }: ClubRecord,
   canSetUpClub: boolean,
 ): 'club' | 'member' | undefined {
-  if (sportCodeId !== CRICKET || countryCode !== 'GB') return undefined;
-  if (registrationSettings?.['ecbOptIn']) return 'member';
-  return canSetUpClub && !registrationSettings?.['ecbOptOut'] ? 'club' : undefined;
+  const isBritishCricketClub = sportCodeId === CRICKET && countryCode === 'GB';
+  if (!isBritishCricketClub) return undefined;
+
+  const hasClubAgreed = !!registrationSettings?.['ecbOptIn'];
+  if (hasClubAgreed) return 'member';
+
+  const hasClubRefused = !!registrationSettings?.['ecbOptOut'];
+  return canSetUpClub && !hasClubRefused ? 'club' : undefined;
 }
 
 /**
@@ -41,7 +46,7 @@ export class PlayCricketCheckService {
 
   private ecbAdminDone = false;
 
-  async run(user: CurrentUser, club: ClubRecord): Promise<void> {
+  async askForConsent(user: CurrentUser, club: ClubRecord): Promise<void> {
     if (this.ecbAdminDone || !whomToAsk(club, true)) return;
 
     // Wait for the person's rights, which may not be loaded in the first seconds.
@@ -49,31 +54,32 @@ export class PlayCricketCheckService {
     if (!whomToAsk(club, canSetUpClub)) return;
 
     // Load the club again, because somebody may have answered on another device.
-    const latest = await this.account.getLatestDravoVoucher(club.club);
-    const whom = latest && whomToAsk(latest, canSetUpClub);
-    if (whom === 'club' && (await this.isBeingSetUp())) return;
+    const updatedClub = await this.account.getLatestDravoVoucher(club.club);
+    const whom = updatedClub && whomToAsk(updatedClub, canSetUpClub);
+    if (!whom) return;
+    if (whom === 'club' && (await this.isClubBeingSetUp())) return;
 
     await this.modals.whenAllOpened();
+    const openModal = await this.modalController.getTop();
     // If another modal is open, ask the next time.
-    if (whom && !(await this.modalController.getTop())) {
-      await this.ecbAdmin(whom === 'member', user, latest);
+    if (!openModal) {
+      await this.ecbAdmin(whom === 'member', user, updatedClub);
     }
   }
 
   /** Whether a new club is still being set up. Its questions come first, and may not be visible yet. */
-  private async isBeingSetUp(): Promise<boolean> {
+  private async isClubBeingSetUp(): Promise<boolean> {
     const { NewClubSetupService } = await import('@app/sign-up/data/new-club-setup.service');
-    return (await this.injector.get(NewClubSetupService).pendingStep()) !== undefined;
+    const pendingStep = await this.injector.get(NewClubSetupService).pendingStep();
+    return pendingStep !== undefined;
   }
 
+  /** Asks the person for their own answer, or for the club's answer if `isUser` is false. */
   private async ecbAdmin(isUser: boolean, currentUser: CurrentUser, currentClub: ClubRecord): Promise<void> {
     if (this.ecbAdminDone || this.folders.getFolderCodeId()) return;
 
     this.ecbAdminDone = true;
-    const { addressBookId } = currentClub;
-    // Only ask adults, because the cricket board sends advertising.
-    if (isUser && !isAdultMember({ ...currentUser, addressBookId })) return;
-    if (isUser && (isWaiting(currentUser) || (await this.hasAnswered(currentClub)))) return;
+    if (isUser && !(await this.canAskMember(currentUser, currentClub))) return;
 
     const answer = await this.modals.open(
       playCricketOptIn,
@@ -88,8 +94,20 @@ export class PlayCricketCheckService {
     await this.ecbAdmin(true, currentUser, currentClub);
   }
 
-  private async hasAnswered({ dravoVoucherId }: ClubRecord): Promise<boolean> {
-    const rows = await firstDefinedValue(this.attributes.hasAttribute(['ecbOptIn', 'ecbOptOut']));
-    return !!rows && rows.some((row) => row.dravoVoucherId === dravoVoucherId);
+  private async canAskMember(
+    user: CurrentUser,
+    { addressBookId, dravoVoucherId }: ClubRecord,
+  ): Promise<boolean> {
+    // Only ask adults, because the cricket board sends advertising.
+    const isAdult = isAdultMember({ ...user, addressBookId });
+    if (!isAdult || isWaiting(user)) return false;
+
+    const hasAnswered = await this.hasAnswered(dravoVoucherId);
+    return !hasAnswered;
+  }
+
+  private async hasAnswered(dravoVoucherId: ClubRecord['dravoVoucherId']): Promise<boolean> {
+    const answers = await firstDefinedValue(this.attributes.hasAttribute(['ecbOptIn', 'ecbOptOut']));
+    return !!answers && answers.some((answer) => answer.dravoVoucherId === dravoVoucherId);
   }
 }

@@ -25,63 +25,72 @@ export class RegistrationDeskService {
   private readonly firstView = inject(FirstViewService);
   private readonly injector = inject(Injector);
   private readonly storage = inject(KeyValueStorage);
-  private readonly slot = inject(AREA_SLOTS).find(({ registration }) => registration)?.registration;
-  private opened?: Promise<RegistrationDesk>;
-  private readonly forms = async () =>
-    ((await this.slot?.(this.injector)) as RegistrationDesk).regFormRequired;
+  private readonly deskSlot = inject(AREA_SLOTS).find(({ registration }) => registration)?.registration;
+  private loadedDesk?: Promise<RegistrationDesk>;
+  private readonly loadRequiredForms = async () => {
+    const desk = (await this.deskSlot?.(this.injector)) as RegistrationDesk;
+    return desk.regFormRequired;
+  };
 
   /**
    * Whether the person or a dependant has to fill in a form. It is "known" if this was already true at the last start,
    * so it can appear at the top of the home page immediately. A "new" one appears further down, to avoid moving the
    * page.
    */
-  readonly formDue: Observable<'known' | 'new' | undefined> = this.slot
+  readonly formDue: Observable<'known' | 'new' | undefined> = this.deskSlot
     ? combineLatest([this.account.currentUser, this.account.clubService.currentClub]).pipe(
         filter(([{ userAccountId }, { club }]) => !!userAccountId && !!club),
         map(([{ userAccountId }, { club }]) => `${userAccountId}@${club}`),
         distinctUntilChanged(),
-        switchMap((place) => this.formDueAt(place)),
+        switchMap((personAndClub) => this.watchFormDue(personAndClub)),
       )
     : of(undefined);
 
-  desk(): Promise<RegistrationDesk> | undefined {
-    if (!this.opened) {
-      const opened = this.slot?.(this.injector);
-      this.opened = opened;
+  loadDesk(): Promise<RegistrationDesk> | undefined {
+    if (!this.loadedDesk) {
+      this.loadedDesk = this.deskSlot?.(this.injector);
       // If the area can't be loaded, the next call tries again.
-      opened?.catch(() => (this.opened = undefined));
+      this.loadedDesk?.catch(() => (this.loadedDesk = undefined));
     }
-    return this.opened;
+    return this.loadedDesk;
   }
 
   async openRegistrationForm(): Promise<void> {
-    await (await this.desk())?.openRegistrationForm();
+    const desk = await this.loadDesk();
+    await desk?.openRegistrationForm();
   }
 
-  private formDueAt(place: string): Observable<'known' | 'new' | undefined> {
-    const found = lazyStream(this.firstView.delayUntilFirstPageVisible(this.forms), this.injector).pipe(
+  private watchFormDue(personAndClub: string): Observable<'known' | 'new' | undefined> {
+    const loadForms = this.firstView.delayUntilFirstPageVisible(this.loadRequiredForms);
+    const isFormDue = lazyStream(loadForms, this.injector).pipe(
       map((forms) => !!forms?.length),
-      tap((isDue) => void this.keep(place, isDue)),
+      tap((isDue) => void this.storeFormDue(personAndClub, isDue)),
     );
-    return from(this.kept()).pipe(
-      map((places) => places.includes(place)),
-      switchMap((wasDue) =>
-        concat(of(wasDue), found).pipe(map((isDue) => (isDue ? (wasDue ? 'known' : 'new') : undefined))),
-      ),
+    return from(this.readStoredFormsDue()).pipe(
+      map((storedFormsDue) => storedFormsDue.includes(personAndClub)),
+      switchMap((wasDue) => {
+        const stateIfDue = wasDue ? 'known' : 'new';
+        return concat(of(wasDue), isFormDue).pipe(map((isDue) => (isDue ? stateIfDue : undefined)));
+      }),
     );
   }
 
-  private async kept(): Promise<string[]> {
-    return (await this.storage.get(formsDueKey).catch(() => ''))?.split(' ') ?? [];
+  /** Returns the people and clubs for which a form was due at the last start, such as "7@saltmarsh". */
+  private async readStoredFormsDue(): Promise<string[]> {
+    const storedText = await this.storage.get(formsDueKey).catch(() => '');
+    return storedText?.split(' ') ?? [];
   }
 
-  private async keep(place: string, isDue: boolean): Promise<void> {
-    const places = await this.kept();
-    if (places.includes(place) === isDue || !this.account.rememberMe) return;
-    const others = places.filter((one) => one && one !== place);
+  private async storeFormDue(personAndClub: string, isDue: boolean): Promise<void> {
+    const storedFormsDue = await this.readStoredFormsDue();
+    const wasDue = storedFormsDue.includes(personAndClub);
+    if (wasDue === isDue || !this.account.rememberMe) return;
+
+    const formsDue = storedFormsDue.filter((entry) => entry && entry !== personAndClub);
+    if (isDue) {
+      formsDue.push(personAndClub);
+    }
     // If the device has no space left, the form only appears a little later.
-    await this.storage
-      .set(formsDueKey, [...others, ...(isDue ? [place] : [])].join(' '))
-      .catch(() => undefined);
+    await this.storage.set(formsDueKey, formsDue.join(' ')).catch(() => undefined);
   }
 }

@@ -12,7 +12,7 @@ it('doesn’t treat the question as answered if the answers can’t be loaded', 
   enter('brannocs');
   await vi.advanceTimersByTimeAsync(6000);
   const ask = async () => {
-    const answer = question.ask(user.value, TestBed.inject(ClubService).getCurrentClub());
+    const answer = question.askWhoTakesPart(user.value, TestBed.inject(ClubService).getCurrentClub());
     answer.catch(() => undefined);
     await vi.advanceTimersByTimeAsync(3000);
     return answer;

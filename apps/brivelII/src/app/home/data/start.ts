@@ -5,17 +5,17 @@ import { TextZoomService } from '@app/platform/data/text-zoom.service';
 import { LastPageService } from '@app/shared/data/last-page.service';
 
 /** Starts the services that are needed from the beginning. */
-export async function startShell(app: Injector): Promise<void> {
+export async function startFirstServices(app: Injector): Promise<void> {
   app.get(KeyboardService);
   app.get(TextZoomService);
   app.get(LastPageService);
   if (app.get(PlatformService).isNative) {
-    await followLinks(app);
+    await openIncomingLinks(app);
   }
 }
 
 /** Handles links that open the installed app. In a browser, they simply open a page. */
-async function followLinks(app: Injector): Promise<void> {
+async function openIncomingLinks(app: Injector): Promise<void> {
   const { DeepLinkService } = await import('./deep-link.service');
   app.get(DeepLinkService).bootLinks();
   const { UniversalLinksService } = await import('./universal-links.service');

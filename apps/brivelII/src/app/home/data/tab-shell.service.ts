@@ -30,10 +30,10 @@ import {
   tap,
 } from 'rxjs';
 import { ClubTabService } from './club-tab.service';
-import { everyTab, phoneTabs, tabOf, wideTabs } from './tabs';
+import { allTabNames, phoneTabs, tabOf, wideTabs } from './tabs';
 
 /** Pages on which the administrators' button is hidden, because it would cover what people type or tap. */
-const withoutAdminButton = [
+const pagesWithoutAdminButton = [
   '/s/',
   '/open',
   '/details',
@@ -47,18 +47,21 @@ const withoutAdminButton = [
   '/events/details',
 ];
 
-const ends = [NavigationEnd, NavigationCancel, NavigationError];
+const navigationEvents = [NavigationStart, NavigationEnd, NavigationCancel, NavigationError];
+
+const CHAT_ANIMATION_MS = 300;
 
 /** The rights that decide which tabs and buttons are visible. */
-type Ways = Pick<Rights, 'isManager' | 'clubAdmin' | 'isWebmaster' | 'canSetUpClub'>;
-type Place = Ways & { place: string; showClub: boolean };
+type TabRights = Pick<Rights, 'isManager' | 'clubAdmin' | 'isWebmaster' | 'canSetUpClub'>;
+/** What decided about the tabs at the last start. `place` is the person and the club, such as "7@saltmarsh". */
+type StoredTabState = TabRights & { place: string; showClub: boolean };
 
 /** The state of the tabs and buttons around all pages. It exists as long as these do. */
 @Injectable()
 export class TabShellService {
   private readonly account = inject(UserAccountService);
   private readonly injector = inject(Injector);
-  private readonly counts = inject(BadgesService);
+  private readonly badgeCounts = inject(BadgesService);
   private readonly dates = inject(DateTimeService);
   private readonly router = inject(Router);
   private readonly slots = inject(AREA_SLOTS);
@@ -69,73 +72,79 @@ export class TabShellService {
   readonly isMobile = inject(ResolutionService).isMobileResolution;
   readonly user = toSignal(this.account.currentUser, { requireSync: true });
   readonly club = toSignal(this.account.clubService.currentClub, { requireSync: true });
-  private readonly inClub = inject(RightsService);
+  private readonly rightsService = inject(RightsService);
   private readonly storage = inject(KeyValueStorage);
-  private readonly last = signal<Partial<Place>>({});
-  private readonly place = computed(() => `${this.user().userAccountId}@${this.club().club}`);
+  private readonly storedState = signal<Partial<StoredTabState>>({});
+  private readonly personAndClub = computed(() => `${this.user().userAccountId}@${this.club().club}`);
   /** The person's rights. Until they are loaded, those of the last start are used, so that no tabs move. */
-  readonly rights = computed((): Ways => {
-    const rights = this.inClub.rights();
-    return this.inClub.areRightsLoaded() ? rights : { ...rights, ...this.lastHere() };
+  readonly rights = computed((): TabRights => {
+    const rights = this.rightsService.rights();
+    return this.rightsService.areRightsLoaded() ? rights : { ...rights, ...this.storedStateOfClub() };
   });
-  private readonly lastHere = computed(() => (this.last().place === this.place() ? this.last() : {}));
-  private readonly clubTab = inject(ClubTabService);
-  private readonly showClub = computed(
-    () => (this.clubTab.isKnown() ? undefined : this.lastHere().showClub) ?? this.clubTab.showClub(),
+  private readonly storedStateOfClub = computed(() =>
+    this.storedState().place === this.personAndClub() ? this.storedState() : {},
   );
+  private readonly clubTab = inject(ClubTabService);
+  private readonly showClub = computed(() => {
+    const storedValue = this.clubTab.areTeamsLoaded() ? undefined : this.storedStateOfClub().showClub;
+    return storedValue ?? this.clubTab.showClub();
+  });
 
   /** Emits the current address, and each new one. */
-  readonly turns = this.router.events.pipe(
+  readonly pageAddresses = this.router.events.pipe(
     filter((event) => event instanceof NavigationEnd),
     map(({ urlAfterRedirects }) => urlAfterRedirects),
     startWith(this.router.url),
   );
-  private readonly address = toSignal(this.turns, { requireSync: true });
+  private readonly currentAddress = toSignal(this.pageAddresses, { requireSync: true });
 
   readonly currentTab = toSignal(
-    this.turns.pipe(
-      tap((address) => this.sync(address)),
+    this.pageAddresses.pipe(
+      tap((address) => this.updateTab(address)),
       scan((current, address) => tabOf(address, this.isMobile) ?? current, 'dashboard'),
     ),
     { requireSync: true },
   );
 
   /** The tab whose page is still loading, which can take a moment. */
-  readonly nextTab = toSignal(
+  readonly loadingTab = toSignal(
     this.router.events.pipe(
-      filter((event) => ends.some((end) => event instanceof end) || event instanceof NavigationStart),
+      filter((event) => navigationEvents.some((type) => event instanceof type)),
       map((event) => (event instanceof NavigationStart ? tabOf(event.url, this.isMobile) : undefined)),
     ),
   );
-  readonly markedTab = computed(() => this.nextTab() ?? this.currentTab());
+  readonly highlightedTab = computed(() => this.loadingTab() ?? this.currentTab());
 
   /**
    * Whether the tabs are visible. On phones, an open chat uses the whole screen. When it is closed, the tabs wait for
    * the end of its animation.
    */
   readonly showTabs = toSignal(
-    this.turns.pipe(
-      switchMap((address) =>
-        this.isMobile && address.startsWith('/app/chats/open/') ? of(false) : of(true).pipe(delay(300)),
-      ),
+    this.pageAddresses.pipe(
+      switchMap((address) => {
+        const isOpenChat = this.isMobile && address.startsWith('/app/chats/open/');
+        return isOpenChat ? of(false) : of(true).pipe(delay(CHAT_ANIMATION_MS));
+      }),
     ),
     { initialValue: true },
   );
 
   /** The tabs that this person sees in this club. */
-  readonly tabs = computed(() =>
-    (this.isMobile
+  readonly tabs = computed(() => {
+    const tabs = this.isMobile
       ? phoneTabs({ ...this.rights(), showClub: this.showClub() }, this.club())
-      : wideTabs(this.rights(), this.club())
-    ).filter(({ name }) => this.isClubApp || name === 'dashboard'),
-  );
-  readonly clubLogo = computed(() => isLogoShownOnTabs(this.club().branding));
+      : wideTabs(this.rights(), this.club());
+    return this.isClubApp ? tabs : tabs.filter(({ name }) => name === 'dashboard');
+  });
+
+  readonly showClubLogo = computed(() => isLogoShownOnTabs(this.club().branding));
 
   /** The number of new items for each tab. */
   readonly badges: Signal<Partial<Record<string, number>>> = toSignal(
     combineLatest({
       chats: this.unreadChats(),
-      [Environment.slidesOnPhones ? 'dashboard' : 'notifications']: this.counts.newItemCount('notifications'),
+      [Environment.slidesOnPhones ? 'dashboard' : 'notifications']:
+        this.badgeCounts.newItemCount('notifications'),
     }),
     { requireSync: true },
   );
@@ -143,89 +152,113 @@ export class TabShellService {
   /** The club's current notice. */
   readonly ticker = computed(() => {
     const { alertTicker } = this.club().partnerData ?? {};
-    const live = alertTicker && alertTicker.inApp !== false && alertTicker.expiry > this.dates.now();
-    return live ? alertTicker.text : '';
+    const isCurrent = alertTicker && alertTicker.inApp !== false && alertTicker.expiry > this.dates.now();
+    return isCurrent ? alertTicker.text : '';
   });
 
   readonly hasAdminButton = computed(() => {
     const excluded = Environment.withoutAdminButton.includes(this.user().userAccountId);
     return this.isClubApp && this.rights().canSetUpClub && !excluded;
   });
-  readonly hideAdmin = computed(
-    () =>
-      !this.showTabs() ||
-      this.currentTab() === 'chats' ||
-      withoutAdminButton.some((part) => this.address().includes(part)),
-  );
+  readonly isAdminButtonHidden = computed(() => {
+    const isInChats = this.currentTab() === 'chats';
+    const coversPage = pagesWithoutAdminButton.some((part) => this.currentAddress().includes(part));
+    return !this.showTabs() || isInChats || coversPage;
+  });
 
   /** Tabs whose open pages still belong to the previous club. */
-  readonly ofClubBefore = new Set<string>();
+  readonly tabsOfPreviousClub = new Set<string>();
   /**
    * The tab in which the person has switched to another club. Its open page may belong to the new club already, for
    * example an event or a chat.
    */
-  private changedIn = '';
+  private tabOfClubSwitch = '';
 
   constructor() {
-    this.account.clubService.currentClubChanges.pipe(skip(1), takeUntilDestroyed()).subscribe(() => {
-      this.changedIn = this.currentTab();
-      for (const tab of everyTab) {
-        if (tab !== this.changedIn) {
-          this.ofClubBefore.add(tab);
-        }
-      }
-    });
-    this.turns.pipe(takeUntilDestroyed()).subscribe(() => {
-      const tab = this.currentTab();
-      if (tab === this.changedIn) return;
-      // The app itself has opened another tab, so the pages in this one belong to the previous club.
-      if (this.changedIn) {
-        this.ofClubBefore.add(this.changedIn);
-      }
-      this.changedIn = '';
-      this.ofClubBefore.delete(tab);
-    });
+    this.trackTabsOfPreviousClub();
     inject(AppStateService)
       .resumed.pipe(takeUntilDestroyed())
-      .subscribe(() => this.sync(this.router.url));
-    void this.storage.get(lastPlaceKey).then((kept) => kept && this.last.set(JSON.parse(kept)));
-    effect(() => {
-      if (!this.inClub.areRightsLoaded() || !this.account.rememberMe) return;
-      const { isManager, clubAdmin, isWebmaster, canSetUpClub } = this.inClub.rights();
-      const place: Place = {
-        place: this.place(),
-        showClub: this.showClub(),
-        isManager,
-        clubAdmin,
-        isWebmaster,
-        canSetUpClub,
-      };
-      // If the device has no space left, the tabs only appear a little later.
-      this.storage.set(lastPlaceKey, JSON.stringify(place)).catch(() => undefined);
-    });
+      .subscribe(() => this.updateTab(this.router.url));
+    void this.readStoredState();
+    effect(() => this.storeState());
   }
 
-  /** Called when the person selects another tab. The pages in the current one are kept then. */
-  turnsByHand(): void {
-    this.changedIn = '';
+  /** Called when the person selects a tab. The pages that are open in the current tab are kept then. */
+  keepPagesOfCurrentTab(): void {
+    this.tabOfClubSwitch = '';
+  }
+
+  /** After a switch to another club, remembers which tabs still show pages of the previous club. */
+  private trackTabsOfPreviousClub(): void {
+    // The first value is the club at the start.
+    const clubSwitches = this.account.clubService.currentClubChanges.pipe(skip(1));
+    clubSwitches.pipe(takeUntilDestroyed()).subscribe(() => {
+      this.tabOfClubSwitch = this.currentTab();
+      const otherTabs = allTabNames.filter((tab) => tab !== this.tabOfClubSwitch);
+      for (const tab of otherTabs) {
+        this.tabsOfPreviousClub.add(tab);
+      }
+    });
+    this.pageAddresses.pipe(takeUntilDestroyed()).subscribe(() => this.handleOpenedTab(this.currentTab()));
+  }
+
+  private handleOpenedTab(tab: string): void {
+    if (tab === this.tabOfClubSwitch) return;
+
+    // The app itself has left the tab of the club switch, so the pages in that tab belong to the previous club.
+    if (this.tabOfClubSwitch) {
+      this.tabsOfPreviousClub.add(this.tabOfClubSwitch);
+    }
+    this.tabOfClubSwitch = '';
+    this.tabsOfPreviousClub.delete(tab);
+  }
+
+  private async readStoredState(): Promise<void> {
+    const storedText = await this.storage.get(lastPlaceKey);
+    if (storedText) {
+      this.storedState.set(JSON.parse(storedText));
+    }
+  }
+
+  /** Stores the rights that decide which tabs are visible, so that the next start shows the right tabs immediately. */
+  private storeState(): void {
+    if (!this.rightsService.areRightsLoaded() || !this.account.rememberMe) return;
+
+    const { isManager, clubAdmin, isWebmaster, canSetUpClub } = this.rightsService.rights();
+    const state: StoredTabState = {
+      place: this.personAndClub(),
+      showClub: this.showClub(),
+      isManager,
+      clubAdmin,
+      isWebmaster,
+      canSetUpClub,
+    };
+    // If the device has no space left, the tabs only appear a little later.
+    this.storage.set(lastPlaceKey, JSON.stringify(state)).catch(() => undefined);
   }
 
   private unreadChats(): Observable<number> {
     const { clubsSubscriber, currentClub } = this.account.clubService;
     return combineLatest([clubsSubscriber, currentClub]).pipe(
-      map(([clubs, { club }]) => clubs.find((other) => other.club === club)?.unreadChatCount ?? 0),
+      map(([clubs, { club: currentCode }]) => {
+        const clubWithCounts = clubs.find(({ club }) => club === currentCode);
+        return clubWithCounts?.unreadChatCount ?? 0;
+      }),
       startWith(0),
     );
   }
 
   /** Updates a tab when it is selected, but not when a page opens on top of it. */
-  private sync(address: string): void {
+  private updateTab(address: string): void {
     const tab = tabOf(address, this.isMobile);
-    if (!tab || address.includes('/s/')) return;
+    const isPageOnTop = address.includes('/s/');
+    if (!tab || isPageOnTop) return;
+
     for (const { syncs } of this.slots) {
-      // Without a connection, the tab keeps its old content, and the page shows a message.
       syncs?.[tab]?.(this.injector).catch((error) => {
-        if (!(error instanceof RequestError || isChunkLoadError(error))) throw error;
+        // Without a connection, the tab keeps its old content, and the page shows a message.
+        const isConnectionError = error instanceof RequestError || isChunkLoadError(error);
+        if (!isConnectionError) throw error;
       });
     }
   }

@@ -16,11 +16,13 @@ export class UniversalLinksService {
   initDynamicLinks(): void {
     if (this.initDone) return;
     this.initDone = true;
-    this.links.dynamicLinks.pipe(delay(500)).subscribe((link) => void this.follow(inAppPathOfLink(link)));
+    this.links.dynamicLinks
+      .pipe(delay(500))
+      .subscribe((link) => void this.openInstallLink(inAppPathOfLink(link)));
   }
 
-  private async follow(path: string | undefined): Promise<void> {
-    // Close everything first, because it would cover the page.
+  private async openInstallLink(path: string | undefined): Promise<void> {
+    // Close all modals first, because they would cover the page.
     if (!path || !(await this.modals.dismissAll())) return;
     await this.deepLink.openPage(path);
   }

@@ -1,7 +1,6 @@
 import { Component, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
-import { PlatformService } from '@app/platform/data/platform.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -9,7 +8,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AchievementOptionsComponent } from '../components/achievement-options.component';
-import { type Achievement, AchievementsService, optionsOf } from '../data/achievements.service';
+import { type Achievement, AchievementsService } from '../data/achievements.service';
 import { GotoPageService } from '../data/goto-page.service';
 
 /** Shows what an administrator has done with the app so far, as a collection of badges. */
@@ -21,29 +20,26 @@ import { GotoPageService } from '../data/goto-page.service';
 })
 export class AchievementsComponent extends ModalScreen<void> {
   private readonly pageOpener = inject(GotoPageService);
-  private readonly isNative = inject(PlatformService).isNative;
   private readonly tutorials = inject(TutorialOpenerService);
   private readonly popovers = inject(PopoverController);
 
   protected readonly achievements = toSignal(inject(AchievementsService).achievements, { initialValue: [] });
 
-  protected async options(event: Event, { type, link, help }: Achievement): Promise<void> {
-    if (!optionsOf(type, this.isNative).some(Boolean)) return;
-
+  protected async showOptions(event: Event, { type, link, helpPage }: Achievement): Promise<void> {
     const popover = await this.popovers.create({
       component: AchievementOptionsComponent,
       componentProps: { type },
       event,
     });
     await popover.present();
-    const { data, role = '' } = await popover.onDidDismiss<'takeMe' | 'learnMore'>();
-    if (!data) return;
+    const { data: choice, role: helpTopic = '' } = await popover.onDidDismiss<'takeMe' | 'learnMore'>();
+    if (!choice) return;
 
     await this.close();
-    if (data === 'takeMe') {
+    if (choice === 'takeMe') {
       await this.pageOpener.open(link);
     } else {
-      await this.tutorials.openTutorial(help, role);
+      await this.tutorials.openTutorial(helpPage, helpTopic);
     }
   }
 }

@@ -10,19 +10,20 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { AchievementsService } from '../data/achievements.service';
 import { GotoPageService, type PageLink } from '../data/goto-page.service';
 
-interface Entry {
+interface AdminMenuEntry {
   label: string;
   icon: string;
   link: PageLink;
 }
 
-const quick: Entry[] = [
+/** The tools with a large button at the top. */
+const quickTools: AdminMenuEntry[] = [
   { label: 'adminMenu.addMembers', icon: 'person-add-outline', link: { funcName: 'addContact' } },
   { label: 'adminMenu.startChat', icon: 'chatbubbles-outline', link: { funcName: 'startChat' } },
   { label: 'adminMenu.addEvents', icon: 'calendar-outline', link: { funcName: 'addEvent' } },
   { label: 'adminMenu.supportChat', icon: 'help-buoy-outline', link: { funcName: 'support' } },
 ];
-const more: Entry[] = [
+const otherTools: AdminMenuEntry[] = [
   { label: 'adminMenu.members', icon: 'people-outline', link: { appPath: '/app/contacts' } },
   {
     label: 'adminMenu.notify',
@@ -52,10 +53,10 @@ export class AdminMenuModalComponent extends ModalScreen<void> {
   protected readonly club = toSignal(inject(UserAccountService).clubService.currentClub, {
     requireSync: true,
   });
-  protected readonly quick = quick;
-  protected readonly more = more;
+  protected readonly quickTools = quickTools;
+  protected readonly otherTools = otherTools;
   private readonly achievements = toSignal(inject(AchievementsService).achievements, { initialValue: [] });
-  protected readonly won = computed(() => ({
+  protected readonly achievementCounts = computed(() => ({
     done: this.achievements().filter(({ completed }) => completed).length,
     all: this.achievements().length,
   }));

@@ -48,18 +48,20 @@ export class ChangeClubComponent extends ModalScreen<ClubRecord> implements OnIn
   readonly newClub = input<string>();
 
   private readonly clubs = toSignal(this.account.clubService.clubsSubscriber, { initialValue: [] });
-  protected readonly current = toSignal(this.account.clubService.currentClub, { requireSync: true });
+  protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
   protected readonly clubsArray = computed(() =>
-    [...this.clubs()].sort((one, other) => (other.clubLastUsed ?? 0) - (one.clubLastUsed ?? 0)),
+    [...this.clubs()].sort((a, b) => (b.clubLastUsed ?? 0) - (a.clubLastUsed ?? 0)),
   );
 
   /** The next events by the club's `addressBookId`, or undefined while they are loading. */
   protected readonly events = signal<Map<number, PersonEvents[]> | undefined>(undefined);
-  /** The person and club for which all events are visible. For all others, only the next one is shown. */
+  /** The club and person whose events are all visible, such as "3-7". Other lists only show the next event. */
   protected readonly expandedEvents = signal('');
 
   protected readonly refresh = new Task(async () => {
-    if ((await this.offlineCheck.checkNow()).offline) return;
+    const { offline } = await this.offlineCheck.checkNow();
+    if (offline) return;
+
     await this.account.getFreshUserDetails();
     await this.getEvents();
     await this.toasts.presentToast('changeClub.refreshed');
@@ -70,38 +72,40 @@ export class ChangeClubComponent extends ModalScreen<ClubRecord> implements OnIn
     if (club) {
       void this.selectClub(club, 'home');
     } else {
-      void this.firstEvents();
+      void this.loadFirstEvents();
     }
   }
 
-  /** Loads the events. Without a connection, the clubs appear without them. */
-  private async firstEvents(): Promise<void> {
-    const withoutEvents = () => this.events.update((events) => events ?? new Map());
-    const asking = this.getEvents().catch((error) => {
+  /** Loads the events. Without a connection, the clubs appear without their events. */
+  private async loadFirstEvents(): Promise<void> {
+    const showClubsWithoutEvents = () => this.events.update((events) => events ?? new Map());
+    const loading = this.getEvents().catch((error) => {
       if (!(error instanceof RequestError)) throw error;
-      withoutEvents();
+      showClubsWithoutEvents();
     });
-    if (!(await this.loader.isConnected())) {
-      withoutEvents();
+    const isConnected = await this.loader.isConnected();
+    if (!isConnected) {
+      showClubsWithoutEvents();
       // Show the missing connection. Otherwise it would look as if there were no events.
       void this.offlineCheck.checkNow();
     }
-    await asking;
+    await loading;
   }
 
   private async getEvents(): Promise<void> {
     const user = this.account.getCurrentUser();
     const clubs = this.clubs();
-    const dependants = clubs.flatMap(({ addressBookId }) => relativeIds(user.dependants, addressBookId));
-    const people = [...new Set([user.userAccountId, ...dependants])];
+    const dependantIds = clubs.flatMap(({ addressBookId }) => relativeIds(user.dependants, addressBookId));
+    const familyIds = [...new Set([user.userAccountId, ...dependantIds])];
     const addressBookIds = clubs.map(({ addressBookId }) => addressBookId);
-    const next = await this.handOver.getUsersEvents(people, addressBookIds);
-    this.events.set(eventsByClub(clubs, next, user));
+    const nextEvents = await this.handOver.getUsersEvents(familyIds, addressBookIds);
+    this.events.set(eventsByClub(clubs, nextEvents, user));
   }
 
-  /** Returns only the next event, until the person asks for the others. */
-  protected shownEvents({ events }: PersonEvents, key: string): FamilyEvent[] {
-    return this.expandedEvents() === key ? events : events.slice(0, 1);
+  /** Returns only the next event, until the person opens the whole list. */
+  protected visibleEvents({ events }: PersonEvents, key: string): FamilyEvent[] {
+    const isExpanded = this.expandedEvents() === key;
+    return isExpanded ? events : events.slice(0, 1);
   }
 
   /**
@@ -111,7 +115,7 @@ export class ChangeClubComponent extends ModalScreen<ClubRecord> implements OnIn
     return addressLabels.map(({ contactLabel }) => ({ ...contactLabel, displayAddressBook: false }));
   }
 
-  protected answerOf({ eventUser, eventType }: FamilyEvent): { mark: string; icon: string; text: string } {
+  protected answerBadge({ eventUser, eventType }: FamilyEvent): { mark: string; icon: string; text: string } {
     if (eventType === 'Fixture' && isSelected(eventUser)) {
       return { mark: 'yes', icon: 'shirt', text: 'changeClub.selected' };
     }

@@ -17,10 +17,13 @@ import type { MailStops } from '@common/wire/manage-club';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { Person } from '../data/family.service';
 
-type Stop = keyof MailStops;
+type EmailKind = keyof MailStops;
 
-/** The time in milliseconds after which the modal closes without an answer from the server. */
-const PATIENCE = 2000;
+/** The server stores this in place of a time if the member receives a kind of email. */
+const NOT_STOPPED = -1;
+
+/** After this time, the modal closes without an answer from the server. */
+const SAVE_TIMEOUT_MS = 2000;
 
 /**
  * Lets members choose which emails they receive. Closes with true if the changes are saved, so that the caller can load
@@ -53,7 +56,7 @@ export class EmailPreferencesComponent extends ModalScreen<boolean> implements O
   private readonly clubs = inject(ClubService);
   protected readonly club = toSignal(this.clubs.currentClub, { requireSync: true });
   protected readonly hasOtherClubs = computed(() => !!this.club() && this.clubs.getClubs().length > 1);
-  protected readonly kinds: Stop[] = [
+  protected readonly kinds: EmailKind[] = [
     'stopBrivelMailTimestamp',
     'stopBrivelNewMessageTimestamp',
     'stopBrivelSummaryEmailTimestamp',
@@ -61,91 +64,110 @@ export class EmailPreferencesComponent extends ModalScreen<boolean> implements O
   ];
   protected readonly changes = signal(false);
   /** The saved settings, before the person changes anything. */
-  private readonly known = linkedSignal((): Partial<MailStops> => this.targetContact().address ?? {});
+  private readonly savedStops = linkedSignal((): Partial<MailStops> => this.targetContact().address ?? {});
   /** Whether the member receives each kind of email. */
-  protected readonly received = linkedSignal(() => this.wanted(this.known()));
+  protected readonly received = linkedSignal(() => this.receivedKinds(this.savedStops()));
 
   protected readonly save = new Task(async () => {
     const { address, userAccountId } = this.targetContact();
     if (!address) return;
 
-    const [known, now] = [this.known(), Date.now()];
-    const marksOf = (received: Record<string, boolean>) => {
-      const stop = (kind: Stop, none = -1) => {
-        const since = known[kind] ?? none;
-        return received[kind] ? none : since > 0 ? since : now;
-      };
-      return {
-        id: address.addressId,
-        stopBrivelMailTimestamp: stop('stopBrivelMailTimestamp'),
-        stopBrivelNewMessageTimestamp: stop('stopBrivelNewMessageTimestamp'),
-        stopBrivelSummaryEmailTimestamp: stop('stopBrivelSummaryEmailTimestamp'),
-        stopEventPrompts: stop('stopEventPrompts', 0),
-      };
-    };
-    const marks = marksOf(this.received());
+    const savedStops = this.savedStops();
+    const newStops = toMailStops(address.addressId, this.received(), savedStops);
+    const previousStops = toMailStops(address.addressId, this.receivedKinds(savedStops), savedStops);
+    const stopsBrivelMail = newStops.stopBrivelMailTimestamp > 0;
+    const stopsMessageEmails = newStops.stopBrivelNewMessageTimestamp > 0;
+    const isForSingleClub = true;
     const saving = this.mail.updateSubscribe(
-      [marks],
-      marks.stopBrivelMailTimestamp > 0,
-      marks.stopBrivelNewMessageTimestamp > 0,
+      [newStops],
+      stopsBrivelMail,
+      stopsMessageEmails,
       userAccountId,
-      true,
-      [marksOf(this.wanted(known))],
+      isForSingleClub,
+      [previousStops],
     );
-    const saved = await withTimeout(saving, PATIENCE, 'late' as const);
-    const failed = this.language.text('emailPreferences.failed');
-    if (!saved) throw new RequestError(failed);
+    const result = await withTimeout(saving, SAVE_TIMEOUT_MS, 'late' as const);
+    if (!result) throw new RequestError(this.language.text('emailPreferences.failed'));
 
-    // The changes wait on the device for a connection. Update the member when they are saved.
-    if (saved === 'late') {
-      void saving.then(async (arrived) => {
-        if (arrived) {
-          await this.addressBook.getMissingContact(userAccountId, true);
-        } else {
-          await this.toasts.presentToast(failed);
-        }
-      });
+    const isLate = result === 'late';
+    if (isLate) {
+      void this.updateMemberWhenSaved(saving, userAccountId);
     }
-    await this.close(saved !== 'late');
+    await this.close(!isLate);
   });
 
   /** Loads the current settings, because the person may have changed them on another device. */
-  protected readonly reading = new Task(async () => {
+  protected readonly loadSettings = new Task(async () => {
     const { address, userAccountId } = this.targetContact();
-    const unheard = this.writes
+    const addressId = address?.addressId ?? 0;
+    const waitingRequest = this.writes
       .requestsOf('updateSubscribe')
-      .filter((write) => write.targetUserAccountId === userAccountId)
+      .filter((request) => request.targetUserAccountId === userAccountId)
       .at(-1);
-    if (unheard) return this.known.set(unheard.addresses[address?.addressId ?? 0] ?? {});
+    if (waitingRequest) {
+      this.savedStops.set(waitingRequest.addresses[addressId] ?? {});
+      return;
+    }
     if (this.isAdmin()) return;
 
     const status = await this.mail.getSubscriptionStatus(true);
     if (!status) throw new RequestError(this.language.text('emailPreferences.notRead'));
 
-    const stops = status.addresses[address?.addressId ?? 0];
-    if (stops && !this.changes()) {
-      this.known.set(stops);
+    const loadedStops = status.addresses[addressId];
+    if (loadedStops && !this.changes()) {
+      this.savedStops.set(loadedStops);
     }
   });
 
   ngOnInit(): void {
-    void this.reading.run();
+    void this.loadSettings.run();
+  }
+
+  /** The changes wait on the device for a connection. Loads the member again when the server has saved them. */
+  private async updateMemberWhenSaved(
+    saving: Promise<object | undefined>,
+    userAccountId: number,
+  ): Promise<void> {
+    const isSaved = await saving;
+    if (isSaved) {
+      await this.addressBook.getMissingContact(userAccountId, true);
+    } else {
+      await this.toasts.presentToast(this.language.text('emailPreferences.failed'));
+    }
   }
 
   /** Explains the club's emails and who writes them. */
-  protected async aboutMail(tap: Event): Promise<void> {
+  protected async explainBrivelMail(tap: Event): Promise<void> {
     // The link is inside the switch, so don't let the click change it.
     tap.preventDefault();
     tap.stopPropagation();
     await this.tutorials.openTutorial('teamMail', '');
   }
 
-  private wanted(stops: Partial<MailStops>): Record<string, boolean> {
-    return Object.fromEntries(this.kinds.map((kind) => [kind, (stops[kind] ?? -1) <= 0]));
+  private receivedKinds(stops: Partial<MailStops>): Record<string, boolean> {
+    const isReceived = (kind: EmailKind) => (stops[kind] ?? NOT_STOPPED) <= 0;
+    return Object.fromEntries(this.kinds.map((kind) => [kind, isReceived(kind)]));
   }
 
-  protected toggle(kind: Stop, checked: boolean): void {
+  protected toggle(kind: EmailKind, checked: boolean): void {
     this.received.update((received) => ({ ...received, [kind]: checked }));
     this.changes.set(true);
   }
+}
+
+/** Returns for each kind of email since when the member doesn't receive it. Earlier times are kept. */
+function toMailStops(addressId: number, received: Record<string, boolean>, savedStops: Partial<MailStops>) {
+  const stoppedSince = (kind: EmailKind, valueIfReceived = NOT_STOPPED) => {
+    if (received[kind]) return valueIfReceived;
+
+    const savedTime = savedStops[kind] ?? valueIfReceived;
+    return savedTime > 0 ? savedTime : Date.now();
+  };
+  return {
+    id: addressId,
+    stopBrivelMailTimestamp: stoppedSince('stopBrivelMailTimestamp'),
+    stopBrivelNewMessageTimestamp: stoppedSince('stopBrivelNewMessageTimestamp'),
+    stopBrivelSummaryEmailTimestamp: stoppedSince('stopBrivelSummaryEmailTimestamp'),
+    stopEventPrompts: stoppedSince('stopEventPrompts', 0),
+  };
 }

@@ -18,6 +18,8 @@ import { LoginTimeOutService } from '../data/login-time-out.service';
 import { PlayCricketCheckService } from '../data/play-cricket-check.service';
 import { TabShellService } from '../data/tab-shell.service';
 
+const NOTIFICATIONS_SLIDE = 1;
+
 /** The home page, which people see first after signing in. */
 @Component({
   selector: 'app-home',
@@ -43,7 +45,7 @@ export class HomePage implements ViewDidEnter {
    * Whether to show the club's page beside the dashboard on wide screens. Its place is kept free until it is loaded.
    */
   protected readonly hasClubPage = !this.isMobile && this.slots.some(({ home }) => home?.club);
-  protected readonly clubPage = this.load(({ home }) => (this.hasClubPage ? home?.club : undefined));
+  protected readonly clubPage = this.loadPanel(({ home }) => (this.hasClubPage ? home?.club : undefined));
   protected readonly hasSlides = this.isMobile && Environment.slidesOnPhones;
   protected readonly slides = this.hasSlides
     ? lazySignal(() => import('../components/home-slides.component').then((m) => m.HomeSlidesComponent))
@@ -53,20 +55,22 @@ export class HomePage implements ViewDidEnter {
 
   constructor() {
     const timeOut = inject(LoginTimeOutService);
-    timeOut.late.pipe(takeUntilDestroyed()).subscribe((late) => void timeOut.end(late));
+    timeOut.loginTimeouts
+      .pipe(takeUntilDestroyed())
+      .subscribe((loginTimeout) => void timeOut.handleTimeout(loginTimeout));
 
     const { clubService, member } = this.account;
     const linkedClub = inject(LinkedClubService);
-    const known = member.pipe(first((user) => !!user));
+    const signedInUser = member.pipe(first((user) => !!user));
     this.entered
       .pipe(
         switchMap(() => linkedClub.switchToClub(this.clubCode(), this)),
-        switchMap(() => known),
+        switchMap(() => signedInUser),
         takeUntilDestroyed(),
       )
       .subscribe((user) => void this.checks.run(user, clubService.getCurrentClub()));
-    known.pipe(takeUntilDestroyed()).subscribe(() => void this.dayOne.open());
-    this.followSlides();
+    signedInUser.pipe(takeUntilDestroyed()).subscribe(() => void this.dayOne.openQuickLinks());
+    this.openNotificationsForTeamLinks();
   }
 
   ionViewDidEnter(): void {
@@ -74,13 +78,13 @@ export class HomePage implements ViewDidEnter {
   }
 
   /** Opens the tab with the notifications when somebody follows a link to a team. */
-  private followSlides(): void {
+  private openNotificationsForTeamLinks(): void {
     const slides = inject(MobileHomeService);
     const navigation = inject(NavController);
     slides
       .getMobileSlides()
       .pipe(
-        filter((slide) => slide === 1 && this.isMobile && !this.hasSlides),
+        filter((slide) => slide === NOTIFICATIONS_SLIDE && this.isMobile && !this.hasSlides),
         takeUntilDestroyed(),
       )
       .subscribe(() => {
@@ -89,11 +93,11 @@ export class HomePage implements ViewDidEnter {
       });
   }
 
-  private load(choose: (slots: (typeof this.slots)[number]) => Panel | undefined) {
-    const panel = this.slots.map(choose).find(Boolean);
+  private loadPanel(choosePanel: (slots: (typeof this.slots)[number]) => Panel | undefined) {
+    const loadComponent = this.slots.map(choosePanel).find(Boolean);
+    if (!loadComponent) return signal(undefined).asReadonly();
+
     // Load all texts first, because the page of another area needs more than those of the home page.
-    return panel
-      ? lazySignal(() => this.language.loadAllTexts().then(panel))
-      : signal(undefined).asReadonly();
+    return lazySignal(() => this.language.loadAllTexts().then(loadComponent));
   }
 }

@@ -10,7 +10,7 @@ import type { ClubSeason } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { Person } from '../data/family.service';
-import { answerFields, answerGiven, type OptIn } from '../data/season-opt-in';
+import { fieldsForSeasonAnswer, storedSeasonAnswer, type SeasonAnswer } from '../data/season-opt-in';
 
 /** Asks a person whether they and their dependants are members in the new season. */
 @Component({
@@ -27,7 +27,7 @@ export class SeasonOptInModalComponent extends ModalScreen<boolean> {
   readonly currentClub = input.required<ClubRecord>();
   readonly requireOptInSeason = input.required<ClubSeason>();
 
-  private readonly answers = signal<Record<number, OptIn>>({});
+  private readonly newAnswers = signal<Record<number, SeasonAnswer>>({});
 
   /** The people to ask, with the signed-in person first. */
   protected readonly groups = computed(() => {
@@ -39,12 +39,12 @@ export class SeasonOptInModalComponent extends ModalScreen<boolean> {
     ].filter((group) => group.people.length);
   });
   /** The answers that were already given. For example, a second child may have joined later. */
-  private readonly given = computed(() => {
+  private readonly storedAnswers = computed(() => {
     const season = this.currentClub().requireOptInSeasonId ?? 0;
     return Object.fromEntries(
       this.peopleNeedingOptIn().map(({ userAccountId, address }) => [
         userAccountId,
-        answerGiven(address, season),
+        storedSeasonAnswer(address, season),
       ]),
     );
   });
@@ -53,32 +53,37 @@ export class SeasonOptInModalComponent extends ModalScreen<boolean> {
   );
 
   protected readonly save = new Task(async () => {
-    const season = this.currentClub().requireOptInSeasonId ?? 0;
-    const saved = await Promise.all(
-      this.peopleNeedingOptIn().flatMap(({ userAccountId, address }) =>
-        address
-          ? this.addressBook.updateProfileFields({
-              addressId: address.addressId,
-              addressBookId: address.addressBookId,
-              targetUserAccountId: userAccountId,
-              updateFields: { address: answerFields(this.answerOf(userAccountId), season) },
-            })
-          : [],
-      ),
-    );
+    const people = this.peopleNeedingOptIn();
+    const results = await Promise.all(people.map((person) => this.saveAnswer(person)));
     // If an answer was refused, keep the modal open, so that the person can try again.
-    if (!saved.includes(false)) {
+    const areAllSaved = !results.includes(false);
+    if (areAllSaved) {
       await this.close(true);
     }
   });
 
-  protected answerOf(userAccountId: number): OptIn {
-    return this.answers()[userAccountId] ?? this.given()[userAccountId] ?? '';
+  /** Returns false if the server refuses the answer. */
+  private async saveAnswer({ userAccountId, address }: Person): Promise<boolean> {
+    if (!address) return true;
+
+    const season = this.currentClub().requireOptInSeasonId ?? 0;
+    const result = await this.addressBook.updateProfileFields({
+      addressId: address.addressId,
+      addressBookId: address.addressBookId,
+      targetUserAccountId: userAccountId,
+      updateFields: { address: fieldsForSeasonAnswer(this.answerOf(userAccountId), season) },
+    });
+    return result !== false;
+  }
+
+  protected answerOf(userAccountId: number): SeasonAnswer {
+    return this.newAnswers()[userAccountId] ?? this.storedAnswers()[userAccountId] ?? '';
   }
 
   /** Selects an answer, or removes it if it is already selected. */
-  protected optInButtonClick(choice: OptIn, { userAccountId }: Person): void {
-    const answer = this.answerOf(userAccountId) === choice ? '' : choice;
-    this.answers.update((answers) => ({ ...answers, [userAccountId]: answer }));
+  protected optInButtonClick(choice: SeasonAnswer, { userAccountId }: Person): void {
+    const isAlreadySelected = this.answerOf(userAccountId) === choice;
+    const answer = isAlreadySelected ? '' : choice;
+    this.newAnswers.update((answers) => ({ ...answers, [userAccountId]: answer }));
   }
 }

@@ -81,7 +81,7 @@ export class NotificationLinksService {
       return this.joining.openProfileFromNotification(not.dependants);
 
     const link = linkTargets.find(({ ourUrl }) => ourUrl === directMessage?.targetUrl);
-    if (link && this.pageOpener.leads(link)) return this.pageOpener.open(link);
+    if (link && this.pageOpener.canOpen(link)) return this.pageOpener.open(link);
     if (directMessage?.targetUrl?.startsWith('join:team:')) {
       return this.joining.joinFromNotification(directMessage.targetUrl, not.dependants);
     }
@@ -160,7 +160,7 @@ export class NotificationLinksService {
   }
 
   private async go(appPath: string): Promise<void> {
-    if (!this.pageOpener.leads({ appPath })) return;
+    if (!this.pageOpener.canOpen({ appPath })) return;
     // After a switch of clubs, the back button must not lead to a page of the previous club.
     if (this.isElsewhere) {
       await this.navigation.navigateRoot(appPath, { animationDirection: 'forward' });

@@ -63,7 +63,7 @@ export class RegistrationLinkPage implements ViewDidEnter {
   private async askForSeason(): Promise<void> {
     const user = await firstValueFrom(this.account.currentUser);
     const club = this.account.clubService.getCurrentClub();
-    const isAnswered = await toastOnError(this.toasts, this.seasonQuestion.ask(user, club));
+    const isAnswered = await toastOnError(this.toasts, this.seasonQuestion.askWhoTakesPart(user, club));
     const finalPage = `/registrationForm/done?season=${isAnswered ? 'said' : 'open'}`;
     const nextPage = this.account.isSignedInByLink ? finalPage : this.registrationOptions.takePreviousPage();
     await this.navigation.navigateRoot(nextPage);

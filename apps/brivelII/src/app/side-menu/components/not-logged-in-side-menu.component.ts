@@ -9,7 +9,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 
-const pages = { home: '/', support: '/bweb/support/index.jsp', blog: '/bweb/blog/index.jsp' };
+const websitePaths = { home: '/', support: '/bweb/support/index.jsp', blog: '/bweb/blog/index.jsp' };
 
 /** The menu for visitors in a browser, with information about Brivel and a button to sign in. */
 @Component({
@@ -22,7 +22,7 @@ export class NotLoggedInSideMenuComponent {
   private readonly menu = inject(MenuController);
   private readonly navigation = inject(NavController);
 
-  protected readonly site = toExternalUrl(Environment.publicSite) && Environment.publicSite;
+  protected readonly websiteUrl = toExternalUrl(Environment.publicSite) && Environment.publicSite;
   protected readonly hasFeatures = inject(AppNameService).isBrivel();
 
   constructor() {
@@ -33,11 +33,11 @@ export class NotLoggedInSideMenuComponent {
     await this.menu.close();
   }
 
-  protected nav(target: keyof typeof pages): void {
-    location.assign(this.site + pages[target]);
+  protected nav(target: keyof typeof websitePaths): void {
+    location.assign(this.websiteUrl + websitePaths[target]);
   }
 
-  protected async open(page: string): Promise<void> {
+  protected async openPage(page: string): Promise<void> {
     await this.menu.close();
     await this.navigation.navigateForward(page);
   }

@@ -6,22 +6,22 @@ import { DAY_MS } from '@common/time';
 import { TranslatePipe } from '@ngx-translate/core';
 import { from, switchMap } from 'rxjs';
 
-const TWO_WEEKS = 14 * DAY_MS;
+const NEW_CLUB_MS = 14 * DAY_MS;
 
 /** Shows an administrator's progress in the tour of the app. It disappears when the tour is finished or dismissed. */
 @Component({
   selector: 'app-onboarding-card',
   imports: [TranslatePipe],
   template: `
-    @if (isOpen()) {
+    @if (isVisible()) {
       <button type="button" class="card" (click)="opened.emit()">
         <strong>{{ (isNewClub() ? 'sideMenu.tour.newClub' : 'sideMenu.tour.club') | translate }}</strong>
         <span class="soft">{{
-          'sideMenu.tour.step' | translate: { step: activeStep() + 1, count: slides().length + 1 }
+          'sideMenu.tour.step' | translate: { step: seenSlideCount() + 1, count: slides().length + 1 }
         }}</span>
         <span class="steps" aria-hidden="true">
           @for (slide of slides(); track slide.label) {
-            <i [class.done]="$index < activeStep()"></i>
+            <i [class.done]="$index < seenSlideCount()"></i>
           }
         </span>
       </button>
@@ -60,17 +60,17 @@ export class OnboardingCardComponent {
   readonly opened = output();
 
   private readonly club = toSignal(this.account.clubService.currentClub, { requireSync: true });
-  private readonly lastSeen = toSignal(this.tour.lastSeenSubject, { requireSync: true });
+  private readonly lastSeenSlide = toSignal(this.tour.lastSeenSubject, { requireSync: true });
   protected readonly slides = toSignal(
     this.account.clubService.currentClub.pipe(switchMap(() => from(this.tour.getSlides('sideMenu')))),
     { initialValue: [] },
   );
   /** The number of slides that the person has seen. */
-  protected readonly activeStep = computed(
-    () => this.slides().findIndex(({ label }) => label === this.lastSeen()) + 1,
+  protected readonly seenSlideCount = computed(
+    () => this.slides().findIndex(({ label }) => label === this.lastSeenSlide()) + 1,
   );
-  protected readonly isOpen = computed(
-    () => this.lastSeen() !== 'dismissed' && this.activeStep() < this.slides().length,
+  protected readonly isVisible = computed(
+    () => this.lastSeenSlide() !== 'dismissed' && this.seenSlideCount() < this.slides().length,
   );
-  protected readonly isNewClub = computed(() => Date.now() - this.club().createdDateTimestamp < TWO_WEEKS);
+  protected readonly isNewClub = computed(() => Date.now() - this.club().createdDateTimestamp < NEW_CLUB_MS);
 }

@@ -41,7 +41,7 @@ import { combineLatest, map, type Observable, of, startWith } from 'rxjs';
 import { AppVersionService } from '../data/app-version.service';
 import { OnboardingCardComponent } from './onboarding-card.component';
 
-const portraits = () => import('@app/contacts/data/portrait.service');
+const loadPortraitModule = () => import('@app/contacts/data/portrait.service');
 
 /** The signed-in person's menu. Areas can add entries with their slots. */
 @Component({
@@ -110,26 +110,24 @@ export class SideMenuComponent {
    * Whether to show the membership card. Members need a number or a membership for it, or a club that sells
    * memberships.
    */
-  protected readonly hasCard = computed(
-    () =>
-      !!this.cardNumber() ||
-      this.hasStoredCard() ||
-      (this.sellsMemberships.hasValue() && this.sellsMemberships.value()),
-  );
+  protected readonly showMembershipCard = computed(() => {
+    const clubSellsMemberships = this.sellsMemberships.hasValue() && this.sellsMemberships.value();
+    return !!this.cardNumber() || this.hasStoredCard() || clubSellsMemberships;
+  });
   protected readonly cardNumber = computed(() => clubMembershipOf(this.user().address).number ?? '');
 
   /** The member's teams in the fitness league. */
   protected readonly strivoTeams = computed(() => {
-    const own = new Set(
+    const userLabelIds = new Set(
       this.user()
         .addressLabels?.filter(isLive)
         .map(({ contactLabelId }) => contactLabelId),
     );
     return (this.labels() ?? []).filter(
-      (label) => (label.fitnessLeague ?? 0) > 0 && own.has(label.contactLabelId),
+      (label) => (label.fitnessLeague ?? 0) > 0 && userLabelIds.has(label.contactLabelId),
     );
   });
-  protected readonly inStrivo = computed(() => {
+  protected readonly isInFitnessLeague = computed(() => {
     const { fitnessLeagueOptIn = 0, fitnessLeagueOptOut = 0 } = this.user().address ?? {};
     return fitnessLeagueOptIn >= 1 && fitnessLeagueOptOut <= 1;
   });
@@ -149,29 +147,31 @@ export class SideMenuComponent {
     wideTabs(this.rights(), this.club()).filter(({ name }) => name.includes('website')),
   );
 
-  protected readonly entries = toSignal(
+  protected readonly menuEntries = toSignal(
     combineLatest(
       inject(AREA_SLOTS)
         .flatMap(({ menu }) => menu ?? [])
         .filter(({ isInVimblyApp }) => this.isClubApp || isInVimblyApp)
-        .map((entry) => this.whileShown(entry)),
+        .map((entry) => this.watchEntry(entry)),
     ).pipe(map((entries) => entries.filter((entry) => entry !== undefined))),
     { initialValue: [] },
   );
-  protected readonly waiting = toSignal(inject(BadgesService).newItemCount('profile'), { initialValue: 0 });
+  protected readonly pendingPaymentCount = toSignal(inject(BadgesService).newItemCount('profile'), {
+    initialValue: 0,
+  });
 
   constructor() {
-    void this.version.look();
+    void this.version.checkForUpdate();
   }
 
   /** Called when the menu is about to open. */
   onWillOpen(): void {
     // The club may have started to sell memberships in the meantime.
     this.sellsMemberships.reload();
-    void this.version.look();
+    void this.version.checkForUpdate();
     void this.push.permissionChecker();
     // Load this code now, because browsers only open the file picker immediately after a tap.
-    portraits().catch(() => undefined);
+    loadPortraitModule().catch(() => undefined);
   }
 
   protected async allowNotifications(): Promise<void> {
@@ -179,13 +179,15 @@ export class SideMenuComponent {
     await this.push.openNativeMenu();
   }
 
-  private whileShown(entry: MenuEntry): Observable<MenuEntry | undefined> {
-    const [name, svg] = entry.icon;
-    addIcons({ [name]: svg });
+  /** Emits the entry while it is visible, and undefined otherwise. */
+  private watchEntry(entry: MenuEntry): Observable<MenuEntry | undefined> {
+    const [iconName, iconSvg] = entry.icon;
+    addIcons({ [iconName]: iconSvg });
     if (!entry.isVisible) return of(entry);
+
     return lazyStream(entry.isVisible, this.injector).pipe(
       startWith(false),
-      map((shown) => (shown ? entry : undefined)),
+      map((isVisible) => (isVisible ? entry : undefined)),
     );
   }
 
@@ -209,8 +211,10 @@ export class SideMenuComponent {
   }
 
   protected async getImage(file: HTMLInputElement): Promise<void> {
-    const { PortraitService } = await portraits();
-    if (!(await this.injector.get(PortraitService).getImage(file))) return;
+    const { PortraitService } = await loadPortraitModule();
+    const isPhotoChanged = await this.injector.get(PortraitService).getImage(file);
+    if (!isPhotoChanged) return;
+
     this.newImage.set(true);
     setTimeout(() => this.newImage.set(false), 500);
   }
@@ -218,47 +222,57 @@ export class SideMenuComponent {
   protected async seeMoreStrivo(contactLabel?: ContactLabel): Promise<void> {
     const user = this.user();
     await this.menu.close();
-    await this.modals.open(strivo, { contact: user, currentUser: user, contactLabel }, this.card());
+    await this.modals.open(
+      strivo,
+      { contact: user, currentUser: user, contactLabel },
+      this.cardModalOptions(),
+    );
   }
 
   protected async membershipCards(): Promise<void> {
     await this.menu.close();
     const inputs = { currentClub: this.club(), currentUser: this.user() };
-    await this.modals.open(
-      membershipCards,
-      inputs,
-      this.resolution.isMobileResolution ? this.card() : sidePanel,
-    );
+    const modalOptions = this.resolution.isMobileResolution ? this.cardModalOptions() : sidePanel;
+    await this.modals.open(membershipCards, inputs, modalOptions);
   }
 
   protected async changeLanguage(): Promise<void> {
     await this.language.choose(this.otherLanguage());
   }
 
-  /** Loads everything from the server again. All pages are closed first, so that none of them shows old data. */
   protected async refresh(): Promise<void> {
     if (this.refreshing()) return;
+
     this.refreshing.set(true);
     try {
       await this.menu.close();
-      if ((await this.offlineCheck.checkNow()).offline) return;
-      this.userActions.record('BrivelRefreshed');
-      // Load this component first. If this fails, the page stays open.
-      const { ResumeSplashComponent } = await import('@app/session/components/resume-splash.component');
-      // A page with unsaved changes can prevent this.
-      if ((await this.navigation.navigateRoot('/resume')) === false) return;
-      const splash = await this.modalController.create({
-        component: ResumeSplashComponent,
-        cssClass: 'modal-fullscreen',
-      });
-      await splash.present();
-      const moment = wait(1500);
-      await Promise.all([this.account.reinit(), moment]);
-      await this.navigation.navigateRoot('/app/dashboard');
-      await splash.dismiss();
+      const { offline } = await this.offlineCheck.checkNow();
+      if (!offline) {
+        await this.reloadAllData();
+      }
     } finally {
       this.refreshing.set(false);
     }
+  }
+
+  /** Loads everything from the server again. All pages are closed first, so that none of them shows old data. */
+  private async reloadAllData(): Promise<void> {
+    this.userActions.record('BrivelRefreshed');
+    // Load this component first. If this fails, the page stays open.
+    const { ResumeSplashComponent } = await import('@app/session/components/resume-splash.component');
+    // A page with unsaved changes can prevent the refresh.
+    const hasLeftPage = await this.navigation.navigateRoot('/resume');
+    if (hasLeftPage === false) return;
+
+    const splash = await this.modalController.create({
+      component: ResumeSplashComponent,
+      cssClass: 'modal-fullscreen',
+    });
+    await splash.present();
+    const minimumTime = wait(1500);
+    await Promise.all([this.account.reinit(), minimumTime]);
+    await this.navigation.navigateRoot('/app/dashboard');
+    await splash.dismiss();
   }
 
   protected getUpdate(): void {
@@ -271,7 +285,7 @@ export class SideMenuComponent {
   }
 
   /** Opens a modal like a card on top of the pages, which people can swipe away. */
-  private card() {
+  private cardModalOptions() {
     return { presentingElement: this.account.tabsRouterOutlet?.nativeEl, canDismiss: true };
   }
 }

@@ -4,17 +4,19 @@ import { BehaviorSubject } from 'rxjs';
 /** Checks whether the server has a newer version of the app. */
 @Injectable({ providedIn: 'root' })
 export class AppVersionService {
-  private readonly newer = new BehaviorSubject(false);
-  private running?: string;
+  private readonly newerVersionExists = new BehaviorSubject(false);
+  private runningVersion?: string;
 
-  readonly hasUpdate = this.newer.asObservable();
+  readonly hasUpdate = this.newerVersionExists.asObservable();
 
-  /** Loads the latest version. The first answer is taken as the version that is running. */
-  async look(): Promise<void> {
-    const answer = await fetch(`assets/versionTimestamp?bust=${Date.now()}`).catch(() => undefined);
-    const built = answer?.ok ? (await answer.text()).trim() : '';
-    if (!/^\d+$/.test(built)) return;
-    this.running ??= built;
-    this.newer.next(Number(built) > Number(this.running));
+  /** Loads the number of the latest version. The first one is taken as the version that is running. */
+  async checkForUpdate(): Promise<void> {
+    const response = await fetch(`assets/versionTimestamp?bust=${Date.now()}`).catch(() => undefined);
+    const latestVersion = response?.ok ? (await response.text()).trim() : '';
+    const isNumber = /^\d+$/.test(latestVersion);
+    if (!isNumber) return;
+
+    this.runningVersion ??= latestVersion;
+    this.newerVersionExists.next(Number(latestVersion) > Number(this.runningVersion));
   }
 }

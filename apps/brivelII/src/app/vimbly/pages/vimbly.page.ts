@@ -75,7 +75,7 @@ export class VimblyPage implements ViewWillEnter, ViewDidEnter, ViewWillLeave {
   private readonly account = inject(UserAccountService);
   /** True if Vimbly runs as an app of its own. There is no back button then. */
   protected readonly isOwnApp = !inject(AppNameService).isBrivel();
-  protected readonly otherClubs = toSignal(inject(OtherClubsService).state, { requireSync: true });
+  protected readonly otherClubs = toSignal(inject(OtherClubsService).otherClubs, { requireSync: true });
   protected readonly user = toSignal(this.account.currentUser, { requireSync: true });
 
   /** Hides the app's bar at the top of a wide screen, because this page has a header of its own. */

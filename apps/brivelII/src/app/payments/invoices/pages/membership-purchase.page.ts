@@ -655,7 +655,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     const isRegistrationRequired = !!club.registrationSettings?.['registrationCompulsory'];
     if (!isRegistrationRequired || !member) return;
 
-    const registrationDesk = await this.registration.desk();
+    const registrationDesk = await this.registration.loadDesk();
     const hasMissingAnswers = await registrationDesk?.checkRegistrationRequired(member.userAccountId, club);
     // The user may have left the page meanwhile.
     if (!hasMissingAnswers || this.destroyRef.destroyed) return;

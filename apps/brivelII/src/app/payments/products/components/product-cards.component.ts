@@ -254,7 +254,7 @@ export class ProductCardsComponent {
     const isInNewsfeed = this.promotionType() === 'newsfeed';
     if (isInNewsfeed) {
       const link = { appPath: `/app/${result.navTo}` };
-      if (this.pageOpener.leads(link)) {
+      if (this.pageOpener.canOpen(link)) {
         await this.pageOpener.open(link);
       }
     } else if (result.navTo === 'payments#history') {

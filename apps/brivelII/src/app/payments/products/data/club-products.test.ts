@@ -57,7 +57,7 @@ function setUp(answers: Record<string, unknown> = {}) {
       use(AlertsService, { ask: alert, showMessage: alert }),
       use(LoaderService, { withLoader: (work: () => unknown) => work() }),
       use(OfflineCheckService, { checkNow: async () => ({ offline: false }) }),
-      use(GotoPageService, { leads: () => true }),
+      use(GotoPageService, { canOpen: () => true }),
       use(RightsService, { rights: () => rights }),
       use(ModalService, {}),
       use(StripeService, { checkLiveMode: () => true }),
