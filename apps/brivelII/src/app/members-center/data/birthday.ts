@@ -53,7 +53,7 @@ export function areDatesMonthFirst(dates: readonly string[], countryCode = ''): 
     return dayFirstCount === monthFirstCount ? isAmerican : monthFirstCount > dayFirstCount;
   }
 
-  // A list differs from the custom of the country only if more than a third of its dates show this.
+  // A few dates in the other order may be mistakes, so more than a third of them must show it.
   const differentCount = isAmerican ? dayFirstCount : monthFirstCount;
   const isDifferent = 3 * differentCount > dayMonthPairs.length;
   return isDifferent ? !isAmerican : isAmerican;

@@ -81,7 +81,9 @@ export const memberTools: MemberTool[] = [
     icon: 'git-compare-outline',
     run: async (table, app) => {
       const { ImportMembersService } = await import('./import-members.service');
-      if (await app.get(ImportMembersService).importPlayCricketIds(table.membersInAllSections() ?? [])) {
+      const members = table.membersInAllSections() ?? [];
+      const hasChanged = await app.get(ImportMembersService).importPlayCricketIds(members);
+      if (hasChanged) {
         await table.reloadMembers();
       }
     },
@@ -187,7 +189,8 @@ export const memberTools: MemberTool[] = [
     worksWithoutMembers: true,
     run: async (table, app) => {
       const { ImportMembersService } = await import('./import-members.service');
-      if (await app.get(ImportMembersService).importContacts()) {
+      const hasNewMembers = await app.get(ImportMembersService).importContacts();
+      if (hasNewMembers) {
         await table.reloadMembers();
       }
     },
@@ -204,7 +207,9 @@ export const memberTools: MemberTool[] = [
     icon: 'keypad-outline',
     run: async (table, app) => {
       const { ImportMembersService } = await import('./import-members.service');
-      if (await app.get(ImportMembersService).importMembershipNumbers(table.membersInAllSections() ?? [])) {
+      const members = table.membersInAllSections() ?? [];
+      const hasChanged = await app.get(ImportMembersService).importMembershipNumbers(members);
+      if (hasChanged) {
         await table.reloadMembers();
       }
     },

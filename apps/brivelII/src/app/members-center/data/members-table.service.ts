@@ -477,13 +477,14 @@ export class MembersTableService {
     this.signedFormsRequest ??= this.forms.loadSignedMemberIds();
     const signedIds = await this.signedFormsRequest;
     this.signedFormsRequest = undefined;
-    this.hasFormsError.set(signedIds === undefined);
-    // If the request has failed, the signed forms stay unknown. With an empty list, it would seem that nobody has
-    // signed.
-    if (signedIds !== undefined) {
-      this.signedMemberIds.set(signedIds || new Set());
-    }
-    return !!signedIds;
+    const hasFailed = signedIds === undefined;
+    this.hasFormsError.set(hasFailed);
+    // The signed forms stay unknown. With an empty list, it would seem that nobody has signed.
+    if (hasFailed) return false;
+
+    const hasFormsToSign = signedIds !== false;
+    this.signedMemberIds.set(hasFormsToSign ? signedIds : new Set());
+    return hasFormsToSign;
   }
 
   /** Shows the column with signed forms. If they couldn't be loaded, it shows the reason and returns false. */

@@ -325,12 +325,12 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
     if (!isDeleted) return mergeChanges(this.savedQuestion, editedQuestion, serverVersion);
     if (!this.isClubQuestion()) return editedQuestion;
 
-    await this.explainDeletion();
+    await this.turnIntoNewQuestion();
     return undefined;
   }
 
   /** Somebody else has deleted the question. It stays on the page, and can be saved as a new one. */
-  private async explainDeletion(): Promise<void> {
+  private async turnIntoNewQuestion(): Promise<void> {
     this.savedQuestion = undefined;
     this.question.update((question) => ({
       ...question,

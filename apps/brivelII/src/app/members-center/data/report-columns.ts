@@ -66,7 +66,10 @@ export function paymentFields(hasInvoices: boolean): OrderedField[] {
   return keys.map((key) => ({ type: 'payments', label: key, data: { label: key } }));
 }
 
-/** A column for each live question of the club that has an answer. */
+/**
+ * A column for each question that the club asks. Statements and privacy notices have no column, because nobody answers
+ * them.
+ */
 export function questionFields(
   questions: readonly RegistrationOption[],
   columnType: 'registration' | 'registrationPayee',

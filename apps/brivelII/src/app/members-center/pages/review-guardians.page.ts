@@ -156,8 +156,8 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
     this.resolveAllWorking.set(true);
     try {
       for (const unresolvedKey of unresolvedKeys) {
-        // Each row is calculated again after the previous one was corrected, because its actions may have changed.
-        // Otherwise somebody could lose their last role in the club.
+        // The row is looked up again each time, because the previous corrections may have changed its actions. With the
+        // old actions, somebody could lose their last role in the club.
         const row = this.rows().find(({ key }) => key === unresolvedKey);
         await row?.actions[0]?.run();
       }
