@@ -30,7 +30,8 @@ export const contactDetail: ModalLoader<
 > = () => import('./pages/contact-detail.page').then((m) => m.ContactDetailPage);
 
 /**
- * Shows somebody who has asked to join the club, so that an administrator can decide about it. Closes with the member.
+ * Shows somebody who has asked to join the club, so that an administrator can decide about it. Returns the member when it
+ * closes.
  */
 export const memberProfile: ModalLoader<
   { contact: Contact; inModal?: boolean; isMC?: boolean; updateContact?: (contact: Contact) => unknown },

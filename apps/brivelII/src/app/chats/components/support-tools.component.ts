@@ -133,7 +133,7 @@ export class SupportToolsComponent {
     const memberId = this.memberId();
     if (!memberId || !this.addressBook.getContactSync(memberId)) return;
 
-    const loginLink = await this.administration.loginLink(memberId);
+    const loginLink = await this.administration.createLoginLink(memberId);
     if (!loginLink) return;
 
     await this.clipboard.write({ string: loginLink });

@@ -6,7 +6,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 export type AdminOption =
   'editContact' | 'makeAdmin' | 'revokeAdmin' | 'assume' | 'active' | 'emailPrefs' | 'regForm';
 
-const icons: Record<AdminOption, string> = {
+const optionIcons: Record<AdminOption, string> = {
   editContact: 'pencil-outline',
   makeAdmin: 'ribbon-outline',
   revokeAdmin: 'ribbon-outline',
@@ -16,6 +16,9 @@ const icons: Record<AdminOption, string> = {
   regForm: 'document-text-outline',
 };
 
+/** A part of the address in a window in which somebody has opened the app as another member. */
+const ASSUMED_LOGIN_MARK = 'dedORUD';
+
 /** The menu for administrators on a member's page. The page itself carries out the chosen option. */
 @Component({
   selector: 'app-contact-admin-options',
@@ -24,7 +27,7 @@ const icons: Record<AdminOption, string> = {
     <ion-list>
       @for (option of options(); track option) {
         <ion-item button [detail]="false" (click)="go.emit(option)">
-          <ion-icon slot="start" [name]="icons[option]" aria-hidden="true" />
+          <ion-icon slot="start" [name]="optionIcons[option]" aria-hidden="true" />
           <ion-label>{{ 'contactDetail.options.' + option | translate }}</ion-label>
         </ion-item>
       }
@@ -32,10 +35,10 @@ const icons: Record<AdminOption, string> = {
   `,
 })
 export class ContactAdminOptionsComponent {
-  /** The member is an administrator of the club. */
+  /** True if the member is an administrator of the club. */
   readonly isAdmin = input(false);
-  /** The reader can make other members administrators. */
-  readonly givesRights = input(true);
+  /** True if the reader can make other members administrators. */
+  readonly canAppointAdmins = input(true);
   /** Offers to send the registration form to the member. */
   readonly showRegForm = input(false);
   /** Offers to make an inactive member active again. */
@@ -46,14 +49,23 @@ export class ContactAdminOptionsComponent {
    * Whether the reader can open the app as this member. This isn't possible if they have already opened it as somebody
    * else.
    */
-  private readonly showAssume = !location.href.includes('dedORUD');
-  protected readonly icons = icons;
-  protected readonly options = computed<AdminOption[]>(() => [
-    'editContact',
-    ...(this.givesRights() ? [this.isAdmin() ? ('revokeAdmin' as const) : ('makeAdmin' as const)] : []),
-    ...(this.showAssume ? (['assume'] as const) : []),
-    ...(this.showMakeActive() ? (['active'] as const) : []),
-    'emailPrefs',
-    ...(this.showRegForm() ? (['regForm'] as const) : []),
-  ]);
+  private readonly showAssume = !location.href.includes(ASSUMED_LOGIN_MARK);
+  protected readonly optionIcons = optionIcons;
+  protected readonly options = computed(() => {
+    const options: AdminOption[] = ['editContact'];
+    if (this.canAppointAdmins()) {
+      options.push(this.isAdmin() ? 'revokeAdmin' : 'makeAdmin');
+    }
+    if (this.showAssume) {
+      options.push('assume');
+    }
+    if (this.showMakeActive()) {
+      options.push('active');
+    }
+    options.push('emailPrefs');
+    if (this.showRegForm()) {
+      options.push('regForm');
+    }
+    return options;
+  });
 }

@@ -26,56 +26,56 @@ export class MemberAvailabilityComponent {
   readonly contactLabels = input.required<ContactLabel[]>();
 
   protected readonly startOfToday = this.dates.startOfToday;
-  private readonly id = computed(() => this.contact().userAccountId);
+  private readonly userAccountId = computed(() => this.contact().userAccountId);
   protected readonly events = resource({
-    params: this.id,
+    params: this.userAccountId,
     loader: async ({ params: id }) => {
       const { from, to } = availabilityWindow(this.dates.getLocal());
       return this.addressBook.getContactsAttendance(id, from, to);
     },
   });
-  protected readonly kinds = computed(() => {
-    const events = (this.events.hasValue() && this.events.value()) || [];
-    const { fixturesByTeam, trainingByTeam } = availabilityByTeam(
-      events,
-      this.contact(),
-      this.contactLabels(),
-    );
-    return [
-      { heading: 'contactDetail.fixtures', groups: fixturesByTeam },
-      { heading: 'contactDetail.training', groups: trainingByTeam },
-    ].filter(({ groups }) => groups.length);
+  /** The member's matches and trainings, each with a heading. */
+  protected readonly eventGroups = computed(() => {
+    const loadedEvents = this.events.hasValue() ? this.events.value() : false;
+    const availability = availabilityByTeam(loadedEvents || [], this.contact(), this.contactLabels());
+    const eventGroups = [
+      { heading: 'contactDetail.fixtures', groups: availability.fixturesByTeam },
+      { heading: 'contactDetail.training', groups: availability.trainingByTeam },
+    ];
+    return eventGroups.filter(({ groups }) => groups.length);
   });
 
-  protected startsMonth(events: EventFixture[], at: number): boolean {
-    const month = (place: number) => this.dates.toFormat(events[place]?.startDate ?? 0, 'yyyy-MM');
-    return at === 0 || month(at) !== month(at - 1);
+  /** Whether the event is the first in its month. The name of the month is shown beside it. */
+  protected isFirstOfMonth(events: EventFixture[], index: number): boolean {
+    if (index === 0) return true;
+
+    const monthOf = (event?: EventFixture) => this.dates.toFormat(event?.startDate ?? 0, 'yyyy-MM');
+    return monthOf(events[index]) !== monthOf(events[index - 1]);
   }
 
   /** The icon for the member's reply. Without a reply, it tells whether they have seen the event. */
-  protected signOf({ eventUserStatus }: EventFixture): { name: string; icon: string; style: string } {
-    const signs = {
+  protected replyIconFor({ eventUserStatus }: EventFixture): { name: string; icon: string; style: string } {
+    const replyIcons = {
       Yes: { name: 'yes', icon: 'checkmark', style: 'yes' },
       No: { name: 'no', icon: 'close', style: 'no' },
       Maybe: { name: 'maybe', icon: 'help-outline', style: 'maybe' },
     };
-    const answer = currentResponse(eventUserStatus);
-    if (answer && answer in signs) return signs[answer as keyof typeof signs];
-    const viewed = (eventUserStatus?.lastViewedDate ?? -1) > 0;
-    return { name: viewed ? 'viewed' : 'unseen', icon: viewed ? 'eye-outline' : '', style: 'open' };
+    const reply = currentResponse(eventUserStatus);
+    if (reply && reply in replyIcons) return replyIcons[reply as keyof typeof replyIcons];
+
+    const hasSeenEvent = (eventUserStatus?.lastViewedDate ?? -1) > 0;
+    if (hasSeenEvent) return { name: 'viewed', icon: 'eye-outline', style: 'open' };
+    return { name: 'unseen', icon: '', style: 'open' };
   }
 
-  /** Whether the member was selected for the match, or took part in the training. */
-  protected partIn({
-    eventUserStatus: own,
+  /** The icon for members who were selected for the match, or took part in the training. */
+  protected participationIconFor({
+    eventUserStatus,
     eventType,
   }: EventFixture): { name: string; icon: string } | undefined {
-    if (!own || !isSelected(own)) return undefined;
-    const parts = {
-      Fixture: { name: 'selected', icon: 'shirt' },
-      Training: { name: 'attended', icon: 'walk' },
-      Social: undefined,
-    };
-    return parts[eventType];
+    if (!eventUserStatus || !isSelected(eventUserStatus)) return undefined;
+    if (eventType === 'Fixture') return { name: 'selected', icon: 'shirt' };
+    if (eventType === 'Training') return { name: 'attended', icon: 'walk' };
+    return undefined;
   }
 }

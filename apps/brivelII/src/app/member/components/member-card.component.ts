@@ -30,8 +30,11 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { TeamRoleItemComponent } from './team-role-item.component';
 
-/** How long the page waits for an answer, in milliseconds. A later answer is still applied. */
-const PATIENCE = 3000;
+/** After this time, the card no longer waits for the server's reply. A later reply is still applied. */
+const RESPONSE_TIMEOUT_MS = 3000;
+
+/** The server's id for a role that the club doesn't have yet. */
+const NO_ROLE_ID = -1;
 
 /** A member with their roles on all teams and groups, which can be changed here. */
 @Component({
@@ -58,39 +61,47 @@ export class MemberCardComponent {
   readonly currentUser = input.required<CurrentUser>();
   /** Notifies the member when they are added to a team. */
   readonly sendNotifications = input(true);
-  /** The page is open beside a table of members, which has to be told about changes. */
+  /** True if the page is open beside a table of members, which has to be told about changes. */
   readonly adminView = input(false);
   /** False for cards that are out of view, which can't be changed. */
   readonly active = input(true);
   /** Hides the member's name and picture, because the page already shows them. */
-  readonly headless = input(false);
+  readonly hidesMember = input(false);
   readonly openMember = output<Contact>();
 
-  private readonly contacts = toSignal(this.addressBook.viewAddressBook);
+  private readonly allContacts = toSignal(this.addressBook.viewAddressBook);
   /** The latest version of the member from the address book. */
   protected readonly member = computed(() => {
-    const given = this.contact();
-    return (this.contacts() && this.addressBook.getContactSync(given.userAccountId, true)) ?? given;
+    const contact = this.contact();
+    if (!this.allContacts()) return contact;
+
+    const noFetch = true;
+    return this.addressBook.getContactSync(contact.userAccountId, noFetch) ?? contact;
   });
   protected readonly age = computed(() => this.contactUtils.calculatedAge(this.member().dob));
-  protected readonly waiting = computed(() => this.member().address.waitingData);
-  private readonly places = computed(() => this.member().addressLabels.filter(isLive));
-  protected readonly rolesOn = computed(() => {
-    const roles = new Map<number, ClubRole[]>();
-    for (const { contactLabelId, clubRole } of this.places()) {
-      roles.set(contactLabelId, [...(roles.get(contactLabelId) ?? []), clubRole]);
+  protected readonly waitingData = computed(() => this.member().address.waitingData);
+  private readonly currentAddressLabels = computed(() => this.member().addressLabels.filter(isLive));
+  /** The member's roles on each team or group, by `contactLabelId`. */
+  protected readonly rolesByLabelId = computed(() => {
+    const rolesByLabelId = new Map<number, ClubRole[]>();
+    for (const { contactLabelId, clubRole } of this.currentAddressLabels()) {
+      const previousRoles = rolesByLabelId.get(contactLabelId) ?? [];
+      rolesByLabelId.set(contactLabelId, [...previousRoles, clubRole]);
     }
-    return roles;
+    return rolesByLabelId;
   });
-  /** True once the modal is visible. Before that, it can't be scrolled. */
-  private readonly isShown = signal(false);
-  private readonly settled = linkedSignal({ source: this.active, computation: () => false });
+  /** True once the card is visible. Before that, it can't be scrolled. */
+  private readonly isVisible = signal(false);
+  private readonly hasScrolledToTeam = linkedSignal({ source: this.active, computation: () => false });
 
-  protected readonly change = new Task(async (label: ContactLabel, work: () => Promise<unknown>) => {
-    if (!this.active() || (await this.offlineCheck.checkNow()).offline) return;
+  /** Sends a change of the member's role on a team, if the reader may make it and the server can be reached. */
+  protected readonly changeRole = new Task(async (team: ContactLabel, sendChange: () => Promise<unknown>) => {
+    const canChange = await this.canChangeNow();
+    if (!canChange) return;
 
-    const { addressLabels } = this.currentUser();
-    if (!this.labels.isContactLabelManager(addressLabels, [label.contactLabelId], this.currentUser())) {
+    const reader = this.currentUser();
+    const isManager = this.labels.isContactLabelManager(reader.addressLabels, [team.contactLabelId], reader);
+    if (!isManager) {
       void this.toasts.presentToastWithOptions(
         'allocateUsers.notManagerSentence',
         'allocateUsers.permissonDenied',
@@ -98,10 +109,12 @@ export class MemberCardComponent {
       return;
     }
 
-    const check = this.wss.superConnectCheck('socketErrors.unavailablePleaseReconnect');
-    if (!(await firstValueFrom(check))) return this.toasts.presentToast('allocateUsers.noConnection');
+    const connectionCheck = this.wss.superConnectCheck('socketErrors.unavailablePleaseReconnect');
+    const isConnected = await firstValueFrom(connectionCheck);
+    if (!isConnected) return this.toasts.presentToast('allocateUsers.noConnection');
+
     try {
-      await this.loader.withLoader(work, PATIENCE, { spinner: 'bubbles' });
+      await this.loader.withLoader(sendChange, RESPONSE_TIMEOUT_MS, { spinner: 'bubbles' });
     } catch (error) {
       if (!(error instanceof TimeOutError)) throw error;
       await this.toasts.presentToast('allocateUsers.noAnswer');
@@ -109,52 +122,71 @@ export class MemberCardComponent {
   });
 
   constructor() {
-    const sight = new IntersectionObserver((entries) => {
-      if (!entries.some(({ isIntersecting }) => isIntersecting)) return;
-      sight.disconnect();
-      this.isShown.set(true);
-    });
-    sight.observe(this.host.nativeElement);
-    inject(DestroyRef).onDestroy(() => sight.disconnect());
+    this.watchVisibility();
     effect(() => {
-      if (!this.isShown() || !this.active() || this.settled() || !this.theContactLabels().length) return;
-      this.settled.set(true);
+      const canScroll = this.isVisible() && this.active() && this.theContactLabels().length > 0;
+      if (!canScroll || this.hasScrolledToTeam()) return;
+
+      this.hasScrolledToTeam.set(true);
       requestAnimationFrame(() => this.nowActive());
     });
   }
 
-  /** Scrolls to the member's first team. */
-  nowActive(): void {
-    const first = this.host.nativeElement.querySelector('app-teams-role-item.on');
-    first?.scrollIntoView({ block: 'center', behavior: 'smooth' });
+  /** Sets `isVisible` as soon as the card appears on the screen. */
+  private watchVisibility(): void {
+    const observer = new IntersectionObserver((entries) => {
+      const isOnScreen = entries.some(({ isIntersecting }) => isIntersecting);
+      if (!isOnScreen) return;
+
+      observer.disconnect();
+      this.isVisible.set(true);
+    });
+    observer.observe(this.host.nativeElement);
+    inject(DestroyRef).onDestroy(() => observer.disconnect());
   }
 
-  protected addLabel(label: ContactLabel): void {
-    const player = findPlayerRole(this.clubRoles());
+  /** Scrolls to the member's first team. */
+  nowActive(): void {
+    const firstTeam = this.host.nativeElement.querySelector('app-teams-role-item.on');
+    firstTeam?.scrollIntoView({ block: 'center', behavior: 'smooth' });
+  }
+
+  /** Puts the member on a team, as a player. */
+  protected addLabel(team: ContactLabel): void {
     const { userAccountId } = this.member();
-    void this.change.run(label, () =>
-      this.roles.addLabel(
-        userAccountId,
-        label.contactLabelId,
-        player?.clubRoleId ?? -1,
-        {},
-        this.sendNotifications(),
-      ),
+    const playerRole = findPlayerRole(this.clubRoles());
+    const roleId = playerRole?.clubRoleId ?? NO_ROLE_ID;
+    void this.changeRole.run(team, () =>
+      this.roles.addLabel(userAccountId, team.contactLabelId, roleId, {}, this.sendNotifications()),
     );
   }
 
+  /** Gives the member another role on a team. If the club doesn't have this role yet, the server creates it. */
   protected updateLabel({ contactLabel, role }: { contactLabel: ContactLabel; role: ClubRole }): void {
-    const { name, isManager, isPlayer } = role;
-    const known = this.clubRoles().find((other) => other.clubRoleId > 0 && other.name === name);
-    const described = known ? {} : { name, isManager, isPlayer };
     const { userAccountId } = this.member();
-    void this.change.run(contactLabel, () =>
-      this.roles.addLabel(userAccountId, contactLabel.contactLabelId, known?.clubRoleId ?? -1, described),
+    const { contactLabelId } = contactLabel;
+    const { name, isManager, isPlayer } = role;
+    const existingRole = this.clubRoles().find(
+      (clubRole) => clubRole.clubRoleId > 0 && clubRole.name === name,
+    );
+    const roleId = existingRole?.clubRoleId ?? NO_ROLE_ID;
+    const newRole = existingRole ? {} : { name, isManager, isPlayer };
+    void this.changeRole.run(contactLabel, () =>
+      this.roles.addLabel(userAccountId, contactLabelId, roleId, newRole),
     );
   }
 
   protected readonly removeLabel = new Task(async ({ contactLabelId }: ContactLabel) => {
-    if (!this.active() || (await this.offlineCheck.checkNow()).offline) return;
-    await this.groups.removeMember(this.member(), contactLabelId);
+    const canChange = await this.canChangeNow();
+    if (canChange) {
+      await this.groups.removeMember(this.member(), contactLabelId);
+    }
   });
+
+  private async canChangeNow(): Promise<boolean> {
+    if (!this.active()) return false;
+
+    const { offline } = await this.offlineCheck.checkNow();
+    return !offline;
+  }
 }

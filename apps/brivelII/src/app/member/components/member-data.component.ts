@@ -15,14 +15,15 @@ import { choicesOf, MEDICAL_TAG, splitAnswer } from '@common/registration-option
 import { answerText, hasOutdatedAnswer } from '@common/registration-questions';
 import { withTimeout } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
-import type { RegistrationOption } from '@common/wire/registration';
+import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 
-const editable = ['BOOLEAN', 'MULTInSINGLEANSWER', 'MULTInMULTIANSWER', 'TEXT', 'LONG_TEXT'];
+/** The types of questions whose answers can be changed here. */
+const EDITABLE_TYPES = ['BOOLEAN', 'MULTInSINGLEANSWER', 'MULTInMULTIANSWER', 'TEXT', 'LONG_TEXT'];
 
 /** If an answer isn't saved after this time, it is shown as not sent yet. */
-const PATIENCE = 2000;
+const SAVE_TIMEOUT_MS = 2000;
 
 /** A member's answers to the club's questions. It shows either the medical ones, or all others under their headings. */
 @Component({
@@ -41,63 +42,73 @@ export class MemberDataComponent {
   readonly section = input.required<string>();
   /** The member, with their answers in `registrationOptions`. */
   readonly contact = input.required<Contact>();
-  /** The reader is the member, or their guardian. */
+  /** True if the reader is the member or their guardian. */
   readonly isOwner = input(false);
   readonly adminView = input(false);
   readonly currentClub = input.required<ClubRecord>();
   readonly currentUser = input.required<CurrentUser>();
   /** The phone number that the reader wants to call. */
   readonly telephone = output<string>();
-  /** An answer was changed, or the reader has asked to load the answers again. */
+  /** Asks the page to load the answers again, because one was changed or the reader has tapped the button. */
   readonly refreshAnswers = output();
 
   protected readonly isMedical = computed(() => this.section() === 'isMedical');
+  /** The questions that are shown, grouped by their headings. */
   protected readonly sections = computed(() => {
-    const answers = this.contact().registrationOptions?.answers ?? [];
-    const shown = answers.filter(({ tag }) => (tag === MEDICAL_TAG) === this.isMedical());
-    return [...new Set(shown.map(({ tag }) => tag))].map((heading) => ({
+    const questions = this.contact().registrationOptions?.answers ?? [];
+    const shownQuestions = questions.filter(({ tag }) => (tag === MEDICAL_TAG) === this.isMedical());
+    const headings = [...new Set(shownQuestions.map(({ tag }) => tag))];
+    return headings.map((heading) => ({
       heading,
-      questions: shown.filter(({ tag }) => tag === heading),
+      questions: shownQuestions.filter(({ tag }) => tag === heading),
     }));
   });
-  protected readonly name = computed(() => fullName(this.contact()));
+  protected readonly memberName = computed(() => fullName(this.contact()));
   protected readonly titleOf = (question: RegistrationOption) =>
-    questionTitle(question, this.currentClub(), this.name());
-  protected readonly sectionOf = (heading: string) => translateSectionTitle(heading, this.language);
+    questionTitle(question, this.currentClub(), this.memberName());
+  protected readonly headingText = (heading: string) => translateSectionTitle(heading, this.language);
+  /** The id of the question whose answer is being edited, or 0. */
   protected readonly editing = signal(0);
+  /** True if the member is an adult, or if their age is unknown. */
   private readonly over18 = computed(() => {
     const age = ageOf(this.contact().dob);
     return age === 'Unknown' || age >= 18;
   });
 
   /** An answer to this question that hasn't reached the server yet. */
-  protected waiting({ registrationOptionId }: RegistrationOption): RegistrationOption | undefined {
-    return this.writes
+  protected unsentAnswerTo(question: RegistrationOption): RegistrationOption | undefined {
+    const { userAccountId } = this.contact();
+    const unsentAnswers = this.writes
       .requestsOf('answerRegistrationOption')
       .map(({ registrationOption }) => registrationOption)
-      .filter(
-        (one) =>
-          one.registrationOptionId === registrationOptionId &&
-          one.value?.userAccountId === this.contact().userAccountId,
-      )
-      .at(-1);
+      .filter(({ value }) => value?.userAccountId === userAccountId)
+      .filter(({ registrationOptionId }) => registrationOptionId === question.registrationOptionId);
+    return unsentAnswers.at(-1);
   }
 
-  protected sees({ sensitive }: RegistrationOption): boolean {
+  protected canSeeAnswer({ sensitive }: RegistrationOption): boolean {
     return !sensitive || this.adminView() || this.isOwner();
   }
 
   protected canEdit({ type, value, clubOption }: RegistrationOption): boolean {
-    if (this.editing() || !(this.isOwner() || this.adminView())) return false;
-    if (clubOption?.requiresGuardian && !this.over18()) return false;
+    const isEditingAnswer = this.editing() !== 0;
+    const canAnswer = this.isOwner() || this.adminView();
+    if (isEditingAnswer || !canAnswer) return false;
+
+    const needsGuardian = !!clubOption?.requiresGuardian && !this.over18();
+    if (needsGuardian) return false;
+
     // Members can still agree to a declaration that they left open in the form, but they can't withdraw their agreement
     // here.
-    return editable.includes(type) || (type === 'DECLARATION' && !value?.booleanValue && this.isOwner());
+    const isOpenDeclaration = type === 'DECLARATION' && !value?.booleanValue;
+    return EDITABLE_TYPES.includes(type) || (isOpenDeclaration && this.isOwner());
   }
 
-  protected numberIn({ title, value }: RegistrationOption): string {
-    const isPhone = /contact number|telephone|phone number|tel[eé]fono/i.test(title);
-    return (!this.editing() && isPhone && value?.textValue) || '';
+  /** The phone number that the member has given as an answer, or an empty text. */
+  protected phoneNumberIn({ title, value }: RegistrationOption): string {
+    const asksForNumber = /contact number|telephone|phone number|tel[eé]fono/i.test(title);
+    if (this.editing() || !asksForNumber) return '';
+    return value?.textValue ?? '';
   }
 
   protected readonly hasOutdatedAnswer = hasOutdatedAnswer;
@@ -105,42 +116,63 @@ export class MemberDataComponent {
   /** The answer as plain text, because people may have typed anything. */
   protected printedAnswer(question: RegistrationOption): string {
     const { type, value } = question;
-    const text = (key: string, names = {}) => this.language.text(key, names);
-    if (!value) return text('memberData.unanswered');
-    if (type === 'BOOLEAN' || hasOutdatedAnswer(question)) {
-      const said = answerText(question, value, (is) => text(is ? 'regForms.yes' : 'regForms.no'));
-      return said || text('memberData.unanswered');
-    }
-    if (type === 'DECLARATION') {
-      if (!value.booleanValue) return text('memberData.unconfirmed');
-      const by = this.addressBook.getContactSync(value.userValue ?? 0);
-      const date = this.dates.toLocaleString(value.answered ?? 0);
-      return text('memberData.confirmed', { name: by ? fullName(by) : '', date });
-    }
+    const unanswered = this.language.text('memberData.unanswered');
+    if (!value) return unanswered;
 
-    const answer = value.textValue ?? '';
-    const listed = type === 'MULTInMULTIANSWER' && splitAnswer(answer, choicesOf(question)).join(', ');
-    return listed || answer || text('memberData.unanswered');
+    if (type === 'BOOLEAN' || hasOutdatedAnswer(question)) {
+      const yesOrNo = (isYes: boolean) => this.language.text(isYes ? 'regForms.yes' : 'regForms.no');
+      return answerText(question, value, yesOrNo) || unanswered;
+    }
+    if (type === 'DECLARATION') return this.printedDeclaration(value);
+
+    const { textValue = '' } = value;
+    if (type === 'MULTInMULTIANSWER') {
+      const selectedChoices = splitAnswer(textValue, choicesOf(question));
+      return selectedChoices.join(', ') || textValue || unanswered;
+    }
+    return textValue || unanswered;
   }
 
-  protected readonly save = new Task(async (question: RegistrationOption, answered: RegistrationOption) => {
-    if (answered !== question) {
-      const saving = this.registration.saveRegAnswer(answered);
-      // Without a connection, the answer waits on the device and is shown as not sent yet.
-      if ((await withTimeout(saving, PATIENCE)) === undefined) {
+  /** Says who has agreed to a declaration, and when. */
+  private printedDeclaration({ booleanValue, userValue, answered }: RegistrationAnswer): string {
+    if (!booleanValue) return this.language.text('memberData.unconfirmed');
+
+    const signer = this.addressBook.getContactSync(userValue ?? 0);
+    const name = signer ? fullName(signer) : '';
+    const date = this.dates.toLocaleString(answered ?? 0);
+    return this.language.text('memberData.confirmed', { name, date });
+  }
+
+  protected readonly saveAnswer = new Task(
+    async (question: RegistrationOption, answeredQuestion: RegistrationOption) => {
+      const isUnchanged = answeredQuestion === question;
+      if (isUnchanged) {
         this.editing.set(0);
-        void saving.then((saved) => (saved ? this.saved(saved) : undefined));
         return;
       }
-      const saved = await saving;
-      // If saving failed, the field stays open for another attempt.
-      if (!saved) return;
-      await this.saved(saved);
-    }
-    this.editing.set(0);
-  });
 
-  private async saved(question: RegistrationOption): Promise<void> {
+      const saving = this.registration.saveRegAnswer(answeredQuestion);
+      const resultInTime = await withTimeout(saving, SAVE_TIMEOUT_MS);
+      // Without a connection, the answer waits on the device and is shown as not sent yet.
+      if (resultInTime === undefined) {
+        this.editing.set(0);
+        void saving.then((savedQuestion) =>
+          savedQuestion ? this.handleSavedAnswer(savedQuestion) : undefined,
+        );
+        return;
+      }
+
+      const savedQuestion = await saving;
+      // If saving failed, the field stays open for another attempt.
+      if (!savedQuestion) return;
+
+      await this.handleSavedAnswer(savedQuestion);
+      this.editing.set(0);
+    },
+  );
+
+  /** Loads the answers again, and updates what the member's profile says about health and photos. */
+  private async handleSavedAnswer(question: RegistrationOption): Promise<void> {
     this.refreshAnswers.emit();
     if (question.medicalData) {
       await this.registration.checkAndUpdateMedical(question);

@@ -18,11 +18,11 @@ import type { Contact, ContactAddress } from '@common/wire/contacts';
 import type { CheckboxCustomEvent, ToggleCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MemberContactService } from '../data/member-contact.service';
-import { joinNotes } from '../data/member-page';
+import { mergeNotes } from '../data/member-page';
 import { MemberProfileService } from '../data/member-profile.service';
 import { MemberViewService } from '../data/member-view.service';
 
-type Consent = 'isFirstAider' | 'photoPermission' | 'publicationConsent';
+type ConsentField = 'isFirstAider' | 'photoPermission' | 'publicationConsent';
 
 /** Shows what the club knows about a member, as far as the reader may see it. */
 @Component({
@@ -42,167 +42,196 @@ export class MemberDetailsComponent {
   private readonly language = inject(LanguageService);
   private readonly toasts = inject(ToastService);
 
-  /** The reader wants to write an email to the member. */
-  readonly mail = output();
+  /** Tells the page that the reader wants to write an email to the member. */
+  readonly emailClicked = output();
 
-  protected readonly inCentre = computed(() => this.view.adminSource() === 'membersCenter');
-  protected readonly concerned = computed(() => this.view.isOwner() || this.view.isManager());
-  private readonly administers = computed(
-    () => (this.view.isVoucherAdministrator() || this.inCentre()) && !this.view.isDeleted(),
-  );
+  protected readonly isInMembersCentre = computed(() => this.view.adminSource() === 'membersCenter');
+  protected readonly isOwnerOrManager = computed(() => this.view.isOwner() || this.view.isManager());
+  private readonly canAdministerMember = computed(() => {
+    const isAdministrator = this.view.isVoucherAdministrator() || this.isInMembersCentre();
+    return isAdministrator && !this.view.isDeleted();
+  });
 
   /** The names of the member's teams that the reader manages. */
   protected readonly managedTeams = computed(() => {
-    const user = this.view.currentUser();
-    return this.view
-      .usersContactLabels()
-      .filter(({ contactLabel }) =>
-        this.labels.isContactLabelManager(
-          user.addressLabels,
-          [contactLabel.contactLabelId],
-          // Administrators can manage all teams. This removes that right, so that only the teams with a manager's role
-          // remain.
-          { ...user, voucherAdministrator: false },
-        ),
-      )
-      .map(({ contactLabel }) => contactLabel.name)
-      .join(', ');
+    const reader = this.view.currentUser();
+    // Administrators can manage all teams. This removes that right, so that only the teams with a manager's role
+    // remain.
+    const readerWithoutAdminRights = { ...reader, voucherAdministrator: false };
+    const teams = this.view.usersContactLabels().map(({ contactLabel }) => contactLabel);
+    const managedTeams = teams.filter(({ contactLabelId }) =>
+      this.labels.isContactLabelManager(reader.addressLabels, [contactLabelId], readerWithoutAdminRights),
+    );
+    return managedTeams.map(({ name }) => name).join(', ');
   });
+  /** Whether to show if the member has agreed to the terms of the national hockey association. */
   protected readonly showEhParticipation = computed(
-    () => this.administers() && needsHockeyConsent(this.view.currentClub(), this.view.currentUser()),
+    () => this.canAdministerMember() && needsHockeyConsent(this.view.currentClub(), this.view.currentUser()),
   );
-  /** Only shown if the club uses the registration with the sport's governing body. */
-  protected readonly showNGBReg = computed(
-    () => this.administers() && this.view.contact()?.brivelSettings?.ngbRegistration !== undefined,
-  );
+  /**
+   * Whether to show if the member is registered with the sport's governing body. Only some clubs use this registration.
+   */
+  protected readonly showNGBReg = computed(() => {
+    const isUsedByClub = this.view.contact()?.brivelSettings?.ngbRegistration !== undefined;
+    return isUsedByClub && this.canAdministerMember();
+  });
 
-  protected readonly consents = computed(() => {
+  /** The consents that the reader can change for this member. */
+  protected readonly editableConsents = computed(() => {
     if (this.view.isDeleted()) return [];
 
     const { photoConsentAdminOnly, publicationConsentAdminOnly } =
       this.view.currentClub().clientSettings ?? {};
-    const manages = this.view.isManager() && this.inCentre();
-    const mayChange = (adminOnly: unknown) => manages || (this.concerned() && adminOnly === false);
-    const open: Record<Consent, boolean> = {
-      isFirstAider: this.view.isVoucherAdministrator() && this.inCentre(),
-      photoPermission: mayChange(photoConsentAdminOnly),
-      publicationConsent: mayChange(publicationConsentAdminOnly),
-    };
-    return (Object.keys(open) as Consent[]).filter((field) => open[field]);
+    const isManagerInCentre = this.view.isManager() && this.isInMembersCentre();
+    const canChange = (isAdminOnly: unknown) =>
+      isManagerInCentre || (this.isOwnerOrManager() && isAdminOnly === false);
+    const consents: ConsentField[] = [];
+    if (this.view.isVoucherAdministrator() && this.isInMembersCentre()) {
+      consents.push('isFirstAider');
+    }
+    if (canChange(photoConsentAdminOnly)) {
+      consents.push('photoPermission');
+    }
+    if (canChange(publicationConsentAdminOnly)) {
+      consents.push('publicationConsent');
+    }
+    return consents;
   });
 
   protected readonly genderOf = parseGender;
   protected readonly genderOrSex = computed(
     () => this.view.currentClub().registrationSettings?.genderOrSex ?? 'gender',
   );
+  /** The member's postal address in one line. */
   protected readonly address = computed(() => {
     const { address1, address2, city, state, postCode, country = '' } = this.view.contact()?.address ?? {};
-    const name = localisedCountryName(this.language, country);
-    return [address1, address2, city, state, postCode, name].filter(Boolean).join(', ');
+    const countryName = localisedCountryName(this.language, country);
+    return [address1, address2, city, state, postCode, countryName].filter(Boolean).join(', ');
   });
 
-  private readonly ecbRows = toSignal(this.attributes.hasAttribute('ecbOptIn'));
-  private readonly ecbAnswer = computed(() => {
+  private readonly ecbAttributes = toSignal(this.attributes.hasAttribute('ecbOptIn'));
+  /** The member's answer to whether this club may share their data with the cricket board. */
+  private readonly ecbAttribute = computed(() => {
     const { dravoVoucherId } = this.view.currentClub();
-    const rows = this.ecbRows() || [];
-    return rows.find((known) => known.dravoVoucherId === dravoVoucherId);
+    const attributes = this.ecbAttributes() || [];
+    return attributes.find((attribute) => attribute.dravoVoucherId === dravoVoucherId);
   });
   /** Members who have agreed to share their data can always change this, even if they would no longer be asked. */
   protected readonly showECB = computed(
     () =>
-      !!this.ecbAnswer() ||
+      !!this.ecbAttribute() ||
       sharesWithCricketBoard(this.view.currentClub(), this.view.currentUser(), Environment.demoClub),
   );
-  protected readonly ecbOptIn = computed(() => this.ecbAnswer()?.value === 'true');
+  protected readonly ecbOptIn = computed(() => this.ecbAttribute()?.value === 'true');
 
   protected readonly editingNotes = signal(false);
   protected readonly notes = signal('');
   /** The id of the member's address in this club, to which the notes belong. */
-  private notesOf = 0;
+  private notesAddressId = 0;
   /** The notes as they were last saved. */
-  private known = '';
+  private savedNotes = '';
 
-  protected readonly saveEh = new Task((contact: Contact, box: CheckboxCustomEvent) =>
-    springsBack(box, this.profiles.updateDateEHConsent(contact)),
+  protected readonly saveHockeyConsent = new Task((contact: Contact, box: CheckboxCustomEvent) =>
+    resetIfNotSaved(box, this.profiles.updateDateEHConsent(contact)),
   );
-  protected readonly saveNgb = new Task((contact: Contact, box: CheckboxCustomEvent) =>
-    springsBack(box, this.profiles.updateNGBReg(contact)),
+  protected readonly saveNgbRegistration = new Task((contact: Contact, box: CheckboxCustomEvent) =>
+    resetIfNotSaved(box, this.profiles.updateNGBReg(contact)),
   );
-  protected readonly saveECB = new Task(async (box: CheckboxCustomEvent) => {
-    const saving = this.attributes.recordAttribute('ecbOptIn', String(!this.ecbOptIn()));
-    await springsBack(box, saving);
-    if (!(await saving)) {
+  protected readonly saveCricketConsent = new Task(async (checkbox: CheckboxCustomEvent) => {
+    const newAnswer = String(!this.ecbOptIn());
+    const saving = this.attributes.recordAttribute('ecbOptIn', newAnswer);
+    await resetIfNotSaved(checkbox, saving);
+    const isSaved = await saving;
+    if (!isSaved) {
       await this.toasts.presentToast('contactDetail.wentWrong');
     }
   });
   protected readonly saveNotes = new Task(async (contact: Contact) => {
-    const latest = await this.addressBook.requestContact(contact.userAccountId);
-    const notes = joinNotes(this.known, this.notes().trim(), latest?.address.notes ?? '');
-    if (await this.profiles.saveNotes(contact, notes)) {
+    const latestContact = await this.addressBook.requestContact(contact.userAccountId);
+    const latestNotes = latestContact?.address.notes ?? '';
+    const notes = mergeNotes(this.savedNotes, this.notes().trim(), latestNotes);
+    const isSaved = await this.profiles.saveNotes(contact, notes);
+    if (isSaved) {
       this.editingNotes.set(false);
     }
   });
 
   constructor() {
+    this.restoreUnsavedNotes();
+    inject(DestroyRef).onDestroy(() => this.keepUnsavedNotes());
+  }
+
+  /** Once the member is loaded, shows the notes that the reader wrote about them earlier, but didn't save. */
+  private restoreUnsavedNotes(): void {
     const { unsavedNotes } = this.profiles;
-    const opened = effect(() => {
+    const restoreOnce = effect(() => {
       const { address } = this.view.contact() ?? {};
       if (!address) return;
 
-      opened.destroy();
-      const begun = unsavedNotes.get(address.addressId);
-      if (begun === undefined) return;
+      restoreOnce.destroy();
+      const notes = unsavedNotes.get(address.addressId);
+      if (notes === undefined) return;
 
       unsavedNotes.delete(address.addressId);
-      this.write(address, begun);
-    });
-    inject(DestroyRef).onDestroy(() => {
-      if (this.editingNotes() && this.notes() !== this.known) {
-        unsavedNotes.set(this.notesOf, this.notes());
-      }
+      this.openNotesEditor(address, notes);
     });
   }
 
+  private keepUnsavedNotes(): void {
+    const hasUnsavedNotes = this.editingNotes() && this.notes() !== this.savedNotes;
+    if (hasUnsavedNotes) {
+      this.profiles.unsavedNotes.set(this.notesAddressId, this.notes());
+    }
+  }
+
   /** Saves a member's consent. If the server refuses, the switch returns to its old position. */
-  protected async update(
+  protected async saveConsent(
     contact: Contact,
-    field: Consent,
-    { detail, target }: ToggleCustomEvent,
+    field: ConsentField,
+    event: ToggleCustomEvent,
   ): Promise<void> {
-    const { checked } = detail;
-    if (checked === !!contact.address[field]) return;
-    await springsBack({ detail, target }, this.profiles.update(contact, { [field]: checked }));
+    const { checked } = event.detail;
+    const isUnchanged = checked === !!contact.address[field];
+    if (isUnchanged) return;
+
+    const saving = this.profiles.updateAddress(contact, { [field]: checked });
+    await resetIfNotSaved(event, saving);
   }
 
   protected async editNotes({ address, userAccountId }: Contact): Promise<void> {
     if (this.editingNotes() || this.view.isDeleted()) return;
+
     const { notes = '' } = address;
-    this.write(address, notes);
+    this.openNotesEditor(address, notes);
     // Another administrator may have changed the notes since this page was opened.
-    const [fresh] = await this.addressBook.getMissingContact(userAccountId, true);
-    if (fresh && this.editingNotes() && this.notes() === notes) {
-      this.write(fresh.address, fresh.address.notes ?? '');
+    const forceReload = true;
+    const [latestContact] = await this.addressBook.getMissingContact(userAccountId, forceReload);
+    const isStillUnedited = this.editingNotes() && this.notes() === notes;
+    if (latestContact && isStillUnedited) {
+      this.openNotesEditor(latestContact.address, latestContact.address.notes ?? '');
     }
   }
 
-  private write({ addressId, notes = '' }: ContactAddress, text: string): void {
-    this.notesOf = addressId;
-    this.known = notes;
+  /** Opens the field for notes with this text. It can differ from the saved notes in `address`. */
+  private openNotesEditor(address: ContactAddress, text: string): void {
+    this.notesAddressId = address.addressId;
+    this.savedNotes = address.notes ?? '';
     this.notes.set(text);
     this.editingNotes.set(true);
   }
 }
 
 /** Resets a checkbox or switch if its value couldn't be saved. */
-async function springsBack(
+async function resetIfNotSaved(
   { target, detail }: Pick<CheckboxCustomEvent | ToggleCustomEvent, 'target' | 'detail'>,
   saving: Promise<unknown>,
 ): Promise<void> {
-  const saved = await saving.catch((error) => {
-    target.checked = !detail.checked;
-    throw error;
-  });
-  if (!saved) {
-    target.checked = !detail.checked;
+  let isSaved = false;
+  try {
+    isSaved = !!(await saving);
+  } finally {
+    if (!isSaved) {
+      target.checked = !detail.checked;
+    }
   }
 }

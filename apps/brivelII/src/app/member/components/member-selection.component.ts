@@ -2,6 +2,7 @@ import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, DestroyRef, effect, inject, input, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import type { SelectionManagerMessage } from '@app/shared/data/pane-messages';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import type {
   MemberSelections,
@@ -20,14 +21,14 @@ import { TranslatePipe } from '@ngx-translate/core';
 
 type ChangeList = Exclude<keyof SelectionChangeSet, 'positionChange'>;
 
-const nothing: Record<ChangeList, SelectionChange[]> = {
+const NO_CHANGES: Record<ChangeList, SelectionChange[]> = {
   unselected: [],
   removals: [],
   selectedFor: [],
   addedTo: [],
   makeAvailable: [],
 };
-const updates: Record<ChangeList, Pick<SelectionUpdate, 'actionCategory' | 'action'>> = {
+const ACTIONS_BY_LIST: Record<ChangeList, Pick<SelectionUpdate, 'actionCategory' | 'action'>> = {
   unselected: { actionCategory: 'selection', action: 'unselected' },
   removals: { actionCategory: 'contactLabel', action: 'removeFrom' },
   selectedFor: { actionCategory: 'selection', action: 'selected' },
@@ -54,53 +55,64 @@ export class MemberSelectionComponent {
 
   protected readonly editingSelection = this.paneMessages.isEditingSelection.asReadonly();
   protected readonly savingSelectionChanges = signal(false);
-  protected readonly changes = signal(nothing);
-  protected readonly pending = computed(() =>
-    (Object.keys(nothing) as ChangeList[])
+  protected readonly changes = signal(NO_CHANGES);
+  protected readonly pendingChanges = computed(() =>
+    (Object.keys(NO_CHANGES) as ChangeList[])
       .map((list) => ({ list, entries: this.changes()[list] }))
       .filter(({ entries }) => entries.length),
   );
-  private readonly labels = computed(() => labelsById(this.contactLabels()));
+  private readonly teamsById = computed(() => labelsById(this.contactLabels()));
   protected readonly currentResponse = currentResponse;
-  protected readonly isDraft = (eventUser: EventUser) => isDraftSelected(eventUser) && !isSelected(eventUser);
+  protected readonly isOnlyDraftSelected = (eventUser: EventUser) =>
+    isDraftSelected(eventUser) && !isSelected(eventUser);
 
   constructor() {
-    effect(() => this.paneMessages.hasUnconfirmedChanges.set(this.pending().length > 0));
+    effect(() => this.paneMessages.hasUnconfirmedChanges.set(this.pendingChanges().length > 0));
     inject(DestroyRef).onDestroy(() => this.paneMessages.hasUnconfirmedChanges.set(false));
-    this.paneMessages.selectionManagerMsg.pipe(takeUntilDestroyed()).subscribe((message) => {
-      if (message.action === 'selectionEnd') {
-        // The changes have been saved. If they stayed in this list, they would be saved again.
-        this.changes.set(nothing);
-        this.savingSelectionChanges.set(false);
-      } else if ('event' in message) {
-        const { event, inviteUser, action } = message;
-        const lists = {
-          selectForEvent: 'selectedFor',
-          addToEvent: 'addedTo',
-          makeAvailable: 'makeAvailable',
-        } as const;
-        this.note(lists[action], event, inviteUser);
-      }
-    });
+    this.paneMessages.selectionManagerMsg
+      .pipe(takeUntilDestroyed())
+      .subscribe((message) => this.handleTableMessage(message));
   }
 
-  protected start(): void {
+  /** Reacts to what people do in the table beside this page. */
+  private handleTableMessage(message: SelectionManagerMessage): void {
+    if (message.action === 'selectionEnd') {
+      // The changes have been saved. If they stayed in this list, they would be saved again.
+      this.changes.set(NO_CHANGES);
+      this.savingSelectionChanges.set(false);
+    } else if ('event' in message) {
+      const listsByAction = {
+        selectForEvent: 'selectedFor',
+        addToEvent: 'addedTo',
+        makeAvailable: 'makeAvailable',
+      } as const;
+      const list = listsByAction[message.action];
+      this.addPendingChange(list, message.event, message.inviteUser);
+    }
+  }
+
+  protected startEditing(): void {
     this.paneMessages.rightBarMessages.next({ action: 'startEditSelection' });
   }
 
   protected removeSelection({ event, eventUser }: SelectionEntry): void {
-    this.note('unselected', event, undefined, { fromDraft: isDraftSelected(eventUser) });
+    const inviteUser = undefined;
+    const fromDraft = isDraftSelected(eventUser);
+    this.addPendingChange('unselected', event, inviteUser, { fromDraft });
   }
 
   protected removeInvite({ event }: SelectionEntry): void {
-    this.note('removals', event);
+    this.addPendingChange('removals', event);
   }
 
-  protected undo(list: ChangeList, change: SelectionChange): void {
-    this.changes.update((changes) => ({ ...changes, [list]: changes[list].filter((one) => one !== change) }));
+  protected undoChange(list: ChangeList, undoneChange: SelectionChange): void {
+    this.changes.update((changes) => {
+      const remainingChanges = changes[list].filter((change) => change !== undoneChange);
+      return { ...changes, [list]: remainingChanges };
+    });
   }
 
-  protected isPending(list: 'unselected' | 'removals', { event }: SelectionEntry): boolean {
+  protected hasPendingChange(list: 'unselected' | 'removals', { event }: SelectionEntry): boolean {
     return this.changes()[list].some((change) => change.event.eventFixtureId === event.eventFixtureId);
   }
 
@@ -113,33 +125,37 @@ export class MemberSelectionComponent {
     });
   }
 
-  protected labelOf({ contactLabelIds: [first = 0] }: EventFixture): ContactLabel | undefined {
-    return this.labels().get(first);
+  protected firstTeamOf({ contactLabelIds }: EventFixture): ContactLabel | undefined {
+    const [firstTeamId = 0] = contactLabelIds;
+    return this.teamsById().get(firstTeamId);
   }
 
   /** The member's reply to the event that this change is about. */
-  protected answerOf({ event, inviteUser }: SelectionChange): string {
+  protected memberReplyTo({ event, inviteUser }: SelectionChange): string {
     const { invited, selections } = this.selection();
-    const entry = [...invited, ...selections].find(
-      (one) => one.event.eventFixtureId === event.eventFixtureId,
+    const selectionEntry = [...invited, ...selections].find(
+      (entry) => entry.event.eventFixtureId === event.eventFixtureId,
     );
-    return currentResponse(inviteUser ?? entry?.eventUser) ?? '';
+    const eventUser = inviteUser ?? selectionEntry?.eventUser;
+    return currentResponse(eventUser) ?? '';
   }
 
-  private note(
+  /** Adds a change to the list of those that the reader still has to confirm. */
+  private addPendingChange(
     list: ChangeList,
     event: EventFixture,
     inviteUser?: EventUser,
-    more: Partial<SelectionUpdate> = {},
+    extraFields: Partial<SelectionUpdate> = {},
   ): void {
     const now = Date.now();
+    const teamName = this.firstTeamOf(event)?.name ?? '';
     const update: SelectionUpdate = {
-      ...updates[list],
+      ...ACTIONS_BY_LIST[list],
       userAccountId: this.contact().userAccountId,
       timeStamp: now,
       eventFixtureId: event.eventFixtureId,
-      eventTitle: `${this.labelOf(event)?.name ?? ''} ${event.title}`,
-      ...more,
+      eventTitle: `${teamName} ${event.title}`,
+      ...extraFields,
     };
     const change: SelectionChange = { event, inviteUser, updateId: now, update };
     this.changes.update((changes) => ({ ...changes, [list]: [...changes[list], change] }));

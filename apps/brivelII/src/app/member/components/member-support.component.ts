@@ -26,12 +26,12 @@ import { TranslatePipe } from '@ngx-translate/core';
         }
       </ion-list>
     }
-    @if (done(); as actions) {
-      <span class="chip" [class.paid]="refreshed()">
+    @if (loadedActions(); as actions) {
+      <span class="chip" [class.paid]="lastRefresh()">
         Side bar refresh -
         {{
-          refreshed()
-            ? (refreshed()!.latestDate | dateTime: 'toRelative')
+          lastRefresh()
+            ? (lastRefresh()!.latestDate | dateTime: 'toRelative')
             : ('memberSupport.never' | translate)
         }}
       </span>
@@ -71,18 +71,20 @@ import { TranslatePipe } from '@ngx-translate/core';
   `,
 })
 export class MemberSupportComponent {
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   /** Opens a club in the support's administration. */
   protected readonly admin = inject(AdminService);
 
   readonly contact = input.required<Contact>();
 
-  private readonly userActions = resource({
+  private readonly actionsRequest = resource({
     params: () => this.contact().userAccountId,
-    loader: ({ params }) => this.actions.actionsOf(params),
+    loader: ({ params: userAccountId }) => this.userActions.actionsOf(userAccountId),
   });
-  protected readonly done = computed(() =>
-    this.userActions.hasValue() ? this.userActions.value() : undefined,
+  protected readonly loadedActions = computed(() =>
+    this.actionsRequest.hasValue() ? this.actionsRequest.value() : undefined,
   );
-  protected readonly refreshed = computed(() => this.done()?.find(({ name }) => name === 'BrivelRefreshed'));
+  protected readonly lastRefresh = computed(() =>
+    this.loadedActions()?.find(({ name }) => name === 'BrivelRefreshed'),
+  );
 }

@@ -16,7 +16,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   imports: [ionic, TranslatePipe, UserImageComponent],
   template: `
     <ion-list>
-      @for (row of rows(); track row.contact.userAccountId) {
+      @for (row of relatives(); track row.contact.userAccountId) {
         <ion-item button [detail]="true" (click)="relativeClick.emit(row.contact.userAccountId)">
           <app-user-image slot="start" [contact]="row.contact" aria-hidden="true" />
           <ion-label class="clip">
@@ -31,7 +31,7 @@ import { TranslatePipe } from '@ngx-translate/core';
               <p>{{ 'shared.requestDeclined' | translate }}</p>
             }
           </ion-label>
-          @if (row.isGone) {
+          @if (row.isDeleted) {
             <span slot="end" class="chip">{{ 'contactDetail.deleted' | translate }}</span>
           } @else if (row.isWaiting && !row.isDeclined) {
             <ion-icon
@@ -43,7 +43,7 @@ import { TranslatePipe } from '@ngx-translate/core';
             />
           }
         </ion-item>
-        @if (row.lacksGuardian && addsRelatives()) {
+        @if (row.lacksGuardian && canAddRelatives()) {
           <ion-item button [detail]="false" (click)="addGuardian.emit(row.contact)">
             <ion-icon slot="start" name="person-add-outline" aria-hidden="true" />
             <ion-label>{{
@@ -65,33 +65,39 @@ export class RelativesListComponent {
   readonly addressBookId = input.required<number>();
   readonly currentClub = input.required<ClubRecord>();
   /** Offers to add members to the family. */
-  readonly addsRelatives = input(false);
+  readonly canAddRelatives = input(false);
   /** The `userAccountId` of the relative that was tapped. */
   readonly relativeClick = output<number>();
-  /** The reader wants to add a guardian for a child without one. */
+  /** A child without a guardian, for whom the reader wants to add one. */
   readonly addGuardian = output<Contact>();
 
-  private readonly everybody = toSignal(this.addressBook.viewAddressBook);
-  protected readonly rows = computed(() => {
-    if (!this.everybody()) return [];
-    const links = this.contact()[this.kind()];
-    const waits = !!this.currentClub().registrationSettings?.waitingRoom;
-    // The relationship describes the guardian, such as "Mother". It would be wrong beside a child's name.
-    const isGuardian = this.kind() === 'guardians';
-    return relativeIds(links, this.addressBookId()).flatMap((id) => {
-      const contact = this.addressBook.getContactSync(id);
-      if (!contact) return [];
-      const plays = contact.addressLabels.some((place) => isLive(place) && place.clubRole.isPlayer);
-      return {
-        contact,
-        relationship: (isGuardian && links[this.addressBookId()]?.[id]?.relationshipType) || '',
-        // Coaches have to know which parents have no rights for the child.
-        hasNoRights: isGuardian && links[this.addressBookId()]?.[id]?.guardian === false,
-        isGone: isDeletedMember(contact),
-        isWaiting: plays && waits && isWaiting(contact),
-        isDeclined: isDeclined(contact),
-        lacksGuardian: lacksGuardian(contact, this.addressBookId()),
-      };
-    });
+  private readonly allContacts = toSignal(this.addressBook.viewAddressBook);
+  protected readonly relatives = computed(() => {
+    // Reading this signal updates the list when missing relatives are loaded.
+    if (!this.allContacts()) return [];
+
+    const ids = relativeIds(this.contact()[this.kind()], this.addressBookId());
+    const relatives = ids.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
+    return relatives.map((relative) => this.describeRelative(relative));
   });
+
+  /** A relative, with everything that their row in the list says about them. */
+  private describeRelative(relative: Contact) {
+    const addressBookId = this.addressBookId();
+    const relation = this.contact()[this.kind()][addressBookId]?.[relative.userAccountId];
+    const isGuardian = this.kind() === 'guardians';
+    const isPlayer = relative.addressLabels.some((place) => isLive(place) && place.clubRole.isPlayer);
+    const clubHasWaitingRoom = !!this.currentClub().registrationSettings?.waitingRoom;
+    return {
+      contact: relative,
+      // The relationship describes the guardian, such as "Mother". It would be wrong beside a child's name.
+      relationship: (isGuardian && relation?.relationshipType) || '',
+      // Coaches have to know which parents have no rights for the child.
+      hasNoRights: isGuardian && relation?.guardian === false,
+      isDeleted: isDeletedMember(relative),
+      isWaiting: isPlayer && clubHasWaitingRoom && isWaiting(relative),
+      isDeclined: isDeclined(relative),
+      lacksGuardian: lacksGuardian(relative, addressBookId),
+    };
+  }
 }

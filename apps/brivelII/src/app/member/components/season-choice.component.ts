@@ -20,14 +20,18 @@ import { MemberProfileService } from '../data/member-profile.service';
       <ion-button
         fill="clear"
         [attr.aria-label]="'contactDetail.season.explain' | translate"
-        (click)="explain($event)"
+        (click)="showExplanation($event)"
       >
         <ion-icon slot="icon-only" name="information-circle-outline" />
       </ion-button>
     </header>
-    <ion-radio-group [value]="status()" [attr.aria-label]="title()" (ionChange)="change.run($event)">
+    <ion-radio-group
+      [value]="currentAnswer()"
+      [attr.aria-label]="title()"
+      (ionChange)="saveAnswer.run($event)"
+    >
       @for (answer of answers; track answer) {
-        <ion-radio justify="start" labelPlacement="end" [value]="answer" [disabled]="change.running()">
+        <ion-radio justify="start" labelPlacement="end" [value]="answer" [disabled]="saveAnswer.running()">
           {{ 'contactDetail.season.' + answer | translate }}
         </ion-radio>
       }
@@ -44,23 +48,31 @@ export class SeasonChoiceComponent {
   readonly seasonId = input.required<number>();
 
   protected readonly answers: OptInStatus[] = ['false', '-1', 'true'];
-  protected readonly status = computed(() => seasonOptInStatus(this.contact().address, this.seasonId()));
+  protected readonly currentAnswer = computed(() =>
+    seasonOptInStatus(this.contact().address, this.seasonId()),
+  );
   private readonly seasons = resource({ loader: () => this.products.getAllClubSeasons() });
+  /** The season's name. It is empty until the seasons are loaded. */
   protected readonly title = computed(() => {
-    const seasons = this.seasons.hasValue() ? this.seasons.value() : false;
-    return (seasons && seasons.find(({ clubSeasonId }) => clubSeasonId === this.seasonId())?.title) || '';
+    const seasons = this.seasons.hasValue() && this.seasons.value();
+    if (!seasons) return '';
+
+    const season = seasons.find(({ clubSeasonId }) => clubSeasonId === this.seasonId());
+    return season?.title || '';
   });
 
-  protected readonly change = new Task(async ({ detail, target }: RadioGroupCustomEvent<OptInStatus>) => {
+  protected readonly saveAnswer = new Task(async (event: RadioGroupCustomEvent<OptInStatus>) => {
+    const radioGroup = event.target;
+    const newAnswer = event.detail.value;
     try {
-      await this.profiles.changeSeasonOptInStatus(this.contact(), detail.value, this.seasonId());
+      await this.profiles.changeSeasonOptInStatus(this.contact(), newAnswer, this.seasonId());
     } finally {
       // If the answer couldn't be saved, this shows the old one again.
-      target.value = this.status();
+      radioGroup.value = this.currentAnswer();
     }
   });
 
-  protected explain(event: Event): void {
+  protected showExplanation(event: Event): void {
     event.stopPropagation();
     void this.moreInfo.moreInfo(event, {
       heading: 'contactDetail.season.heading',

@@ -7,7 +7,7 @@ import type { SelectCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** The roles that every club has. If a club has deleted one, it is created again when a member gets it. */
-const usual: Omit<ClubRole, 'clubRoleId'>[] = [
+const DEFAULT_ROLES: Omit<ClubRole, 'clubRoleId'>[] = [
   { name: 'Player', isManager: false, isPlayer: true },
   { name: 'Manager', isManager: true, isPlayer: false },
   { name: 'Coach', isManager: true, isPlayer: false },
@@ -23,7 +23,7 @@ const usual: Omit<ClubRole, 'clubRoleId'>[] = [
   host: { '[class.section]': 'contactLabel().displayAddressBook', '[class.on]': '!!role()' },
 })
 export class TeamRoleItemComponent {
-  protected readonly names = inject(RoleNamesService);
+  protected readonly roles = inject(RoleNamesService);
 
   readonly contactLabel = input.required<ContactLabel>();
   readonly clubRoles = input.required<ClubRole[]>();
@@ -35,30 +35,33 @@ export class TeamRoleItemComponent {
   readonly updateLabel = output<{ contactLabel: ContactLabel; role: ClubRole }>();
   readonly removeLabel = output<ContactLabel>();
 
+  /** The role that the member got first. It is the one that can be changed here. */
   protected readonly role = computed(() => this.usersAddressLabelRoles()[0]);
-  protected readonly others = computed(() =>
-    this.usersAddressLabelRoles()
-      .slice(1)
-      .map(({ name }) => this.names.translateRoles(name))
-      .join(', '),
-  );
-  protected readonly roles = computed(() => {
-    const roles = this.clubRoles();
-    const missing = usual.filter(({ name }) => !roles.some((role) => role.name === name));
-    return [...roles, ...missing.map((role) => ({ clubRoleId: -1, ...role }))];
+  protected readonly otherRoleNames = computed(() => {
+    const otherRoles = this.usersAddressLabelRoles().slice(1);
+    return otherRoles.map(({ name }) => this.roles.translateRoles(name)).join(', ');
+  });
+  /** The club's roles, and the default roles that it has deleted. */
+  protected readonly availableRoles = computed(() => {
+    const clubRoles = this.clubRoles();
+    const deletedRoles = DEFAULT_ROLES.filter(
+      (defaultRole) => !clubRoles.some(({ name }) => name === defaultRole.name),
+    );
+    return [...clubRoles, ...deletedRoles.map((role) => ({ clubRoleId: -1, ...role }))];
   });
 
-  protected choose(event: SelectCustomEvent<string>): void {
-    const wanted = event.detail.value;
-    const current = this.role()?.name;
-    if (wanted === current) return;
+  /** Asks the page to change the member's role, or to take them off the team if no role is selected. */
+  protected changeRole(event: SelectCustomEvent<string>): void {
+    const selectedName = event.detail.value;
+    const currentName = this.role()?.name;
+    if (selectedName === currentName) return;
 
     // Shows the current role until the new one is saved.
-    event.target.value = current;
+    event.target.value = currentName;
     const contactLabel = this.contactLabel();
-    const role = this.roles().find(({ name }) => name === wanted);
-    if (role) {
-      this.updateLabel.emit({ contactLabel, role });
+    const selectedRole = this.availableRoles().find(({ name }) => name === selectedName);
+    if (selectedRole) {
+      this.updateLabel.emit({ contactLabel, role: selectedRole });
     } else {
       this.removeLabel.emit(contactLabel);
     }

@@ -16,7 +16,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { timelineFilter, type TimelineKind } from '../data/timeline-filter';
 
 /** If there are more items than this, the reader can filter them. */
-const MANY = 30;
+const MAX_UNFILTERED_ITEMS = 30;
+
+const EMAIL_TIMEOUT_MS = 5000;
 
 /** Shows the member's history in the club: changes of teams and family, and the emails that they got. */
 @Component({
@@ -33,23 +35,28 @@ export class UserTimelineComponent {
 
   readonly contact = input.required<Contact>();
 
-  private readonly id = computed(() => this.contact().userAccountId);
+  private readonly userAccountId = computed(() => this.contact().userAccountId);
   protected readonly timeline = resource({
-    params: this.id,
+    params: this.userAccountId,
     loader: ({ params: id }) => this.mail.getBrivelEmailEvents(id),
   });
-  private readonly items = computed(() => (this.timeline.hasValue() && this.timeline.value()) || []);
-  protected readonly hasFilters = computed(() => this.items().length > MANY);
-  protected readonly kinds: TimelineKind[] = ['info', 'email'];
+  private readonly items = computed(() => {
+    const loadedItems = this.timeline.hasValue() ? this.timeline.value() : false;
+    return loadedItems || [];
+  });
+  protected readonly hasFilters = computed(() => this.items().length > MAX_UNFILTERED_ITEMS);
+  protected readonly filterKinds: TimelineKind[] = ['info', 'email'];
+  /** The kinds of items that the reader has hidden. */
   protected readonly timelineFilters = signal<ReadonlySet<TimelineKind>>(new Set());
-  protected readonly shown = computed(() => timelineFilter(this.items(), this.timelineFilters()));
+  protected readonly visibleItems = computed(() => timelineFilter(this.items(), this.timelineFilters()));
 
-  private readonly everybody = toSignal(this.addressBook.viewAddressBook);
+  private readonly allContacts = toSignal(this.addressBook.viewAddressBook);
   private readonly contactMap = computed(
-    () => new Map(this.everybody()?.map((contact) => [contact.userAccountId, contact])),
+    () => new Map(this.allContacts()?.map((contact) => [contact.userAccountId, contact])),
   );
 
   protected readonly openedEmail = signal<SentMail | undefined>(undefined);
+  /** The address of the opened email's text. It is empty if there is no text, and false if it couldn't be loaded. */
   protected readonly contentUrl = signal<string | false>('');
   protected readonly isModalOpen = signal(false);
 
@@ -58,41 +65,49 @@ export class UserTimelineComponent {
     this.timeline.reload();
   }
 
-  protected person(userAccountId: number | undefined): Contact | undefined {
+  protected findContact(userAccountId: number | undefined): Contact | undefined {
     return this.contactMap().get(userAccountId ?? 0);
   }
 
-  protected statesOf({ data }: SentMail): MailState[] {
+  /** What happened to an email, for each person who got it. */
+  protected mailStatesOf({ data }: SentMail): MailState[] {
     return 'recipients' in data ? data.recipients : [data.content];
   }
 
-  protected isThere = (time: number) => time > 0;
+  protected hasHappened = (timestamp: number) => timestamp > 0;
 
-  protected reasonOf({ noSendReason }: MailState): string {
+  protected notSentReason({ noSendReason }: MailState): string {
     return this.mail.convertNoSendReason(noSendReason);
   }
 
+  /** Hides a kind of items, or shows it again. */
   protected filterToggle(kind: TimelineKind): void {
-    const filters = new Set(this.timelineFilters());
-    if (!filters.delete(kind)) {
-      filters.add(kind);
+    const hiddenKinds = new Set(this.timelineFilters());
+    if (hiddenKinds.has(kind)) {
+      hiddenKinds.delete(kind);
+    } else {
+      hiddenKinds.add(kind);
     }
-    this.timelineFilters.set(filters);
+    this.timelineFilters.set(hiddenKinds);
   }
 
   protected async openContent(mail: SentMail): Promise<void> {
-    const { forwardedEmailId } = mail;
-    if (!forwardedEmailId) return;
+    if (!mail.forwardedEmailId) return;
 
-    let url: string | false = false;
-    try {
-      url = await this.loader.withLoader(() => this.mail.getMailContent(forwardedEmailId), 5000);
-    } catch (error) {
-      if (!(error instanceof TimeOutError)) throw error;
-    }
-    this.contentUrl.set(url);
+    const contentUrl = await this.loadContentUrl(mail.forwardedEmailId);
+    this.contentUrl.set(contentUrl);
     this.openedEmail.set(mail);
     this.isModalOpen.set(true);
+  }
+
+  /** Returns false if the server refuses the request or takes too long. */
+  private async loadContentUrl(forwardedEmailId: number): Promise<string | false> {
+    try {
+      return await this.loader.withLoader(() => this.mail.getMailContent(forwardedEmailId), EMAIL_TIMEOUT_MS);
+    } catch (error) {
+      if (!(error instanceof TimeOutError)) throw error;
+      return false;
+    }
   }
 
   protected closeModal(): void {

@@ -10,14 +10,14 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { dependantIdsOf, fullName, guardianIdsOf, isDeletedMember, relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
-import { leftWithoutChildren } from './member-page';
+import { guardiansWithoutOtherChildren } from './member-page';
 
 /** Why a member wasn't deleted. It is "unknown" if the server didn't send the data that is needed to decide this. */
-export type KeptFor = 'oneself' | 'onlyGuardian' | 'unpaid' | 'unknown' | 'refused';
+export type NotDeletedReason = 'oneself' | 'onlyGuardian' | 'unpaid' | 'unknown' | 'refused';
 
-export interface Kept {
+export interface UndeletedMember {
   member: Contact;
-  reason: KeptFor;
+  reason: NotDeletedReason;
 }
 
 /** Deletes several members, one after another. */
@@ -37,114 +37,152 @@ export class MassDeleteService {
    * false if the person cancels.
    */
   async doMassDelete(members: readonly Contact[]): Promise<boolean> {
-    const count = members.length;
-    const header = this.language.text('massDelete.question', { count });
-    if (!count || !(await this.alerts.confirm(header, 'massDelete.forGood', 'Delete'))) return false;
+    if (!members.length) return false;
 
-    const kept = await this.deleteMembers(members);
-    const parents = this.findParentsWithoutChildren(members, kept);
-    const deletesParents = parents.length > 0 && (await this.confirmParents(parents));
+    const question = this.language.text('massDelete.question', { count: members.length });
+    const isSure = await this.alerts.confirm(question, 'massDelete.forGood', 'Delete');
+    if (!isSure) return false;
+
+    const undeletedMembers = await this.deleteMembers(members);
+    let deletedCount = members.length;
+    const parents = this.findParentsWithoutChildren(members, undeletedMembers);
+    const deletesParents = await this.confirmDeletingParents(parents);
     if (deletesParents) {
-      kept.push(...(await this.deleteMembers(parents)));
-    }
-    if (!kept.length) {
-      const deletedCount = count + (deletesParents ? parents.length : 0);
-      await this.toasts.presentToast(this.language.text('massDelete.done', { count: deletedCount }));
-      return true;
+      const undeletedParents = await this.deleteMembers(parents);
+      undeletedMembers.push(...undeletedParents);
+      deletedCount += parents.length;
     }
 
-    const lines = kept.map(({ member: { firstName, lastName }, reason }) => {
-      const why = this.language.text(`massDelete.kept.${reason}`);
-      return markup`<p><strong>${firstName} ${lastName}</strong><br>${why}</p>`;
-    });
-    await this.alerts.showMessage(
-      this.language.text('massDelete.stayed', { count: kept.length }),
-      lines.reduce((all, line) => markup`${all}${line}`),
-    );
+    if (undeletedMembers.length) {
+      await this.listUndeletedMembers(undeletedMembers);
+    } else {
+      await this.toasts.presentToast(this.language.text('massDelete.done', { count: deletedCount }));
+    }
     return true;
   }
 
-  /** The parents who were only in the club because of a child that has just been deleted. */
-  private findParentsWithoutChildren(members: readonly Contact[], kept: readonly Kept[]): Contact[] {
-    const keptIds = new Set(kept.map(({ member }) => member.userAccountId));
-    const chosenIds = new Set(members.map(({ userAccountId }) => userAccountId));
-    const parents = members
-      .filter(({ userAccountId }) => !keptIds.has(userAccountId))
-      .flatMap((child) => leftWithoutChildren(child, (id) => this.addressBook.getContactSync(id)))
-      .filter(({ userAccountId }) => !chosenIds.has(userAccountId));
-    return [...new Map(parents.map((parent) => [parent.userAccountId, parent])).values()];
+  /** Shows which members weren't deleted, and why. */
+  private async listUndeletedMembers(undeletedMembers: readonly UndeletedMember[]): Promise<void> {
+    const lines = undeletedMembers.map(({ member, reason }) => {
+      const explanation = this.language.text(`massDelete.kept.${reason}`);
+      return markup`<p><strong>${member.firstName} ${member.lastName}</strong><br>${explanation}</p>`;
+    });
+    await this.alerts.showMessage(
+      this.language.text('massDelete.stayed', { count: undeletedMembers.length }),
+      lines.reduce((previousLines, line) => markup`${previousLines}${line}`),
+    );
   }
 
-  private confirmParents(parents: readonly Contact[]): Promise<boolean> {
+  /** The parents who were only in the club because of a child that has just been deleted. */
+  private findParentsWithoutChildren(
+    members: readonly Contact[],
+    undeletedMembers: readonly UndeletedMember[],
+  ): Contact[] {
+    const undeletedIds = new Set(undeletedMembers.map(({ member }) => member.userAccountId));
+    const selectedIds = new Set(members.map(({ userAccountId }) => userAccountId));
+    const parents = members
+      .filter(({ userAccountId }) => !undeletedIds.has(userAccountId))
+      .flatMap((child) => guardiansWithoutOtherChildren(child, (id) => this.addressBook.getContactSync(id)))
+      .filter(({ userAccountId }) => !selectedIds.has(userAccountId));
+    return withoutDuplicates(parents);
+  }
+
+  /** Asks whether to delete these parents, too. Returns false if there are none. */
+  private async confirmDeletingParents(parents: readonly Contact[]): Promise<boolean> {
+    if (!parents.length) return false;
+
     const values = { count: parents.length, names: parents.map(fullName).join(', ') };
     const text = (key: string) => this.language.text(`massDelete.${key}`, values);
     return this.alerts.confirm(text('parents'), text('parentsText'), 'Delete');
   }
 
   /** Deletes members for good. Returns those who couldn't be deleted. */
-  async deleteMembers(members: readonly Contact[]): Promise<Kept[]> {
-    const kept: Kept[] = [];
-    const gone = new Set<number>();
-    await this.progress.runWithProgress('massDelete.working', childrenFirst(members), async (member) => {
-      const reason = await this.delete(member, gone);
+  async deleteMembers(members: readonly Contact[]): Promise<UndeletedMember[]> {
+    const undeletedMembers: UndeletedMember[] = [];
+    const deletedIds = new Set<number>();
+    const sortedMembers = sortChildrenFirst(members);
+    await this.progress.runWithProgress('massDelete.working', sortedMembers, async (member) => {
+      const reason = await this.tryToDelete(member, deletedIds);
       if (reason) {
-        kept.push({ member, reason });
+        undeletedMembers.push({ member, reason });
       } else {
-        gone.add(member.userAccountId);
+        deletedIds.add(member.userAccountId);
       }
     });
-    return kept;
+    return undeletedMembers;
   }
 
-  private async delete(member: Contact, gone: ReadonlySet<number>): Promise<KeptFor | undefined> {
+  /** Deletes a member. If this isn't possible, the reason is returned. */
+  private async tryToDelete(
+    member: Contact,
+    deletedIds: ReadonlySet<number>,
+  ): Promise<NotDeletedReason | undefined> {
     const { userAccountId } = member;
-    if (userAccountId === this.account.getCurrentUser().userAccountId) return 'oneself';
+    const isSignedInPerson = userAccountId === this.account.getCurrentUser().userAccountId;
+    if (isSignedInPerson) return 'oneself';
 
-    const needed = await this.isNeeded(userAccountId, gone);
-    if (needed) return needed;
+    const reasonToKeep = await this.reasonToKeepGuardian(userAccountId, deletedIds);
+    if (reasonToKeep) return reasonToKeep;
 
-    const due = await this.invoices.getPaymentsDueBeforeDeletion(userAccountId);
-    if (!due) return 'unknown';
-    if (due.length && !(await this.acceptsUnpaid(member))) return 'unpaid';
-    if (!(await this.addressBook.markAsDeleted(userAccountId))) return 'refused';
+    const unpaidInvoices = await this.invoices.getPaymentsDueBeforeDeletion(userAccountId);
+    if (!unpaidInvoices) return 'unknown';
 
-    await this.plans.offerToCancelInstalments(member, due);
+    if (unpaidInvoices.length) {
+      const deletesAnyway = await this.confirmUnpaidInvoices(member);
+      if (!deletesAnyway) return 'unpaid';
+    }
+
+    const isDeleted = await this.addressBook.markAsDeleted(userAccountId);
+    if (!isDeleted) return 'refused';
+
+    await this.plans.offerToCancelInstalments(member, unpaidInvoices);
     return undefined;
   }
 
   /**
-   * Checks whether the member is the only guardian of a child. It asks the server, because the data in a table may be
+   * Checks whether the member is the only guardian of a child. This asks the server, because the data in a table may be
    * old.
    */
-  private async isNeeded(
+  private async reasonToKeepGuardian(
     userAccountId: number,
-    gone: ReadonlySet<number>,
+    deletedIds: ReadonlySet<number>,
   ): Promise<'onlyGuardian' | 'unknown' | undefined> {
     const { addressBookId } = this.addressBook.currentClub;
-    const [member] = await this.addressBook.getMissingContact(userAccountId, true);
+    const member = await this.reloadContact(userAccountId);
     if (!member) return 'unknown';
-    for (const id of dependantIdsOf(member, addressBookId)) {
-      if (gone.has(id)) continue;
-      const [child] = await this.addressBook.getMissingContact(id, true);
+
+    for (const childId of dependantIdsOf(member, addressBookId)) {
+      if (deletedIds.has(childId)) continue;
+
+      const child = await this.reloadContact(childId);
       if (!child) return 'unknown';
       if (isDeletedMember(child)) continue;
-      const others = guardianIdsOf(child, addressBookId).filter(
-        (other) => other !== userAccountId && !gone.has(other),
+
+      const otherGuardianIds = guardianIdsOf(child, addressBookId).filter(
+        (guardianId) => guardianId !== userAccountId && !deletedIds.has(guardianId),
       );
-      if (!(await this.isAnyThere(others))) return 'onlyGuardian';
+      const hasOtherGuardian = await this.isAnyStillInClub(otherGuardianIds);
+      if (!hasOtherGuardian) return 'onlyGuardian';
     }
     return undefined;
   }
 
-  private async isAnyThere(userAccountIds: readonly number[]): Promise<boolean> {
-    for (const id of userAccountIds) {
-      const [contact] = await this.addressBook.getMissingContact(id, true);
+  /** Loads a member from the server, even if the app already has them. */
+  private async reloadContact(userAccountId: number): Promise<Contact | undefined> {
+    const forceReload = true;
+    const [contact] = await this.addressBook.getMissingContact(userAccountId, forceReload);
+    return contact;
+  }
+
+  private async isAnyStillInClub(userAccountIds: readonly number[]): Promise<boolean> {
+    for (const userAccountId of userAccountIds) {
+      const contact = await this.reloadContact(userAccountId);
       if (contact && !isDeletedMember(contact)) return true;
     }
     return false;
   }
 
-  private acceptsUnpaid({ firstName, lastName }: Contact): Promise<boolean> {
+  private confirmUnpaidInvoices({ firstName, lastName }: Contact): Promise<boolean> {
     const question = this.language.text('contactDetail.deleteMem.unpaidQuestion');
     return this.alerts.confirm(
       'contactDetail.deleteMem.unpaid',
@@ -154,10 +192,16 @@ export class MassDeleteService {
   }
 }
 
+const withoutDuplicates = (members: readonly Contact[]): Contact[] => [
+  ...new Map(members.map((member) => [member.userAccountId, member])).values(),
+];
+
 /** Sorts children before their guardians, so that a whole family can be deleted. */
-function childrenFirst(members: readonly Contact[]): Contact[] {
-  const each = [...new Map(members.map((member) => [member.userAccountId, member])).values()];
+function sortChildrenFirst(members: readonly Contact[]): Contact[] {
+  const uniqueMembers = withoutDuplicates(members);
   const isGuardian = ({ dependants, addressBookId }: Contact) =>
     relativeIds(dependants, addressBookId).length > 0;
-  return [...each.filter((member) => !isGuardian(member)), ...each.filter(isGuardian)];
+  const guardians = uniqueMembers.filter(isGuardian);
+  const otherMembers = uniqueMembers.filter((member) => !isGuardian(member));
+  return [...otherMembers, ...guardians];
 }

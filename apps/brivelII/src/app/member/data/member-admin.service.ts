@@ -17,7 +17,7 @@ import { fullName } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { firstValueFrom } from 'rxjs';
-import { leftAlone, leftWithoutChildren } from './member-page';
+import { childrenWithoutOtherGuardian, guardiansWithoutOtherChildren } from './member-page';
 
 /** What administrators can do for a member, such as deleting them or making them an administrator. */
 @Injectable({ providedIn: 'root' })
@@ -29,7 +29,8 @@ export class MemberAdminService {
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly invoices = inject(ClubInvoicesService);
-  private readonly membership = inject(AREA_SLOTS).find(({ member }) => member?.membership)?.member
+  /** Finds out whether a member has paid for a membership. The area for payments provides this. */
+  private readonly findMembership = inject(AREA_SLOTS).find(({ member }) => member?.membership)?.member
     ?.membership;
   private readonly plans = inject(OpenPlanService);
   private readonly roles = inject(SpecialRolesService);
@@ -37,150 +38,180 @@ export class MemberAdminService {
 
   /** Deletes a member after all necessary questions. Returns true if they were deleted. */
   async deleteMember(contact: Contact, labels: ContactLabel[]): Promise<boolean> {
-    // On a new device, the member's family may not be loaded yet.
-    const isWhole = await firstValueFrom(this.addressBook.full2022AddressBookReady);
-    if (!isWhole) {
-      await this.working(() => this.addressBook.waitForAllMembers());
-    }
-    if (leftAlone(contact, (id) => this.addressBook.getContactSync(id)).length) {
-      await this.say('contactDetail.deleteMem.dependants', 'contactDetail.deleteMem.leftAlone');
+    await this.waitForAllMembers();
+    const findContact = (id: number) => this.addressBook.getContactSync(id);
+    const abandonedChildren = childrenWithoutOtherGuardian(contact, findContact);
+    if (abandonedChildren.length) {
+      void this.alerts.showMessage('contactDetail.deleteMem.dependants', 'contactDetail.deleteMem.leftAlone');
       return false;
     }
 
-    const membership = await this.membership?.(this.injector, contact, labels);
-    const text = (key: string) =>
-      this.language.text(`contactDetail.deleteMem.${key}`, { fullName: fullName(contact) });
-    const sure = await this.alerts.confirm(
-      'contactDetail.deleteMem.header',
-      markup`${text('areYouSure')}<br><br>${text('forGood')}`,
-      'Yes',
-    );
-    if (!sure) return false;
+    const membership = await this.findMembership?.(this.injector, contact, labels);
+    const isSure = await this.confirmDeletingForGood(contact);
+    if (!isSure) return false;
 
-    const paid = membership?.hasMembership;
-    if (paid && !(await this.ask('hasMembership', 'hasMembershipQuestion'))) return false;
+    if (membership?.hasMembership) {
+      const deletesAnyway = await this.confirmDeletion('hasMembership', 'hasMembershipQuestion');
+      if (!deletesAnyway) return false;
+    }
 
-    // If the unpaid invoices can't be loaded, the member isn't deleted.
-    const due = await this.invoices.getPaymentsDueBeforeDeletion(contact.userAccountId);
-    if (!due || (due.length && !(await this.ask('unpaid', 'unpaidQuestion')))) return false;
-    if (!(await this.working(() => this.addressBook.markAsDeleted(contact.userAccountId)))) return false;
+    const unpaidInvoices = await this.confirmUnpaidInvoices(contact);
+    if (!unpaidInvoices) return false;
 
-    await this.plans.offerToCancelInstalments(contact, due);
-    for (const guardian of leftWithoutChildren(contact, (id) => this.addressBook.getContactSync(id))) {
-      await this.offerDeleteGuardian(guardian, contact);
+    const isDeleted = await this.withSpinner(() => this.addressBook.markAsDeleted(contact.userAccountId));
+    if (!isDeleted) return false;
+
+    await this.plans.offerToCancelInstalments(contact, unpaidInvoices);
+    for (const guardian of guardiansWithoutOtherChildren(contact, findContact)) {
+      await this.offerToDeleteGuardian(guardian, contact);
     }
     return true;
   }
 
+  /** On a new device, the member's family may not be loaded yet. */
+  private async waitForAllMembers(): Promise<void> {
+    const areAllMembersLoaded = await firstValueFrom(this.addressBook.full2022AddressBookReady);
+    if (!areAllMembersLoaded) {
+      await this.withSpinner(() => this.addressBook.waitForAllMembers());
+    }
+  }
+
+  private confirmDeletingForGood(contact: Contact): Promise<boolean> {
+    const text = (key: string) =>
+      this.language.text(`contactDetail.deleteMem.${key}`, { fullName: fullName(contact) });
+    const question = markup`${text('areYouSure')}<br><br>${text('forGood')}`;
+    return this.alerts.confirm('contactDetail.deleteMem.header', question, 'Yes');
+  }
+
+  /**
+   * Loads a member's unpaid invoices, and asks whether to delete the member in spite of them. Returns undefined if the
+   * member must stay, because the person refuses or the invoices couldn't be loaded.
+   */
+  private async confirmUnpaidInvoices({ userAccountId }: Contact): Promise<Invoice[] | undefined> {
+    const unpaidInvoices = await this.invoices.getPaymentsDueBeforeDeletion(userAccountId);
+    if (!unpaidInvoices) return undefined;
+    if (!unpaidInvoices.length) return unpaidInvoices;
+
+    const deletesAnyway = await this.confirmDeletion('unpaid', 'unpaidQuestion');
+    return deletesAnyway ? unpaidInvoices : undefined;
+  }
+
   async makeAdmin(contact: Contact): Promise<boolean> {
-    const isSure = await this.askRights(contact, 'makeAdmin');
-    return isSure && !!(await this.roles.makeFullAdmin(contact.userAccountId));
+    const isSure = await this.confirmAdminChange(contact, 'makeAdmin');
+    if (!isSure) return false;
+
+    const newAdmin = await this.roles.makeFullAdmin(contact.userAccountId);
+    return !!newAdmin;
   }
 
   async revokeAdmin(contact: Contact): Promise<boolean> {
-    const isSure = await this.askRights(contact, 'revokeAdmin');
-    return isSure && !!(await this.roles.endAdmin(contact.userAccountId));
+    const isSure = await this.confirmAdminChange(contact, 'revokeAdmin');
+    if (!isSure) return false;
+
+    const formerAdmin = await this.roles.endAdmin(contact.userAccountId);
+    return !!formerAdmin;
   }
 
   /**
    * Creates a link to a page with a QR code. If an administrator scans it with a phone, that browser is signed in as
    * the member.
    */
-  async loginLink(userAccountId: number): Promise<string | undefined> {
+  async createLoginLink(userAccountId: number): Promise<string | undefined> {
     const userHash = await this.addressBook.createSignInCredential(userAccountId, 'link');
-    return userHash && `${Environment.webHost}/doQR/${userAccountId}/${userHash}`;
+    if (!userHash) return undefined;
+    return `${Environment.webHost}/doQR/${userAccountId}/${userHash}`;
   }
 
   async copyLoginDetails({ userAccountId }: Contact): Promise<void> {
-    const link = await this.loginLink(userAccountId);
+    const link = await this.createLoginLink(userAccountId);
     if (!link) return this.toasts.presentToast('contactDetail.assume.noToken');
     await this.clipboard.write({ string: link });
     await this.toasts.presentToastWithOptions('appMK login Copied');
   }
 
   /** Opens the app as this member in a second window. */
-  async assume({ userAccountId }: Contact): Promise<void> {
+  async openAppAsMember({ userAccountId }: Contact): Promise<void> {
     const userHash = await this.addressBook.createSignInCredential(userAccountId, 'assume');
     if (!userHash) return this.toasts.presentToast('contactDetail.assume.noToken');
 
     const lastClubCode = this.addressBook.currentClub.club;
-    const plain = 'menubar=no,location=no,resizable=no,scrollbars=yes,status=yes';
-    const open = (features: string) => {
-      window.open(
-        createAssumedLoginLink({ userAccountId, userHash, lastClubCode }),
-        'BRIVEL_assume',
-        features,
-      );
+    const openWindow = (windowFeatures: string) => {
+      const link = createAssumedLoginLink({ userAccountId, userHash, lastClubCode });
+      window.open(link, 'BRIVEL_assume', windowFeatures);
     };
+    const computerWindow = 'menubar=no,location=no,resizable=no,scrollbars=yes,status=yes';
+    const phoneWindow = `${computerWindow},width=375,height=640`;
     const text = (key: string) => this.language.text(`contactDetail.assume.${key}`);
     const alert = await this.alerts.create({
       header: 'contactDetail.assume.header',
       message: markup`${text('view')} <strong>Brivel</strong> ${text('asOther')}`,
       buttons: [
         { text: 'Cancel', role: 'cancel' },
-        { text: 'contactDetail.assume.mobile', handler: () => open(`${plain},width=375,height=640`) },
-        { text: 'contactDetail.assume.desktop', handler: () => open(plain) },
+        { text: 'contactDetail.assume.mobile', handler: () => openWindow(phoneWindow) },
+        { text: 'contactDetail.assume.desktop', handler: () => openWindow(computerWindow) },
       ],
     });
     await alert.present();
   }
 
-  private async offerDeleteGuardian(guardian: Contact, child: Contact): Promise<void> {
+  /** Asks whether to delete a guardian, too, after their child was deleted. */
+  private async offerToDeleteGuardian(guardian: Contact, child: Contact): Promise<void> {
     const names = { guardian: fullName(guardian), child: fullName(child) };
     const text = (key: string) => this.language.text(`contactDetail.deleteMem.${key}`, names);
-    const sure = await this.alerts.confirm(text('guardian'), text('guardianQuestion'), 'Yes');
-    if (!sure) return;
+    const isSure = await this.alerts.confirm(text('guardian'), text('guardianQuestion'), 'Yes');
+    if (!isSure) return;
 
     // The guardian may have unpaid invoices for the family.
-    const due = await this.invoices.getPaymentsDueBeforeDeletion(guardian.userAccountId);
-    if (due && (!due.length || (await this.ask('unpaid', 'unpaidQuestion')))) {
-      await this.deleteGuardian(guardian, due);
+    const unpaidInvoices = await this.confirmUnpaidInvoices(guardian);
+    if (unpaidInvoices) {
+      await this.deleteGuardian(guardian, unpaidInvoices);
     }
   }
 
-  private async deleteGuardian(guardian: Contact, due: Invoice[]): Promise<void> {
-    const deleted = await this.working(() => this.addressBook.markAsDeleted(guardian.userAccountId));
-    if (!deleted) return this.toasts.presentToast('contactDetail.deleteMem.problemDeleting');
-    const text = this.language.text('contactDetail.deleteMem.guardianDone', { name: fullName(guardian) });
-    await this.toasts.presentToast(text);
-    await this.plans.offerToCancelInstalments(guardian, due);
+  private async deleteGuardian(guardian: Contact, unpaidInvoices: Invoice[]): Promise<void> {
+    const isDeleted = await this.withSpinner(() => this.addressBook.markAsDeleted(guardian.userAccountId));
+    if (!isDeleted) return this.toasts.presentToast('contactDetail.deleteMem.problemDeleting');
+
+    const message = this.language.text('contactDetail.deleteMem.guardianDone', { name: fullName(guardian) });
+    await this.toasts.presentToast(message);
+    await this.plans.offerToCancelInstalments(guardian, unpaidInvoices);
   }
 
-  private askRights(contact: Contact, texts: 'makeAdmin' | 'revokeAdmin'): Promise<boolean> {
+  /** Asks whether to make a member an administrator, or to take this right away from them. */
+  private confirmAdminChange(contact: Contact, change: 'makeAdmin' | 'revokeAdmin'): Promise<boolean> {
     const text = (key: string) =>
-      this.language.text(`contactDetail.${texts}.${key}`, { fullName: fullName(contact) });
-    const more = this.aboutPost(contact, texts);
-    const meaning = more ? markup`${text('meaning')}<br><br>${more}` : text('meaning');
-    return this.alerts.confirm(text('header'), meaning, text('yes'), 'Cancel', { subHeader: text('who') });
+      this.language.text(`contactDetail.${change}.${key}`, { fullName: fullName(contact) });
+    const roleNote = this.roleChangeNote(contact, change);
+    const message = roleNote ? markup`${text('meaning')}<br><br>${roleNote}` : text('meaning');
+    return this.alerts.confirm(text('header'), message, text('yes'), 'Cancel', { subHeader: text('who') });
   }
 
   /**
    * A sentence about what happens to the member's special role in the club, such as secretary, when they become an
    * administrator or stop being one.
    */
-  private aboutPost({ address }: Contact, texts: 'makeAdmin' | 'revokeAdmin'): string {
+  private roleChangeNote({ address }: Contact, change: 'makeAdmin' | 'revokeAdmin'): string {
     const { roleRef, title } = address.clubAccesses ?? {};
-    const role = specialRoles.find(({ ref }) => ref === roleRef);
-    const post = role && this.language.text(`clubTools.roles.refs.${role.ref}.title`);
-    if (post) return this.language.text(`contactDetail.${texts}.endsPost`, { post });
-
-    const keepsTitle = texts === 'revokeAdmin' && title;
-    return keepsTitle ? this.language.text('contactDetail.revokeAdmin.keepsTitle', { title }) : '';
+    const specialRole = specialRoles.find(({ ref }) => ref === roleRef);
+    if (specialRole) {
+      const roleName = this.language.text(`clubTools.roles.refs.${specialRole.ref}.title`);
+      return this.language.text(`contactDetail.${change}.endsPost`, { post: roleName });
+    }
+    if (change === 'revokeAdmin' && title) {
+      return this.language.text('contactDetail.revokeAdmin.keepsTitle', { title });
+    }
+    return '';
   }
 
-  private working<T>(work: () => Promise<T>): Promise<T> {
+  private withSpinner<T>(work: () => Promise<T>): Promise<T> {
     return this.loader.withLoader(work, undefined, { spinner: 'bubbles' });
   }
 
-  private ask(header: string, question: string): Promise<boolean> {
+  private confirmDeletion(header: string, question: string): Promise<boolean> {
     return this.alerts.confirm(
       `contactDetail.deleteMem.${header}`,
       `contactDetail.deleteMem.${question}`,
       'Yes',
     );
-  }
-
-  private async say(header: string, message: string): Promise<void> {
-    void this.alerts.showMessage(header, message);
   }
 }

@@ -9,7 +9,7 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import { ledgerOf } from '../../../../../server/src/payments/invoices/ledger';
 import { signIn } from '../../../../../server/src/testing/device';
 import { MemberAdminService } from './member-admin.service';
-import { leftWithoutChildren } from './member-page';
+import { guardiansWithoutOtherChildren } from './member-page';
 
 beforeEach(() => vi.useFakeTimers());
 
@@ -19,7 +19,7 @@ it('asks before deleting a guardian who owes money together with their child', a
   enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(6000);
   const [[child, guardian] = []] = book.getViewAddressBook().flatMap((member) => {
-    const [only, ...others] = leftWithoutChildren(member, (id) => book.getContactSync(id));
+    const [only, ...others] = guardiansWithoutOtherChildren(member, (id) => book.getContactSync(id));
     return only && !others.length ? [[member, only] as const] : [];
   });
   vi.spyOn(TestBed.inject(ClubInvoicesService), 'getPaymentsDue').mockImplementation(async (who) =>

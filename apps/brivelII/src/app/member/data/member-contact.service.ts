@@ -14,20 +14,26 @@ import { ModalService } from '@app/shared/modal.service';
 import { ageGroupOf, fullName, isWaiting } from '@common/members';
 import { HOUR_MS } from '@common/time';
 import type { Contact } from '@common/wire/contacts';
-import { mailRecipients } from './member-page';
+import type { AlertButton } from '@ionic/angular';
+import { emailRecipientsFor } from './member-page';
 
-const isReadByMail = ({ email, address }: Contact): boolean => !!email && !address.contactAccount;
+/** The server's id for a member without a team or role. */
+const NO_ID = -1;
+
+const canReadEmails = ({ email, address }: Contact): boolean => !!email && !address.contactAccount;
 
 /**
  * Why a member can't get the club's emails. If the reader sees neither an email address nor a phone number, they may
  * just not be allowed to see them, so this isn't an obstacle.
  */
-function mailObstacleOf({ email, mobiles, address }: Contact): 'neverOpened' | 'noAddress' | undefined {
+function emailObstacleFor({ email, mobiles, address }: Contact): 'neverOpened' | 'noAddress' | undefined {
   if (address.contactAccount) return 'neverOpened';
-  return !email && mobiles.length ? 'noAddress' : undefined;
+
+  const canSeePhoneNumber = mobiles.length > 0;
+  return !email && canSeePhoneNumber ? 'noAddress' : undefined;
 }
 
-/** The ways to contact a member. */
+/** Contacts a member by chat, email or phone. */
 @Injectable({ providedIn: 'root' })
 export class MemberContactService {
   private readonly account = inject(UserAccountService);
@@ -47,94 +53,116 @@ export class MemberContactService {
     return this.isNative || matchMedia('(pointer: coarse)').matches;
   }
 
-  chat({ userAccountId }: Contact, outside: boolean): Promise<void> {
-    return this.chatOpener.findAndOpenStandardChat(userAccountId, outside);
+  openChat({ userAccountId }: Contact, isInModal: boolean): Promise<void> {
+    return this.chatOpener.findAndOpenStandardChat(userAccountId, isInModal);
   }
 
-  /** Asks how to write to a member. Returns true if an email was sent through the club. */
-  async email(contact: Contact): Promise<boolean> {
-    const { email, address } = contact;
+  /** Asks how to write to a member. Returns true if an email was sent to them through the club. */
+  async offerEmailOptions(contact: Contact): Promise<boolean> {
+    const buttons: AlertButton[] = [];
     // People who have never opened the club can only be invited, so an email through the club isn't possible.
-    const tracked = { text: 'contactDetail.mail.tracked', role: 'tracked', cssClass: 'first-choice' };
+    if (!contact.address.contactAccount) {
+      buttons.push({ text: 'contactDetail.mail.tracked', role: 'tracked', cssClass: 'first-choice' });
+    }
+    buttons.push(this.ownEmailButton(contact.email), { text: 'Cancel', role: 'cancel' });
+
     const alert = await this.alerts.create({
       header: 'contactDetail.mail.header',
       message: 'contactDetail.mail.how',
-      buttons: [
-        ...(address.contactAccount ? [] : [tracked]),
-        this.isNative
-          ? {
-              text: 'contactDetail.mail.device',
-              handler: () => void this.composer.send({ to: email, subject: '', body: '', isHtml: true }),
-            }
-          : { text: 'contactDetail.mail.copy', handler: () => void this.copy(email, 'Email') },
-        { text: 'Cancel', role: 'cancel' },
-      ],
+      buttons,
     });
     await alert.present();
-    return (await alert.onDidDismiss()).role === 'tracked' && this.doEmailTracked(contact);
+    const { role } = await alert.onDidDismiss();
+    if (role !== 'tracked') return false;
+    return this.doEmailTracked(contact);
   }
 
-  /** Writes an email through the club to the member, or to a child's guardian. Returns true if it was sent. */
+  /** Opens the device's email app. In a browser, the button copies the email address instead. */
+  private ownEmailButton(email: string): AlertButton {
+    if (this.isNative) {
+      const emptyEmail = { to: email, subject: '', body: '', isHtml: true };
+      return { text: 'contactDetail.mail.device', handler: () => void this.composer.send(emptyEmail) };
+    }
+    return { text: 'contactDetail.mail.copy', handler: () => void this.copyToClipboard(email, 'Email') };
+  }
+
+  /**
+   * Writes an email through the club to the member, or to a child's guardian. Returns true if it was sent to the member
+   * themselves.
+   */
   async doEmailTracked(contact: Contact): Promise<boolean> {
-    const recipients = mailRecipients(contact, (id) => this.addressBook.getContactSync(id));
-    const [usual = contact, ...others] = recipients;
-    // Chooses a parent who can read emails, because another one may have no address or may never have opened the club.
-    // The child never gets the email instead.
-    const isForParents = usual !== contact;
-    const parents = isForParents ? [usual, ...others.filter((one) => one !== contact)] : [];
-    const first = parents.find(isReadByMail) ?? usual;
-    const obstacle = mailObstacleOf(first);
+    const recipient = this.chooseEmailRecipient(contact);
+    const obstacle = emailObstacleFor(recipient);
     if (obstacle) {
-      const message = this.language.text(`contactDetail.mail.${obstacle}`, { name: first.firstName });
+      const message = this.language.text(`contactDetail.mail.${obstacle}`, { name: recipient.firstName });
       await this.alerts.showMessage('contactDetail.mail.header', message);
       return false;
     }
 
-    const routed = first.userAccountId !== contact.userAccountId;
-    if (routed) {
-      await this.alerts.showMessage(
-        'contactDetail.mail.guardian',
-        isWaiting(contact) ? 'waitingRoom.toGuardianMsg' : 'contactDetail.mail.routed',
-      );
+    const isForGuardian = recipient.userAccountId !== contact.userAccountId;
+    if (isForGuardian) {
+      const explanation = isWaiting(contact) ? 'waitingRoom.toGuardianMsg' : 'contactDetail.mail.routed';
+      await this.alerts.showMessage('contactDetail.mail.guardian', explanation);
     }
+    const isAboutChild = ageGroupOf(contact) === 'under18';
     const composed = await this.modals.open(composeEmail, {
-      to: [first],
+      to: [recipient],
       from: this.account.getCurrentUser(),
       currentClub: this.addressBook.currentClub,
-      subject: ageGroupOf(contact) === 'under18' ? `RE: ${fullName(contact)}` : '',
+      subject: isAboutChild ? `RE: ${fullName(contact)}` : '',
     });
-    if (!composed?.sent || routed) return false;
+    if (!composed?.sent || isForGuardian) return false;
 
     void this.toasts.presentToast('contactDetail.mail.sent');
     return true;
   }
 
+  /**
+   * The member, or a child's guardian. If possible, this is a guardian who can read emails, because another one may have
+   * no address or may never have opened the club. The child never gets the email instead.
+   */
+  private chooseEmailRecipient(contact: Contact): Contact {
+    const recipients = emailRecipientsFor(contact, (id) => this.addressBook.getContactSync(id));
+    const [firstChoice = contact] = recipients;
+    if (firstChoice === contact) return contact;
+
+    const guardians = recipients.filter((recipient) => recipient !== contact);
+    return guardians.find(canReadEmails) ?? firstChoice;
+  }
+
   async call(contact: Contact, number = contact.mobiles[0]?.number ?? ''): Promise<void> {
     const digits = number.replace(/[^\d+]/g, '');
     if (!digits) return;
+
+    const phoneLink = `tel:${digits}`;
     if (this.isNative) {
-      this.browser.sysOpenUrl(`tel:${digits}`);
+      this.browser.sysOpenUrl(phoneLink);
     } else if (this.canCall) {
-      location.href = `tel:${digits}`;
+      location.href = phoneLink;
     } else {
-      await this.copy(number, 'Mobile');
+      await this.copyToClipboard(number, 'Mobile');
     }
   }
 
-  async copy(text: string, name: 'Email' | 'Mobile'): Promise<void> {
+  async copyToClipboard(text: string, kind: 'Email' | 'Mobile'): Promise<void> {
     await this.clipboard.write({ string: text });
-    await this.toasts.presentToast(this.language.text(`contactDetail.copied${name}`, { text }));
+    await this.toasts.presentToast(this.language.text(`contactDetail.copied${kind}`, { text }));
   }
 
+  /** Invites a member to the club again, but only once an hour. */
   async resendInvite({ userAccountId, address, addressLabels }: Contact): Promise<void> {
-    const [place] = addressLabels;
-    if (Date.now() - address.invitationDateTimestamp > HOUR_MS) {
-      const { contactLabelId = -1, clubRole } = place ?? {};
-      return this.addressBook.resendInvite(userAccountId, contactLabelId, clubRole?.clubRoleId ?? -1);
+    const canInviteAgain = Date.now() - address.invitationDateTimestamp > HOUR_MS;
+    if (!canInviteAgain) {
+      void this.alerts.showMessage(
+        'contactDetail.resendInviteMsg.pleaseWait',
+        'contactDetail.resendInviteMsg.waitAnHourLong',
+      );
+      return;
     }
-    void this.alerts.showMessage(
-      'contactDetail.resendInviteMsg.pleaseWait',
-      'contactDetail.resendInviteMsg.waitAnHourLong',
-    );
+
+    const [firstTeam] = addressLabels;
+    const teamId = firstTeam?.contactLabelId ?? NO_ID;
+    const roleId = firstTeam?.clubRole.clubRoleId ?? NO_ID;
+    await this.addressBook.resendInvite(userAccountId, teamId, roleId);
   }
 }

@@ -5,10 +5,10 @@ import { expect, it } from 'vitest';
 import {
   availabilityByTeam,
   availabilityWindow,
-  joinNotes,
-  leftAlone,
-  leftWithoutChildren,
-  mailRecipients,
+  childrenWithoutOtherGuardian,
+  emailRecipientsFor,
+  guardiansWithoutOtherChildren,
+  mergeNotes,
 } from './member-page';
 
 const link = (id: number) => ({ [id]: { userAccountId: id } });
@@ -36,7 +36,7 @@ it.each([
   ['both were the first', '', 'Owes a shirt', 'Left-footed', 'Left-footed\nOwes a shirt'],
   ['one rewrote all', 'Tall', 'Short', 'Tall\nLeft-footed', 'Tall\nLeft-footed\nShort'],
 ])('merges notes that two people have written at the same time: %s', (_, read, written, latest, both) => {
-  expect(joinNotes(read, written, latest)).toBe(both);
+  expect(mergeNotes(read, written, latest)).toBe(both);
 });
 
 it('shows the right weeks around Wednesday, 15 May', () => {
@@ -85,12 +85,12 @@ it('sends a child’s email to the guardians, and finds children who would be le
   const other = person(3, '01/01/2020', { guardians: { 5: { ...link(1), ...link(4) } } });
   const find = (id: number) =>
     [parent, gone, left, father, child, other].find(({ userAccountId }) => userAccountId === id);
-  expect(ids(mailRecipients(child, find))).toEqual([1, 2]);
-  expect(ids(mailRecipients(parent, find))).toEqual([1]);
+  expect(ids(emailRecipientsFor(child, find))).toEqual([1, 2]);
+  expect(ids(emailRecipientsFor(parent, find))).toEqual([1]);
   // Somebody of unknown age is treated as a child if they have a guardian.
-  expect(ids(mailRecipients({ ...child, dob: null }, find))[0]).toBe(1);
-  expect(ids(mailRecipients(person(9, null), find))).toEqual([9]);
-  expect(ids(leftAlone(parent, find))).toEqual([2, 6]);
+  expect(ids(emailRecipientsFor({ ...child, dob: null }, find))[0]).toBe(1);
+  expect(ids(emailRecipientsFor(person(9, null), find))).toEqual([9]);
+  expect(ids(childrenWithoutOtherGuardian(parent, find))).toEqual([2, 6]);
 });
 
 it('finds only those guardians who were in the club because of the deleted child', () => {
@@ -111,5 +111,5 @@ it('finds only those guardians who were in the club because of the deleted child
     person(7, '01/01/2019'),
   ];
   const find = (id: number) => people.find(({ userAccountId }) => userAccountId === id);
-  expect(ids(leftWithoutChildren(child, find))).toEqual([1]);
+  expect(ids(guardiansWithoutOtherChildren(child, find))).toEqual([1]);
 });

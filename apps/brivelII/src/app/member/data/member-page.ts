@@ -9,25 +9,28 @@ import {
   relativeIds,
 } from '@common/members';
 import { isOfficer } from '@common/rights';
-import type { Age, Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
+import type { AddressLabel, Age, Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { DateTime } from 'luxon';
 
 /** Whether a member will take part in the season. It is "-1" if they haven't answered. */
 export type OptInStatus = 'true' | 'false' | '-1';
-type Seasons = Partial<Pick<ContactAddress, 'requireOptInSeasonId' | 'optedOutSeasonId'>>;
+type SeasonAnswerFields = Partial<Pick<ContactAddress, 'requireOptInSeasonId' | 'optedOutSeasonId'>>;
 
-export function seasonOptInStatus(address: Seasons | undefined, season: number): OptInStatus {
-  if (!season) return '-1';
-  if (address?.requireOptInSeasonId === season) return 'true';
-  return address?.optedOutSeasonId === season ? 'false' : '-1';
+const UNANSWERED = '-1';
+
+export function seasonOptInStatus(address: SeasonAnswerFields | undefined, seasonId: number): OptInStatus {
+  if (!seasonId) return UNANSWERED;
+  if (address?.requireOptInSeasonId === seasonId) return 'true';
+  if (address?.optedOutSeasonId === seasonId) return 'false';
+  return UNANSWERED;
 }
 
-/** The fields of the member's address that store this answer. */
-export function seasonFields(status: OptInStatus, season: number): Required<Seasons> {
+/** The fields of a member's address that store whether they will take part in a season. */
+export function seasonAnswerFields(status: OptInStatus, seasonId: number): Required<SeasonAnswerFields> {
   return {
-    requireOptInSeasonId: status === 'true' ? season : 0,
-    optedOutSeasonId: status === 'false' ? season : 0,
+    requireOptInSeasonId: status === 'true' ? seasonId : 0,
+    optedOutSeasonId: status === 'false' ? seasonId : 0,
   };
 }
 
@@ -36,10 +39,9 @@ export function seasonFields(status: OptInStatus, season: number): Required<Seas
  */
 export function availabilityWindow(now: DateTime): { from: number; to: number } {
   const monday = now.startOf('week');
-  return {
-    from: monday.minus({ days: 24 }).toMillis(),
-    to: monday.plus({ days: 5 + 21 }).toMillis(),
-  };
+  const firstFriday = monday.minus({ days: 24 });
+  const endOfLastFriday = monday.plus({ days: 26 });
+  return { from: firstFriday.toMillis(), to: endOfLastFriday.toMillis() };
 }
 
 export interface TeamEvents {
@@ -56,92 +58,108 @@ export interface Availability {
 /** A member's matches and trainings, grouped by team and sorted by time. */
 export function availabilityByTeam(
   events: readonly EventFixture[],
-  { addressLabels }: Pick<Contact, 'addressLabels'>,
+  member: Pick<Contact, 'addressLabels'>,
   labels: readonly ContactLabel[],
 ): Availability {
-  const byId = labelsById(labels);
-  const places = addressLabels.filter(isLive);
-  const mine = places.map(({ contactLabelId }) => contactLabelId);
-  /** Whether the member is only a guardian on the event's teams. Then they aren't asked for a reply. */
-  const isGuardian = ({ contactLabelIds }: EventFixture) => {
-    const here = places.filter(({ contactLabelId }) => contactLabelIds.includes(contactLabelId));
-    return (
-      here.length > 0 &&
-      here.every(({ clubRole }) => clubRole.name === 'Guardian' && !clubRole.isPlayer && !clubRole.isManager)
-    );
-  };
-  const group = (kind: EventFixture['eventType'], teamOf: (event: EventFixture) => number | undefined) => {
-    const groups = new Map<number | undefined, TeamEvents>();
-    for (const event of events) {
-      if (event.eventType !== kind || !isExistingEvent(event) || isGuardian(event)) continue;
-      const id = teamOf(event);
-      const known = groups.get(id);
-      if (known) {
-        known.events.push(event);
-      } else {
-        groups.set(id, { team: byId.get(id ?? 0), events: [event] });
-      }
-    }
-    for (const one of groups.values()) {
-      one.events.sort((a, b) => a.startDate - b.startDate);
-    }
-    return [...groups.values()];
-  };
+  const memberTeams = member.addressLabels.filter(isLive);
+  const memberTeamIds = memberTeams.map(({ contactLabelId }) => contactLabelId);
+  const memberEvents = events.filter(
+    (event) => isExistingEvent(event) && !isOnlyGuardianAt(event, memberTeams),
+  );
+  const matches = memberEvents.filter(({ eventType }) => eventType === 'Fixture');
+  const trainings = memberEvents.filter(({ eventType }) => eventType === 'Training');
   return {
-    fixturesByTeam: group('Fixture', ({ contactLabelIds }) => contactLabelIds[0]),
-    trainingByTeam: group('Training', ({ contactLabelIds }) =>
-      mine.find((id) => contactLabelIds.includes(id)),
+    fixturesByTeam: groupByTeam(matches, labels, ({ contactLabelIds }) => contactLabelIds[0]),
+    trainingByTeam: groupByTeam(trainings, labels, ({ contactLabelIds }) =>
+      memberTeamIds.find((id) => contactLabelIds.includes(id)),
     ),
   };
 }
 
+/** Whether the member is only a guardian on the event's teams. Guardians aren't asked for a reply. */
+function isOnlyGuardianAt({ contactLabelIds }: EventFixture, memberTeams: readonly AddressLabel[]): boolean {
+  const teamsAtEvent = memberTeams.filter(({ contactLabelId }) => contactLabelIds.includes(contactLabelId));
+  const isGuardianOnly = ({ clubRole }: AddressLabel) =>
+    clubRole.name === 'Guardian' && !clubRole.isPlayer && !clubRole.isManager;
+  return teamsAtEvent.length > 0 && teamsAtEvent.every(isGuardianOnly);
+}
+
+/** Groups events by the team whose id `teamIdOf` returns, and sorts each group by time. */
+function groupByTeam(
+  events: readonly EventFixture[],
+  labels: readonly ContactLabel[],
+  teamIdOf: (event: EventFixture) => number | undefined,
+): TeamEvents[] {
+  const teamsById = labelsById(labels);
+  const groups = new Map<number | undefined, TeamEvents>();
+  for (const event of events) {
+    const teamId = teamIdOf(event);
+    const group = groups.get(teamId) ?? { team: teamsById.get(teamId ?? 0), events: [] };
+    group.events.push(event);
+    groups.set(teamId, group);
+  }
+  for (const group of groups.values()) {
+    group.events.sort((a, b) => a.startDate - b.startDate);
+  }
+  return [...groups.values()];
+}
+
 /** The people who can get an email for this member, in order of preference. For a child, the guardians come first. */
-export function mailRecipients(
-  contact: Contact,
-  find: (userAccountId: number) => Contact | undefined,
+export function emailRecipientsFor(
+  member: Contact,
+  findContact: (userAccountId: number) => Contact | undefined,
 ): Contact[] {
-  const guardians = guardianIdsOf(contact, contact.addressBookId).flatMap((id) => find(id) ?? []);
-  return isAdultMember(contact) ? [contact, ...guardians] : [...guardians, contact];
+  const guardianIds = guardianIdsOf(member, member.addressBookId);
+  const guardians = guardianIds.flatMap((id) => findContact(id) ?? []);
+  return isAdultMember(member) ? [member, ...guardians] : [...guardians, member];
 }
 
-/** The children who would have no guardian left if this member was deleted. */
-export function leftAlone(contact: Contact, find: (userAccountId: number) => Contact | undefined): Contact[] {
-  return dependantIdsOf(contact, contact.addressBookId)
-    .flatMap((id) => find(id) ?? [])
-    .filter((child) => {
-      const others = guardianIdsOf(child, contact.addressBookId).filter(
-        (id) => id !== contact.userAccountId && !isGone(find(id)),
-      );
-      return !isDeletedMember(child) && !others.length;
-    });
+/** The children who would have no guardian left if this guardian was deleted. */
+export function childrenWithoutOtherGuardian(
+  guardian: Contact,
+  findContact: (userAccountId: number) => Contact | undefined,
+): Contact[] {
+  const { userAccountId, addressBookId } = guardian;
+  const hasOtherGuardian = (child: Contact) =>
+    guardianIdsOf(child, addressBookId).some(
+      (id) => id !== userAccountId && !isKnownToBeDeleted(findContact(id)),
+    );
+  return dependantIdsOf(guardian, addressBookId)
+    .flatMap((id) => findContact(id) ?? [])
+    .filter((child) => !isDeletedMember(child) && !hasOtherGuardian(child));
 }
 
-const isGone = (member: Contact | undefined) => !!member && isDeletedMember(member);
+const isKnownToBeDeleted = (member: Contact | undefined) => !!member && isDeletedMember(member);
 
 /** The guardians who were only in the club because of this child. */
-export function leftWithoutChildren(
-  { userAccountId, guardians, addressBookId }: Contact,
-  find: (userAccountId: number) => Contact | undefined,
+export function guardiansWithoutOtherChildren(
+  child: Contact,
+  findContact: (userAccountId: number) => Contact | undefined,
 ): Contact[] {
-  return relativeIds(guardians, addressBookId)
-    .flatMap((id) => find(id) ?? [])
-    .filter((guardian) => {
-      const others = relativeIds(guardian.dependants, addressBookId)
-        .filter((id) => id !== userAccountId)
-        .flatMap((id) => find(id) ?? []);
-      const isOnlyGuardian = guardian.addressLabels.every(
-        (place) => !isLive(place) || place.clubRole.name === 'Guardian',
-      );
-      const stays = isDeletedMember(guardian) || isOfficer(guardian);
-      return !stays && isOnlyGuardian && others.every(isDeletedMember);
-    });
+  const { addressBookId } = child;
+  const hasOtherChildren = (guardian: Contact) =>
+    relativeIds(guardian.dependants, addressBookId)
+      .filter((id) => id !== child.userAccountId)
+      .flatMap((id) => findContact(id) ?? [])
+      .some((otherChild) => !isDeletedMember(otherChild));
+  const hasOtherRole = (guardian: Contact) =>
+    isOfficer(guardian) ||
+    guardian.addressLabels.some((place) => isLive(place) && place.clubRole.name !== 'Guardian');
+  return relativeIds(child.guardians, addressBookId)
+    .flatMap((id) => findContact(id) ?? [])
+    .filter(
+      (guardian) => !isDeletedMember(guardian) && !hasOtherRole(guardian) && !hasOtherChildren(guardian),
+    );
 }
 
 /** Combines the notes of two people who have edited them at the same time, so that nothing is lost. */
-export function joinNotes(read: string, written: string, latest: string): string {
-  if (latest === read || latest === written) return written;
-  const added = written.startsWith(read) ? written.slice(read.length) : written;
-  return [latest, added.trim()].filter(Boolean).join('\n');
+export function mergeNotes(originalNotes: string, editedNotes: string, latestNotes: string): string {
+  const isChangedByOthers = latestNotes !== originalNotes && latestNotes !== editedNotes;
+  if (!isChangedByOthers) return editedNotes;
+
+  const isOnlyExtended = editedNotes.startsWith(originalNotes);
+  const addedText = isOnlyExtended ? editedNotes.slice(originalNotes.length) : editedNotes;
+  return [latestNotes, addedText.trim()].filter(Boolean).join('\n');
 }
 
-export const isMinor = (age: Age): boolean => age !== 'Unknown' && age < 18;
+export const isUnder18 = (age: Age): boolean => age !== 'Unknown' && age < 18;

@@ -11,7 +11,7 @@ import type {
   ProfileFields,
   WaitingData,
 } from '@common/wire/contacts';
-import { type OptInStatus, seasonFields, seasonOptInStatus } from './member-page';
+import { type OptInStatus, seasonAnswerFields, seasonOptInStatus } from './member-page';
 
 /** Saves single facts about a member. If this fails, the methods show the error and return false. */
 @Injectable({ providedIn: 'root' })
@@ -25,29 +25,33 @@ export class MemberProfileService {
   /** Notes that weren't saved when the reader opened another member, by `addressId`. */
   readonly unsavedNotes = new Map<number, string>();
 
-  /** Changes fields of the member's address, which belongs to this club. */
-  update(contact: Contact, address: Partial<ContactAddress>): Promise<boolean> {
-    return this.loader.withLoader(() => this.save(contact, { address }), undefined, { spinner: 'bubbles' });
+  /** Changes some fields of `address`, which holds everything that this club stores about the member. */
+  updateAddress(contact: Contact, address: Partial<ContactAddress>): Promise<boolean> {
+    return this.loader.withLoader(() => this.saveFields(contact, { address }), undefined, {
+      spinner: 'bubbles',
+    });
   }
 
-  async changeSeasonOptInStatus(contact: Contact, status: OptInStatus, season: number): Promise<boolean> {
-    if (!season || status === seasonOptInStatus(contact.address, season)) return true;
-    return this.update(contact, seasonFields(status, season));
+  async changeSeasonOptInStatus(contact: Contact, status: OptInStatus, seasonId: number): Promise<boolean> {
+    const isUnchanged = status === seasonOptInStatus(contact.address, seasonId);
+    if (!seasonId || isUnchanged) return true;
+    return this.updateAddress(contact, seasonAnswerFields(status, seasonId));
   }
 
   /** Switches whether the member is registered with the sport's governing body. */
   async updateNGBReg(contact: Contact): Promise<boolean> {
     const ngbRegistration = !contact.brivelSettings?.ngbRegistration;
-    const { brivelSettings } = await this.latest(contact);
-    return this.save(contact, { brivelSettings: { ...brivelSettings, ngbRegistration } });
+    const { brivelSettings } = await this.loadLatestContact(contact);
+    return this.saveFields(contact, { brivelSettings: { ...brivelSettings, ngbRegistration } });
   }
 
   /** Switches whether the member has agreed to the terms of the national hockey association. */
   async updateDateEHConsent(contact: Contact): Promise<boolean> {
     const ehParticipation = !contact.brivelSettings?.ehParticipation;
-    const latest = await this.latest(contact);
-    const brivelSettings: BrivelSettings = { ...latest.brivelSettings, ehParticipation };
-    if (!(await this.settings.saveUpdateTargetUser(brivelSettings, contact.userAccountId))) return false;
+    const latestContact = await this.loadLatestContact(contact);
+    const brivelSettings: BrivelSettings = { ...latestContact.brivelSettings, ehParticipation };
+    const isSaved = await this.settings.saveUpdateTargetUser(brivelSettings, contact.userAccountId);
+    if (!isSaved) return false;
 
     await this.clubMembers.editMember(contact.userAccountId, (member) => ({
       ...member,
@@ -60,12 +64,13 @@ export class MemberProfileService {
    * Loads the member's current settings. They are always saved as a whole, so older values would overwrite changes by
    * the member. If loading fails, this throws an error and nothing is saved.
    */
-  private async latest(contact: Contact): Promise<Contact> {
-    return (await this.addressBook.requestContact(contact.userAccountId)) ?? contact;
+  private async loadLatestContact(contact: Contact): Promise<Contact> {
+    const latestContact = await this.addressBook.requestContact(contact.userAccountId);
+    return latestContact ?? contact;
   }
 
   saveNotes(contact: Contact, notes: string): Promise<boolean> {
-    return this.save(contact, { address: { notes } });
+    return this.saveFields(contact, { address: { notes } });
   }
 
   /** Moves a member back to the waiting room. Without `waitingData`, it looks as if they had asked to join just now. */
@@ -73,23 +78,25 @@ export class MemberProfileService {
     contact: Contact,
     waitingData: WaitingData = { registered: Date.now() },
   ): Promise<boolean> {
-    const isDone = await this.update(contact, { waitingData, acceptedById: 0 });
+    const isSaved = await this.updateAddress(contact, { waitingData, acceptedById: 0 });
     this.labels.reloadWaitingList();
-    return isDone;
+    return isSaved;
   }
 
+  /** Ends the time for which a member was marked as inactive. */
   makeActive(contact: Contact): Promise<boolean> {
-    return this.update(contact, { inactive: -1 });
+    const notInactive = -1;
+    return this.updateAddress(contact, { inactive: notInactive });
   }
 
-  private async save(contact: Contact, updateFields: ProfileFields): Promise<boolean> {
+  private async saveFields(contact: Contact, updateFields: ProfileFields): Promise<boolean> {
     const { address, userAccountId } = contact;
-    const saved = await this.addressBook.updateProfileFields({
+    const savedContact = await this.addressBook.updateProfileFields({
       addressId: address.addressId,
       addressBookId: address.addressBookId,
       targetUserAccountId: userAccountId,
       updateFields,
     });
-    return !!saved;
+    return !!savedContact;
   }
 }

@@ -23,8 +23,9 @@ import { MEDICAL_TAG } from '@common/registration-options';
 import { filterQuestions, registeredSectionIds } from '@common/registration-questions';
 import type { AddressLabel, Contact } from '@common/wire/contacts';
 import type { RegistrationAgeGroup } from '@common/wire/registration';
+import type { ClubRecord } from '@common/wire/session';
 import { of, switchMap } from 'rxjs';
-import { isMinor, seasonOptInStatus } from './member-page';
+import { isUnder18, seasonOptInStatus } from './member-page';
 
 /** Where a member's page was opened, if this changes what the page offers. */
 export type AdminSource =
@@ -45,8 +46,8 @@ export class MemberViewService {
 
   // These signals are set by the page.
   readonly contactId = signal(0);
-  /** The member as they were passed to the page. It is used until the address book has loaded them. */
-  readonly given = signal<Contact | undefined>(undefined);
+  /** The member as the opening page or the server has sent them. It is used until the address book has loaded them. */
+  readonly fallbackContact = signal<Contact | undefined>(undefined);
   readonly adminView = signal(false);
   readonly adminSource = signal<AdminSource>('');
 
@@ -54,59 +55,68 @@ export class MemberViewService {
   readonly currentClub = toSignal(this.account.clubService.currentClub, { initialValue: noClub });
   readonly contactLabels = toSignal(this.labels.allContactLabels);
   private readonly currentLabels = toSignal(this.labels.currentContactLabels);
-  private readonly everybody = toSignal(this.addressBook.viewAddressBook);
+  private readonly allContacts = toSignal(this.addressBook.viewAddressBook);
 
-  private readonly known = toSignal(
+  private readonly storedContact = toSignal(
     toObservable(this.contactId).pipe(
       switchMap((id) => (id ? this.addressBook.getContact(id) : of(undefined))),
     ),
   );
-  readonly contact = computed(() => this.known() ?? this.given());
+  readonly contact = computed(() => this.storedContact() ?? this.fallbackContact());
   readonly fullName = computed(() => {
     const contact = this.contact();
     return contact ? fullName(contact) : '';
   });
-  readonly guardians = computed(() => this.relatives('guardians'));
-  readonly dependants = computed(() => this.relatives('dependants'));
+  readonly guardians = computed(() => this.findRelatives('guardians'));
+  readonly dependants = computed(() => this.findRelatives('dependants'));
 
   readonly myAccount = computed(() => this.contactId() === this.currentUser().userAccountId);
-  /** True for the member and their guardians. */
-  readonly isOwner = computed(
-    () =>
-      this.myAccount() ||
-      relativeIds(this.currentUser().dependants, this.currentClub().addressBookId).includes(this.contactId()),
-  );
+  /** True if the reader is the member or one of their guardians. */
+  readonly isOwner = computed(() => {
+    if (this.myAccount()) return true;
+
+    const { dependants } = this.currentUser();
+    const dependantIds = relativeIds(dependants, this.currentClub().addressBookId);
+    return dependantIds.includes(this.contactId());
+  });
   /** True if the reader can manage all members of the club. Some administrators have other tasks. */
   readonly isVoucherAdministrator = computed(() => this.rights().canManageMembers);
   /** True if the reader can also see the answers that are hidden from team managers. */
-  readonly seesAllDetails = computed(() => this.rights().canSeeAllDetails);
+  readonly canSeeAllDetails = computed(() => this.rights().canSeeAllDetails);
   /** True if the reader can make others administrators. */
-  readonly givesRights = computed(() => this.rights().canSetUpClub);
+  readonly canAppointAdmins = computed(() => this.rights().canSetUpClub);
   /** True if the reader can manage payments. Some officers of the club can't. */
   readonly canManagePayments = computed(() => this.rights().canManagePayments);
   readonly isSupport = computed(() => this.currentClub().club === 'support');
 
-  private readonly me = toSignal(inject(UserAccountService).member);
-  private readonly asked = computed(() => ({ contact: this.contact(), user: this.me() }));
-  private readonly manages = toSignal(
-    toObservable(this.asked).pipe(
-      switchMap(({ user, contact }) =>
-        user && contact
-          ? this.labels.amIManagerOfThis(user.addressLabels, user, placesOf(contact), undefined, true)
-          : of(undefined),
-      ),
+  private readonly signedInMember = toSignal(inject(UserAccountService).member);
+  private readonly memberAndReader = computed(() => ({
+    member: this.contact(),
+    reader: this.signedInMember(),
+  }));
+  /** Whether the reader manages one of the member's teams. Undefined until this is known. */
+  private readonly managesContact = toSignal(
+    toObservable(this.memberAndReader).pipe(
+      switchMap(({ member, reader }) => {
+        if (!member || !reader) return of(undefined);
+
+        const memberTeams = addressLabelsWithRequestedTeam(member);
+        const anyTeam = undefined;
+        const strict = true;
+        return this.labels.amIManagerOfThis(reader.addressLabels, reader, memberTeams, anyTeam, strict);
+      }),
     ),
   );
   /** True if the reader manages one of the member's teams. Parents who aren't on the team themselves don't count. */
-  readonly isManager = computed(() => !!this.manages());
+  readonly isManager = computed(() => !!this.managesContact());
   /**
    * True once the reader's rights for this member are known. Before that, nothing is hidden because of missing rights.
    */
-  readonly isReaderKnown = computed(() => this.manages() !== undefined);
+  readonly areRightsLoaded = computed(() => this.managesContact() !== undefined);
 
   readonly age = computed(() => ageOf(this.contact()?.dob));
   readonly isMinor = computed(() => ageGroupOf(this.contact() ?? {}) === 'under18');
-  private readonly isOfAge = computed(() => {
+  private readonly isAdult = computed(() => {
     const contact = this.contact();
     return !!contact && isAdultMember(contact);
   });
@@ -114,7 +124,7 @@ export class MemberViewService {
    * Whether the reader sees the email address and phone number. Managers don't see those of children, and write to the
    * guardians instead.
    */
-  readonly showsReach = computed(() => this.isOwner() || (this.isManager() && this.isOfAge()));
+  readonly canSeeContactDetails = computed(() => this.isOwner() || (this.isManager() && this.isAdult()));
   readonly isDeleted = computed(() => {
     const contact = this.contact();
     return !!contact && isDeletedMember(contact);
@@ -128,113 +138,121 @@ export class MemberViewService {
     return !!contact && isDeclined(contact);
   });
   /** True if the club has added this member, but they have never opened the club. */
-  readonly isContactAccount = computed(() => !!this.contact()?.address.contactAccount);
-  readonly isVerifiedElsewhere = computed(
-    () => this.isContactAccount() && (this.contact()?.verifiedClubCount ?? 0) > 0,
+  readonly hasNeverOpenedClub = computed(() => !!this.contact()?.address.contactAccount);
+  readonly isVerifiedInAnotherClub = computed(
+    () => this.hasNeverOpenedClub() && (this.contact()?.verifiedClubCount ?? 0) > 0,
   );
 
   /** True if the page is shown as managers see it. */
-  readonly isManagerView = computed(
-    () =>
-      this.adminView() ||
-      !['', 'eventDetail'].includes(this.adminSource()) ||
-      this.isSupport() ||
-      this.isManager(),
-  );
-  readonly inAdminCentre = computed(
-    () => this.adminView() && ['membersCenter', 'paymentsCenter'].includes(this.adminSource()),
-  );
-  readonly isPicking = computed(() => this.adminSource() === 'selectionManager');
+  readonly isManagerView = computed(() => {
+    const isOpenedByManager = !['', 'eventDetail'].includes(this.adminSource());
+    return this.adminView() || isOpenedByManager || this.isSupport() || this.isManager();
+  });
+  /** True if the page is open beside a table in the members centre or the payments centre. */
+  readonly inAdminCentre = computed(() => {
+    const isOpenedInCentre = ['membersCenter', 'paymentsCenter'].includes(this.adminSource());
+    return this.adminView() && isOpenedInCentre;
+  });
+  readonly isSelectingTeam = computed(() => this.adminSource() === 'selectionManager');
 
-  readonly hasLabels = computed(() => !!this.currentLabels());
+  readonly areTeamsLoaded = computed(() => !!this.currentLabels());
   readonly usersContactLabels = computed(() =>
     this.contactUtils
       .getUserContactLabels(this.contact() ?? {}, this.currentLabels() ?? [])
       .filter(({ contactLabel }) => isLive(contactLabel)),
   );
+  /** The member's teams as HTML. */
   readonly teams = computed(() => {
     const contact = this.contact();
-    return contact
-      ? this.contactUtils.calcTeams(contact, this.currentLabels() ?? [], this.currentClub().addressBookId)
-      : '';
+    if (!contact) return '';
+
+    const { addressBookId } = this.currentClub();
+    return this.contactUtils.calcTeams(contact, this.currentLabels() ?? [], addressBookId);
   });
+  /** The season for which the club asks its members whether they will take part, or 0. */
   readonly seasonId = computed(() => Math.max(0, this.currentClub().requireOptInSeasonId ?? 0));
   readonly seasonOptInStatus = computed(() => seasonOptInStatus(this.contact()?.address, this.seasonId()));
 
   /** True if the reader may see the member's answers to the club's questions. The server checks the same. */
-  readonly seesAnswers = computed(() => this.isOwner() || this.isManager() || this.seesAllDetails());
+  readonly canSeeAnswers = computed(() => this.isOwner() || this.isManager() || this.canSeeAllDetails());
   /** The answers are loaded each time the page opens, and never stored on the device. They can contain medical data. */
-  private readonly asking = resource({
-    params: shallowEqualComputed(() => {
-      const ready = this.contact() && !this.isDeleted() && this.seesAnswers() && this.currentLabels()?.length;
-      const { club, editedRegistrationOptions: edited } = this.currentClub();
-      return ready ? { id: this.contactId(), club, edited } : undefined;
-    }),
-    loader: ({ params: { id } }) =>
-      this.registration.getClubRegistrationOptions(untracked(this.currentClub), true, id),
+  private readonly answersRequest = resource({
+    params: shallowEqualComputed(() => this.answersRequestParams()),
+    loader: ({ params: { userAccountId } }) => {
+      const club = untracked(this.currentClub);
+      const forceReload = true;
+      return this.registration.getClubRegistrationOptions(club, forceReload, userAccountId);
+    },
   });
   /** The latest answers. Until they are loaded, or without a connection, those from the last time are used. */
-  private readonly questions = computed(() => {
-    const fresh = this.asking.hasValue() && this.asking.value();
-    return fresh || (this.seesAnswers() ? this.registration.lastLoadedAnswers(this.contactId()) : undefined);
+  private readonly questionsWithAnswers = computed(() => {
+    const loadedAnswers = this.answersRequest.hasValue() && this.answersRequest.value();
+    if (loadedAnswers) return loadedAnswers;
+    return this.canSeeAnswers() ? this.registration.lastLoadedAnswers(this.contactId()) : undefined;
   });
   /** True while the answers are loaded for the first time. When they are loaded again, the old ones stay visible. */
-  readonly awaitsAnswers = computed(
-    () =>
-      (this.currentClub().editedRegistrationOptions ?? 0) > 0 &&
-      this.seesAnswers() &&
-      !this.isDeleted() &&
-      !this.answers() &&
-      (!this.currentLabels() || this.asking.status() === 'loading'),
-  );
+  readonly isLoadingAnswers = computed(() => {
+    const clubHasQuestions = (this.currentClub().editedRegistrationOptions ?? 0) > 0;
+    const canHaveAnswers = clubHasQuestions && this.canSeeAnswers() && !this.isDeleted();
+    if (!canHaveAnswers || this.answers()) return false;
+    return !this.currentLabels() || this.answersRequest.status() === 'loading';
+  });
   /**
    * True if the answers couldn't be loaded. The page then has to say so, instead of suggesting that there is no
    * allergy.
    */
-  readonly lacksAnswers = computed(
-    () =>
-      !this.asking.isLoading() &&
-      this.asking.hasValue() &&
-      this.asking.value() === false &&
-      !this.questions(),
-  );
+  readonly failedToLoadAnswers = computed(() => {
+    if (this.answersRequest.isLoading() || !this.answersRequest.hasValue()) return false;
+
+    const hasFailed = this.answersRequest.value() === false;
+    return hasFailed && !this.questionsWithAnswers();
+  });
   /** The club's questions for this member, with their answers. Undefined while they are loaded. */
   readonly answers = computed(() => {
     const contact = this.contact();
-    const questions = this.questions();
+    const questions = this.questionsWithAnswers();
     if (!contact || !questions || this.isDeleted()) return undefined;
 
     const club = this.currentClub();
     const sections = registeredSectionIds(contact, questions, this.currentLabels() ?? []);
-    const of = (ageGroup: RegistrationAgeGroup) =>
-      filterQuestions(questions, { ageGroup, live: true, sections, club, noStatements: true });
-    const roles = contact.addressLabels.filter(isLive).map(({ clubRole }) => clubRole);
-    if (isMinor(ageOf(contact.dob, club.registrationSettings?.juniorCutOffDate))) return of('JUNIORS');
-    if (!roles.some(({ name }) => name === 'Guardian')) return of('ADULTS');
-
-    // Clubs can rename their roles, so this checks `isPlayer` and not the name.
-    const both = [...of('GUARDIANS'), ...(roles.some(({ isPlayer }) => isPlayer) ? of('ADULTS') : [])];
-    return [...new Map(both.map((question) => [question.registrationOptionId, question])).values()];
+    const memberQuestions = ageGroupsOf(contact, club).flatMap((ageGroup) =>
+      filterQuestions(questions, { ageGroup, live: true, sections, club, noStatements: true }),
+    );
+    // The same question can be for several groups.
+    const questionsById = new Map(
+      memberQuestions.map((question) => [question.registrationOptionId, question]),
+    );
+    return [...questionsById.values()];
   });
   readonly contactWithAnswers = computed(() => {
     const contact = this.contact();
+    if (!contact) return undefined;
+
     const answers = this.answers() ?? [];
-    return (
-      contact && {
-        ...contact,
-        registrationOptions: { checked: Date.now(), liveQuestions: answers.length, answers },
-      }
-    );
+    const registrationOptions = { checked: Date.now(), liveQuestions: answers.length, answers };
+    return { ...contact, registrationOptions };
   });
+  /** True if the club has medical questions for this member. */
   readonly hasEmergency = computed(() => !!this.answers()?.some(({ tag }) => tag === MEDICAL_TAG));
 
   refreshAnswers(): void {
-    this.asking.reload();
+    this.answersRequest.reload();
   }
 
-  private relatives(kind: 'guardians' | 'dependants'): Contact[] {
+  /** Whose answers to load. Undefined if the reader can't see any, or if other data is still missing. */
+  private answersRequestParams() {
+    const hasLabels = !!this.currentLabels()?.length;
+    const canLoad = this.contact() && !this.isDeleted() && this.canSeeAnswers() && hasLabels;
+    if (!canLoad) return undefined;
+
+    // The answers are loaded again when the club has edited its questions.
+    const { club, editedRegistrationOptions } = this.currentClub();
+    return { userAccountId: this.contactId(), club, editedRegistrationOptions };
+  }
+
+  private findRelatives(kind: 'guardians' | 'dependants'): Contact[] {
     // Reading this signal updates the list when missing relatives are loaded.
-    if (!this.everybody()) return [];
+    if (!this.allContacts()) return [];
     const ids = relativeIds(this.contact()?.[kind], this.currentClub().addressBookId);
     return ids.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
   }
@@ -244,8 +262,25 @@ export class MemberViewService {
  * The member's teams. For people who wait to join, the team that they have asked for is added, so that its managers can
  * see them.
  */
-function placesOf({ addressLabels, address }: Contact): AddressLabel[] {
-  const contactLabelId = Number(address.waitingData?.groupToJoin) || 0;
-  const [any] = addressLabels;
-  return any && contactLabelId ? [...addressLabels, { ...any, contactLabelId }] : addressLabels;
+function addressLabelsWithRequestedTeam({ addressLabels, address }: Contact): AddressLabel[] {
+  const requestedTeamId = Number(address.waitingData?.groupToJoin) || 0;
+  const [firstTeam] = addressLabels;
+  if (!firstTeam || !requestedTeamId) return addressLabels;
+
+  const requestedTeam = { ...firstTeam, contactLabelId: requestedTeamId };
+  return [...addressLabels, requestedTeam];
+}
+
+/** The groups whose questions the member answers. A parent who also plays answers those for adults, too. */
+function ageGroupsOf({ dob, addressLabels }: Contact, club: ClubRecord): RegistrationAgeGroup[] {
+  const age = ageOf(dob, club.registrationSettings?.juniorCutOffDate);
+  if (isUnder18(age)) return ['JUNIORS'];
+
+  const roles = addressLabels.filter(isLive).map(({ clubRole }) => clubRole);
+  const isGuardian = roles.some(({ name }) => name === 'Guardian');
+  if (!isGuardian) return ['ADULTS'];
+
+  // Clubs can rename their roles, so this checks `isPlayer` and not the name.
+  const isPlayer = roles.some((role) => role.isPlayer);
+  return isPlayer ? ['GUARDIANS', 'ADULTS'] : ['GUARDIANS'];
 }

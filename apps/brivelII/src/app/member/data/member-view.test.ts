@@ -54,10 +54,10 @@ it('shows answers without a connection if they were loaded before', async () => 
   const view = TestBed.runInInjectionContext(() => new MemberViewService());
   view.contactId.set(sami!.userAccountId);
   await passes(100);
-  expect([view.hasEmergency(), view.awaitsAnswers()]).toEqual([true, false]);
+  expect([view.hasEmergency(), view.isLoadingAnswers()]).toEqual([true, false]);
   view.contactId.set(noor!.userAccountId);
   await passes(100);
-  expect([view.hasEmergency(), view.awaitsAnswers()]).toEqual([false, true]);
+  expect([view.hasEmergency(), view.isLoadingAnswers()]).toEqual([false, true]);
 });
 
 it('shows a parent’s answers as a player, whatever the role is called', async () => {

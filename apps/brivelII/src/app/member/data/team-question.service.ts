@@ -14,9 +14,14 @@ export class TeamQuestionService {
   private readonly labels = inject(ContactLabelService);
   private readonly modals = inject(ModalService);
 
-  /** Asks only if the member isn't on a team yet. If the person agrees, this waits until they have chosen the teams. */
-  async ask(member: Contact): Promise<void> {
-    if (!(await this.isWithoutTeam(member))) return;
+  /**
+   * Asks whether to put a player on a team, unless they are on one already. If the person agrees, this waits until they
+   * have chosen the teams.
+   */
+  async offerToChooseTeams(member: Contact): Promise<void> {
+    const needsTeam = await this.isPlayerWithoutTeam(member);
+    if (!needsTeam) return;
+
     const isSure = await this.alerts.confirm(
       'memberProfile.allocate',
       'memberProfile.allocateNow',
@@ -24,11 +29,11 @@ export class TeamQuestionService {
       'No',
     );
     if (isSure) {
-      await this.open(member);
+      await this.openTeamChoice(member);
     }
   }
 
-  async open({ userAccountId }: Contact, adminView = false): Promise<void> {
+  async openTeamChoice({ userAccountId }: Contact, adminView = false): Promise<void> {
     await this.modals.open(
       allocateUser,
       { userAccountId, adminView },
@@ -37,12 +42,16 @@ export class TeamQuestionService {
   }
 
   /** Whether the member is a player of the club, but not on a team yet. */
-  private async isWithoutTeam({ addressLabels: [first, ...others] }: Contact): Promise<boolean> {
-    if (!first || !isLive(first) || first.clubRole.name !== 'Player') return false;
+  private async isPlayerWithoutTeam({ addressLabels }: Contact): Promise<boolean> {
+    const [firstPlace] = addressLabels;
+    if (!firstPlace || !isLive(firstPlace) || firstPlace.clubRole.name !== 'Player') return false;
+
     const labels = labelsById(await firstDefinedValue(this.labels.currentContactLabels));
-    const isTeam = ({ contactLabelId }: AddressLabel) => !!labels.get(contactLabelId)?.displayTeam;
     // Some clubs have no teams.
-    const hasTeams = [...labels.values()].some((label) => label.displayTeam && isLive(label));
-    return hasTeams && labels.has(first.contactLabelId) && ![first, ...others.filter(isLive)].some(isTeam);
+    const clubHasTeams = [...labels.values()].some((label) => label.displayTeam && isLive(label));
+    const isOnTeam = addressLabels
+      .filter(isLive)
+      .some(({ contactLabelId }) => labels.get(contactLabelId)?.displayTeam);
+    return clubHasTeams && labels.has(firstPlace.contactLabelId) && !isOnTeam;
   }
 }

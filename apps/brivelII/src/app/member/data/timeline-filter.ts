@@ -6,9 +6,10 @@ export type TimelineKind = 'info' | 'email';
 /** Removes the hidden kinds of items. Events that concern the whole club are always shown, unless they are emails. */
 export function timelineFilter(
   items: readonly TimelineItem[],
-  hidden: ReadonlySet<TimelineKind>,
+  hiddenKinds: ReadonlySet<TimelineKind>,
 ): TimelineItem[] {
-  return items.filter(({ eventType, eventTarget }) =>
-    eventType === 'email' ? !hidden.has('email') : !hidden.has('info') || eventTarget === 'club',
-  );
+  return items.filter(({ eventType, eventTarget }) => {
+    if (eventType === 'email') return !hiddenKinds.has('email');
+    return eventTarget === 'club' || !hiddenKinds.has('info');
+  });
 }

@@ -43,7 +43,7 @@ export class AllocateUserComponent extends ModalScreen<void> {
 
   readonly userAccountId = input<number>();
   readonly users = input<Contact[]>();
-  /** The page is open beside a table of members, which has to be told about changes. */
+  /** True if the page is open beside a table of members, which has to be told about changes. */
   readonly adminView = input<boolean>();
 
   private readonly slides = viewChild<ElementRef<HTMLElement>>('slides');
@@ -56,10 +56,11 @@ export class AllocateUserComponent extends ModalScreen<void> {
     ),
   );
 
-  private readonly unplaced = toSignal(
-    toObservable(computed(() => !this.userAccountId() && !this.users())).pipe(
-      switchMap((wanted) =>
-        wanted ? this.labels.getUnAllocated(this.addressBook.currentClub) : of(undefined),
+  private readonly showsMembersWithoutTeam = computed(() => !this.userAccountId() && !this.users());
+  private readonly membersWithoutTeam = toSignal(
+    toObservable(this.showsMembersWithoutTeam).pipe(
+      switchMap((isNeeded) =>
+        isNeeded ? this.labels.getUnAllocated(this.addressBook.currentClub) : of(undefined),
       ),
     ),
   );
@@ -67,25 +68,29 @@ export class AllocateUserComponent extends ModalScreen<void> {
    * Members stay in this list when they are put on a team. Otherwise they would disappear while somebody is still
    * choosing their teams.
    */
-  private readonly everUnplaced = linkedSignal<Contact[] | undefined, Contact[] | undefined>({
-    source: this.unplaced,
-    computation: (now, before) => {
-      const shown = before?.value ?? [];
-      const ids = new Set(shown.map(({ userAccountId }) => userAccountId));
-      return now && [...shown, ...now.filter(({ userAccountId }) => !ids.has(userAccountId))];
+  private readonly membersToAllocate = linkedSignal<Contact[] | undefined, Contact[] | undefined>({
+    source: this.membersWithoutTeam,
+    computation: (membersWithoutTeam, previous) => {
+      if (!membersWithoutTeam) return undefined;
+
+      const listedMembers = previous?.value ?? [];
+      const listedIds = new Set(listedMembers.map(({ userAccountId }) => userAccountId));
+      const newMembers = membersWithoutTeam.filter(({ userAccountId }) => !listedIds.has(userAccountId));
+      return [...listedMembers, ...newMembers];
     },
   });
-  private readonly known = toSignal(this.addressBook.viewAddressBook);
+  private readonly allContacts = toSignal(this.addressBook.viewAddressBook);
   /** The members on the cards. Undefined while they are loaded. */
   protected readonly viewRelatedContacts = computed(() => {
-    const id = this.userAccountId();
-    if (!id) return this.users() ?? this.everUnplaced();
+    const userAccountId = this.userAccountId();
+    if (!userAccountId) return this.users() ?? this.membersToAllocate();
 
-    const member = this.known() && this.addressBook.getContactSync(id);
+    const member = this.allContacts() && this.addressBook.getContactSync(userAccountId);
     if (!member) return undefined;
 
-    const children = relativeIds(member.dependants, member.addressBookId);
-    return [member, ...children.flatMap((child) => this.addressBook.getContactSync(child) ?? [])];
+    const childrenIds = relativeIds(member.dependants, member.addressBookId);
+    const children = childrenIds.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
+    return [member, ...children];
   });
 
   protected readonly activeSlideIndex = signal(0);
@@ -94,16 +99,19 @@ export class AllocateUserComponent extends ModalScreen<void> {
   /**
    * The visible member, if it is possible to write to them. This excludes the reader and members without an account.
    */
-  protected readonly writable = computed(() => {
-    const member = this.viewRelatedContacts()?.[this.activeSlideIndex()];
-    const isOther = member?.userAccountId !== this.currentUser().userAccountId;
-    return member && isOther && !member.address.contactAccount ? member : undefined;
+  protected readonly messageRecipient = computed(() => {
+    const visibleMember = this.viewRelatedContacts()?.[this.activeSlideIndex()];
+    if (!visibleMember) return undefined;
+
+    const isReader = visibleMember.userAccountId === this.currentUser().userAccountId;
+    const hasAccount = !visibleMember.address.contactAccount;
+    return hasAccount && !isReader ? visibleMember : undefined;
   });
 
   protected async sendMessage(): Promise<void> {
-    const member = this.writable();
+    const member = this.messageRecipient();
     if (member) {
-      await this.contacting.chat(member, true);
+      await this.contacting.openChat(member, true);
     }
   }
 
@@ -113,16 +121,18 @@ export class AllocateUserComponent extends ModalScreen<void> {
   }
 
   protected toggleNotifications(): void {
-    this.sendNotifications.update((send) => !send);
-    const text = this.sendNotifications() ? 'allocateUsers.willHear' : 'allocateUsers.wontHear';
-    void this.toasts.presentToast(text);
+    const sendNotifications = !this.sendNotifications();
+    this.sendNotifications.set(sendNotifications);
+    const message = sendNotifications ? 'allocateUsers.willHear' : 'allocateUsers.wontHear';
+    void this.toasts.presentToast(message);
   }
 
   protected slideChange(): void {
     const slides = this.slides()?.nativeElement;
-    if (slides) {
-      this.activeSlideIndex.set(Math.round(slides.scrollLeft / slides.clientWidth));
-    }
+    if (!slides) return;
+
+    const visibleIndex = Math.round(slides.scrollLeft / slides.clientWidth);
+    this.activeSlideIndex.set(visibleIndex);
   }
 
   protected slideTo(index: number): void {

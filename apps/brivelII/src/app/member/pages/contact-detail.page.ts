@@ -50,7 +50,7 @@ import { MemberAvailabilityComponent } from '../components/member-availability.c
 import { MemberCardComponent } from '../components/member-card.component';
 import { MemberDataComponent } from '../components/member-data.component';
 import { MemberDetailsComponent } from '../components/member-details.component';
-import { MemberHeadComponent, type Way } from '../components/member-head.component';
+import { type ContactMethod, MemberHeadComponent } from '../components/member-head.component';
 import { MemberSelectionComponent } from '../components/member-selection.component';
 import { MemberSupportComponent } from '../components/member-support.component';
 import { RelativesListComponent } from '../components/relatives-list.component';
@@ -65,13 +65,16 @@ type Section = 'profile' | 'payments' | 'stats' | 'isMedical' | 'memberInfo' | '
 type PageSegment = 'profile' | 'allocate' | 'timeline';
 
 /** If the window is wider than this, the member's page doesn't show their fitness data. */
-const WIDE = 991;
+const MAX_FITNESS_WIDTH_PX = 991;
+
+/** How long a placeholder is shown in place of the member's picture, so that the new picture is loaded. */
+const PICTURE_RELOAD_MS = 500;
 
 /** After this time, the tabs are shown even if some data is still missing. */
-const PATIENCE = 4000;
+const TABS_TIMEOUT_MS = 4000;
 
 /** The section that opens first, depending on where the page was opened. */
-const openedFor: Partial<Record<AdminSource, Section>> = {
+const FIRST_SECTIONS: Partial<Record<AdminSource, Section>> = {
   selectionManager: 'selection',
   paymentsCenter: 'payments',
   teamPayments: 'payments',
@@ -131,7 +134,7 @@ export class ContactDetailPage extends ModalScreen<void> {
   readonly contactId = input<number>();
   /** The member, if the opening page has already loaded them. */
   readonly contact = input<Contact>();
-  /** The page is open beside a table of members. */
+  /** True if the page is open beside a table of members. */
   readonly adminView = input<boolean>();
   readonly adminSource = input<AdminSource>();
   /** Offers to send the registration form to the member. */
@@ -140,176 +143,211 @@ export class ContactDetailPage extends ModalScreen<void> {
   /** The matches for which the member can be selected. They come from the table in which teams are selected. */
   readonly selection = input<MemberSelections>();
 
-  /** The address when the page was opened. It may change while this page is open in a modal. */
-  private readonly address = this.router.url;
+  /** The app's address when the page was opened. It may change while this page is open in a modal. */
+  private readonly initialUrl = this.router.url;
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
-  protected readonly fromSearch = !this.inModal && this.address.includes('s/contacts/open');
+  protected readonly fromSearch = !this.inModal && this.initialUrl.includes('s/contacts/open');
+  /** True if this is a page of its own, and not part of a modal or of a stack of pages. */
   protected readonly isPage = !this.inModal && !this.stack;
-  /** Where the page was opened. For a page of its own this is ignored, because a link could set any input. */
+  /** Where the page was opened. A page of its own ignores this input, because a link could set it to anything. */
   private readonly openedFrom = computed(() => (this.isPage ? undefined : this.adminSource()));
 
   /** False if the member couldn't be loaded, and undefined until this is known. */
   protected readonly loaded = signal<boolean | undefined>(undefined);
   protected readonly newImage = signal(false);
-  private readonly chosenSegment = linkedSignal<PageSegment>(() =>
+  private readonly selectedSegment = linkedSignal<PageSegment>(() =>
     this.openedFrom() === 'allocate' ? 'allocate' : 'profile',
   );
-  private readonly chosenSection = linkedSignal<Section>(
-    () => openedFor[this.view.adminSource()] ?? 'profile',
+  private readonly selectedSection = linkedSignal<Section>(
+    () => FIRST_SECTIONS[this.view.adminSource()] ?? 'profile',
   );
-  protected readonly pageSegment = computed(() =>
-    this.chosenSegment() === 'timeline' && this.isGone('timeline') ? 'profile' : this.chosenSegment(),
-  );
+  protected readonly pageSegment = computed(() => {
+    const selectedSegment = this.selectedSegment();
+    const hasLostTimeline = selectedSegment === 'timeline' && this.isTabUnavailable('timeline');
+    return hasLostTimeline ? 'profile' : selectedSegment;
+  });
   protected readonly currentSection = computed(() =>
-    this.isGone(this.chosenSection()) ? 'profile' : this.chosenSection(),
+    this.isTabUnavailable(this.selectedSection()) ? 'profile' : this.selectedSection(),
   );
   /**
    * While a team is being selected, only the member's matches are shown, because there is little room beside the table.
    */
-  protected readonly picksOnly = computed(
-    () => this.view.isPicking() && this.currentSection() === 'selection',
+  protected readonly showsOnlySelection = computed(
+    () => this.view.isSelectingTeam() && this.currentSection() === 'selection',
   );
   private readonly timeline = viewChild(UserTimelineComponent);
-  protected readonly optionsFrom = signal<Event | undefined>(undefined);
+  protected readonly optionsClickEvent = signal<Event | undefined>(undefined);
 
-  protected readonly payments = this.panel('payments');
-  protected readonly stats = this.panel('stats');
-  protected readonly fitness = this.panel('fitness');
-  private readonly canAddFamily = this.slots.some(({ addRelative }) => addRelative);
+  protected readonly payments = this.loadPanel('payments');
+  protected readonly stats = this.loadPanel('stats');
+  protected readonly fitness = this.loadPanel('fitness');
+  private readonly hasRelativeForm = this.slots.some(({ addRelative }) => addRelative);
   /** Whether the reader can add relatives. Children with a guardian in the club can't do this themselves. */
-  protected readonly addsFamily = computed(() => {
+  protected readonly canAddRelatives = computed(() => {
     const { view } = this;
-    const guardians = guardianIdsOf(view.contact() ?? {}, view.currentClub().addressBookId);
-    const isCared = view.myAccount() && view.isMinor() && guardians.length > 0;
-    return this.canAddFamily && view.isOwner() && !isCared;
+    const guardianIds = guardianIdsOf(view.contact() ?? {}, view.currentClub().addressBookId);
+    const isChildWithGuardian = view.myAccount() && view.isMinor() && guardianIds.length > 0;
+    return this.hasRelativeForm && view.isOwner() && !isChildWithGuardian;
   });
 
   /** Whether the reader can edit the profile. */
   protected readonly canEdit = computed(() => {
     const { view } = this;
     if (view.isOwner()) return true;
-    if (view.isContactAccount() && view.isManager()) return true;
-    return !view.isVerifiedElsewhere() && view.adminView() && !view.isPicking() && view.seesAnswers();
+
+    const isManagedByClub = view.hasNeverOpenedClub() && view.isManager();
+    if (isManagedByClub) return true;
+
+    const isAdministrator = view.adminView() && view.canSeeAnswers();
+    return isAdministrator && !view.isVerifiedInAnotherClub() && !view.isSelectingTeam();
   });
-  protected readonly pageSegments = computed<PageSegment[]>(() => {
+  protected readonly pageSegments = computed(() => {
     const { view } = this;
     const showTimeline = view.isManager() || view.adminSource() === 'membersCenter';
-    if (!showTimeline || view.isPicking()) return [];
-    const allocates = view.adminSource() === 'allocate' && !view.isDeleted();
-    return ['profile', ...(allocates ? (['allocate'] as const) : []), 'timeline'];
-  });
-  protected readonly sections = computed<Section[]>(() => {
-    const { view } = this;
-    if (view.isPicking()) return view.isManager() ? ['selection', 'profile'] : [];
+    if (!showTimeline || view.isSelectingTeam()) return [];
 
-    const isLive = !view.isDeleted();
-    const stats: Section[] = isLive && this.stats() ? ['stats'] : [];
-    const asked = !!view.answers()?.length;
-    const isAboutMoney = view.adminSource() === 'teamPayments';
-    if (!view.inAdminCentre() && !isAboutMoney && !(asked && (view.isManager() || view.isOwner()))) {
-      return stats.length && !view.adminView() ? ['profile', ...stats] : [];
+    const segments: PageSegment[] = ['profile'];
+    if (view.adminSource() === 'allocate' && !view.isDeleted()) {
+      segments.push('allocate');
     }
-    return [
-      'profile',
-      ...(this.payments() && this.seesPayments() ? (['payments'] as const) : []),
-      ...stats,
-      ...(isLive && view.hasEmergency() ? (['isMedical'] as const) : []),
-      ...(isLive && asked ? (['memberInfo'] as const) : []),
-    ];
+    segments.push('timeline');
+    return segments;
+  });
+  protected readonly sections = computed(() => {
+    const { view } = this;
+    const sections: Section[] = [];
+    if (view.isSelectingTeam()) {
+      if (view.isManager()) {
+        sections.push('selection', 'profile');
+      }
+      return sections;
+    }
+
+    const isCurrentMember = !view.isDeleted();
+    const hasStats = isCurrentMember && !!this.stats();
+    if (!this.hasAllSections()) {
+      if (hasStats && !view.adminView()) {
+        sections.push('profile', 'stats');
+      }
+      return sections;
+    }
+
+    sections.push('profile');
+    if (this.payments() && this.canSeePayments()) {
+      sections.push('payments');
+    }
+    if (hasStats) {
+      sections.push('stats');
+    }
+    if (isCurrentMember && view.hasEmergency()) {
+      sections.push('isMedical');
+    }
+    if (isCurrentMember && view.answers()?.length) {
+      sections.push('memberInfo');
+    }
+    return sections;
   });
   /** All tabs in a single row: first the sections of the profile, and then the other pages. */
   protected readonly tabs = computed<(Section | PageSegment)[]>(() => {
     const sections = this.sections().length ? this.sections() : (['profile'] as const);
-    return [...sections, ...this.pageSegments().filter((segment) => segment !== 'profile')];
+    const otherPages = this.pageSegments().filter((segment) => segment !== 'profile');
+    return [...sections, ...otherPages];
   });
-  private readonly isPatient = toSignal(timer(PATIENCE).pipe(map(() => false)), { initialValue: true });
+  /** True until the tabs are shown even without all data. */
+  private readonly isWaitingForTabs = toSignal(timer(TABS_TIMEOUT_MS).pipe(map(() => false)), {
+    initialValue: true,
+  });
   /** True while the tabs are loading. They all appear together, in a space that is already reserved for them. */
-  protected readonly awaitsTabs = computed(
-    () => this.isPatient() && (!this.view.isReaderKnown() || this.view.awaitsAnswers()),
+  protected readonly areTabsLoading = computed(
+    () => this.isWaitingForTabs() && (!this.view.areRightsLoaded() || this.view.isLoadingAnswers()),
   );
-  protected readonly tab = computed(() =>
+  protected readonly currentTab = computed(() =>
     this.pageSegment() === 'profile' ? this.currentSection() : this.pageSegment(),
   );
-  private readonly seesPayments = computed(() => {
-    const source = this.view.adminSource();
-    // Only people who can manage payments can open these two pages, so no further check is necessary.
-    if (source === 'teamPayments' || source === 'paymentsCenter') return true;
-    const byRight = this.view.inAdminCentre() || source === 'eventDetail';
+  private readonly canSeePayments = computed(() => {
     const { view } = this;
-    return byRight && view.isVoucherAdministrator() && (view.canManagePayments() || view.isOwner());
+    const source = view.adminSource();
+    // Only people who can manage payments can open the pages for payments, so no further check is necessary.
+    if (source === 'teamPayments' || source === 'paymentsCenter') return true;
+
+    const hasPaymentsTab = view.inAdminCentre() || source === 'eventDetail';
+    const canSeeInvoices = view.canManagePayments() || view.isOwner();
+    return hasPaymentsTab && view.isVoucherAdministrator() && canSeeInvoices;
   });
 
   private readonly labels = inject(ContactLabelService);
   protected readonly clubRoles = toSignal(inject(ClubRolesService).watchClubRoles());
-  protected readonly labelTree = toSignal(
+  protected readonly flatContactLabels = toSignal(
     this.labels.currentContactLabels.pipe(
       map((labels) => labels && this.labels.flattenLabelTree(false, false, labels)),
     ),
   );
 
-  protected readonly plays = computed(
+  protected readonly isPlayer = computed(
     () => !!this.view.contact()?.addressLabels.some((place) => isLive(place) && place.clubRole.isPlayer),
   );
-  protected readonly showsAvailability = computed(
-    () =>
-      this.plays() &&
-      !this.view.isSupport() &&
-      !this.view.isDeleted() &&
-      !this.view.isWaiting() &&
-      (this.view.isManager() || this.view.isOwner()),
-  );
+  protected readonly showsAvailability = computed(() => {
+    const { view } = this;
+    const isActivePlayer = this.isPlayer() && !view.isDeleted() && !view.isWaiting();
+    const canSeeReplies = view.isManager() || view.isOwner();
+    return isActivePlayer && canSeeReplies && !view.isSupport();
+  });
   /**
    * Whether to show the medical answers. Managers see this section only if there are any, but the family and
    * administrators can also answer open questions.
    */
-  protected readonly showsMedical = computed(() => {
+  protected readonly showsMedicalSection = computed(() => {
     const { view } = this;
-    const isKept = !!view.contact()?.address.hasMedicalData && view.seesAnswers();
-    const isOpen = view.isOwner() || (view.isVoucherAdministrator() && view.seesAnswers());
-    return (isKept || isOpen) && (view.awaitsAnswers() || view.hasEmergency());
+    const hasMedicalAnswers = !!view.contact()?.address.hasMedicalData;
+    const canSeeExistingAnswers = hasMedicalAnswers && view.canSeeAnswers();
+    const canAnswerQuestions = view.isOwner() || (view.isVoucherAdministrator() && view.canSeeAnswers());
+    const hasQuestions = view.isLoadingAnswers() || view.hasEmergency();
+    return hasQuestions && (canSeeExistingAnswers || canAnswerQuestions);
   });
   /** Steps are counted by phones, so a wide page doesn't show them. */
-  protected readonly showsFitness = computed(
-    () => (!this.isPage || innerWidth <= WIDE) && !this.view.isPicking() && !this.view.isDeleted(),
-  );
+  protected readonly showsFitness = computed(() => {
+    const isWidePage = this.isPage && innerWidth > MAX_FITNESS_WIDTH_PX;
+    return !isWidePage && !this.view.isSelectingTeam() && !this.view.isDeleted();
+  });
   /** The member's shirt number and position. While a team is being selected, it also includes their age. */
-  protected readonly position = computed(() => {
+  protected readonly playingFacts = computed(() => {
     const { address, dob } = this.view.contact() ?? {};
     const { shirtNo = '', position = '' } = address?.position ?? {};
-    const isKnown = this.picksOnly() && this.view.age() !== 'Unknown';
-    return [
+    const showsAge = this.showsOnlySelection() && this.view.age() !== 'Unknown';
+    const facts = [
       { name: 'shirtNo', value: shirtNo },
       { name: 'position', value: position },
-      { name: 'age', value: isKnown ? this.view.age() : '', note: dob },
-    ].filter(({ value }) => value);
+      { name: 'age', value: showsAge ? this.view.age() : '', note: dob },
+    ];
+    return facts.filter(({ value }) => value);
   });
-  protected readonly families = computed(() => {
-    const kinds = [
+  /** The lists of the member's children and guardians, without empty ones. */
+  protected readonly relativeLists = computed(() => {
+    if (this.view.isSelectingTeam() || this.view.isDeleted()) return [];
+
+    const lists = [
       { kind: 'dependants', heading: 'contactDetail.dependantHeading' },
       { kind: 'guardians', heading: 'contactDetail.guardianHeading' },
     ] as const;
-    const isShown = !this.view.isPicking() && !this.view.isDeleted();
-    return isShown ? kinds.filter(({ kind }) => this.view[kind]().length) : [];
+    return lists.filter(({ kind }) => this.view[kind]().length);
   });
   /** The notifications and emails that the member wants to get from the club. */
   protected readonly preferences = computed(() => {
     const { address, notificationSettings } = this.view.contact() ?? {};
-    const stopped = (time = -1) => time > 0;
+    const isSet = (timestamp = -1) => timestamp > 0;
     return [
-      { key: 'app', word: 'reduced', off: stopped(notificationSettings?.brivelSettings?.silent) },
-      { key: 'mail', word: 'stopped', off: stopped(address?.stopBrivelMailTimestamp) },
-      { key: 'summary', word: 'stopped', off: stopped(address?.stopBrivelSummaryEmailTimestamp) },
-      { key: 'prompts', word: 'stopped', off: stopped(address?.stopEventPrompts) },
+      { key: 'app', offLabel: 'reduced', isOff: isSet(notificationSettings?.brivelSettings?.silent) },
+      { key: 'mail', offLabel: 'stopped', isOff: isSet(address?.stopBrivelMailTimestamp) },
+      { key: 'summary', offLabel: 'stopped', isOff: isSet(address?.stopBrivelSummaryEmailTimestamp) },
+      { key: 'prompts', offLabel: 'stopped', isOff: isSet(address?.stopEventPrompts) },
     ];
   });
-  protected readonly canWait = computed(() => {
+  protected readonly canMoveToWaitingRoom = computed(() => {
     const contact = this.view.contact();
-    return (
-      !!this.view.currentClub().registrationSettings?.waitingRoom &&
-      !!contact &&
-      !isWaiting(contact) &&
-      !this.view.myAccount()
-    );
+    if (!contact || isWaiting(contact) || this.view.myAccount()) return false;
+
+    const { registrationSettings } = this.view.currentClub();
+    return !!registrationSettings?.waitingRoom;
   });
   protected readonly panelInputs = computed(() => ({
     userAccountId: this.view.contactId(),
@@ -323,67 +361,97 @@ export class ContactDetailPage extends ModalScreen<void> {
 
   constructor() {
     super();
+    effect(() => this.passInputsToView());
     effect(() => {
-      this.view.adminView.set(!this.isPage && !!this.adminView());
-      this.view.given.set(this.contact());
-      const source = this.address.includes('teamPayments') ? 'teamPayments' : '';
-      this.view.adminSource.set(this.openedFrom() ?? source);
-      this.view.contactId.set(
-        this.contact()?.userAccountId ?? this.contactId() ?? (Number(this.userAccountId()) || 0),
-      );
-    });
-    effect(() => {
-      const id = this.view.contactId();
-      if (id) {
-        untracked(() => void this.load(id));
+      const userAccountId = this.view.contactId();
+      if (userAccountId) {
+        untracked(() => void this.loadMember(userAccountId));
       }
     });
   }
 
-  protected async load(id = this.view.contactId()): Promise<void> {
+  /** Tells the view, which all parts of the page use, whom to show and where the page was opened. */
+  private passInputsToView(): void {
+    this.view.adminView.set(!this.isPage && !!this.adminView());
+    this.view.fallbackContact.set(this.contact());
+    const sourceFromUrl = this.initialUrl.includes('teamPayments') ? 'teamPayments' : '';
+    this.view.adminSource.set(this.openedFrom() ?? sourceFromUrl);
+    const idFromUrl = Number(this.userAccountId()) || 0;
+    this.view.contactId.set(this.contact()?.userAccountId ?? this.contactId() ?? idFromUrl);
+  }
+
+  /** Whether the page has tabs for payments and for the member's answers, and not only for statistics. */
+  private hasAllSections(): boolean {
+    const { view } = this;
+    const isAboutPayments = view.adminSource() === 'teamPayments';
+    const hasAnswers = !!view.answers()?.length;
+    const canSeeAnswers = view.isManager() || view.isOwner();
+    return view.inAdminCentre() || isAboutPayments || (hasAnswers && canSeeAnswers);
+  }
+
+  protected async loadMember(userAccountId = this.view.contactId()): Promise<void> {
     this.loaded.set(undefined);
-    const asked = this.addressBook.getContactSync(id, true) ?? this.addressBook.requestContact(id);
-    const member = await Promise.resolve(asked).catch((error) => {
-      if (!(error instanceof RequestError)) throw error;
-      return false as const;
-    });
-    if (this.view.contactId() !== id) return;
+    const member = await this.findMember(userAccountId);
+    const isStillOpen = this.view.contactId() === userAccountId;
+    if (!isStillOpen) return;
 
     // The address book will only have the new data a moment later.
     if (member) {
-      this.view.given.set(member);
+      this.view.fallbackContact.set(member);
     }
     this.loaded.set(member !== false);
-    void this.addressBook.updateUserActivity([id]);
+    void this.addressBook.updateUserActivity([userAccountId]);
+  }
+
+  /** Finds a member on the device or on the server. Returns false if the request fails. */
+  private async findMember(userAccountId: number): Promise<Contact | undefined | false> {
+    const noFetch = true;
+    const storedContact = this.addressBook.getContactSync(userAccountId, noFetch);
+    if (storedContact) return storedContact;
+
+    try {
+      return await this.addressBook.requestContact(userAccountId);
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      return false;
+    }
   }
 
   protected segmentChanged(tab: unknown): void {
-    const isSegment = tab === 'timeline' || tab === 'allocate';
-    this.chosenSegment.set(isSegment ? tab : 'profile');
-    if (!isSegment) {
-      this.chosenSection.set(tab as Section);
+    if (tab === 'timeline' || tab === 'allocate') {
+      this.selectedSegment.set(tab);
+    } else {
+      this.selectedSegment.set('profile');
+      this.selectedSection.set(tab as Section);
     }
   }
 
   /** Whether the reader can't see this tab any more, for example because they have lost their role as a coach. */
-  private isGone(tab: Section | PageSegment): boolean {
+  private isTabUnavailable(tab: Section | PageSegment): boolean {
+    if (this.areTabsLoading() || this.view.isSelectingTeam()) return false;
+
     // The medical section can be opened with its badge, even if it has no tab.
-    if (this.awaitsTabs() || this.view.isPicking() || (tab === 'isMedical' && this.view.hasEmergency()))
-      return false;
-    return !this.tabs().includes(tab);
+    const canOpenWithBadge = tab === 'isMedical' && this.view.hasEmergency();
+    return !canOpenWithBadge && !this.tabs().includes(tab);
   }
 
-  protected async startNew(contact: Contact, way: Way): Promise<void> {
-    if (way === 'chat') return this.contacting.chat(contact, !this.isPage);
-    if (way === 'tel') return this.contacting.call(contact);
+  /** Starts a chat, an email or a call. After an email, the member's history is shown. */
+  protected async startNew(contact: Contact, method: ContactMethod): Promise<void> {
+    if (method === 'chat') return this.contacting.openChat(contact, !this.isPage);
+    if (method === 'tel') return this.contacting.call(contact);
 
-    const isEmail = way === 'email';
-    const sent = await (isEmail ? this.contacting.email(contact) : this.contacting.doEmailTracked(contact));
-    if (!sent) return;
-    if (this.timeline()) {
-      this.timeline()?.reLoadTimeline();
+    const sending =
+      method === 'email'
+        ? this.contacting.offerEmailOptions(contact)
+        : this.contacting.doEmailTracked(contact);
+    const wasSent = await sending;
+    if (!wasSent) return;
+
+    const visibleTimeline = this.timeline();
+    if (visibleTimeline) {
+      visibleTimeline.reLoadTimeline();
     } else {
-      this.chosenSegment.set('timeline');
+      this.selectedSegment.set('timeline');
     }
   }
 
@@ -396,22 +464,25 @@ export class ContactDetailPage extends ModalScreen<void> {
   }
 
   protected async getImage(contact: Contact, file: HTMLInputElement): Promise<void> {
-    if (!(await this.portraits.getImage(file, contact))) return;
-    this.drawAfresh();
+    const hasNewPicture = await this.portraits.getImage(file, contact);
+    if (hasNewPicture) {
+      this.reloadPicture();
+    }
   }
 
+  /** Carries out what an administrator has chosen in the menu. */
   protected async adminOptions(contact: Contact, option: AdminOption): Promise<void> {
-    this.optionsFrom.set(undefined);
-    const work: Record<AdminOption, () => unknown> = {
+    this.optionsClickEvent.set(undefined);
+    const actions: Record<AdminOption, () => unknown> = {
       editContact: () => this.editContact(contact),
       makeAdmin: () => this.administration.makeAdmin(contact),
       revokeAdmin: () => this.administration.revokeAdmin(contact),
-      assume: () => this.administration.assume(contact),
+      assume: () => this.administration.openAppAsMember(contact),
       active: () => this.profiles.makeActive(contact),
       emailPrefs: () => this.showEmailPrefs(contact),
       regForm: () => this.paneMessages.rightBarMessages.next({ action: 'emailRegForm', contact }),
     };
-    await work[option]();
+    await actions[option]();
   }
 
   protected async editContact({ userAccountId }: Contact): Promise<void> {
@@ -420,7 +491,7 @@ export class ContactDetailPage extends ModalScreen<void> {
       return;
     }
     await this.modals.open(editContact, { contactId: userAccountId }, sidePanel);
-    this.drawAfresh();
+    this.reloadPicture();
   }
 
   protected async editTeamsGroups({ userAccountId }: Contact): Promise<void> {
@@ -436,35 +507,42 @@ export class ContactDetailPage extends ModalScreen<void> {
   }
 
   protected async showEmailPrefs(contact: Contact): Promise<void> {
-    const changed = await this.modals.open(
+    const hasChanged = await this.modals.open(
       emailPreferences,
       { targetContact: contact, isAdmin: true },
       { backdropDismiss: false },
     );
-    if (changed) {
-      await this.addressBook.getMissingContact(contact.userAccountId, true);
+    if (hasChanged) {
+      const forceReload = true;
+      await this.addressBook.getMissingContact(contact.userAccountId, forceReload);
     }
   }
 
   /**
    * Whether the reader can link any members as a family. Administrators can do this beside the table of all members.
    */
-  protected linksFamilies(): boolean {
+  protected canLinkFamilies(): boolean {
     const { view } = this;
     return view.adminSource() === 'membersCenter' && view.isVoucherAdministrator() && !view.isDeleted();
   }
 
+  /** Adds a relative. Administrators link members to a family, and everybody else fills in a form. */
   protected async addFamily(contact: Contact): Promise<void> {
-    if (this.linksFamilies()) {
-      return this.paneMessages.rightBarMessages.next({ action: 'reviewFamily', contact });
-    }
-    if (!isWaiting(this.view.currentUser())) {
-      await this.slots.find(({ addRelative }) => addRelative)?.addRelative?.(this.injector, contact);
+    if (this.canLinkFamilies()) {
+      this.paneMessages.rightBarMessages.next({ action: 'reviewFamily', contact });
       return;
     }
-    await this.alerts.showMessage('contactDetail.family.unable', 'contactDetail.family.waiting');
-    await this.close();
-    await this.navigation.navigateRoot('/app/dashboard');
+
+    const isReaderWaiting = isWaiting(this.view.currentUser());
+    if (isReaderWaiting) {
+      await this.alerts.showMessage('contactDetail.family.unable', 'contactDetail.family.waiting');
+      await this.close();
+      await this.navigation.navigateRoot('/app/dashboard');
+      return;
+    }
+
+    const formSlot = this.slots.find(({ addRelative }) => addRelative);
+    await formSlot?.addRelative?.(this.injector, contact);
   }
 
   protected async openRelative(contactId: number): Promise<void> {
@@ -473,16 +551,21 @@ export class ContactDetailPage extends ModalScreen<void> {
     } else if (this.inModal || this.view.adminSource() === 'allocate') {
       await this.modals.open(contactDetail, { contactId });
       // The relative's page may have changed this member, too.
-      void this.addressBook.getMissingContact(this.view.contactId(), true);
+      const forceReload = true;
+      void this.addressBook.getMissingContact(this.view.contactId(), forceReload);
     } else {
-      const [, list = '/app/contacts'] =
+      const [, listUrl = '/app/contacts'] =
         /^(.*\/contacts(?:\/[^/]+)?)\/open(?:-md)?\//.exec(this.router.url) ?? [];
-      await this.navigation.navigateForward(`${list}/${this.isMobile ? 'open' : 'open-md'}/${contactId}`);
+      const memberRoute = this.isMobile ? 'open' : 'open-md';
+      await this.navigation.navigateForward(`${listUrl}/${memberRoute}/${contactId}`);
     }
   }
 
   protected async deleteMember(contact: Contact): Promise<void> {
-    if (!(await this.administration.deleteMember(contact, this.view.contactLabels() ?? []))) return;
+    const labels = this.view.contactLabels() ?? [];
+    const isDeleted = await this.administration.deleteMember(contact, labels);
+    if (!isDeleted) return;
+
     await this.toasts.presentToast('contactDetail.deleteMem.done');
     await this.onCancel();
   }
@@ -494,25 +577,33 @@ export class ContactDetailPage extends ModalScreen<void> {
   /** Opens the calendar with all events to which the member is invited. */
   protected async openCalendar({ userAccountId }: Contact): Promise<void> {
     await this.close();
-    await this.navigation.navigateForward(
-      this.view.myAccount() ? '/app/events' : `/app/events/${userAccountId}`,
-    );
+    const calendarUrl = this.view.myAccount() ? '/app/events' : `/app/events/${userAccountId}`;
+    await this.navigation.navigateForward(calendarUrl);
   }
 
+  /** Moves the member back to the waiting room, after asking for confirmation. */
   protected async makeWaiting(contact: Contact): Promise<void> {
-    const about = this.language.text('contactDetail.makeWaitingText', { name: contact.firstName });
-    if (!(await this.alerts.confirm('contactDetail.makeWaiting', about, 'contactDetail.makeWaitingNow')))
-      return;
-    await this.profiles.makeWaiting(contact);
+    const message = this.language.text('contactDetail.makeWaitingText', { name: contact.firstName });
+    const isSure = await this.alerts.confirm(
+      'contactDetail.makeWaiting',
+      message,
+      'contactDetail.makeWaitingNow',
+    );
+    if (isSure) {
+      await this.profiles.makeWaiting(contact);
+    }
   }
 
+  /** Closes the page. If the reader has changed the team selection without confirming it, they are asked first. */
   protected async onCancel(): Promise<void> {
-    const hasMoves =
-      this.view.adminSource() === 'selectionManager' && this.paneMessages.hasUnconfirmedChanges();
-    if (hasMoves && !(await this.alerts.confirmDiscard())) return;
+    const source = this.view.adminSource();
+    const hasUnconfirmedChanges = source === 'selectionManager' && this.paneMessages.hasUnconfirmedChanges();
+    if (hasUnconfirmedChanges) {
+      const canDiscard = await this.alerts.confirmDiscard();
+      if (!canDiscard) return;
+    }
 
-    const tables = ['selectionManager', 'membersCenter', 'paymentsCenter'];
-    const isBesideTable = tables.includes(this.view.adminSource());
+    const isBesideTable = ['selectionManager', 'membersCenter', 'paymentsCenter'].includes(source);
     if (this.view.adminView() && isBesideTable) {
       this.paneMessages.rightBarMessages.next({ action: 'clearSelection' });
     }
@@ -521,29 +612,32 @@ export class ContactDetailPage extends ModalScreen<void> {
     } else if (this.inModal) {
       await this.close();
     } else {
-      await this.leave();
+      await this.returnToList();
     }
   }
 
   /** Returns to the previous page, or to the list from which the member was opened. */
-  private async leave(): Promise<void> {
-    const before = this.router.url;
-    const list = before.replace(/\/open(-md)?\/.*$/, '');
+  private async returnToList(): Promise<void> {
+    const memberUrl = this.router.url;
+    const listUrl = memberUrl.replace(/\/open(-md)?\/.*$/, '');
     if (this.isMobile) {
       await this.navigation.pop().catch(() => undefined);
     }
-    if (this.router.url === before) {
-      await this.navigation.navigateRoot(list);
+    const isStillOpen = this.router.url === memberUrl;
+    if (isStillOpen) {
+      await this.navigation.navigateRoot(listUrl);
     }
   }
 
-  private drawAfresh(): void {
+  private reloadPicture(): void {
     this.newImage.set(true);
-    setTimeout(() => this.newImage.set(false), 500);
+    setTimeout(() => this.newImage.set(false), PICTURE_RELOAD_MS);
   }
 
-  private panel(name: 'payments' | 'stats' | 'fitness') {
-    const load: Panel | undefined = this.slots.find((slot) => slot[name])?.[name];
-    return load ? lazySignal(load) : signal(undefined).asReadonly();
+  /** A part of the page that another area provides. It is undefined until its code is loaded. */
+  private loadPanel(name: 'payments' | 'stats' | 'fitness') {
+    const slotWithPanel = this.slots.find((slot) => slot[name]);
+    const importPanel: Panel | undefined = slotWithPanel?.[name];
+    return importPanel ? lazySignal(importPanel) : signal(undefined).asReadonly();
   }
 }

@@ -33,17 +33,26 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map } from 'rxjs';
 
-const required = [Validators.required, Validators.pattern(/\S/)];
+const REQUIRED_TEXT = [Validators.required, Validators.pattern(/\S/)];
 
-const numberOf = ({ e164Number, number }: Mobile) => e164Number ?? number;
-const numberIn = (value?: PhoneValue | string | null) =>
-  (typeof value === 'string' ? value : value?.e164Number) ?? '';
+const phoneNumberOf = ({ e164Number, number }: Mobile) => e164Number ?? number;
+/** The number in the field for phone numbers. Its value is plain text until somebody edits it. */
+function enteredPhoneNumber(value?: PhoneValue | string | null): string {
+  const number = typeof value === 'string' ? value : value?.e164Number;
+  return number ?? '';
+}
+
+/** The name of a country. Some profiles store only its code, such as "GB". */
+function countryNameOf(country: string): string {
+  const isCode = country.length === 2;
+  return isCode ? (countryByCode(country)?.name ?? country) : country;
+}
 
 /**
  * Fields that only the server changes. They are removed before the profile is saved, so that old values don't overwrite
  * new ones.
  */
-const serversOwn = ['campaignMonitorFail', 'campaignMonitorSync', 'stopBrivelSummaryEmailTimestamp'];
+const SERVER_ONLY_FIELDS = ['campaignMonitorFail', 'campaignMonitorSync', 'stopBrivelSummaryEmailTimestamp'];
 
 /** Edits the profile of the signed-in person, or of another member whom they may change. */
 @Component({
@@ -78,28 +87,30 @@ export class EditContactComponent extends FormScreen<void> {
   protected readonly genderOrSex = computed(() => this.club().registrationSettings?.genderOrSex ?? 'gender');
 
   /** The member is always loaded from the server, because missing data on the device would overwrite the profile. */
-  protected readonly fetched = resource({
+  protected readonly loadedContact = resource({
     params: this.contactId,
-    loader: async ({ params: id }) => {
-      const [contact] = await this.addressBook.getMissingContact(id, true);
+    loader: async ({ params: userAccountId }) => {
+      const forceReload = true;
+      const [contact] = await this.addressBook.getMissingContact(userAccountId, forceReload);
       if (contact) {
-        this.fill(contact);
+        this.fillForm(contact);
       }
       return contact;
     },
   });
-  private readonly known = toSignal(this.addressBook.viewAddressBook);
+  private readonly allContacts = toSignal(this.addressBook.viewAddressBook);
   /** The member from the address book, which is updated when they get a new picture. */
   protected readonly contact = computed(() => {
-    const fetched = this.fetched.hasValue() ? this.fetched.value() : undefined;
-    return (
-      (this.known() && fetched && this.addressBook.getContactSync(fetched.userAccountId, true)) || fetched
-    );
+    const loadedContact = this.loadedContact.hasValue() ? this.loadedContact.value() : undefined;
+    if (!loadedContact || !this.allContacts()) return loadedContact;
+
+    const noFetch = true;
+    return this.addressBook.getContactSync(loadedContact.userAccountId, noFetch) ?? loadedContact;
   });
 
   protected readonly theForm = new FormGroup({
-    firstName: new FormControl('', { nonNullable: true, validators: required }),
-    lastName: new FormControl('', { nonNullable: true, validators: required }),
+    firstName: new FormControl('', { nonNullable: true, validators: REQUIRED_TEXT }),
+    lastName: new FormControl('', { nonNullable: true, validators: REQUIRED_TEXT }),
     email: new FormControl('', { nonNullable: true, validators: emailValidator }),
     phone: new FormControl<PhoneValue | string | undefined>(undefined),
     dob: new FormControl('', { nonNullable: true }),
@@ -119,10 +130,12 @@ export class EditContactComponent extends FormScreen<void> {
   private readonly country = signal('');
   protected readonly countryName = computed(() => localisedCountryName(this.language, this.country()));
 
-  protected readonly save = new Task(async (opened: Contact) => {
-    const contact = await this.latest(opened);
-    if (!(await this.savePhone(contact))) return;
-    await this.updateEmailFull(contact);
+  protected readonly save = new Task(async (openedContact: Contact) => {
+    const latestContact = await this.refreshUneditedFields(openedContact);
+    const isPhoneSaved = await this.savePhone(latestContact);
+    if (isPhoneSaved) {
+      await this.updateEmailFull(latestContact);
+    }
   });
 
   constructor() {
@@ -143,22 +156,22 @@ export class EditContactComponent extends FormScreen<void> {
   }
 
   protected async chooseCountry(): Promise<void> {
-    const first = this.preferredCountries.flatMap((code) => countryByCode(code)?.id ?? []);
-    const country = await this.modals.open(chooseCountry, { topCountryIds: first });
-    if (!country) return;
+    const topCountryIds = this.preferredCountries.flatMap((code) => countryByCode(code)?.id ?? []);
+    const selectedCountry = await this.modals.open(chooseCountry, { topCountryIds });
+    if (!selectedCountry) return;
 
     this.theForm.controls.country.markAsDirty();
-    this.theForm.controls.country.setValue(country.name);
-    this.country.set(country.name);
+    this.theForm.controls.country.setValue(selectedCountry.name);
+    this.country.set(selectedCountry.name);
   }
 
   protected async onCancel(): Promise<void> {
     if (await this.canLeave()) {
-      await this.leave();
+      await this.returnToPreviousPage();
     }
   }
 
-  private async leave(): Promise<void> {
+  private async returnToPreviousPage(): Promise<void> {
     if (await this.stack?.canGoBack()) {
       await this.stack?.pop();
     } else {
@@ -170,72 +183,91 @@ export class EditContactComponent extends FormScreen<void> {
    * Loads the member again before saving. The whole profile is sent, so fields that weren't edited need their latest
    * values.
    */
-  private async latest(opened: Contact): Promise<Contact> {
-    const contact = await this.addressBook.requestContact(opened.userAccountId);
-    if (!contact || isDeletedMember(contact)) {
-      throw new RequestError(this.language.text('editContact.gone', { name: opened.firstName }));
+  private async refreshUneditedFields(openedContact: Contact): Promise<Contact> {
+    const latestContact = await this.addressBook.requestContact(openedContact.userAccountId);
+    if (!latestContact || isDeletedMember(latestContact)) {
+      throw new RequestError(this.language.text('editContact.gone', { name: openedContact.firstName }));
     }
 
-    const values = this.valuesOf(contact);
+    const latestValues = this.formValuesOf(latestContact);
     for (const [name, control] of Object.entries(this.theForm.controls)) {
-      if (control.pristine) {
-        control.setValue(values[name as keyof typeof values] as never);
+      const isUnedited = control.pristine;
+      if (isUnedited) {
+        control.setValue(latestValues[name as keyof typeof latestValues] as never);
       }
     }
     this.country.set(this.theForm.controls.country.value);
-    return contact;
+    return latestContact;
   }
 
-  private fill(contact: Contact): void {
-    // Without an email address, the member couldn't sign in any more.
-    const signsIn = !!contact.email && !contact.address.contactAccount;
-    // Parents often enter their own email address or phone number for a child, but each can belong to only one account.
-    // It is accepted if the club has already stored the same for both.
-    const parents = guardianIdsOf(contact, contact.addressBookId).flatMap(
-      (id) => this.addressBook.getContactSync(id, true) ?? [],
-    );
-    const parentsEmails = parents
-      .map(({ email }) => email.toLowerCase())
-      .filter((email) => email && email !== contact.email.toLowerCase());
-    const isNoParents: ValidatorFn = ({ value }) =>
-      parentsEmails.includes(String(value).trim().toLowerCase()) ? { parents: true } : null;
-    const ownNumbers = contact.mobiles.map(numberOf);
-    const parentsNumbers = parents
-      .flatMap(({ mobiles }) => mobiles.map(numberOf))
-      .filter((number) => number && !ownNumbers.includes(number));
-    const isNoParentsNumber: ValidatorFn = ({ value }) =>
-      parentsNumbers.includes(numberIn(value)) ? { parents: true } : null;
-    this.theForm.controls.email.setValidators([
-      ...(signsIn ? [Validators.required] : []),
-      emailValidator,
-      isNoParents,
-    ]);
-    const { userAccountId } = this.account.getCurrentUser();
-    const isOnlyWayIn =
-      contact.userAccountId === userAccountId && !contact.email && contact.mobiles.length === 1;
-    this.theForm.controls.phone.setValidators([
-      ...(isOnlyWayIn ? [Validators.required] : []),
-      isNoParentsNumber,
-    ]);
-    // Some people have only one name.
-    this.theForm.controls.lastName.setValidators(contact.lastName ? required : []);
-    const values = this.valuesOf(contact);
+  private fillForm(contact: Contact): void {
+    this.setValidators(contact);
+    const values = this.formValuesOf(contact);
     this.theForm.reset(values);
     this.country.set(values.country);
-    // Somebody with access to the email address or phone number can sign in as this member. So only the family and
-    // certain administrators can change them.
-    const isFamily = [contact.userAccountId, ...guardianIdsOf(contact, contact.addressBookId)].includes(
-      userAccountId,
-    );
-    const { email, phone } = this.theForm.controls;
-    if (isFamily || this.rights.rights().canSeeAllDetails) return;
-    for (const control of [email, phone]) {
-      control.disable();
+    if (!this.canEditSignInDetails(contact)) {
+      this.theForm.controls.email.disable();
+      this.theForm.controls.phone.disable();
     }
   }
 
-  private valuesOf({ address, mobiles, ...contact }: Contact) {
-    const country = address.country ?? '';
+  private setValidators(contact: Contact): void {
+    const guardianIds = guardianIdsOf(contact, contact.addressBookId);
+    const guardians = guardianIds.flatMap((id) => this.addressBook.getContactSync(id, true) ?? []);
+    const { email, phone, lastName } = this.theForm.controls;
+    email.setValidators(this.emailValidatorsFor(contact, guardians));
+    phone.setValidators(this.phoneValidatorsFor(contact, guardians));
+    // Some people have only one name.
+    lastName.setValidators(contact.lastName ? REQUIRED_TEXT : []);
+  }
+
+  /**
+   * Parents often enter their own email address for a child, but it can belong to only one account. It is accepted if
+   * the club has already stored the same address for parent and child.
+   */
+  private emailValidatorsFor(contact: Contact, guardians: readonly Contact[]): ValidatorFn[] {
+    const memberEmail = contact.email.toLowerCase();
+    const guardianEmails = guardians
+      .map(({ email }) => email.toLowerCase())
+      .filter((email) => email && email !== memberEmail);
+    const rejectGuardianEmail: ValidatorFn = ({ value }) => {
+      const enteredEmail = String(value).trim().toLowerCase();
+      return guardianEmails.includes(enteredEmail) ? { parents: true } : null;
+    };
+    const validators = [emailValidator, rejectGuardianEmail];
+    // Without an email address, the member couldn't sign in any more.
+    const signsInWithEmail = !!contact.email && !contact.address.contactAccount;
+    return signsInWithEmail ? [Validators.required, ...validators] : validators;
+  }
+
+  /**
+   * A phone number can belong to only one account, too. So a parent's number is only accepted for a child if the club
+   * has already stored it for both of them.
+   */
+  private phoneValidatorsFor(contact: Contact, guardians: readonly Contact[]): ValidatorFn[] {
+    const memberNumbers = contact.mobiles.map(phoneNumberOf);
+    const guardianNumbers = guardians
+      .flatMap(({ mobiles }) => mobiles.map(phoneNumberOf))
+      .filter((number) => number && !memberNumbers.includes(number));
+    const rejectGuardianNumber: ValidatorFn = ({ value }) =>
+      guardianNumbers.includes(enteredPhoneNumber(value)) ? { parents: true } : null;
+    const isOwnProfile = contact.userAccountId === this.account.getCurrentUser().userAccountId;
+    const canOnlySignInByPhone = !contact.email && contact.mobiles.length === 1;
+    const isRequired = isOwnProfile && canOnlySignInByPhone;
+    return isRequired ? [Validators.required, rejectGuardianNumber] : [rejectGuardianNumber];
+  }
+
+  /**
+   * Somebody with access to the email address or phone number can sign in as this member. So only the family and certain
+   * administrators can change them.
+   */
+  private canEditSignInDetails(contact: Contact): boolean {
+    const { userAccountId } = this.account.getCurrentUser();
+    const familyIds = [contact.userAccountId, ...guardianIdsOf(contact, contact.addressBookId)];
+    return familyIds.includes(userAccountId) || this.rights.rights().canSeeAllDetails;
+  }
+
+  private formValuesOf({ address, mobiles, ...contact }: Contact) {
     return {
       firstName: contact.firstName,
       lastName: contact.lastName,
@@ -249,7 +281,7 @@ export class EditContactComponent extends FormScreen<void> {
       city: address.city ?? '',
       state: address.state ?? '',
       postCode: address.postCode ?? '',
-      country: country.length === 2 ? (countryByCode(country)?.name ?? country) : country,
+      country: countryNameOf(address.country ?? ''),
     };
   }
 
@@ -258,28 +290,28 @@ export class EditContactComponent extends FormScreen<void> {
     const { phone } = this.theForm.controls;
     if (!phone.dirty) return true;
 
-    const { value } = phone;
-    const number = numberIn(value);
-    const changed = number ? [{ number, e164Number: number, mobileVerified: false }] : [];
-    const saved = await this.addressBook.updateProfileFields({
+    const number = enteredPhoneNumber(phone.value);
+    const newMobiles = number ? [{ number, e164Number: number, mobileVerified: false }] : [];
+    const otherMobiles = mobiles.slice(1);
+    const savedContact = await this.addressBook.updateProfileFields({
       addressId: address.addressId,
       addressBookId: address.addressBookId,
       targetUserAccountId: userAccountId,
-      updateFields: { mobiles: [...changed, ...mobiles.slice(1)] },
+      updateFields: { mobiles: [...newMobiles, ...otherMobiles] },
     });
-    if (saved) {
+    if (savedContact) {
       phone.markAsPristine();
     }
-    return !!saved;
+    return !!savedContact;
   }
 
   private async updateEmailFull(contact: Contact, proof?: PasswordProof): Promise<void> {
-    const profile = this.profileOf(contact);
+    const profile = this.editedProfileOf(contact);
     const result = await this.addressBook.updateProfile({ ...profile, ...proofOf(proof) });
     if (typeof result === 'object') {
       await this.requirePassword(contact, profile.email, result);
     } else if (result !== 'unknownError') {
-      await this.leave();
+      await this.returnToPreviousPage();
     }
     // The previous page belongs to the old account.
     if (result === 'switchUser') {
@@ -291,33 +323,45 @@ export class EditContactComponent extends FormScreen<void> {
   private async requirePassword(
     contact: Contact,
     email: string,
-    { existing, existingUserId = contact.userAccountId }: Exclude<ProfileResult, string>,
+    { existing, existingUserId }: Exclude<ProfileResult, string>,
   ): Promise<void> {
+    const userAccountId = existingUserId ?? contact.userAccountId;
     const why = existing === 'passwordRequired' ? 'passwordRequired.passwordRequired' : '';
-    const proof = await this.modals.open(emailPassword, { email, userAccountId: existingUserId, why }, stays);
+    const proof = await this.modals.open(emailPassword, { email, userAccountId, why }, stays);
     if (proof) {
       await this.updateEmailFull(contact, proof);
     }
   }
 
-  private profileOf({ userAccountId, address }: Contact): ProfileUpdate {
-    const { dob, email, address1, address2, city, state, postCode, country, ...others } =
-      this.theForm.getRawValue();
-    const { firstName, lastName, gender, occupation } = others;
-    const kept: ContactAddress = { ...address };
-    for (const field of serversOwn) {
-      delete kept[field as 'city'];
+  /** The member's whole profile, with the values from the form. */
+  private editedProfileOf(contact: Contact): ProfileUpdate {
+    const form = this.theForm.getRawValue();
+    const { address1, address2, city, state, postCode, country } = form;
+    const storedAddress: ContactAddress = { ...contact.address };
+    for (const field of SERVER_ONLY_FIELDS) {
+      delete storedAddress[field as 'city'];
     }
+    // The form has "2012-05-31", and the server expects "31/05/2012".
+    const dob = form.dob ? form.dob.split('-').reverse().join('/') : null;
     return {
-      firstName: firstName.trim(),
-      lastName: lastName.trim(),
-      gender,
-      occupation,
-      email: email.trim(),
-      dob: dob ? dob.split('-').reverse().join('/') : null,
-      address: { ...kept, address1, address2, city, state, postCode, country, contactAccount: false },
+      firstName: form.firstName.trim(),
+      lastName: form.lastName.trim(),
+      gender: form.gender,
+      occupation: form.occupation,
+      email: form.email.trim(),
+      dob,
+      address: {
+        ...storedAddress,
+        address1,
+        address2,
+        city,
+        state,
+        postCode,
+        country,
+        contactAccount: false,
+      },
       sendConfirmationEmail: false,
-      targetUserAccountId: userAccountId,
+      targetUserAccountId: contact.userAccountId,
     };
   }
 }

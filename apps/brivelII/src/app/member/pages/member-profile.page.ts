@@ -31,7 +31,8 @@ import { TeamQuestionService } from '../data/team-question.service';
 type Section = 'profile' | 'emergency' | 'memberInfo' | 'timeline';
 
 /**
- * Shows somebody who has asked to join the club, so that an administrator can decide about it. Closes with the member.
+ * Shows somebody who has asked to join the club, so that an administrator can decide about it. Returns the member when it
+ * closes.
  */
 @Component({
   selector: 'app-member-profile',
@@ -64,9 +65,9 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
   readonly contact = input.required<Contact>();
   /** True if the page is a modal, and false if it is part of a stack of pages. */
   readonly inModal = input<boolean>();
-  /** The page is open beside the table of all members. */
+  /** True if the page is open beside the table of all members. */
   readonly isMC = input<boolean>();
-  /** Called after every change, for pages that don't wait until this one closes. */
+  /** Called after every change, for pages that don't wait until the member's profile closes. */
   readonly updateContact = input<(contact: Contact) => unknown>();
 
   private readonly timeline = viewChild(UserTimelineComponent);
@@ -75,58 +76,71 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
   protected readonly waitingData = computed(() => this.member().address.waitingData ?? undefined);
   /** The message that the family has written to the club. */
   protected readonly message = computed(() => {
-    const guardians = new Map(this.view.guardians().map((one) => [one.userAccountId, one]));
-    return this.waitingData() && describeFamily(this.member(), (id) => guardians.get(id)).message;
+    const guardians = this.view.guardians();
+    if (!this.waitingData()) return undefined;
+
+    const findGuardian = (id: number) => guardians.find(({ userAccountId }) => userAccountId === id);
+    const family = describeFamily(this.member(), findGuardian);
+    return family.message;
   });
   /** The names of the team that the member has asked for, and of those that they are on. */
   protected readonly groupToJoin = computed(() => {
     const labels = this.view.contactLabels() ?? [];
-    const wanted = Number(this.waitingData()?.groupToJoin) || 0;
-    const ids = this.member()
-      .addressLabels.filter(isLive)
-      .map(({ contactLabelId }) => contactLabelId);
-    return [...new Set([wanted, ...ids])].flatMap(
-      (id) => labels.find(({ contactLabelId }) => contactLabelId === id)?.name ?? [],
+    const requestedTeamId = Number(this.waitingData()?.groupToJoin) || 0;
+    const currentTeams = this.member().addressLabels.filter(isLive);
+    const teamIds = new Set([requestedTeamId, ...currentTeams.map(({ contactLabelId }) => contactLabelId)]);
+    return [...teamIds].flatMap(
+      (teamId) => labels.find(({ contactLabelId }) => contactLabelId === teamId)?.name ?? [],
     );
   });
-  protected readonly plays = computed(() =>
+  protected readonly isPlayer = computed(() =>
     this.member().addressLabels.some((place) => isLive(place) && place.clubRole.isPlayer),
   );
-  protected readonly state = computed<'waiting' | 'accepted' | 'declined' | undefined>(() => {
+  protected readonly joinRequestState = computed<'waiting' | 'accepted' | 'declined' | undefined>(() => {
     const waitingData = this.waitingData();
     if (!waitingData) return undefined;
     if (waitingData.declinedById) return 'declined';
     return this.member().address.acceptedById > 0 ? 'accepted' : 'waiting';
   });
 
-  protected readonly paid = inject(DeclinedPaymentsService).refundablePaymentsOf(() =>
-    this.state() === 'declined' ? [this.member()] : [],
+  /** What the club has to pay back to a declined member. */
+  protected readonly refundablePayments = inject(DeclinedPaymentsService).refundablePaymentsOf(() =>
+    this.joinRequestState() === 'declined' ? [this.member()] : [],
   );
 
   /** Whether the club has questions for the member. If not, the profile and the history are shown below each other. */
   protected readonly hasQuestions = computed(() => !!this.view.answers()?.length);
-  protected readonly sections = computed<Section[]>(() => [
-    'profile',
-    ...(this.view.hasEmergency() ? (['emergency'] as const) : []),
-    'memberInfo',
-    ...(this.view.isVoucherAdministrator() ? (['timeline'] as const) : []),
-  ]);
+  protected readonly sections = computed(() => {
+    const sections: Section[] = ['profile'];
+    if (this.view.hasEmergency()) {
+      sections.push('emergency');
+    }
+    sections.push('memberInfo');
+    if (this.view.isVoucherAdministrator()) {
+      sections.push('timeline');
+    }
+    return sections;
+  });
   protected readonly currentSection = linkedSignal<Contact, Section>({
     source: this.contact,
     computation: () => 'profile',
   });
+  /** The member's guardians, with their relationship to the member. Some have no rights for the child. */
   protected readonly guardianDetails = computed(() => {
     const { userAccountId, addressBookId } = this.member();
-    const answering = guardianIdsOf(this.member(), addressBookId);
-    return this.view.guardians().map((guardian) => ({
-      guardian,
-      hasNoRights: !answering.includes(guardian.userAccountId),
-      relationshipType: guardian.dependants?.[addressBookId]?.[userAccountId]?.relationshipType ?? '',
-    }));
+    const idsWithRights = guardianIdsOf(this.member(), addressBookId);
+    return this.view.guardians().map((guardian) => {
+      const relation = guardian.dependants?.[addressBookId]?.[userAccountId];
+      return {
+        guardian,
+        hasNoRights: !idsWithRights.includes(guardian.userAccountId),
+        relationshipType: relation?.relationshipType ?? '',
+      };
+    });
   });
 
   /** The guardian who gets the club's emails for a child. */
-  protected readonly reader = computed(
+  protected readonly emailRecipient = computed(
     () => this.guardianDetails().find(({ hasNoRights }) => !hasNoRights)?.guardian,
   );
 
@@ -134,7 +148,7 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
     super();
     effect(() => {
       const contact = this.contact();
-      this.view.given.set(contact);
+      this.view.fallbackContact.set(contact);
       this.view.adminView.set(true);
       this.view.contactId.set(contact.userAccountId);
     });
@@ -145,29 +159,31 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
   }
 
   protected async doEmailTracked(): Promise<void> {
-    const isSent = await this.contacting.doEmailTracked(this.member());
+    const wasSentToMember = await this.contacting.doEmailTracked(this.member());
+    const visibleTimeline = this.timeline();
     // A child's email goes to the guardian, whose history may be visible instead.
-    if (this.timeline()) {
-      this.timeline()?.reLoadTimeline();
-    } else if (isSent) {
+    if (visibleTimeline) {
+      visibleTimeline.reLoadTimeline();
+    } else if (wasSentToMember) {
       this.currentSection.set('timeline');
     }
   }
 
+  /** Accepts or declines the member, or returns them to the waiting room. */
   protected readonly decide = new Task(async (decision: WaitingDecision) => {
-    const decided = await this.decisions.decide(this.member(), decision);
-    if (!decided) return;
+    const decidedMembers = await this.decisions.decide(this.member(), decision);
+    if (!decidedMembers) return;
 
-    const [member] = decided;
+    const [member] = decidedMembers;
     this.member.set(member);
     // Parents who are waiting are accepted or declined together with their child.
-    for (const one of decided) {
-      this.updateContact()?.(one);
+    for (const decidedMember of decidedMembers) {
+      this.updateContact()?.(decidedMember);
     }
     if (decision === 'decline') return;
 
-    await this.teams.ask(member);
-    this.tell();
+    await this.teams.offerToChooseTeams(member);
+    this.reportMemberChange();
   });
 
   protected async returnToWaiting(): Promise<void> {
@@ -178,8 +194,9 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
   }
 
   protected async editTeamsGroups(): Promise<void> {
-    await this.teams.open(this.member(), true);
-    this.tell();
+    const adminView = true;
+    await this.teams.openTeamChoice(this.member(), adminView);
+    this.reportMemberChange();
   }
 
   protected override resultOnDismiss(): Contact | undefined {
@@ -190,13 +207,14 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
     if (this.isMC()) {
       this.paneMessages.rightBarMessages.next({ action: 'clearSelection' });
     }
-    this.tell();
+    this.reportMemberChange();
     if (await this.stack?.canGoBack()) {
       await this.stack?.pop();
     }
   }
 
-  private tell(): void {
+  /** Gives the page that has opened this one the member's current data. */
+  private reportMemberChange(): void {
     this.updateContact()?.(this.member());
   }
 }

@@ -405,7 +405,7 @@ export class WaitingRoomPage implements OnDestroy {
     this.updateApplicantCount();
     if (decision === 'accept') {
       const [acceptedApplicant] = decidedPeople;
-      await this.teams.ask(acceptedApplicant);
+      await this.teams.offerToChooseTeams(acceptedApplicant);
     }
   }
 
