@@ -75,8 +75,8 @@ export const message = defineRecordAccess(
 );
 
 /**
- * Opens a poll. It belongs to the message that asks the question. If that was sent to many people, each copy has it,
- * too.
+ * Opens a poll, which belongs to the message with its question. If that message was sent to many people, all copies
+ * share the poll.
  */
 export const poll = defineRecordAccess(
   'poll',

@@ -223,7 +223,7 @@ it('reports a conversation only to administrators who are not in it', async () =
     await ask('Noor Haddad', 'reportConversation', { conversationId: id, description: 'She insults me' });
     return world.outbox.letters.slice(before);
   };
-  // She is the only administrator.
+  // Gwenllian is the only administrator, so the report about her goes to Brivel’s support.
   expect((await report(conversationId)).map(({ to }) => to)).toEqual(['support@club.example']);
   world.membership('saltmarsh', world.personNamed('Wren Ito').userAccountId)!.isAdministrator = true;
   const letters = await report(conversationId);
@@ -427,7 +427,7 @@ describe('a child is never alone in a conversation', () => {
     world.joinClub('trap', sami!.userAccountId, { detailsTypedByClub: { ...sami!, dob: '' } });
     const wish = { club: 'trap', localId: 1, userAccountIds: [sami!.userAccountId], title: '', image: '' };
     const { conversationId } = await ask('Wren Ito', 'createConversation', wish);
-    // His mother isn’t in that club, so she finds the conversation in the club where he plays.
+    // Sami’s mother isn’t in that club, so she finds the conversation in the club where he plays.
     const all = { syncTimestamp: -1, clubs: ['saltmarsh'] };
     const { conversations } = await ask('Noor Haddad', 'syncConversations', all);
     const shown = conversations.find(

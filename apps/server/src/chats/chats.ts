@@ -133,10 +133,8 @@ export class Chats {
   }
 
   /**
-   * The people who read along with a child in this club. Anybody can create a club and enter a child there. So
-   * guardians from the child’s earlier clubs read along, too, until one of its parents is in this club without being
-   * its administrator. If no family has named the parents, the guardians in the child’s first club count. This only
-   * applies to chats whose members are chosen freely.
+   * The people who read along with a child in this club. Anybody can create a club and enter somebody else’s child
+   * there. So the child’s parents may read along, too, even if this club doesn’t name them as guardians.
    */
   private guardiansOf(club: string, userAccountId: number, isByChoice: boolean): number[] {
     const { world } = this;
@@ -152,6 +150,8 @@ export class Chats {
       .openedMembershipsOf(userAccountId)
       .filter((member) => member !== here && !isNew(member))
       .sort((one, other) => firstDay(one) - firstDay(other));
+    // If no family has named the parents, the guardians in the child’s first club count as parents. This isn’t needed
+    // in the chats of teams and matches, where nobody can choose the members.
     const [first] = account.parentIds || !isByChoice ? [] : before;
     const parents = first
       ? world.currentGuardianIds(first).filter((id) => !world.membership(first.club, id)?.isAdministrator)
@@ -165,6 +165,7 @@ export class Chats {
         isClaimed(world, world.accounts.get(id)!)
       );
     };
+    // If a parent is in this club and doesn’t run it, the club’s own list of guardians can be trusted.
     return (account.parentIds ?? parents).some(isHere) ? guardians : [...guardians, ...parents];
   }
 
@@ -179,7 +180,7 @@ export class Chats {
   private enter(chat: Chat, userAccountId: number, time: number): KeptMember {
     const known = chat.members.find((member) => member.userAccountId === userAccountId);
     chat.edited = time;
-    // Several messages of the same moment get times that lie ahead of the clock. New members mustn’t see them.
+    // Messages that were sent at the same moment get times slightly ahead of the clock. New members mustn’t see them.
     const since = Math.max(time, chat.messages.at(-1)?.sentTimestamp ?? 0);
     chat.leftAt.delete(userAccountId);
     if (known) {
@@ -233,8 +234,8 @@ export class Chats {
   }
 
   /**
-   * Adds somebody to the chats of teams that they have joined, and removes them from those of teams that they have
-   * left. Nobody can do this by hand.
+   * Adds somebody to the chats of teams that they have joined, and removes them from the chats of teams that they have
+   * left. People can’t join or leave these chats themselves.
    */
   followTeams({ club, userAccountId, roles, waiting }: Member, teamIds: readonly number[]): void {
     if (waiting) return;
@@ -253,8 +254,8 @@ export class Chats {
       if (isOn && !takesPartNow) {
         this.join(chat, userAccountId);
       }
-      // Whoever started a team’s chat stays in it only while they manage the team. Administrators do, even if they
-      // aren’t on it.
+      // The person who started a team’s chat stays in it as long as they may manage the team, even if they aren’t on
+      // it.
       const isHost =
         creatorId === userAccountId &&
         !!labels?.some(({ contactLabelId }) => this.world.canManageTeam(club, userAccountId, contactLabelId));
@@ -425,8 +426,8 @@ export class Chats {
   }
 
   /**
-   * Whether a conversation is closed to somebody: if they haven’t confirmed the address to which the club invited them,
-   * or if it is a group and they have to wait for the club again.
+   * Whether a conversation is closed to somebody. All conversations are closed until people confirm the address to
+   * which the club invited them. Groups are also closed while people wait for the club to accept them.
    */
   isShut({ record, club }: Chat, userId: number): boolean {
     const member = this.world.membership(club, userId);
@@ -524,8 +525,8 @@ export class Chats {
   readersOf(message: KeptMessage): ConversationUser[] {
     const { conversationMessageId: id, userAccountId: sender } = message;
     const readers = this.copiesOf(message).flatMap(([copy, { members }]) => {
-      // Whether a copy was read is known from the order of the ids. An exact time is only known for the last message
-      // that somebody has read.
+      // The ids of a copy can’t be compared with the id of this message. So the result only says whether the member has
+      // read up to just before the message, exactly to it, or further.
       const here = (mark: number) => id + Math.sign(mark - copy.conversationMessageId);
       return members
         .filter((member) => member.userAccountId !== sender && wasMemberWhenSent(member, copy))

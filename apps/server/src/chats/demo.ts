@@ -236,7 +236,10 @@ class Telling {
     return chat.members.find(({ userAccountId }) => userAccountId === id) ?? {};
   }
 
-  /** The adults on the team. An email address isn’t enough, because some children have one. */
+  /**
+   * The adults on the team. Having an email address doesn’t make somebody an adult, because some children have one,
+   * too.
+   */
   private teamMembers(): number[] {
     const { team, world, club } = this;
     if (!team) return [];

@@ -64,7 +64,7 @@ export function answerAsBot(
       queryResult: { intentDetectionConfidence: confidence, intent: { displayName: best.displayName } },
     }),
   };
-  // Wait until the person’s own message has been answered.
+  // The app has to get the reply to its request first, and the bot’s message afterwards.
   setImmediate(() =>
     runInBackground(() => {
       if (finding.answered) {

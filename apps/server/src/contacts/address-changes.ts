@@ -99,7 +99,7 @@ function keepRefusalsOfParents({ session, member, contact, fields }: AddressChan
     delete fields[field];
   }
 
-  // The app may send the whole profile with an outdated consent. The other fields are stored then.
+  // The app may send the whole profile with an outdated consent. In that case, only the consent is refused.
   const isNothingLeft = refusedFields.length > 0 && !Object.keys(fields).length;
   refuseUnless(!isNothingLeft, 'Only your parent or guardian can change this “No”. Please ask them.');
 }

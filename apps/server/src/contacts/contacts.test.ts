@@ -165,7 +165,7 @@ it('does not let a coach take over a member’s place by entering his own addres
   }
   await change(coach, 'kim@people.example');
 
-  // The member may already have an account with another address. It joins the teams, but not as a manager.
+  // The member may already have an account with another address. That account joins the teams, but not as a manager.
   await change(administrator, own.email);
   const places = world.membership('saltmarsh', own.userAccountId)!.roles.map((role) => role.isManager);
   expect([places.length > 0, places.includes(true)]).toEqual([true, false]);
@@ -360,7 +360,7 @@ it('shows the waiting room only to people who can accept its members', async () 
   expect(await waiting(administrator)).toHaveLength(3);
   await accept(coach);
   expect(await waiting(administrator)).toEqual(['Priyanka', 'Íñigo']);
-  // An administrator with an older list can still try to decline her.
+  // An administrator whose list is outdated can still try to decline Laila.
   const decline = ask(administrator, 'updateProfile', {
     addressId: world.membership('saltmarsh', laila)?.addressId ?? 0,
     addressBookId: 101,
@@ -369,7 +369,7 @@ it('shows the waiting room only to people who can accept its members', async () 
   });
   await expect(decline).rejects.toThrow('already in the club');
 
-  // If she was accepted by mistake and returns to the waiting room, her invitations are withdrawn.
+  // If Laila was accepted by mistake and returns to the waiting room, her invitations are withdrawn.
   const calendar = calendarOf(world, 'saltmarsh');
   const member = world.membership('saltmarsh', laila)!;
   const invitations = () => calendar.planned.filter((event) => calendar.isInvited(event, member));
@@ -456,7 +456,7 @@ it('no longer counts a deleted parent as a child’s guardian', async () => {
   expect(await parents(-1)).toEqual([mother, father]);
   const before = Date.now() - 1;
   await ask(administrator, 'deleteContact', { targetUserAccountId: mother });
-  // The app on her device leaves the club.
+  // The app on the removed mother’s phone also leaves the club.
   expect(told).toContainEqual(expect.objectContaining({ method: 'deleteContact', userIds: [mother] }));
   expect(await parents(before)).toEqual([father]);
   const last = ask(administrator, 'deleteContact', { targetUserAccountId: father });

@@ -26,7 +26,7 @@ export const labelHandlers: Handlers<ContactsMethods> = {
     const above = isMissingId(asked.parentContactLabelId)
       ? undefined
       : label(session, asked.parentContactLabelId, 'see');
-    // Whoever creates a group below one that they manage may also describe it.
+    // A manager may also describe a new group that they create below their own.
     const manages = looksAfter(session, (known ?? above)?.contactLabelId ?? 0);
     const allowed = allowedChanges(
       asked as Partial<ContactLabel>,
@@ -53,7 +53,7 @@ export const labelHandlers: Handlers<ContactsMethods> = {
       ...plainLabel(id, clubRecord.addressBookId, name, id),
       createdDateTimestamp: Date.now(),
     };
-    // The club’s payments are shown by section, and a new club has none. So its first team becomes one.
+    // Payments are shown by section, and a new club has no section yet. So its first team is also a section.
     const isFirst =
       !known &&
       kind === 'team' &&
@@ -137,8 +137,8 @@ export const labelHandlers: Handlers<ContactsMethods> = {
 };
 
 /**
- * Returns an email name that no other team has, such as "under12otters2". A renamed team may still have the name that a
- * new one would get.
+ * Returns an email name that no other team has, such as "under12otters2". The simple name may be taken, because a team
+ * keeps its email name when it is renamed.
  */
 function freeName(name: string, taken: ReadonlySet<string>): string {
   let free = name;

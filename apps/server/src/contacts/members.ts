@@ -79,7 +79,8 @@ const administering = [
 export const memberHandlers: Handlers<ContactsMethods> = {
   syncAddressBook: allow('account', ({ syncTimestamp }, session) => {
     refuseUnless(session.world.membership(session.club, session.userId), 'There is no active address link');
-    // The app sends this request when the person opens the club. With a pass, it could be somebody else.
+    // The app sends this request when the person opens the club. If they came by a link with a pass, somebody else may
+    // be using the link.
     const { world, userId, member: own } = session;
     const arrived = session.pass ? [] : world.recordClubOpened(session.club, userId);
     const brought = world
@@ -97,7 +98,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
       .filter((contact) => contact.lastEditedTimestamp > syncTimestamp && view.knows(contact))
       .map((contact) => view.show(contact));
     const { clubRecord } = session;
-    // The person may have been accepted since the last sync. Until then, they got less of the club’s record.
+    // The person may have been accepted since the last sync, and may now see more of the club’s record.
     const latest = Math.max(clubRecord.lastEditedTimestamp, own.edited);
     const news = syncTimestamp > -1 && latest > syncTimestamp;
     return { contacts: changed, ...(news && { updatedClub: visibleClubRecord(session, clubRecord) }) };
@@ -168,7 +169,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
       const isThere =
         !world.membership(club, id)?.detailsTypedByClub && world.connectionUuidsOf(id).length > 0;
       const lastActive = isThere ? Date.now() : account.lastActive;
-      // A person who came by a link can’t get further links.
+      // People who came by a link with a pass can’t get further links.
       const mayHave = () => !pass && (id === userId || user.isSupportUser || mayActAs(session, id, purpose));
       if (!purpose || !mayHave()) return [{ userAccountId: id, lastActive }];
 
@@ -197,7 +198,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     }
 
     const isAnew = !!known && isNobodysWord(session, known);
-    // If only clubs that have since removed the person had ever entered their details, the new details replace the old
+    // Only clubs that have removed this person again had entered their details. So the new details replace the old
     // ones.
     if (isAnew && !findAccount(session, person, known)) {
       Object.assign(known, profileOf(person));
@@ -262,7 +263,8 @@ export const memberHandlers: Handlers<ContactsMethods> = {
         isSamePerson(stays, { ...twice, dateOfBirth: twice.dob ?? '' }),
         'These are two different people',
       );
-      // A coach may have entered only the child’s name, and a parent the birthday in the other record.
+      // The two records of a child may complete each other: a coach may have entered only the name, and a parent the
+      // birthday.
       if (!session.world.personIn(session.club, userAccountId)?.dob) {
         keepPerson(session, staying, { dob: twice.dob });
       }
@@ -293,7 +295,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
 
   /**
    * Marks a member as active or inactive. Members may do this themselves, although they can’t change the field
-   * otherwise.
+   * `inactive` in their profile.
    */
   activateUser: allow('waiting', ({ targetUserAccountId, active, notifyAll }, session) => {
     const back = member(session, targetUserAccountId, 'speak');
@@ -417,7 +419,7 @@ function profileOfMember(session: Session, named: UntrustedId | number) {
   return { member: found, contact: view.contacts.contact(found), view };
 }
 
-/** Removes a member from the club, which stores what it knew about them. */
+/** Removes a member from the club. Their record is kept, in case they come back. */
 export function removeMember(
   { world, club }: Pick<Session, 'world' | 'club'>,
   contact: ServerOnly<Contact>,
@@ -566,7 +568,7 @@ function updateWhole(update: WithUntrustedIds<ProfileUpdate>, session: Session) 
   if (update.address) {
     changeAddress(session, { member, contact, view }, address);
   }
-  // People who fill in their own profile are no longer just an entry in the club’s list.
+  // People who fill in their own profile no longer count as entered by the club.
   if (own) {
     storeAddressFields(session, member, { contactAccount: false });
   }
@@ -624,7 +626,7 @@ function handOver(
   }
 
   refuseUnless(!world.membership(club, userAccountId), `${other.firstName} is already part of this club`);
-  // Rights were given to the person, so the other account doesn’t get them.
+  // The other account doesn’t get the member’s rights. So the club’s last administrator can’t hand over their place.
   refuseUnless(!isLastAdministrator(session, member.userAccountId), 'A club needs an administrator');
   const { addresses, relatives } = directoryOf(world);
   keepRelations(session, member, userAccountId);
@@ -670,8 +672,8 @@ function handOver(
 }
 
 /**
- * Passes on the parents and children of an account. If somebody continues with their own second account, it gets both.
- * If a parent gives an account to a child, the child keeps its parents.
+ * Passes on the parents and children of an account. People who continue with their own second account keep both. If a
+ * parent gives a child its own account, only the child’s parents are passed on.
  */
 function handOnFamily({ world, userId }: Session, before: number, account: Account): void {
   const isOwn = before === userId;
@@ -681,7 +683,7 @@ function handOnFamily({ world, userId }: Session, before: number, account: Accou
   }
   if (!isOwn) return;
 
-  // The first account may still be in other clubs, so it also stays a parent.
+  // The previous account may still be in other clubs, so it also stays a parent.
   const accounts = [...(world.clubsOf(before).length ? [before] : []), account.userAccountId];
   for (const child of world.accounts.values()) {
     child.parentIds = child.parentIds?.flatMap((id) => (id === before ? accounts : id));
@@ -689,7 +691,8 @@ function handOnFamily({ world, userId }: Session, before: number, account: Accou
 }
 
 /**
- * Keeps how the member is related to others, for example that she is the mother, whatever the other account’s gender.
+ * Keeps how the member is related to others. For example, a mother stays the mother, whatever gender the new account
+ * has.
  */
 function keepRelations({ world, club }: Session, member: Member, newId: number): void {
   const { relationships } = directoryOf(world);

@@ -23,7 +23,7 @@ function setUp() {
   return { world, ask, id, change };
 }
 
-/** Creates a club of the owner’s own that a family once opened. */
+/** Creates a club that belongs to `owner`. The family has opened this club once. */
 function trap(world: World, owner: number, family: number[]) {
   world.clubs.set('trap', {
     ...world.clubs.get('tern')!,

@@ -36,9 +36,8 @@ const isClubs = (
     );
 
 /**
- * Stores changed details of a member. If the person’s family changes them, they apply in all clubs, and otherwise only
- * in this one. Returns whether they apply in all. Forms send all their fields, so only those that differ from the
- * stored ones count.
+ * Stores changed details of a member. Changes by the person’s family apply in all clubs, and other changes only in this
+ * club. Returns true if they apply in all clubs. Forms send all their fields, so unchanged ones are ignored.
  */
 export function keepPerson(who: Who, member: Member, said: Partial<PersonalFields>): boolean {
   const { world, userId, pass } = who;
@@ -55,7 +54,7 @@ export function keepPerson(who: Who, member: Member, said: Partial<PersonalField
   const isCared = () =>
     world.openedMembershipsOf(userAccountId).some(({ guardianIds }) => guardianIds.length);
   const comesOfAge = changed.dob !== undefined && !isAdult(ageOf(record.dob)) && isAdult(ageOf(changed.dob));
-  // Otherwise children could make themselves adults, and lose the protection of their parents.
+  // Children mustn’t make themselves adults, because they would lose the protection of their parents.
   const isOwnWord = comesOfAge && userAccountId === userId && isCared();
   refuseUnless(!isOwnWord, 'Please ask a parent to change your date of birth');
   const edited = Date.now();

@@ -27,9 +27,8 @@ interface SignIn {
 }
 
 /**
- * Who has to confirm a change. An `owner` confirms their own new address or number. If a `club` wants to change them,
- * the account’s owner confirms it. A `reader` gets emails for an account that isn’t theirs, and can remove their
- * address from it.
+ * Who wants to change how somebody signs in. An `owner` changes their own address or number. A `club` needs the owner’s
+ * agreement. A `reader` gets emails for an account that isn’t theirs, and can remove their address from it.
  */
 type Whose = 'owner' | 'club' | 'reader';
 
@@ -49,10 +48,8 @@ const fortnight = 14 * DAY_MS;
 const numbersOf = (mobiles: Mobile[]) => String(mobiles.map(({ number }) => number).sort());
 
 /**
- * Changes the address or numbers with which somebody signs in. A new email address, or the only number, has to be
- * confirmed by its owner first. Otherwise a typing error could lock them out and let a stranger in. If somebody else
- * makes the change and the account is also used elsewhere, the owner is asked. Returns whether something has to be
- * confirmed.
+ * Changes the address or numbers with which somebody signs in. Some changes wait until the owner has confirmed them,
+ * because a typing error could lock the owner out and let a stranger in. Returns true in this case.
  */
 export function changeSignIn(session: Session, account: Account, asked: SignIn): boolean {
   const { email, mobiles } = asked;
@@ -105,8 +102,8 @@ function givesUpProven(world: World, account: Account, wish: SignIn): boolean {
 
 /**
  * Finds where to ask the parents of somebody who has no address of their own. Former parents, whom the clubs no longer
- * list as guardians, are only asked if there are no others. They may have been removed by a stranger’s club, or for a
- * good reason.
+ * list as guardians, are only asked if there are no others. A club may have had a good reason to remove them, or a
+ * stranger may have created that club.
  */
 function waysToParents({ world, userId }: Session, { userAccountId, parentIds = [] }: Account) {
   const waysTo = (ids: readonly number[]) =>
@@ -204,7 +201,8 @@ function linkFor(
   }
   const secret = randomUUID();
   wishes.set(secret, { ...wish, whose, isHidden, owner, until: Date.now() + fortnight });
-  // An owner’s new address may be mistyped, so a stranger may read the letter. In the app, it is certain who confirms.
+  // An owner’s new address may be mistyped, and a stranger may read the letter. So this link opens the app, where only
+  // the signed-in owner can confirm the change.
   return `${world.origin}${whose === 'owner' ? '/app/confirm/' : '/brivel/profile/confirm/'}${secret}`;
 }
 

@@ -32,8 +32,8 @@ export function calendarFile({ world, club, userId }: Session, teamId: number): 
 }
 
 /**
- * Whether the owner of a calendar file may still see the team. Otherwise, people who have left it could go on reading
- * its events.
+ * Whether the owner of a calendar file may still see the team. People who have left the team mustn’t go on reading its
+ * events.
  */
 function isTheirs(world: World, { club, teamId, userId }: Followed): boolean {
   const isOnTeam = world
@@ -60,7 +60,7 @@ export const calendarPaths = (world: World): Paths => ({
       'END:VCALENDAR',
     ];
     return new FileResponse('text/calendar; charset=utf-8', lines.flatMap(folded).join('\r\n') + '\r\n', {
-      // A downloaded calendar has the team’s name.
+      // The team’s name becomes the name of the downloaded file.
       'content-disposition': `attachment; filename*=UTF-8''${encodeURIComponent(name)}.ics`,
     });
   },
@@ -102,7 +102,8 @@ function when(event: KeptEvent, zone: string): string[] {
 }
 
 /**
- * The end of an event. If it ends after midnight, the date moves by one calendar day, which may have 23 or 25 hours.
+ * The end of an event. If the event ends after midnight, this adds a calendar day and not 24 hours, because a day has
+ * 23 or 25 hours when the clocks change.
  */
 function endIn(event: KeptEvent, zone: string): number | undefined {
   const [end, own = -1] = [eventEnd(event), event.endDate];

@@ -84,7 +84,7 @@ export const competitionHandlers: Handlers<EventsMethods> = {
     refuseUnless(usesVenues, 'Only managers can do this');
     const { venues, events } = calendarOf(world, club);
     const known = isMissingId(sent.addressId) ? undefined : venue(session, sent.addressId, 'see');
-    // Venues that weren’t deleted are sent without this field.
+    // The app leaves out `deleted` for venues that weren’t deleted.
     const live = { deleted: -1 };
     const before: Partial<EventVenue> = { ...live, ...known };
     const changes = Object.entries({ ...live, ...sent }).filter(
@@ -92,7 +92,7 @@ export const competitionHandlers: Handlers<EventsMethods> = {
     );
     const isThere = (event: KeptEvent) =>
       isExistingEvent(event) && event.locationAddress?.addressId === known?.addressId;
-    // If several events are at this venue, fewer people may change it.
+    // Other events may use this venue, too. Then ordinary managers can’t change its name or address.
     const isShared = !!known && [...events.values()].filter(isThere).length > 1;
     const address = allowedChanges(
       Object.fromEntries(changes) as Partial<EventVenue>,
@@ -116,7 +116,7 @@ export const competitionHandlers: Handlers<EventsMethods> = {
       venueName,
       addressId,
       addressBookId: clubRecord.addressBookId,
-      // When a deleted venue is restored, its code may belong to another one by now.
+      // If this venue was deleted and is now restored, another venue may be using its code by now.
       ...(isTaken && { kestroUrl: '' }),
     };
     venues.set(addressId, saved);

@@ -20,7 +20,7 @@ export const pickedAt = ({ startDate }: KeptEvent) => Math.min(startDate - 2 * D
 
 /**
  * Makes up who is invited to an event of the demo and what they answered, the same at every start. People who joined
- * the team later haven’t answered.
+ * the team after the demo data was created haven’t answered.
  */
 export function demoPlaces(
   { world, lastRoleId }: Calendar,

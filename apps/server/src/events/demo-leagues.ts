@@ -53,7 +53,7 @@ export class Leagues {
     });
     const platformData: KeptEvent['platformData'] = {
       platformName: isCricket ? 'playCricket' : 'fullTime',
-      // This match has no page on the platform any more.
+      // The platform doesn’t know the number of this match, as if the league had removed the match.
       fixtureId: ahead === 3 ? '404' : fixtureId,
       status: 'New',
       // The club hasn’t checked the moved match yet, so its manager learns about the change on opening it.

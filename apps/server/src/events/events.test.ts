@@ -143,7 +143,7 @@ it('keeps the newer answer if an older one arrives late from a phone without a c
   await ask(player, 'respondToEvent', { ...juniors, responseType: 'No' }, { waited: 2000 });
   const late = await ask(coach, 'respondToEvent', juniors, { waited: 600_000 });
   expect(late.eventUser.responseType).toBe('No');
-  // The coach’s next answer arrives a little faster than her first.
+  // The coach gave this answer three seconds before the mother’s “No”, so it is outdated, too.
   expect((await ask(coach, 'respondToEvent', juniors, { waited: 5000 })).eventUser.responseType).toBe('No');
   expect((await ask(player, 'respondToEvent', juniors, { waited: 5000 })).eventUser.responseType).toBe('Yes');
 
@@ -248,8 +248,8 @@ it('keeps everything that several people record in a match, and the newest score
   const late = { homeScore: '0', awayScore: '1', statistics: [entry(30), entry(7)] };
   expect(await save(admin, late, first, 600_000)).toEqual(['1', '1', [7, 30]]);
   expect(await save(admin, { homeScore: '2', awayScore: '1' }, [])).toEqual(['2', '1', [7, 30]]);
-  // Between two people the later score wins, however short the delay, and the side on which the club played belongs to
-  // the score.
+  // If two people enter a score at nearly the same time, the later score wins. Whether the club played at home or away
+  // is stored together with the score.
   const side = { homeFixture: event.homeFixture === 'Away' ? 'Home' : 'Away' } as const;
   const older = { ...side, homeScore: '1', awayScore: '1' };
   expect(await save(coach, older, [], 5000)).toEqual(['2', '1', [7, 30]]);
@@ -541,7 +541,7 @@ it('tells invited people about changes, and reminds only those who have not answ
   expect(own.sent.map(({ text }) => text)).toContainEqual(
     expect.stringMatching(/^Can you come to Training\?[^]*Bring a torch$/),
   );
-  // She has already answered, so she is only told about the change.
+  // Noor has already answered, so she is only told about the change.
   const toPlayer = own.sent.filter(({ to }) => to === world.accounts.get(id(player))?.email);
   expect(toPlayer.map(({ text }) => text)).toEqual([
     expect.stringMatching(/^Training has changed[^]*Bring a torch$/),
@@ -554,7 +554,7 @@ it('tells invited people about changes, and reminds only those who have not answ
     toPlayer: false,
   });
 
-  // A published draft is new to the players, whatever its managers changed with it.
+  // Players haven’t heard of a draft. When it is published, they are invited, even if its time has changed, too.
   const match = next('Women’s 2nds');
   const later = match.matchTime + 14 * DAY_MS;
   change(match, { startDate: later, matchTime: later, publishOptions: { draftEvent: true } });
@@ -921,7 +921,7 @@ it('combines the latest answers to an event into one notification until a manage
   expect(new Set(ids).size).toBe(ids?.length);
   expect(line?.interactionNotificationId).toBe(before?.interactionNotificationId);
 
-  // The same answer for another day is shown as new.
+  // After the match has moved to another day, the same answer counts as new.
   const calendar = calendarOf(world, 'saltmarsh');
   for (const place of calendar.placesOf(match).values()) {
     place.respondedDate = Date.now() - 1000;
@@ -1022,7 +1022,7 @@ it('reminds people while they can still answer, and afterwards only their manage
       names.includes('finalPromptManager'),
     ];
   };
-  // Answers close at the same midnight as the reminder is planned for.
+  // The deadline for answers is the same midnight for which the reminder is planned.
   expect(await reminded(2)).toEqual([true, true]);
   expect(await reminded(1)).toEqual([false, true]);
 });
@@ -1136,7 +1136,7 @@ it('asks people to confirm an answer for another day, until they answer or the m
     }
     await move(nextDay);
     expect(await answeredFor()).toEqual([startDate, startDate]);
-    // The member’s own page shows this too, and so does the list for people who see only the number of answers.
+    // The member’s profile also shows for which day they answered. So does the list of answers without names.
     const span = { targetUserAccountId: id(player), from: nextDay, to: nextDay };
     const { eventFixtures } = await ask(manager, 'getContactsAttendance', span);
     const own = eventFixtures.find((event) => event.eventFixtureId === eventFixtureId)?.eventUserStatus;
@@ -1176,7 +1176,7 @@ it('combines the selections of two managers, and asks players again if the match
   const { eventFixtureId } = match;
   const who = { eventFixtureId, targetUserAccountId: id(player), notifyUser: false, position: '' };
   await ask(manager, 'selectForEvent', who);
-  // The second manager’s page still showed her among the available players.
+  // The second manager’s page is outdated and still lists Noor as available.
   const draft = { ...who, delete: false };
   expect((await ask('Gwenllian Prys-Abercrombie', 'draftForEvent', draft)).eventUser.draftSelection).toBe(-1);
 
@@ -1273,7 +1273,7 @@ it('withdraws a team’s invitations from former members, and from everyone if t
   const { addressLabelId } = roles.find(({ teamId }) => teamId === team('Under 12 Otters'))!;
   await ask(coach, 'unLabelUser', { addressLabelId, targetUserId: id(son), contactLabelId: 0 });
   expect([match, training].map((event) => isAsked(event, son))).toEqual([false, false]);
-  // His mother plays for the other team.
+  // Sami’s mother plays for the other team.
   expect([match, training].map((event) => isAsked(event, player))).toEqual([false, true]);
 
   const ended = team('Under 12 Otters');
@@ -1652,7 +1652,7 @@ it('hides answers from other members if the event’s settings say so', async ()
   expect(await answers(player)).toEqual([id(player)]);
   expect(await answers(manager)).toEqual(all);
 
-  // Members still learn how many places are free.
+  // Members who can’t see the answers still learn how many places are free.
   const going = [...calendarOf(world, 'saltmarsh').placesOf(match).values()].filter(
     ({ responseType }) => responseType === 'Yes',
   );
@@ -1943,7 +1943,7 @@ it('does not show members a draft selection or other people’s answers when the
   const { events } = await ask(player, 'getUsersEvents', family);
   expect(events.find((event) => event.eventFixtureId === eventFixtureId)?.eventUser).toMatchObject(hidden);
 
-  // A late answer returns the newer one, so it is refused for other families.
+  // The reply to an outdated answer contains the newer one. Other families mustn’t see it, so their request is refused.
   const late = ask('Wren Ito', 'respondToEvent', answer(match, id(player)), { waited: 600_000 });
   await expect(late).rejects.toThrow('your family');
 });

@@ -54,7 +54,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
       const mayBeNew = !!event.publishOptions?.draftEvent && event.startDate > syncTimestamp;
       if (!isChanged && !mayBeNew) return [];
 
-      // Checked last, because it takes longer.
+      // `concerns` is slow, so call it only for events that may be new to the device.
       const isTheirs = view.concerns(event);
       if (isTheirs && view.sees(event)) return view.show(event);
       // The device may have stored this event before, so it has to learn that it is gone.
@@ -86,7 +86,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
     const labelIds = (change.contactLabelIds ?? updateFields.contactLabelIds)?.map(
       (id) => label(session, id, 'see').contactLabelId,
     );
-    // Remove duplicates, so that nobody can make the list longer and longer.
+    // Remove duplicates. Otherwise, a request could make the stored list very long.
     const asked = labelIds && [...new Set(labelIds)];
     const chosen = asked && includeSubContactLabels ? withThoseBelow({ world, club }, asked) : asked;
     const before = change.before as Partial<EventFixture> | undefined;
@@ -157,8 +157,8 @@ export const eventHandlers: Handlers<EventsMethods> = {
       const telling = { reason, isOneOfMany };
       const isAsked =
         others.length > 0 && tell(view, session, event, 'invited', { ...telling, userIds: others });
-      // A parent who is asked about one child also reads the manager’s note there. So they get no second message about
-      // another child who has answered.
+      // Parents who are asked to answer for one child get the manager’s note in that message. They need no second
+      // message about another child who has already answered.
       const except = (!hasNews && isAsked) || undefined;
       if (knew.length) {
         tell(view, session, event, 'changed', {
@@ -223,7 +223,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
       await rendererOf(world).render(club, `page=events/event/${id}`, userId, order);
       return { htmlUrl: `${world.origin}/sites/${club}/events/event/${id}` };
     } catch {
-      // If this computer has no browser to draw the page, use a plain one.
+      // If the page can’t be drawn, for example without a browser, return the address of a plain page.
       return { htmlUrl: `${world.origin}/brivel/events/event/${club}/${id}` };
     }
   },
@@ -407,8 +407,8 @@ export function announce(
 }
 
 /**
- * Removes the event from the calendars of people who are no longer invited, and of their guardians. People who are also
- * in `people` keep it.
+ * Removes the event from the calendars of the people in `left` and of their guardians. Anybody who is also in `people`
+ * is still invited and keeps the event.
  */
 export function hideFrom(
   left: readonly number[],
@@ -504,7 +504,7 @@ function paidFor({ world, club, clubRecord }: Session, { eventFixtureId }: KeptE
   };
 }
 
-/** The events of one member between two times, with their answer to each. Other areas use this. */
+/** The events of one member between two times, with their answer to each event. */
 export function attendance(session: Session, userAccountId: number, from: number, to: number) {
   const view = new EventView(session);
   const { calendar } = view;

@@ -29,7 +29,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const view = new EventView(session);
     const event = view.find(eventFixtureId);
     const places = view.calendar.placesOf(event);
-    // Parents look at the event for their children, too, so this counts for all of them.
+    // Parents look at the event for their children, too, so mark it as viewed for the whole family.
     const readers = isOpened
       ? [...places.values()].filter((place) => session.canActFor(place.userAccountId))
       : [];
@@ -42,7 +42,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
   eventFixturesUsers: ({ eventFixtureIds, ahead }, session) => {
     refuseLongList(eventFixtureIds, MAX_EVENTS_PER_REQUEST);
     const view = new EventView(session);
-    // Events that no longer exist get an empty list, because the app still asks about them.
+    // Events that the person can’t see get an empty list, because the app may still ask about them.
     const seen = view.seen();
     const lists = [...new Set(eventFixtureIds)].flatMap((id) => {
       const event = seen.find((one) => matchesId(id, one.eventFixtureId));
@@ -119,7 +119,8 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     }),
   draftForEvent: ({ delete: remove, position, ...who }, session) =>
     markPlace(session, who, false, (place, mark, { eventType }) => ({
-      // Another manager may have selected this player already. As a draft, the selection would be hidden again.
+      // If another manager has already selected this player, don’t put them back into the draft. That would hide the
+      // selection again.
       ...(!(eventType === 'Fixture' && !remove && isSelected(place)) && mark('draftSelection', !remove)),
       position: position || place.position,
     })),

@@ -56,7 +56,7 @@ export function leagueNow(leagueId: string, now = DateTime.now()): League | unde
       const dice = new Dice(Number(leagueId) * 1000 + games.length);
       const goals = [dice.between(0, 4), dice.between(0, 3)] as const;
       const isPostponed = dice.chance(0.06);
-      // Some results are corrected after three days, like by the referee’s report.
+      // Some results are corrected after three days, for example after the referee’s report.
       const corrected = dice.chance(0.1) && date.plus({ days: 3 }) < now ? 1 : 0;
       const isOver = date.plus({ hours: 2 }) < now;
       const result = isPostponed ? 'Postponed' : `${goals[0] + corrected} - ${goals[1]}`;

@@ -30,7 +30,7 @@ const tooLate: Record<Language, string> = {
   es: 'Ya es tarde para responder en la app. Avisa a un responsable del equipo.',
 };
 
-/** The first line of a letter, with the text that follows the event if there is one. */
+/** The first line of a letter. It can be followed by a text that stands below the event’s details. */
 type Lines = string | [string, string | undefined];
 
 function saying(
@@ -71,7 +71,7 @@ const are = ({ isForReader, children }: About) => (isForReader || children.lengt
 
 type Forms = [reader: string, child: string, children: string, all: string];
 
-/** The Spanish names of these people, followed by the right form of the verb. */
+/** The people whom a question is about, in Spanish, followed by the right form of the verb. */
 function spanish({ isForReader, children }: About, verbs: Forms, before = '') {
   if (!children.length) return before + verbs[0];
   const names = new Intl.ListFormat('es-ES').format([...children, ...(isForReader ? ['tú'] : [])]);
@@ -86,8 +86,8 @@ export const changedWords: Record<Language, (title: string) => string> = {
 };
 
 /**
- * Stands before the day of a cancelled event when something else about it has changed. Otherwise, the event would seem
- * to take place.
+ * Stands before the day of a cancelled event in a letter about another change. Otherwise, readers would think that the
+ * event takes place.
  */
 export const calledOff: Record<Language, string> = { en: 'Cancelled:', es: 'Cancelado:' };
 

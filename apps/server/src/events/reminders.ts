@@ -24,11 +24,11 @@ import { EventView } from './view';
 /** The hour at which reminders go out if they would otherwise be sent at night. */
 const MORNING = 9;
 /**
- * From this hour on, a reminder waits for the next morning. When the clocks change, a reminder for midnight may fall
- * into the hour before.
+ * From this hour on, a reminder waits for the next morning. It is an hour before midnight, because a reminder that is
+ * planned for midnight can move to 23:00 when the clocks change.
  */
 const NIGHT = 23;
-/** When a match is over. If it has no time, this is in the evening of its day. */
+/** When a match is over. A match without a time counts as over at 20:00. */
 const playedBy = ({ matchTime, startDate }: KeptEvent) =>
   matchTime > 0 ? matchTime + 3 * HOUR_MS : startDate + 20 * HOUR_MS;
 
@@ -51,7 +51,8 @@ function remindAt(calendar: Calendar, since: number, now: number): void {
   const zone = calendar.world.clubs.get(calendar.club)?.timezone;
   /** When a reminder is sent, or undefined if it isn’t close. */
   const dueAt = (event: KeptEvent, prompt: number | null | undefined) => {
-    // A reminder is never moved by more than a day. Skipping all others early saves time in a long calendar.
+    // A reminder is sent at most one day before or after its planned time. If that is more than two days away, the slow
+    // calculation below isn’t needed.
     if (!prompt || Math.abs(prompt - now) > 48 * HOUR_MS) return undefined;
 
     const due = DateTime.fromMillis(prompt, { zone });
@@ -87,8 +88,8 @@ function ask(
   const { world, club } = calendar;
   if (isSoldOut(calendar, event)) return;
 
-  // If all places are taken, people without an answer can’t come any more. Those who had accepted an earlier day still
-  // have their place.
+  // If all places are taken, people without an answer can’t come any more. People who accepted before the event was
+  // rescheduled keep their place, so they are still reminded.
   const isFull = freePlacesLeft(event, [...calendar.placesOf(event).values()]) === 0;
   const silent = calendar.silentAbout(event).filter(({ responseType }) => !isFull || responseType === 'Yes');
   // If the team has no manager any more, an administrator sends the reminder.
@@ -110,8 +111,8 @@ const isSoldOut = (calendar: Calendar, { eventFixtureId, eventType, spacesAvaila
   countPlacesTakenAt(eventFixtureId, calendar) >= spacesAvailable;
 
 /**
- * Removes the questions about an event from the notifications of people who are no longer invited, or only from those
- * of `people`.
+ * Removes the questions about an event from the notifications of people who are no longer invited. With `people`, only
+ * their notifications are checked.
  */
 export function takeBackQuestions(calendar: Calendar, event: KeptEvent, people?: readonly number[]): void {
   const isOn = isExistingEvent(event) && !isCancelled(event);
@@ -172,7 +173,7 @@ function managersOf(calendar: Calendar, event: KeptEvent): number[] {
   const places = calendar.placesOf(event);
   const members = world.members(club);
   const isPart = (id: number) => /manager/i.test(places.get(id)?.userType ?? '');
-  // If none of those managers is in the club any more, the limit no longer applies.
+  // If all managers to whom the event is limited have left the club, the limit no longer applies.
   const isLimited =
     !!responseOptions?.limitManagers &&
     members.some(({ userAccountId: id }) => id === creatorId || isPart(id));

@@ -135,7 +135,7 @@ function play(batting: Side, fielding: Side, dice: Dice, target = Infinity): Cri
     }
   }
   for (const row of bat) {
-    // These players batted and were never out.
+    // The players who are out have batted, and so have the two who were still batting at the end.
     const isIn = bat.indexOf(row) < Math.min(wickets + 2, 11);
     if (!row.how_out) {
       row.how_out = isIn ? 'not out' : 'did not bat';

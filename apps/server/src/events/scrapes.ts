@@ -37,7 +37,7 @@ const groundOf = ({ home }: Game, { world, club, clubRecord }: Session) =>
     ? ([...calendarOf(world, club).venues.values()][0]?.venueName ?? '')
     : `${home} Ground`;
 
-/** The numbers of matches that were requested before, so that they stay the same. */
+/** Remembers the number of each requested match, so that the match has the same number next time. */
 const pages = areaState(() => new Map<string, string>());
 
 function numberOf(game: Game, session: Session): string {

@@ -33,7 +33,7 @@ export function told({ unseen, ...event }: KeptEvent): EventFixture {
   return event;
 }
 
-/** Marks an event as changed because of something about it, such as an answer, although its own fields are the same. */
+/** Marks an event as changed because of something like a new answer, although the event’s own fields are the same. */
 export const sameWith = (event: KeptEvent, editedDate: number): KeptEvent => ({
   ...event,
   changedDate: event.changedDate ?? event.editedDate,
@@ -157,7 +157,7 @@ export class Calendar {
     this.said.set(what, { time, by });
   }
 
-  /** Whether somebody has changed this since the request was made. `time` is when the stored value was set. */
+  /** Whether somebody has changed `what` since the request was made. `time` is when the stored value was set. */
   hasNewer(session: Session, what: string, time = -1): boolean {
     const last = this.said.get(what);
     return last && last.time >= time ? session.isOlderThan(last.time, last.by) : session.isOlderThan(time);
@@ -199,7 +199,7 @@ export class Calendar {
   isAsked(event: KeptEvent, place: EventUser): boolean {
     const { userType, roleInTeam, userAccountId } = place;
     if (event.eventType === 'Social') return true;
-    // This has to come first, because their role may be in a team below the invited section.
+    // Check guardians first, because their role may be in a team below the invited section.
     if (bringsChild(event, place)) return false;
     if (userType || roleInTeam === 'Guest') return !userType || isInvitedRole(userType);
 
@@ -251,8 +251,8 @@ export class Calendar {
   }
 
   /**
-   * Removes people from the future events of a team that they have left, or if they have to wait for the club again.
-   * They stay if another team is invited, too, if they are guests, or if they have paid.
+   * Removes people from the future events of a team that they have left, or if the club has to accept them again.
+   * Guests stay, and so do people who have paid or are on another invited team.
    */
   withdraw(
     members: readonly Member[],

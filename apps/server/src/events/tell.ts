@@ -39,8 +39,8 @@ const names = {
 } satisfies Record<keyof typeof eventLetters, string>;
 
 /**
- * How long a letter about one event waits for news of others, such as those of a whole season, to share a letter with
- * them.
+ * How long a letter about an event is held back. News of other events, such as those of a whole season, can then go
+ * into the same letter.
  */
 const SERIES_PAUSE = 3000;
 
@@ -175,7 +175,7 @@ export function tell(
     const planned = { title: event.title, about, isAskedAnew, noted };
     const letter = [news, club, userId, reader.id, people.join(), isTooLate, reason].join('\n');
     const waiting = waitingOf(world);
-    // The last event of a series comes without this flag, so also check whether a shared letter is waiting.
+    // The last event of a series comes without `isOneOfMany`, so also check whether a shared letter is waiting.
     if (isShared(news) && (isOneOfMany || waiting.has(letter))) {
       inSeries(waiting, letter, planned, (all) => {
         write(all);

@@ -36,8 +36,8 @@ export class EventView {
    */
   private readonly isPerson: boolean;
   /**
-   * Whether the request comes from a calendar that is part of a public page. Anybody can find its pass in the page’s
-   * source.
+   * Whether the request comes from a calendar that is part of a public page. Anybody can find the calendar’s pass in
+   * the source of that page.
    */
   private readonly isInPage: boolean;
 
@@ -164,7 +164,7 @@ export class EventView {
     };
   }
 
-  /** How many free places others have taken, for people who can’t see the answers. */
+  /** How many people outside the family are coming, for people who can’t see the answers. */
   private unseenPlaces(event: KeptEvent): number {
     const { responseOptions, publishOptions } = event;
     if (!responseOptions?.spaces || publishOptions?.availabilityVisible !== false) return 0;
@@ -248,7 +248,7 @@ export class EventView {
   /** Refuses an answer that is too late, or if all places are taken. */
   insistMayAnswer(event: KeptEvent, place: EventUser, answer: EventUser['responseType']): void {
     refuseUnless(isExistingEvent(event), 'This event has been deleted');
-    // The answer stays the same and only the message changes, which is always allowed.
+    // People may always change only the message and keep the same answer.
     const isSame = !!answer && answer === place.responseType && !this.calendar.answeredFor(event, place);
     if (isSame || this.manages(event)) return;
 

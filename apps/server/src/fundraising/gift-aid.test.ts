@@ -35,7 +35,8 @@ it('claims tax on a donation only once, after the payment has arrived', async ()
   await expect((await pay('Water bottle', 0))()).rejects.toThrow('isn’t your donation');
   const declare = await pay('New floodlights', 40);
   await declare();
-  // In an invoice with other items, the donation counts with its share of the payment, which the club has reduced.
+  // This invoice has a donation and a bottle, and the treasurer reduces it to £1. Tax can only be claimed on the
+  // donation’s share.
   const [gift, bottle] = await Promise.all(['New floodlights', 'Water bottle'].map(named));
   const invoiceItems = [gift!, bottle!].map(({ currentStripeInvoiceProductId }, place) => ({
     stripeInvoiceProductId: currentStripeInvoiceProductId,

@@ -45,8 +45,8 @@ const agencyOf = areaState(() => ({
   charityIds: new Map<string, string>(),
   donors: new Map<string, Donor>(),
   /**
-   * The clubs of donations for which the donor has declared their tax, by invoice id. The tax is claimed once the
-   * donation is paid.
+   * The donations for which tax may be claimed, because the donor has signed a declaration. Maps the invoice id to the
+   * club’s code. The tax is claimed once the donation is paid.
    */
   declared: new Map<number, string>(),
   claimed: new Set<number>(),

@@ -1,7 +1,7 @@
 import { Session } from '../handlers';
 import type { World } from '../world';
 
-/** The treasurers of a club, or with `isMeant` other people with certain rights. */
+/** The members who manage the club’s payments. With `isMeant`, other rights decide who is included. */
 export const keepersOf = (
   world: World,
   club: string,

@@ -11,7 +11,7 @@ export const rewardsOf = areaState((world) => {
     const dice = new Dice(dravoVoucherId);
     for (const { userAccountId, waiting } of world.demoMembers(club)) {
       const { firstName, dob } = world.accounts.get(userAccountId) ?? {};
-      // Noor hasn’t activated this yet, so that it can be tried.
+      // Noor hasn’t activated the rewards yet, so that people can try this in the demo.
       if (waiting || !dob || firstName === 'Noor' || !dice.chance(0.3)) continue;
       const transactions = Array.from({ length: dice.between(0, 6) }, () => purchase(dice));
       users.set(userAccountId, {

@@ -26,7 +26,7 @@ interface Bulletin {
 
 const PAGE = 50;
 const NAMED = 3;
-/** For older emails, only the log of deliveries exists. */
+/** Reports about emails that are older than this come from the log of deliveries. */
 const COUNTED = 14 * DAY_MS;
 const subjects = ['This week’s matches', 'Training in the holidays', 'Volunteers for Saturday', 'Club news'];
 
@@ -111,7 +111,7 @@ function namesOf({ world, club, clubRecord }: Session, { to }: Letter): string {
 function reportOf(session: Session, mail: Bulletin | Letter): ForwardedEmail {
   const records = recordsOf(session, mail);
   const isCounted = mail.sent > Date.now() - COUNTED;
-  // The log of older emails also contains members who were left out.
+  // The log of deliveries also contains members who were left out, so they count in reports about older emails.
   const sent = records.filter(
     ({ noSendReason, permanentFail }) => !isCounted || !noSendReason || permanentFail,
   );

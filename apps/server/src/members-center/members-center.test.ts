@@ -156,7 +156,8 @@ it('adds a child’s parents from earlier clubs to conversations until a parent 
   here.isAdministrator = true;
   expect(readers()).toEqual([mother, father]);
   here.isAdministrator = false;
-  // The club entered her, but she never signed in. Or a form named her with an address that nobody has proved.
+  // If the club entered the mother and she never signed in, the father still reads along. The same applies if nobody
+  // has confirmed her address.
   here.detailsTypedByClub = world.accounts.get(mother);
   expect(readers()).toEqual([mother, father]);
   delete here.detailsTypedByClub;

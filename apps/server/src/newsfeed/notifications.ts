@@ -79,7 +79,7 @@ class Notifications {
     const latest = list.splice(0);
     for (const { club } of this.world.clubsOf(userId)) {
       const member = this.world.membership(club, userId);
-      // A club without teams has no past.
+      // Only demo clubs with teams get made-up notifications about the past.
       const hasPast = this.world.isDemo(club) && this.world.teamsOf(club).length > 0;
       if (!member || member.waiting || !hasPast) continue;
       for (const { name, by, when, ...news } of new Reporter(this.world, member).news()) {

@@ -4,7 +4,10 @@ import type { LinkData } from '@common/wire/newsfeed';
 export interface PostScript {
   by: string;
   text: string;
-  /** When the post was published: days ago, hour and minute. A post about a match has the time after it instead. */
+  /**
+   * When the post was published: days ago, hour and minute. Posts about a match don’t need this, because they appear
+   * after the match.
+   */
   when?: [days: number, hour: number, minute?: number];
   /** The team whose last match the post is about. */
   match?: string;

@@ -1,7 +1,7 @@
 import { daysFromToday } from '../demo/tools';
 import { areaState, type Member, type World } from '../world';
 
-/** When each member last had no open question of the club, by address id. */
+/** When each member had last answered all questions of the club, by address id. */
 export const checkedOf = areaState(() => new Map<number, number>());
 
 /** The first name of demo people who haven’t answered any question yet. */

@@ -30,7 +30,7 @@ export class FamilyAccounts {
   readonly presentIds = new Set<number>();
   /** People who are present and had an account before. */
   readonly returningIds = new Set<number>();
-  /** New accounts of parents whose email address or phone number the club had stored for their child, a member. */
+  /** New accounts of parents whose email address or phone number the club had already stored for their child. */
   readonly expectedParentIds = new Set<number>();
   /** The accounts for which this form may say who the parents are. */
   readonly withEditableParents = new Set<Account>();
@@ -74,7 +74,7 @@ export class FamilyAccounts {
       const child = this.bringChild(claimed, person);
       if (child) return child;
       refuseUnless(isInCare(claimed) && !person.userHash, 'Please confirm first that this account is yours');
-      // Only another club says that this is their child. So the child gets a new account for this club.
+      // Only another club has named this person as the child’s parent. So the child gets a new account for this club.
       return this.findOrCreate(withoutWaysOf(claimed, person));
     }
 
@@ -122,8 +122,9 @@ export class FamilyAccounts {
   }
 
   /**
-   * Clubs often enter a child with the email address or phone number of a parent. If this parent registers and can sign in
-   * to the child’s account, both move to the parent’s own account. Returns those that the parent has proven to be theirs.
+   * Clubs often enter a child with the email address or phone number of a parent. If this parent registers and can sign
+   * in to the child’s account, the address and number move to the parent’s own account. Returns those that the parent
+   * has proven to be theirs.
    */
   private takeWaysFromChild(known: Account, parent: RegistrationPerson): string[] {
     const { world, form, userId } = this;
@@ -174,7 +175,10 @@ export class FamilyAccounts {
     return complete(this.world, account, person);
   }
 
-  /** If only clubs say whose child this is, the account stays unchanged, and only this club stores the new details. */
+  /**
+   * If only clubs have said who the child’s parents are, the account stays unchanged. The new details are stored in
+   * this club only.
+   */
   private completeForClub(account: Account, person: RegistrationPerson): Account {
     const { world, form, presentIds } = this;
     const member = world.membership(form.club, account.userAccountId)!;

@@ -11,8 +11,8 @@ import { clubOptionOf, questionsOf, suggestedTo } from './questions';
 /** Handlers with which administrators edit the questions of their club’s registration form. */
 export const formHandlers: Handlers<RegistrationMethods> = {
   saveRegistrationOption: ({ registrationOption: asked }, session) => {
-    // The ids in the question are only compared with those of this club’s questions, and the saved question gets its
-    // own.
+    // The ids in the question are only compared with those of this club’s questions, so they can’t refer to another
+    // club’s question.
     const registrationOption = asked as unknown as RegistrationOption;
     const { registrationOptionId, dravoVoucherId, title, description } = registrationOption;
     refuseUnless(title.trim() || description?.trim(), 'A question needs a text');

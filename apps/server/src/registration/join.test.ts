@@ -518,7 +518,9 @@ it('adds an existing member to another team, or asks the team’s managers', () 
         .membership('saltmarsh', world.personNamed(name).userAccountId)!
         .roles.map((role) => [world.teams.get(role.teamId)?.name, role.name]),
     );
-  /** Returns the teams that members were asked about. Everyone who was asked must manage the team. */
+  /**
+   * Returns the teams for which managers were asked to accept a member. Everybody who was asked must manage the team.
+   */
   const asked = () => {
     const teams = world.members('saltmarsh').flatMap(({ userAccountId }) =>
       notificationsOf(world)

@@ -34,7 +34,10 @@ export function openGroups(labels: ContactLabel[]): RegistrationLabel[] {
   return below(0, 0);
 }
 
-/** The id of a group in the current season: a group of an earlier season has a copy. Undefined if it was deleted. */
+/**
+ * The id that a group has in the current season. Its archived copies from earlier seasons have other ids. Undefined if
+ * the group was deleted.
+ */
 export function currentGroup(labels: readonly ContactLabel[], id: number): number | undefined {
   const label = labels.find(({ contactLabelId }) => contactLabelId === id);
   if (!label || label.deletedDate > 0) return undefined;

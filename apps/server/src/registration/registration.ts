@@ -26,7 +26,7 @@ interface Family {
   guardians: readonly Account[];
   guardianIds: readonly number[];
   players: readonly Player[];
-  /** Those who were in the club already. */
+  /** The members whom the club had accepted before this form. */
   acceptedMemberIds: ReadonlySet<number>;
   /** Whether a guardian is a member already, and so may bring children into the club without the waiting room. */
   canBringChildren: boolean;
@@ -50,7 +50,7 @@ export class Registration {
   private readonly labels: ContactLabel[];
   /** The teams and groups that newcomers may choose. */
   private readonly openGroupIds: ReadonlySet<number>;
-  /** By player: the chosen groups whose managers have to agree first. */
+  /** The chosen groups whose managers have to agree first, by the player’s id. */
   private readonly requestedGroupIds = new Map<number, readonly number[]>();
 
   constructor(
@@ -94,7 +94,7 @@ export class Registration {
   /** Finds or creates everybody’s account, and checks that the guardians may answer for the players. */
   private findFamily(): Family {
     const { world, form } = this;
-    // Parents who also play are in the form twice. The person among the players has their details.
+    // Parents who also play are in the form twice. Their entry among the players has all details.
     const guardians = form.guardians.map((guardian) =>
       this.accountFor(form.players[guardian.plays ?? -1] ?? guardian),
     );
@@ -168,7 +168,7 @@ export class Registration {
     }
 
     const skipsWaitingRoom = !this.hasWaitingRoom || (family.canBringChildren && isChild);
-    // The other parent may have registered the same child. An administrator has to merge the two then.
+    // The other parent may have registered the same child. An administrator has to merge the two records in that case.
     const isDuplicate = isChild && !previousMember && this.hasNamesake(account);
     const mustWait = isDuplicate || !skipsWaitingRoom;
     const directGroupIds = chosenGroupIds.filter(
@@ -182,7 +182,8 @@ export class Registration {
     if (isChild) {
       member.guardianIds = [...new Set([...member.guardianIds, ...family.guardianIds])];
     } else if (getsGuardians) {
-      // Some groups ask adults for an emergency contact, who can’t act for them.
+      // Some groups ask adults for an emergency contact. This person is stored as a relative, and can’t act for the
+      // adult.
       this.addRelatives(member, family.guardianIds);
     }
 
@@ -225,7 +226,7 @@ export class Registration {
 
   /** Puts somebody who was in the club before on more teams. Returns those whose managers have to agree first. */
   private addGroups(member: Member, groupIds: readonly number[], skipsWaitingRoom: boolean): number[] {
-    // This also notes that the person has registered, so it has to run in any case.
+    // `wasEntered` also stores that the person has registered, so it has to run in any case.
     const wasEnteredByClub = wasEntered(this.world, member);
     const canJoinOpenGroups = wasEnteredByClub || skipsWaitingRoom;
     return addPlaces(this.world, member, groupIds, (id) => {
@@ -456,6 +457,6 @@ function isCaredFor(player: Account, guardians: readonly Account[], players: rea
   const hasPlayingGuardian = guardians.some((guardian) => players.includes(guardian));
   if (!hasPlayingGuardian) return true;
 
-  // If a parent plays, too, the other adults of the family are players in their own right.
+  // If a parent plays, too, the guardians in the form only answer for the family’s children, and not for other adults.
   return isInCare(player) && !guardians.includes(player);
 }

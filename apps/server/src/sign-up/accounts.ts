@@ -82,7 +82,7 @@ export function registered(world: World, email: string): Account | undefined {
   return withAddress(world, email).find((account) => account.registered !== -1);
 }
 
-/** Finds the account with an email address. Nobody may have signed in to it yet, because a club created it. */
+/** Finds the account with an email address, even if a club created it and nobody has signed in to it yet. */
 export function accountOf(world: World, email: string): Account | undefined {
   return registered(world, email) ?? withAddress(world, email)[0];
 }
@@ -98,8 +98,8 @@ export function register(world: World, email: string): Account {
 }
 
 /**
- * Returns the account of somebody who has confirmed their email address. If a club had entered them before, it is that
- * account, so they find the club there.
+ * Returns the account of somebody who has confirmed their email address. A club may have created this account for them
+ * earlier, so that they find the club there.
  */
 export function provenAccount(world: World, email: string): Account {
   const account = accountOf(world, email) ?? world.addAccount({ firstName: '', lastName: '', email });
@@ -164,8 +164,8 @@ export function isMeant(
 }
 
 /**
- * Whether two clubs name somebody as the guardian of a child whose family hasn’t named its parents: this club, and
- * another one that the child has opened. One club isn’t enough, because a stranger may have created it.
+ * Whether this club and another one name the same guardian for a child. One club isn’t enough, because a stranger may
+ * have created it. If the family has named the child’s parents, the clubs’ word doesn’t count.
  */
 export function isNamedByTwo(world: World, member: Member, guardianId: number): boolean {
   const { userAccountId, club } = member;

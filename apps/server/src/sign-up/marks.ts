@@ -7,7 +7,7 @@ import { isAccountOfClub } from '../payments/accounts/club-accounts';
 import { matchesId } from '../record-access';
 import { type Account, areaState, type StoredClub, type World } from '../world';
 
-/** What people have done in the app, and choices that the app stores for them. Other areas use both. */
+/** What people have done in the app, and choices that the app stores for them. */
 export const marksOf = areaState((world) => ({
   actions: new Map([...world.accounts.values()].map((account) => [account.userAccountId, doneBy(account)])),
   attributes: new Map(
@@ -86,8 +86,8 @@ export function noteAction(world: World, userAccountId: number, name: string): v
 }
 
 /**
- * The name of the attribute for monthly payments. The club’s own names the receiving account, and those of members
- * store their consent.
+ * The name of the attribute for monthly payments. The club’s attribute contains the account that receives the money,
+ * and a member’s attribute contains their consent.
  */
 const monthly = 'AUTO_PAY';
 

@@ -8,8 +8,8 @@ import { codeGoesTo, ownerOf, plain, proofFor, proved } from './accounts';
 import { codeLetter } from './one-time-codes';
 
 /**
- * What a code confirms: a phone number for the server, the same for the external verification service, or that this
- * service has confirmed it.
+ * What a code is for. The server can check a phone number itself, or an external service can do so. That service then
+ * issues a code which says that the number is confirmed.
  */
 const [answers, answersThere, confirmed] = ['answers ', 'answers there ', 'confirmed '];
 

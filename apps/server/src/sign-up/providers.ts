@@ -16,7 +16,7 @@ interface Identity {
 }
 
 const identitiesOf = areaState(() => ({
-  /** The people who have signed in there, by the code that the app got. */
+  /** The people who have signed in with a provider, by the code that the app got. */
   proven: new Map<string, Identity>(),
   /**
    * A credential of the linked account, by provider and id. If the account’s credentials are renewed, the link ends.

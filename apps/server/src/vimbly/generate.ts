@@ -113,7 +113,10 @@ function put({ world }: Session, post: VimblyPost): VimblyPost {
   return post;
 }
 
-/** Creates a post for something that is made from a template alone. So people can find and share it like all others. */
+/**
+ * Creates a post for a picture that is made directly from a template, so that people can find and share the picture
+ * like all others.
+ */
 function carrier(session: Session, { renderRequest }: Order): VimblyPost {
   const id = renderRequest.template_id;
   const template = templates.find((one) => one.id === id);

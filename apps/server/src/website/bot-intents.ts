@@ -48,8 +48,8 @@ export const botHandlers: Handlers<WebsiteMethods> = {
 };
 
 /**
- * Only support staff may do this, and webmasters of clubs whose website has the bot, because its questions also appear
- * there.
+ * Refuses people who may not edit the bot’s answers. Support staff may, and so may webmasters of clubs whose website
+ * has the bot.
  */
 function staffOnly(session: Session): void {
   const hasAssistant = Environment.websiteClubs.assistant.includes(session.club);

@@ -179,7 +179,7 @@ function layoutOf(topic: Topic, named = (part: string) => part): PageLayout {
       { id: 'overview', menuText: named('Overview'), blocks: overview.map(block) },
       { id: 'videos', menuText: named('Videos'), blocks: [film].map(block) },
       { id: 'faq', menuText: named('FAQ'), blocks: answers.map(block) },
-      // Links refer to the first three tabs by their position, so these come last.
+      // Links refer to the first three tabs by their position, so further tabs have to follow them.
       ...(topic.parts ?? []).map(([id, menuText, text]) => ({
         id,
         menuText,

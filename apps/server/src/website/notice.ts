@@ -8,7 +8,7 @@ const texts = {
     en: ['No website yet', 'This club doesn’t have a website yet.'],
     es: ['Aún no hay web', 'Este club todavía no tiene página web.'],
   },
-  /** Only used if the website’s own page for this couldn’t be drawn. */
+  /** Only used if the website’s own “Page not found” page couldn’t be drawn. */
   missing: {
     en: ['Page not found', 'It may have moved. Try the club’s home page.'],
     es: ['Página no encontrada', 'Puede que haya cambiado de sitio. Prueba en la portada del club.'],

@@ -110,7 +110,7 @@ export const pageHandlers: Pick<
       editedTimestamp: Math.max(Date.now(), (known?.editedTimestamp ?? 0) + 1),
     } as SitePage;
     site.pages.set(sitesPageId, saved);
-    // Menus and lists have to be drawn again, because they no longer link to this page or do so now.
+    // The page has become visible or has disappeared, so the menus and lists with links to it have to be drawn again.
     if (known && isOnline(known) !== isOnline(saved)) {
       publishedSite(session.world, session.club).change();
     }
@@ -194,7 +194,7 @@ export function readLayout<T>(text: string): T {
   }
 }
 
-/** Removes the author from the text of a page if the page’s record names somebody else. */
+/** If the text of a page names an author, replaces them with the author in the page’s record. */
 export function signed(text: string, authorId: SitePage['authorId'] = ''): string {
   const layout = readLayout<PageLayout>(text);
   return !layout.authorId || layout.authorId === authorId ? text : JSON.stringify({ ...layout, authorId });

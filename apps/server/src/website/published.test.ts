@@ -118,9 +118,9 @@ it('hides pages that name a person who has refused or left, and keeps all others
     await change();
     expect([site.serve('about'), site.isDue('about')]).toEqual([undefined, true]);
     expect([site.serve('rules'), site.isDue('rules')]).toEqual(['Play fair', false]);
-    // The footer of all pages also names her.
+    // The footer of all pages also names Wren Ito.
     expect([site.isShown('contact'), site.dueParts('contact')]).toEqual([false, ['partials/footer.ejs']]);
-    // This page was started while she could still be named.
+    // This page was started before Wren Ito was hidden, so it may still name her.
     put(begun);
     expect(site.serve('about')).toBeUndefined();
     pass();

@@ -303,7 +303,7 @@ export function publishedSite(world: Parameters<typeof sites>[0], club: string):
 
 const tagsOf = ({ tags = '', tagTitles = tags.split(',') }: ListItem) => tagTitles;
 const plain = (path: string) => path.replace(/^\/+/, '');
-/** Addresses have no leading "/", except for the home page and the page for missing ones. */
+/** Addresses have no leading "/", except for the home page and the “Page not found” page. */
 const urlOf = (path: string) => {
   const address = path.replace(/\.ejs$/, '');
   return address === 'index' ? '/' : address === '404' ? '/404' : address;

@@ -8,8 +8,8 @@ import type { Pass, World } from '../world';
 import { sitesOf } from './demo';
 
 /**
- * Whether a member may edit the club’s website. Use this for members who didn’t send the request, because pages are
- * drawn in their name. For the person who did, use `rights`.
+ * Whether a member may edit the club’s website. Pages are drawn in the name of a webmaster, who may not have sent the
+ * request. For the person who has sent it, use `rights`.
  */
 export function mayEditSite(world: World, club: string, userId: number): boolean {
   const member = world.membership(club, userId);
@@ -18,7 +18,7 @@ export function mayEditSite(world: World, club: string, userId: number): boolean
   return canEditWebsite({ voucherAdministrator: member.isAdministrator, address });
 }
 
-/** Whether a member may upload pictures and documents. People who write about matches need them, too. */
+/** Whether a member may upload pictures and documents. Members who write match reports may do so, too. */
 export function mayBringFiles(session: Session): boolean {
   const { isMember, canEditWebsite } = readerOf(session);
   if (canEditWebsite || (isMember && session.isAdminOrTeamManager)) return true;
@@ -61,8 +61,8 @@ const listingParts = ['partials/latestNews.ejs', 'partials/latestHomeNews.ejs'];
 const listingTemplates = ['News', 'News index', 'Competition'];
 
 /**
- * Whether a pass allows somebody to have these pages drawn. Without `drawings`, it is about all other changes of the
- * website.
+ * Whether a pass allows somebody to have these pages drawn. Without `drawings`, returns whether it allows all other
+ * changes of the website.
  */
 export function mayPublish(
   world: World,

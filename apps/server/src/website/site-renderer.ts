@@ -64,7 +64,7 @@ export class SiteRenderer {
   private finishing = 0;
   private readonly publishing: Waiting[] = [];
   private readonly visiting: Waiting[] = [];
-  /** The number of the last turn that each club had. */
+  /** When each club last had its turn. The turns are numbered, and the club with the lowest number is next. */
   private readonly served = new Map<string, number>();
   private turns = 0;
   private closing?: NodeJS.Timeout;
@@ -85,8 +85,8 @@ export class SiteRenderer {
 
   /**
    * Draws a page, such as "page=about&np=true", or shared parts, such as "partial=…&partial=…", and publishes the
-   * result. It does so in the name of a webmaster. Changes that aren’t among `changes` stay unpublished, but lists are
-   * updated. If it fails, it throws the reason, and nothing changes.
+   * result. The app opens the page in the name of the webmaster `userAccountId`. If this fails, it throws the reason,
+   * and the published version stays.
    */
   async render(
     club: string,
@@ -109,8 +109,8 @@ export class SiteRenderer {
       page = await this.open(address);
       const order = new URLSearchParams({ club, uaId: String(userAccountId), run: token });
       const done = outcome(page);
-      // The app is already open at this address, so only the part after "#" changes, which passes the order to it. If a
-      // name appears twice, the first value counts.
+      // The app is already open at this address, so only the part after "#" changes, which passes the order to it. The
+      // order comes before the route, because the app uses the first value if a name appears twice.
       const [reason] = await Promise.all([done, page.goto(`${address}#${order}&${route}`)]);
       // The app only sends complete files. If one of several parts fails, the others are still published.
       publishedSite(this.world, club).put(run.files, drawn);
@@ -194,7 +194,7 @@ export class SiteRenderer {
         const site = publishedSite(this.world, club);
         if (!shotPath || !site.has(outputFilename)) continue;
         const url = outputFilename.replace(/^index\.ejs$|\.ejs$/, '');
-        // Events show a special card for the picture. Of other pages, it shows the top.
+        // For this picture, events show a special card. Other pages show their top.
         await page?.goto(`${this.world.origin}/sites/${club}/${encodeURI(url)}#card`);
         const picture = await page?.screenshot({ type: 'png' });
         if (picture) {

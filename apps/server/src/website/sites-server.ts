@@ -169,7 +169,7 @@ export const sitesServerPaths = (world: World): Paths => ({
     const isLate = isHere && (published.hasPage(url) || wasPublished(world, club, site, url));
     if (isLate) return sitePage(notice('soon', record), 503);
 
-    // The page for missing ones links to the home page, so it only makes sense if there is one.
+    // The “Page not found” page links to the home page, so it only makes sense if the club has one.
     const hasStart = hasWebsite(world, club, site);
     if (hasStart) {
       await bringSoon(world, club, site, '/404');
@@ -189,8 +189,8 @@ async function render(
 }
 
 /**
- * The webmaster in whose name pages are drawn. An administrator is best: only people who see the members’ addresses can
- * have them removed from pages.
+ * The webmaster in whose name pages are drawn. An administrator is best, because the app can only hide members’ email
+ * addresses on a page if the webmaster may see them.
  */
 function writerOf(world: World, club: string): number {
   const writers = world.members(club).filter(({ userAccountId }) => mayEditSite(world, club, userAccountId));
@@ -208,7 +208,7 @@ const coming = new WeakMap<World, Map<string, Promise<void>>>();
 async function bring(world: World, club: string, site: Site, url: string): Promise<void> {
   const published = publishedSite(world, club);
   const { lastEditedTimestamp = 0, timezone } = world.clubs.get(club) ?? {};
-  // Selecting another team changes an event, although nobody publishes it.
+  // When a manager selects other players, the event’s page is outdated, although nobody has published anything.
   const eventEdited = eventAt(world, club, url)?.editedDate ?? 0;
   const today = +DateTime.now().setZone(timezone).startOf('day');
   const since = Math.max(lastEditedTimestamp, eventEdited, today);

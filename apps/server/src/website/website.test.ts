@@ -300,7 +300,7 @@ it('distinguishes old addresses by their parameters, and does not redirect from 
   expect(await lead('page.php?id=2&top=a+b')).toBe('/contact');
   expect(await lead('?p=7')).toBe('/contact');
   expect(await lead('about?old=1')).toBe('/contact');
-  // A shared post adds this parameter.
+  // Social networks add the parameter `fbclid` when somebody shares a link.
   expect(await lead('page.php?fbclid=x&id=1')).toBe('/about');
   // Only one old page had this path.
   expect(await lead('cup.php?year=9&from=mail')).toBe('/about');

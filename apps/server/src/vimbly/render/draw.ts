@@ -14,7 +14,10 @@ import { FilmFrames } from './film-frames';
 import { outlined } from './outlines';
 import { withSound } from './soundtrack';
 
-/** A picture or video to draw, with all files for it, because a thread can’t read anything from the server. */
+/**
+ * A picture or video to draw. It contains all files that are needed, because the drawing thread can’t read the server’s
+ * data.
+ */
 export interface RenderJob extends Pick<
   RenderFields,
   | 'template_id'
@@ -30,13 +33,13 @@ export interface RenderJob extends Pick<
   pictures: ReadonlyMap<string, Uint8Array>;
 }
 
-/** An error that says in words for the person why something can’t be drawn. */
+/** An error whose message tells the user why something can’t be drawn. */
 export class RenderError extends Error {
   override readonly name = 'RenderError';
 }
 
 const MOST_FRAMES = 2000;
-/** The most pixels that are needed of a picture in a post. */
+/** The largest width or height of a picture in a post, in pixels. */
 const LONGEST = 1400;
 
 export async function render(job: RenderJob): Promise<Uint8Array> {

@@ -90,7 +90,7 @@ class Press {
 // Videos have their own thread, so that pictures don’t have to wait for them.
 const presses = { png: new Press(MINUTE_MS), mp4: new Press(10 * MINUTE_MS) };
 
-/** Draws a template as a PNG or MP4. If that isn’t possible, the error says why in words for the person. */
+/** Draws a template as a PNG or MP4. If that isn’t possible, the error’s message tells the user why. */
 export async function render(world: World, fields: RenderFields): Promise<Buffer> {
   const { template_id, output_format, max_width, max_height, render_scale, frame_rate, snapshot_time } =
     fields;
@@ -116,7 +116,7 @@ export async function render(world: World, fields: RenderFields): Promise<Buffer
   try {
     return Buffer.from(await press.draw(job));
   } catch (error) {
-    // In this case, the message is the address of the picture that couldn’t be read.
+    // If a picture couldn’t be read, the error’s message is the address of that picture.
     throw error instanceof Refusal && pictures.has(error.message)
       ? unreadableAt(world, error.message)
       : error;
