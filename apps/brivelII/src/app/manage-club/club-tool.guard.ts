@@ -12,7 +12,7 @@ export async function findsTool(injector: Injector, name: ToolName): Promise<boo
   return mayUse(name, await firstValueFrom(injector.get(RightsService).loadedRights));
 }
 
-/** Admits only people who have the tool, even if others know its address. */
+/** Admits only people who have this tool on their administration page. Others may know its URL. */
 export const clubTool = (name: ToolName): CanActivateFn =>
   markAsRightsGuard(async () => {
     const [injector, router] = [inject(Injector), inject(Router)];

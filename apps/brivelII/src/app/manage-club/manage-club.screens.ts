@@ -3,7 +3,7 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import type { ToolGroup } from './data/club-tools';
 
-// What other areas can open in this one.
+// The modals of this area that other areas can open.
 
 /** Edits a short notice at the top of the app and on the club's website. */
 export const alertBannerSettings: ModalLoader<object, void> = () =>

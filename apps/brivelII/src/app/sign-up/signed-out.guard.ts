@@ -21,7 +21,7 @@ export const signedOut: CanActivateFn = async ({ queryParams }) => {
   const isIn = (await firstValueFrom(account.isAuthenticated)) && !!account.clubService.getClubs().length;
   if (!isIn) return true;
 
-  // The person has followed a link in an email from one of their clubs. A new club may not be on this device yet.
+  // The link in a club's email contains the club's code. A new club may not be on this device yet.
   const club = String(queryParams['club'] ?? '');
   const isKnown = !club || account.clubService.nextCurrentClub(club);
   return router.createUrlTree(isKnown ? ['/app/dashboard'] : ['/app/dashboard', club]);

@@ -8,7 +8,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { pounds, targetText } from '../data/pounds';
 import type { RewardAmount } from '../data/reward-amount';
 
-/** How long the rewards partner may take to update the amounts. */
+/** The rewards partner may take this long to update the amounts. */
 const COUNTING = 5000;
 
 /** Shows how much the whole club has raised. */

@@ -117,7 +117,7 @@ export class LeaderboardsComponent {
 
   private async findMember(userAccountId: number): Promise<void> {
     const member = await firstValueFrom(this.rewards.getKindredUser(userAccountId)).catch(() => undefined);
-    // If the request fails, the earlier answer stays. Without any answer, the member isn't invited to join.
+    // If the request fails, keep the earlier answer. If there is none, don't invite the member to join.
     if (member) {
       this.member.set(member);
     }

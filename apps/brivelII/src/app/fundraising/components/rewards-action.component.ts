@@ -16,7 +16,7 @@ export class RewardsActionComponent {
   readonly isDesktop = input.required<boolean>();
   readonly userHasKindred = input.required<boolean>();
   readonly userHasKindredDesktop = input.required<boolean>();
-  /** Whether the page already explains how to join. In that case, the button opens the shops. */
+  /** True if the page already explains how to join, so that the button can open the shops. */
   readonly isLast = input(false);
   readonly chosen = output();
 

@@ -36,9 +36,8 @@ export class ClubRewardsService {
   private readonly toasts = inject(ToastService);
 
   /**
-   * Loads the results. Returns false after a failed request, which shows a message. The payouts include those from
-   * before the current start date, because the club still receives them. The total only counts from that date, except
-   * for tickets on the page of the lottery.
+   * Loads the results, or shows an error and returns false. The payouts contain all money that the club receives. The
+   * totals only begin with the start date, but on the page of the lottery, they contain all tickets.
    */
   async load(club: ClubRecord, isLottery = false): Promise<ClubFigures | false> {
     const { fundraisingDate = club.createdDateTimestamp, target } = rewardsOf(club) ?? {};

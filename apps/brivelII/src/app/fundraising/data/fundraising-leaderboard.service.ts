@@ -42,7 +42,7 @@ export class FundraisingLeaderboardService {
   private readonly paymentData = new BehaviorSubject<Partial<LeaderboardPayments>>({});
   /** Emits the results, or an empty object if there are none. */
   readonly paymentDataObs: Observable<Partial<LeaderboardPayments>> = this.paymentData.asObservable();
-  /** Whether the results have loaded: undefined while they load, and false if that failed. */
+  /** True once the results have loaded, undefined while they are loading, and false if that failed. */
   readonly isKnown = signal<Loadable<true>>(undefined);
 
   private currentUser?: CurrentUser;
@@ -53,7 +53,7 @@ export class FundraisingLeaderboardService {
   private readonly guarded = new Set<string>();
   private following?: Subscription;
 
-  /** Starts to follow the current club. */
+  /** Loads the results of the current club, and loads them again when the person changes to another club. */
   getSubs(member: CurrentUser, force = false): void {
     this.currentUser = member;
     if (this.following) return this.takeOver(force);
@@ -175,7 +175,7 @@ export class FundraisingLeaderboardService {
     this.isKnown.set(true);
   }
 
-  /** Reports an error, unless there are results to show. */
+  /** Marks the results as failed, unless there are earlier ones to show. */
   private fail(club: ClubRecord): void {
     if (club === this.currentClub) {
       this.isKnown.update((isKnown) => isKnown ?? false);

@@ -41,8 +41,8 @@ export class RewardsService {
 
   /**
    * Records money that a club has received in another way, such as from its lottery. Returns false if it wasn't stored.
-   * `place` numbers the member's records of the same day, so that none is stored twice if two people do this at the
-   * same time.
+   * `place` numbers the member's tickets of one day. So if two people record the same ticket, the server stores it only
+   * once.
    */
   async upsertRewardConversion(
     created: number,

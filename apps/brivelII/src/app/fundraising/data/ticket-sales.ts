@@ -13,7 +13,7 @@ export interface Sale {
   cells: readonly string[];
   email: string;
   userAccountId?: number;
-  /** The day for which the ticket was recorded. */
+  /** The day to which the ticket was assigned when it was recorded. Undefined before that. */
   booked?: number;
 }
 
@@ -63,8 +63,8 @@ function buyersOf({ cells, email }: Sale, members: readonly Contact[]): Contact[
 }
 
 /**
- * Returns the sales that were already recorded on this day, although the app doesn't know it because the answer got
- * lost. `buyers` contains the id of the buyer for each ticket that the server knows.
+ * Returns the sales that the server has already recorded for this day. The app doesn't know this yet, because the
+ * server's answer got lost. `buyers` contains the buyer's id for each recorded ticket.
  */
 export function bookedUnheard(
   sales: readonly Sale[],

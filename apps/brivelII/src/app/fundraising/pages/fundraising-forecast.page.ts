@@ -92,8 +92,8 @@ export class FundraisingForecastPage {
   }
 
   /**
-   * Shows what is missing in the form, because the sport is the last question. For another sport, it moves to the field
-   * for its name.
+   * Called when a sport is chosen, which is the last question. Marks what is still missing in the form, or moves to the
+   * field for the name of another sport.
    */
   protected validatePart1(): void {
     if (this.forecastForm.value.sport === 'Other') {

@@ -64,7 +64,7 @@ export class GiftAidDeclarationComponent extends ModalScreen<string> implements 
   protected readonly isFilled = computed(() =>
     Object.values(this.donorCreate()).every((value: string) => value.trim()),
   );
-  /** Whether no declaration is possible, for example because the agency didn't answer. The donation is still valid. */
+  /** True if no declaration is possible, for example because the agency didn't answer. The donation is still valid. */
   protected readonly noGiftAid = signal(false);
   private readonly areConfirmed = computed(() => this.isOwnMoneyConfirm() && this.isDonationConfirm());
   private donorId = '';

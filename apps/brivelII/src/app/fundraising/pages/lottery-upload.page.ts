@@ -227,7 +227,9 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
     }
   }
 
-  /** A task can't run twice at the same time. That matters here, because each ticket is money for the club. */
+  /**
+   * This has to be a task, because a task can't run twice at the same time. Otherwise, tickets could be recorded twice.
+   */
   protected readonly booking = new Task(async () => {
     const chosen = await this.modals.open(
       datePicker,

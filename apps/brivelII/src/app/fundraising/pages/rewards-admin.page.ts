@@ -168,7 +168,7 @@ export class RewardsAdminPage {
     this.stepBack.set(undefined);
     if (this.isLottery) return this.showPayouts();
 
-    // On a wide screen, the results are visible above each step.
+    // On a wide screen, the results are visible above each step, so load them at once.
     if (!this.isMobile()) {
       void this.load.run();
     }
@@ -193,7 +193,7 @@ export class RewardsAdminPage {
 
   private fill(club: ClubRecord): void {
     const scheme = rewardsOf(club);
-    // If the club starts again, the default date is today.
+    // If the club has turned the rewards off, don't suggest its old target and start date.
     const { target = 0, fundraisingDate } = scheme?.live ? scheme : {};
     this.promptText.set(this.language.text('rewardsAdmin.prompt.suggestion', { club: club.title }));
     this.boostToggled.set(true);
@@ -300,7 +300,7 @@ export class RewardsAdminPage {
     this.showUsersSegment.set(segment);
     this.selectAndSend.set(selectAndSend);
     if (!this.isMobile()) {
-      // Shows the list again from its beginning, even if it is already open.
+      // Close the list first, so that it shows its beginning again even if it is already open.
       this.side.set('payouts');
       setTimeout(() => this.side.set('users'));
       return;

@@ -7,7 +7,7 @@ import { parseUrl } from '@common/parse-url';
 import type { ClubAdvert, ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** An advert of the club in its newsfeed. Without an input, it is the current one. */
+/** An advert of the club in its newsfeed. Shows the current advert if none is passed. */
 @Component({
   selector: 'app-club-advert-card',
   imports: [ionic, TranslatePipe],

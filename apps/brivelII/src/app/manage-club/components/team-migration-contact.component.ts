@@ -7,7 +7,8 @@ import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /**
- * A member in one of the two lists: the team that members leave, where they can be ticked, or the team that they join.
+ * A member in one of two lists: the team that members leave, or the one that they join. Only the first list has
+ * checkboxes.
  */
 @Component({
   selector: 'app-team-migration-contact',

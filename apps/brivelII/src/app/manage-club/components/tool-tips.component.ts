@@ -48,7 +48,7 @@ export class ToolTipsComponent {
   protected readonly atEnd = signal(false);
 
   constructor() {
-    // With few cards, there may be nothing to scroll.
+    // If all cards fit on the screen, there is nothing to scroll.
     afterRenderEffect(() => {
       this.tip();
       this.currentSeason();

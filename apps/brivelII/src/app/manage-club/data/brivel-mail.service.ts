@@ -20,7 +20,7 @@ export interface MailStatsEntry {
   fromWs: 'statsScanner' | 'getEmailEventStats';
 }
 
-/** After this time, the delivery log is read again. That takes the server some effort. */
+/** The delivery log is read at most once within this time, because reading it is a lot of work for the server. */
 const CURRENT = 180_000;
 
 /**
@@ -55,7 +55,7 @@ export class BrivelMailService {
     return (await this.quietly('getBrivelMailEvents', asked))?.brivelMailEvents;
   }
 
-  /** The address of an email's text. Empty if the text isn't stored any more, and false if the request fails. */
+  /** The URL of an email's text. Empty if the text isn't stored any more, and false if the request fails. */
   async getMailContent(forwardedEmailId: number): Promise<string | false> {
     const answer = await this.quietly('getMailContent', { forwardedEmailId });
     return !!answer && (answer.url ?? '');
@@ -106,8 +106,8 @@ export class BrivelMailService {
   }
 
   /**
-   * What happened to several emails for each recipient, from the delivery log. Each email is looked up only once in
-   * three minutes, and gets the time of that. Undefined if the log can't be read.
+   * Looks up in the delivery log what happened to several emails for each recipient. Reads the log for an email at most
+   * once in three minutes. Returns undefined if the log can't be read.
    */
   async statsScanner(emails: readonly ForwardedEmail[]): Promise<MailStatsEntry[] | undefined> {
     if (!emails.length) return undefined;

@@ -3,7 +3,7 @@ import type { ClubRecord } from '@common/wire/session';
 
 /** The details of the club that an administrator has changed. */
 export interface ClubEdits {
-  /** Less than 1 if there is none. */
+  /** The season for which members have to confirm their membership, or a number below 1 if there is none. */
   requireOptInSeasonId?: number;
   /** The date that decides who is a junior, or -1 if there is none. */
   juniorCutOffDate?: number;
@@ -15,7 +15,10 @@ export interface ClubEdits {
   twitter?: string;
 }
 
-/** The changed properties of the club. Other changes to the same properties are kept. */
+/**
+ * Returns the changed properties of the club. Adds the edits to its latest record, so that changes by other people
+ * aren't lost.
+ */
 export function changedProperties(latest: ClubRecord, edits: ClubEdits): Partial<ClubRecord> {
   const { requireOptInSeasonId, juniorCutOffDate, teamNews, postPermission, currency, twitter } = edits;
   const { photoConsentAdminOnly, publicationConsentAdminOnly } = edits;

@@ -53,8 +53,8 @@ export interface RoleChoice {
 }
 
 /**
- * The member's rights in the form that the rest of the app reads. They are created from nothing each time, so that no
- * old right stays.
+ * Returns the member's rights in the form that the rest of the app reads. They never contain rights from an earlier
+ * role.
  */
 export function accessesOf({
   title,
@@ -86,14 +86,14 @@ export function accessesOf({
   };
 }
 
-/** The current role and rights, with which the form begins. */
+/** The member's current role and rights, which the form shows at first. */
 export function choiceOf(
   { access = {}, roleRef, title = '' }: ClubAccesses,
   isAdministrator: boolean,
 ): Omit<RoleChoice, 'manages'> {
   const post = specialRoles.find(({ ref }) => ref === roleRef);
-  // Some roles include reading all fixtures, which ends with the role. If a manager was given this right separately,
-  // they also keep their team's tools.
+  // Some roles include the right to read all fixtures. `noTeamAdmin` is false if a manager was given this right
+  // separately.
   const isOfPost = !!post?.access?.clubFixturesReadOnly && access.noTeamAdmin !== false;
   const readsFixtures = access.clubFixturesReadOnly && !isOfPost;
   return {
@@ -105,7 +105,7 @@ export function choiceOf(
   };
 }
 
-/** What a member keeps when their role ends, because it was given separately. */
+/** The title and rights that a member keeps when their role ends, because they were given separately. */
 export function besidePost(accesses: ClubAccesses): RoleChoice {
   const { title, fixtureRole, socialMedia } = choiceOf(accesses, false);
   const post = specialRoles.find(({ ref }) => ref === accesses.roleRef);

@@ -146,11 +146,11 @@ export const clubTools: ClubTool[] = [
   },
 ];
 
-/** Whether the group "People" explains its tools from the beginning. This is for people who have few other tools. */
+/** Whether the explanations in the group "People" are open at first. This is for people who have few other tools. */
 export const opensPeople = ({ isTreasurer, canEditProducts, canSetUpClub }: Rights): boolean =>
   !isTreasurer && !(canEditProducts && canSetUpClub);
 
-/** The tool that is open at this address, beside the administration page. */
+/** The tool that this URL opens beside the administration page. */
 export function toolAt(url: string): ToolName | undefined {
   const root = /\/md\/([^/?#]+)/.exec(url)?.[1];
   if (root === 'editTeam') return 'editTeams';

@@ -17,7 +17,7 @@ export function rowsOf(labels: readonly ContactLabel[], depth = 0): LabelRow[] {
   return labels.flatMap((label) => [{ label, depth }, ...rowsOf(label.childLabels ?? [], depth + 1)]);
 }
 
-/** The index after a row and everything below it. */
+/** Returns the index of the next row that isn't inside this one. */
 export function endOf(rows: readonly LabelRow[], at: number): number {
   const end = rows.findIndex(({ depth }, index) => index > at && depth <= (rows[at]?.depth ?? 0));
   return end < 0 ? rows.length : end;
@@ -43,8 +43,8 @@ export function hasSections(rows: readonly LabelRow[]): boolean {
 export const mayStandOnTop = (rows: readonly LabelRow[]): boolean => !rootOf(rows);
 
 /**
- * The new place of a row that was dropped. It depends on how far the row was moved sideways: it goes below the row
- * above it, or below one of that row's parents. Everything below the row moves along. Undefined if nothing changes.
+ * Finds the new place of a row that was dropped, with everything below it. `sideways` decides whether it goes into the
+ * row above, or into one of that row's parents. Returns undefined if nothing changes.
  */
 export function dropPlace(
   rows: readonly LabelRow[],

@@ -22,7 +22,7 @@ it('shows yesterday’s figures until today’s are counted, and never those of 
     of(address.includes(`/${saltmarsh!.dravoVoucherId}/`) ? prepared : 'error').pipe(delay(10)),
   );
   manage.loadClubOverview(saltmarsh!).subscribe((overview) => shown.push(overview));
-  // She may not see the figures of that club.
+  // This member may not see the figures of the other club.
   manage.loadClubOverview(other!);
   await vi.advanceTimersByTimeAsync(6000);
   expect(shown.at(-1)).toBe(false);

@@ -150,7 +150,7 @@ export class SpecialRolesService {
   private async demote(contact: Contact, record: Post): Promise<Contact | undefined> {
     const { address, userAccountId } = contact;
     const name = fullName(contact);
-    // For the person's own rights, save the role first, because it can't be changed without them.
+    // People who give up their own rights can't change any roles afterwards. So save their role first.
     const isOwn = userAccountId === this.account.getCurrentUser().userAccountId;
     if (!isOwn && !(await this.change(userAccountId, 'remove'))) return undefined;
 
@@ -183,7 +183,7 @@ export class SpecialRolesService {
     return this.alerts.confirm(`${text}.${header}`, message, `${text}.${yes}`, 'Cancel', { subHeader });
   }
 
-  /** If the server refuses, the person has already been told. */
+  /** Returns false if the server refuses. The person has seen an error then. */
   private async change(userAccountId: number, action: 'add' | 'remove'): Promise<boolean> {
     return !!(await this.loader.withLoader(() => this.addressBook.clubAdmin(userAccountId, action)));
   }

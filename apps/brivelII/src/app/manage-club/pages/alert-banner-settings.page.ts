@@ -84,7 +84,10 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
     }
   });
 
-  /** Ends the notice. The time is a minute ago, because some clocks only count full minutes. */
+  /**
+   * Ends the notice a minute ago. The app's clock may be up to a minute late, and would still show the notice
+   * otherwise.
+   */
   protected readonly end = new Task(() => this.save({ ...this.ticker(), expiry: Date.now() - MINUTE_MS }));
 
   /** Saves the notice, and keeps what others have changed in the club. */

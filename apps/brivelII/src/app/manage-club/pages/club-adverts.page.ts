@@ -81,7 +81,7 @@ export class ClubAdvertsPage {
   protected readonly linkIsWrong = computed(() => !!this.currentAdvert().targetUrl.trim() && !this.link());
   protected readonly isReady = computed(() => {
     const { clubMedia, caption, cta } = this.currentAdvert();
-    // Members would see a gap while the server is still processing the file.
+    // Members would see a gap if the advert were published while the server is still processing the file.
     const isOnItsWay = this.uploading() !== undefined || clubMedia?.totalStorageSize === 0;
     return (!!clubMedia || !!caption.trim()) && !this.linkIsWrong() && !(cta && !this.link()) && !isOnItsWay;
   });
@@ -117,7 +117,7 @@ export class ClubAdvertsPage {
 
   protected edit(known?: ClubAdvert): void {
     this.currentAdvert.set(known ?? blank());
-    // Editing an advert keeps its end, unless it is already over.
+    // If the advert hasn't ended yet, suggest keeping its end.
     const [first = 14] = this.spans();
     this.days.set(known && known.expiry < 0 ? 0 : first < 0 ? first : 14);
     this.progress.set(1);

@@ -54,7 +54,10 @@ export class EditClubDetailsPage {
     requireSync: true,
   });
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
-  /** The club whose settings are being changed, because a notification can lead to another club. */
+  /**
+   * The code of the club whose settings are being changed. The current club may be another one, because a notification
+   * can lead there.
+   */
   private clubCode = '';
   protected readonly changeProps = signal<ClubEdits>({});
   protected readonly newsfeedPermission = [0, 1, 2, 4];

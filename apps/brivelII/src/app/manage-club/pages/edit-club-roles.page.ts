@@ -37,7 +37,7 @@ export class EditClubRolesPage extends FormScreen<Contact> implements OnInit {
   });
   private readonly setsWebmaster = signal(false);
   protected readonly isWebmaster = linkedSignal(() => !!this.contact().address.isWebmaster);
-  /** Only what was changed here. Everything else follows the stored record. */
+  /** The fields that were changed on this page. All others show the stored record. */
   private readonly changes = signal<Partial<ReturnType<typeof this.choice>>>({});
   protected readonly hasChanges = signal(false);
   protected readonly isNew = computed(() => {

@@ -106,7 +106,7 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
   private readonly toasts = inject(ToastService);
   private readonly labelUtils = inject(ContactLabelUtilsService);
 
-  /** The id comes from the address. It is "new" for a new team. */
+  /** The id of the team from the URL, or "new" for a new team. */
   readonly contactLabelId = input.required<string>();
   /** Whether the form was opened over a page that needs a team. */
   readonly createTeamModal = input(false);
@@ -132,7 +132,7 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
   });
   /** Whether the team doesn't exist any more, for example because somebody has deleted it. */
   protected readonly isGone = computed(() => !!this.rows()?.length && !this.viewContactLabel());
-  /** Whether the editor contains a message that hasn't been taken over yet. */
+  /** Whether the editor contains a message that isn't among the team's changes yet. */
   protected readonly isWriting = signal(false);
   protected readonly notChanged = computed(() => !Object.keys(this.edits()).length && !this.isWriting());
   /** The rows to which the team can be moved. This leaves out the team itself and everything below it. */
@@ -203,7 +203,7 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     if (kind === 'displayTeam') {
       this.touchedTeam = true;
     }
-    // A new entry is a team at first. If the person chooses another type, it isn't a team as well.
+    // A new entry is a team at first. It stops being one if the person chooses another type.
     const isOther = this.id() < 0 && !this.touchedTeam && isOn && kind !== 'openGroup';
     this.valueChanged({ ...(isOther && { displayTeam: false }), [kind]: isOn });
   }
@@ -270,8 +270,8 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
   });
 
   /**
-   * The changed fields. Other changes to the team are kept. Undefined if the team was deleted in the meantime, which
-   * the page then says.
+   * Returns the changed fields of the team, or undefined if the team has been deleted in the meantime. The page then
+   * says so.
    */
   private async changedFields(): Promise<Partial<ContactLabel> | undefined> {
     if (!(await this.labels.refreshLabels()) || this.isGone()) return undefined;
@@ -291,7 +291,7 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     const teamName = label?.name ?? '';
     const text = (key: string, values: object) => this.language.text(`clubTools.team.${key}`, { ...values });
     const count = await this.loader.withLoader(() => this.plannedAlone());
-    // Without the number of events, the question would be incomplete.
+    // The question has to say how many events would be deleted. If this isn't known, don't ask.
     if (count === false) return;
 
     const question = [text('deleteQuestion', { teamName }), count && text('deletesEvents', { count })];
@@ -300,7 +300,7 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
 
     const labels = await firstDefinedValue(this.labels.currentContactLabels);
     const members = await this.loader.withLoader(() => this.labelUtils.checkEmpty(this.id(), labels));
-    // Without the list of members, somebody might be left without any team.
+    // If the members can't be loaded, stop, because some of them might have no other team.
     if (!members) return;
     if (members.length) return this.alerts.showMessage(undefined, this.nobodyElse(members));
 

@@ -101,7 +101,7 @@ export class EditTeamsPage {
 
     event.preventDefault();
     await this.move(at, ...move);
-    // The row loses the focus when it moves.
+    // The row loses the keyboard's focus when it moves, so move the focus back.
     setTimeout(() => this.element.querySelector<HTMLElement>(`[data-label="${id}"] .handle`)?.focus());
   }
 

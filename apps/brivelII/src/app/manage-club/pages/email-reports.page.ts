@@ -66,7 +66,7 @@ export class EmailReportsPage {
 
   private readonly clubMembers = inject(ClubMembersService);
   private readonly book = toSignal(inject(AddressBookService).viewAddressBook);
-  /** Includes members without a team, once they were requested. */
+  /** The club's members. Those without a team are missing until they have been requested. */
   private readonly members = toSignal(this.clubMembers.members);
   protected readonly contactMap = computed(() => {
     const standing = this.members()?.filter((member) => !isDeletedMember(member)) ?? [];
@@ -129,7 +129,7 @@ export class EmailReportsPage {
   protected readonly selectingCount = computed(() => this.chosen().size);
 
   protected readonly previewed = signal<ForwardedEmail | undefined>(undefined);
-  /** The address of the email's text. False if the text isn't stored, and undefined until that is known. */
+  /** The URL of the email's text. False if the text isn't stored, and undefined until that is known. */
   protected readonly processedStoredContentUrl = signal<string | false | undefined>(undefined);
 
   protected readonly freshness = freshness;
@@ -162,7 +162,7 @@ export class EmailReportsPage {
     this.search.set(text);
   }
 
-  /** Counts the changes of club, to recognise answers for a previous one. */
+  /** Increases with each change of club, so that `loadMore` recognises answers for the previous club. */
   private round = 0;
   protected readonly loadMore = new Task(async () => {
     for (let round = NaN; round !== this.round;) {
@@ -197,7 +197,7 @@ export class EmailReportsPage {
     this.reading.set(true);
     const answer = await this.mail.getEmailEventStats(email);
     const [entry] = answer ?? [];
-    // The time of this update is stored in the email itself, so draw the list again.
+    // `getEmailEventStats()` has changed the email itself. Replace the list, so that Angular draws it again.
     this.emails.update((emails) => emails && [...emails]);
     if (this.email() !== email) return;
 

@@ -108,7 +108,7 @@ export class ManageClubPage {
     const { clubAdmin = false, canManagePayments = false } = this.rights() ?? {};
     return this.isLarge() && !this.child() && (clubAdmin || canManagePayments);
   });
-  /** The names of these tools, without their groups. */
+  /** The names of all tools that the person can use. */
   protected readonly tools = computed<ReadonlySet<ToolName>>(
     () => new Set(this.groups().flatMap(({ tools }) => tools.map(({ name }) => name))),
   );

@@ -78,8 +78,8 @@ export class ManagePanesPage implements ViewWillEnter, ViewWillLeave {
   }
 
   /**
-   * The open tool, which has to be told when this page opens and closes. By itself, it only notices changes within its
-   * pane.
+   * The open tool. Ionic only tells it about changes within its pane, so this page has to tell it when the whole page
+   * opens and closes.
    */
   private tool() {
     const outlet = this.outlet();

@@ -158,7 +158,7 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
 
     const { clubRoleId } = place.clubRole;
     const known = placeOn(member, to);
-    // A parent's place isn't enough for a coach, so add them with their role.
+    // A coach may be in the new team already, but only as the parent of a player. Then add them with their role, too.
     const added =
       known && !isGuardian(known)
         ? known

@@ -102,7 +102,7 @@ export class WebsiteWidgetsPage {
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly domain = signal<string | undefined>(undefined);
   protected readonly websiteDomain = computed(() => this.domain() ?? this.club().websiteDomain ?? '');
-  /** The code for each website that was entered. */
+  /** The code for the website that was entered last. */
   private readonly loadedSnippets = signal<ReadonlyMap<string, Reply<'websiteWidget'>>>(new Map());
   protected readonly loaded = computed(() => this.loadedSnippets().get(this.websiteDomain().trim()));
   protected readonly css = `#day-cal {
@@ -117,7 +117,6 @@ export class WebsiteWidgetsPage {
     const websiteDomain = this.websiteDomain().trim();
     const widget = 'day-cal-brivel-widget';
     const snippet = await this.wss.request('websiteWidget', { widget, websiteDomain });
-    // This code replaces that for any other website.
     this.loadedSnippets.set(new Map([[websiteDomain, snippet]]));
   });
 

@@ -91,7 +91,7 @@ export class CommentInputBoxComponent {
     this.field().nativeElement.focus();
   }
 
-  /** Starts the text with an "@", so that the person can choose another reader for the comment. */
+  /** Adds an "@" before the text, so that the person can choose another member who may read the comment. */
   addMore(): void {
     const field = this.field().nativeElement;
     const text = this.commentText();

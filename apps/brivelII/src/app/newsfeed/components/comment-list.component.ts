@@ -115,7 +115,7 @@ export class CommentListComponent {
     }));
   });
   private readonly authors = computed(() => {
-    // Reading `members` runs this again when missing authors have been fetched.
+    // Reading `members` makes this run again once missing authors have been loaded.
     this.members();
     const me = this.currentUser();
     const ids = this.shown().flatMap(({ userAccountId, answers }) => [

@@ -4,8 +4,8 @@ import { ClubService } from '@app/session/data/club.service';
 import { Environment } from '@common/environment';
 
 /**
- * Social networks serve pictures and videos only for a limited time. After `updateDom()`, this shows a stored copy
- * instead.
+ * Shows a picture or video from a social network, whose address soon expires. When it fails to load, call `updateDom()`
+ * to show a stored copy.
  */
 @Directive({ selector: '[appExpiryStore]', exportAs: 'expiryStore' })
 export class ExpiryStoreDirective {

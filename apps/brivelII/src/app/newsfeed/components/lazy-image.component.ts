@@ -26,10 +26,7 @@ import { VideoUtilsService } from '../data/video-utils.service';
 
 /** The share of a video that has to be visible for it to play. */
 const SEEN = 0.5;
-/**
- * The number of failed attempts after which an error is shown: first the thumbnail of the right size, then the
- * original.
- */
+/** After this many failures, an error is shown. After the first one, the standard thumbnail is loaded instead. */
 const GIVEN_UP = 2;
 
 /**
@@ -98,7 +95,7 @@ export class LazyImageComponent {
       : sketch?.videoThumbnail
         ? `${Environment.mediaHost}/${sketch.videoThumbnail}`
         : toMediaUrl(sketch?.imageSource ?? '');
-    // Older pictures have only one thumbnail, so fall back to it.
+    // Older pictures have only one thumbnail. Use this one if the thumbnail for this width failed to load.
     return this.failures() ? stored : thumbnailForWidth(stored, this.width() * devicePixelRatio);
   });
 
@@ -113,7 +110,7 @@ export class LazyImageComponent {
     });
   }
 
-  /** The preview picture shows whether the video is in portrait format, before it plays. */
+  /** Finds out from the preview picture whether the video is in portrait format. */
   protected measure({ target }: Event): void {
     const { naturalHeight, naturalWidth } = target as HTMLImageElement;
     this.isPortrait.set(this.startsHere() && naturalHeight > naturalWidth);
@@ -152,7 +149,7 @@ export class LazyImageComponent {
   }
 
   protected rested({ target }: Event): void {
-    // When another video starts, this one loses the browser's controls.
+    // Hide the browser's controls, because a paused video shows a play button instead.
     (target as HTMLVideoElement).controls = false;
     this.paused.set(true);
   }

@@ -77,7 +77,7 @@ export class LinkPreviewComponent {
   }
 }
 
-/** Returns the video's id only for YouTube's own hosts. Other addresses may merely contain the word. */
+/** Returns the id of a YouTube video, or an empty text if the address belongs to another site. */
 export function youtubeId(address: string): string {
   const url = parseUrl(address);
   if (!url) return '';

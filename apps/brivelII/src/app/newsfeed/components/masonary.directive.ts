@@ -13,7 +13,7 @@ import { ViewMoreButtonComponent } from './view-more-button.component';
 
 const MOST = 5;
 
-/** Arranges up to five pictures according to their number. A button on the last one shows how many more there are. */
+/** Arranges up to five pictures in a grid. A button on the last one shows how many more there are. */
 @Directive({ selector: '[appMasonary]' })
 export class MasonaryDirective implements AfterViewInit {
   private readonly destroyRef = inject(DestroyRef);

@@ -84,7 +84,7 @@ export class NewsfeedCardComponent {
     const { calculatedHeight } = this.cardData();
     return calculatedHeight ? calculatedHeight - 20 : undefined;
   });
-  /** Posts from social media show only their first item. */
+  /** A post from social media shows only its first item if one of the first two was uploaded to the app. */
   protected readonly items = computed(() => {
     const items = this.postItems();
     const several = items.length > 1 && items.slice(0, 2).every((item) => !exists(item.customPracticeId));

@@ -41,7 +41,7 @@ import { NewsfeedCardComponent } from './newsfeed-card.component';
 import { PostViewComponent } from './post-view.component';
 
 const FIRST = 5;
-/** How many frames the scroll position is corrected for, while a new post is still growing. */
+/** While a new post grows, the scroll position is corrected for this number of frames. */
 const SETTLING = 20;
 const MORE = 10;
 /** The index of the post before which the club's advert is shown. */
@@ -82,7 +82,7 @@ export class NewsfeedListComponent {
   private readonly localNewsFeed = computed(() =>
     this.view().feedPosts.filter(({ deleted }) => deleted === -1),
   );
-  /** How many posts are shown. The number starts again when the person switches clubs. */
+  /** How many posts are shown. Each club starts with the first few. */
   private readonly window = signal({ club: '', size: FIRST });
   private readonly windowSize = computed(() =>
     this.window().club === this.currentClub().club ? this.window().size : FIRST,
@@ -127,8 +127,8 @@ export class NewsfeedListComponent {
 
   private readonly clubCode = computed(() => this.currentClub().club);
   /**
-   * The positions of the advert, the sponsors and the leaderboard in the feed. They are random, but stay the same while
-   * the club is open.
+   * The positions of the advert, the sponsors and the leaderboard in the feed. The last two are random, but stay the
+   * same while the club is open.
    */
   private readonly places = computed(() => ({
     club: this.clubCode(),
@@ -141,7 +141,7 @@ export class NewsfeedListComponent {
     source: () => ({ places: this.places(), posts: this.cards() }),
     computation: ({ places, posts }, before) => {
       const known = before?.source.places === places ? before.value : undefined;
-      // If there are only a few posts, all blocks are shown before the last one at the latest.
+      // If there are too few posts for a block's position, show it before the last post.
       const lastPlace = this.localNewsFeed().length - 1;
       const roomOf = (block: Block) =>
         posts.find(({ newsfeedPostId }) => newsfeedPostId === known?.[block])?.newsfeedPostId ??
@@ -223,7 +223,7 @@ export class NewsfeedListComponent {
     return isMembersPost(post);
   }
 
-  /** Fades out a deleted post. Posts that only move to another position also trigger this, and have to stay. */
+  /** Fades out a deleted post. Angular also calls this for posts that only move. These have to stay visible. */
   protected leave({ target, animationComplete }: AnimationCallbackEvent): void {
     const id = Number((target as HTMLElement).dataset['post']);
     if (this.cards().some(({ newsfeedPostId }) => newsfeedPostId === id)) return animationComplete();

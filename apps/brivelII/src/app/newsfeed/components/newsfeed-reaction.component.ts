@@ -80,8 +80,8 @@ export class NewsfeedReactionComponent {
 
   readonly newsfeedPostId = input<number>();
   /**
-   * Called as soon as the person chooses a reaction. The popover's own result may never come, if a tap outside closes
-   * it during the animation.
+   * Called as soon as the person chooses a reaction. The popover can't return it if a tap outside closes the popover
+   * first.
    */
   readonly react = input<(reaction: ReactionType) => void>();
   protected readonly reactionTypes = reactionTypes;

@@ -38,7 +38,7 @@ export class PostEventFixtureComponent {
   readonly inEditor = input(false, { transform: booleanAttribute });
 
   private readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
-  /** Loaded from the server again, because the result may have been corrected. */
+  /** The event is always loaded from the server, because its result may have been corrected. */
   protected readonly event = toSignal(
     toObservable(this.eventFixtureId).pipe(
       switchMap((id) => {
@@ -55,7 +55,7 @@ export class PostEventFixtureComponent {
     const event = this.event();
     return event ? calcBackgroundImage(event, this.contactLabel(), this.currentClub()) : undefined;
   });
-  /** In a club with several sports, the sport of the team. */
+  /** The sport of this team, because a club may have several sports. */
   private readonly theSport = computed(() => {
     const label = this.contactLabel();
     return calcSportCode(this.currentClub(), label && [label]);

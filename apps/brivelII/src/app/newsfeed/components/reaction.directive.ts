@@ -47,7 +47,7 @@ export class ReactionDirective implements OnInit, OnDestroy {
     }
   }
 
-  /** Closes only the bar. Without `stopPropagation()`, the Escape key would also close the page behind it. */
+  /** Closes the bar with the Escape key. Without `stopPropagation()`, the key would also close the page behind it. */
   protected leave(event: Event): void {
     if (!this.picker) return;
     event.stopPropagation();
@@ -69,7 +69,7 @@ export class ReactionDirective implements OnInit, OnDestroy {
   private close(): void {
     clearTimeout(this.timer);
     const bar: HTMLElement | undefined = this.picker?.location.nativeElement;
-    // People who chose a reaction with the keyboard continue from this button.
+    // If the person chose a reaction with the keyboard, return the focus to this button.
     if (bar?.contains(document.activeElement)) {
       this.button.focus();
     }

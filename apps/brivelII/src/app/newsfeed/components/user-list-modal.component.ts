@@ -14,7 +14,7 @@ import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { findTagged } from '../data/tagging';
 
-/** Nobody reads through a longer list. Typing another letter shortens it. */
+/** The maximum number of members in the list. To find others, people type more letters of the name. */
 const SHOWN = 30;
 
 /** The members and teams that match the name after an "@" in a comment. */

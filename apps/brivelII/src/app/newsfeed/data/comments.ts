@@ -29,7 +29,7 @@ export function withComment(
   comment: NewsfeedComment,
   { postItemId, commentId }: Pick<NewsfeedComment, 'postItemId' | 'commentId'>,
 ): NewsfeedPost {
-  // The feed may already have delivered this comment.
+  // A refresh of the feed may already have added this comment, so remove it first.
   const behind = (list: readonly NewsfeedComment[] = []) => [
     ...list.filter((known) => known.commentId !== comment.commentId),
     comment,
@@ -47,7 +47,7 @@ export function withComment(
   return { ...post, postItems };
 }
 
-/** Returns the post with a comment that was just sent, which the server may have added to a private discussion. */
+/** Adds a comment that was just sent to the post. The server may have started a private discussion for it. */
 export function withAnswer(
   post: NewsfeedPost,
   { comment, discussion }: NewsfeedMethods['postComment']['reply'],

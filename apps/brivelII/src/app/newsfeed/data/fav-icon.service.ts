@@ -34,10 +34,7 @@ export class FavIconService {
     this.requests.next(this.lastChatCount + this.lastNotification);
   }
 
-  /**
-   * Shows a number that wasn't counted here, such as the one in a push. Without arguments, the counted number is shown
-   * again.
-   */
+  /** Shows the number from a push until the app has counted again. Without arguments, shows the app's own number. */
   updateBadge(first = 0, second = 0): void {
     this.requests.next(first + second);
   }

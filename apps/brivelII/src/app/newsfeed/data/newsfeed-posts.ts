@@ -9,7 +9,7 @@ export const isSocial = ({ isFBFeed, isInstaFeed, isTweet }: NewsfeedPost) =>
 /** True for posts that members wrote in the app. Only these exist on the server. */
 export const isMembersPost = (post: NewsfeedPost) => !post.brivelPost && !isSocial(post);
 
-/** The oldest post up to which the feed has no gaps. */
+/** The oldest post without gaps before it. Older ones that were loaded on their own have `isApart` and don't count. */
 export const oldestOf = (posts: readonly NewsfeedPost[]) =>
   posts.filter((post) => isMembersPost(post) && !post.isApart).at(-1);
 
@@ -56,7 +56,7 @@ export function mergePosts(
   return { merged, changed: [...changed.values()] };
 }
 
-/** Takes fields that the server leaves out of a post from the stored copy. */
+/** Adds the fields that the server has left out of a post. They come from the copy on the device. */
 function withKept(post: NewsfeedPost, twin: NewsfeedPost | undefined): NewsfeedPost {
   if (!twin) return post;
   const twins = new Map(twin.postItems.map((item) => [item.postItemId, item]));

@@ -50,7 +50,7 @@ export interface FeedView {
   feedPosts: NewsfeedPost[];
   /** True if nothing is stored on the device and the server couldn't be reached. */
   failed?: boolean;
-  /** Why the feed was published again. */
+  /** What has changed since the feed was last published. */
   event: 'init' | 'generic' | 'commentUpdate' | 'profilePictureUpdate';
 }
 
@@ -66,12 +66,12 @@ export enum FeedSourceKind {
   brivel = 'brivel',
 }
 
-/** The author of a post. The signed-in person is known before the address book has loaded. */
+/** The author of a post. The signed-in person's own posts have a `CurrentUser` until the address book has loaded. */
 export type Author = Contact | CurrentUser;
 
 interface Merge {
   reactions?: UserReaction[];
-  /** The person scrolled to these posts, so none are removed to save space. */
+  /** If true, no old posts are removed to save space, because the person may be reading them. */
   older?: boolean;
   event?: FeedView['event'];
 }
@@ -98,7 +98,7 @@ export abstract class NewsfeedSync {
     items: Promise<ClubMedia[]>;
     lacks: Set<number>;
   }>();
-  /** True once the club's posts have loaded, false if loading failed, undefined before. */
+  /** True once the club's posts have loaded, and false if that failed. Undefined until then. */
   private readonly heard = this.clubs.createClubState<boolean>();
   private readonly view = new BehaviorSubject<FeedView>({ feedPosts: [], event: 'init' });
   private readonly authors = new BehaviorSubject<ReadonlyMap<number, Author>>(new Map());
@@ -177,7 +177,7 @@ export abstract class NewsfeedSync {
     }
   }
 
-  /** Fetches a post that the person has just written in that club, if the club is open. */
+  /** Fetches the post that the person has just written, unless they have changed to another club. */
   protected lookForPost(club: string): void {
     this.socialChecks.delete(this.markOf(FeedSourceKind.brivel, club));
     if (club === this.clubs.getCurrentClub().club) {
@@ -355,7 +355,8 @@ export abstract class NewsfeedSync {
       const asked = Date.now();
       const last = everything ? undefined : await this.store.getClubSyncTime(SyncTimeKey.newsFeedSyncTime);
       const { newsfeedPostId: lastNewsfeedPostId, posted = 0 } = this.posts.find(isMembersPost) ?? {};
-      // The clock of the device may be ahead of the server's.
+      // If the device's clock is ahead of the server's, the last sync seems too recent. So use the newest post's time
+      // if it is earlier.
       const since = last && posted > 0 ? Math.min(last, posted) : last;
       const { newsfeedPosts, userReactions: reactions } = await this.wss.request(
         'syncNewsfeed',
@@ -366,8 +367,8 @@ export abstract class NewsfeedSync {
       this.heard.next(true);
       if (!newsfeedPosts && !reactions) return console.error('The newsfeed came without posts');
 
-      // A new comment can bring back a very old post. Mark it, so that the posts between it and the others aren't
-      // skipped.
+      // A new comment can bring back a very old post. `isApart` marks it, so that the posts between are still loaded
+      // when the person scrolls to them.
       const { posted: oldest = 0 } = oldestOf(this.posts) ?? {};
       const news = newsfeedPosts?.map((post) => (post.posted < oldest ? { ...post, isApart: true } : post));
       await this.mergeNew(news ?? [], { reactions, older });
@@ -453,7 +454,7 @@ export abstract class NewsfeedSync {
     try {
       const asked = { customPracticeId, objectData: {} };
       const { sketch } = await this.wss.request('getCustomPracticeJson', asked, { timeLimit: PATIENCE });
-      // Merging a post without the data would request it again, and so on.
+      // Without the data, changing the post would request them again, in an endless loop.
       if (!sketch) return;
       await this.changeItems((item) =>
         item.customPracticeId === customPracticeId ? { ...item, sketchData: sketch } : item,

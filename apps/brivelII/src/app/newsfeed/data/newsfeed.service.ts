@@ -37,7 +37,7 @@ interface Draft {
 /** A draft that belongs to an event or a post. Each club has one more draft, for a general post. */
 type Place = `event ${number}` | `comment ${number}`;
 
-/** The drafts by club or place. */
+/** The stored drafts. Each has a club's code or a `Place` as its key. */
 const drafts = () =>
   JSON.parse(sessionStorage.getItem(draftStorageKeys.news) ?? '{}') as Partial<Record<string, Draft>>;
 
@@ -113,8 +113,9 @@ export class NewsfeedService extends NewsfeedSync {
   }
 
   /**
-   * Comments on a post or one of its items. With a `commentId`, this is a reply to that comment. With tagged members or
-   * in a discussion, only they can read it. Returns false if the server refused; the person has seen an error then.
+   * Sends a comment on a post or one of its items. With a `commentId`, it is a reply. If it tags members or belongs to
+   * a discussion, only these members can read it. Returns false if the server refused; the person has seen an error
+   * then.
    */
   async postComment(
     comment: Omit<NewsfeedMethods['postComment']['request'], 'newsfeedPostId'>,
@@ -130,7 +131,7 @@ export class NewsfeedService extends NewsfeedSync {
     });
   }
 
-  /** Waits until the person is in that club and the post is loaded. */
+  /** Waits until the club is open and contains the post. */
   private inClub(club: string, newsfeedPostId: number): Promise<NewsfeedPost> {
     const post = () =>
       this.clubs.getCurrentClub().club === club &&
@@ -164,7 +165,7 @@ export class NewsfeedService extends NewsfeedSync {
    */
   private async orRefused<Answer>(ask: () => Promise<Answer>): Promise<Answer | false> {
     const answer = await stickyToastOnError(this.toasts, 'feed-refused', ask());
-    // The post may have been deleted while this device was asleep.
+    // The post may have been deleted while this device was asleep, so load the latest changes.
     if (answer === false) {
       this.lookForComments();
     }
@@ -213,9 +214,7 @@ export class NewsfeedService extends NewsfeedSync {
     return way === 'block' && (await this.blockUser(post)) ? 'blocked' : undefined;
   }
 
-  /**
-   * Opens the post from a link. It may have to be loaded first, because it is older or newer than those on the device.
-   */
+  /** Opens a post, for example from a link. If it isn't on the device, it is loaded first. */
   async openPost(newsfeedPostId: number, discussionsFirst = false): Promise<void> {
     const find = () => this.posts.find((post) => post.newsfeedPostId === newsfeedPostId && post.deleted < 0);
     try {
@@ -260,7 +259,7 @@ export class NewsfeedService extends NewsfeedSync {
     keepDraft(club, post?.posterId, post?.postItems[0]?.caption, photos);
   }
 
-  /** How many photos the draft had. */
+  /** How many photos the draft contained. They aren't stored, so the person may have to add them again. */
   photosAt(userAccountId: number, place: Place | '' = ''): number {
     return draftOf(userAccountId, place || this.clubs.getCurrentClub().club).photos ?? 0;
   }
@@ -295,9 +294,9 @@ export class NewsfeedService extends NewsfeedSync {
   }
 
   /**
-   * Sends a post with its selected files. Returns false if something failed; the person has seen an error then.
-   * `uploaded` receives the post once the files are uploaded, so that another attempt needn't upload them again.
-   * `place` is the key under which the files were selected.
+   * Uploads the selected files and sends the post. Returns false if this failed; the person has seen an error then.
+   * `uploaded` receives the post after the upload, so that another attempt can skip the upload. `place` is the key
+   * under which the files were selected.
    */
   async doPost(
     club: ClubRecord,
@@ -342,7 +341,7 @@ export class NewsfeedService extends NewsfeedSync {
       if (await this.send(club, post, uploaded, { uuid, place: uuid, count: photos.length })) return true;
 
       this.picker.removeFilesFor({ currentClubName: uuid });
-      // Sending failed, so the post and its photos become the draft of the next one.
+      // Sending failed. Save the post and its photos as a draft, so that the person can try again.
       if (!ready) {
         this.picker.fileSelected({ currentClubName: code }, photos);
       }

@@ -70,7 +70,7 @@ export class NotificationLinksService {
 
     const event = eventFixtures?.[0]?.eventFixtureId ?? eventIn(directMessage?.targetUrl);
     if (event) {
-      // On a phone, this address makes the back button return to the list of notifications.
+      // With this address, a phone's back button returns to the list of notifications.
       const page = this.resolution.isMobileResolution ? '/app/notifications/s/events/open' : openEventPath;
       return this.go(`${page}/${event}`);
     }
@@ -97,7 +97,7 @@ export class NotificationLinksService {
     if (not.websiteFeature) return this.go('/app/website/reels');
   }
 
-  /** Opens the form that puts the person who asked to join a team on it. */
+  /** Opens the form to add a person to the team that they have asked to join. */
   private async openPlaces({ interactionUsers: [asking] }: Notification): Promise<void> {
     if (!asking || !('userAccount' in asking)) return;
     const { userAccountId = 0 } = asking.userAccount;
@@ -105,7 +105,7 @@ export class NotificationLinksService {
     if (this.addressBook.getContactSync(userAccountId)) {
       await this.modals.open(allocateUser, { userAccountId }, sidePanel);
     }
-    // The person may have left the club, or the device is offline. The contact page explains it.
+    // The person couldn't be loaded, for example because they have left the club. The contact page explains this.
     else {
       await this.modals.open(
         contactDetail,

@@ -2,17 +2,14 @@ import type { Notification } from '@common/wire/newsfeed';
 import type { ClubRecord } from '@common/wire/session';
 
 /**
- * The ids of two notifications that the device creates itself: about members without a team, and about members in the
- * waiting room.
+ * The device creates two notifications itself. These are their ids: one is about members without a team, the other
+ * about the waiting room.
  */
 export const UNALLOCATED = 999;
 export const WAITING_ROOM = 9999;
 export const isSynthetic = (id: number) => id === UNALLOCATED || id === WAITING_ROOM || id < 0;
 
-/**
- * If the person deletes one of these two notifications, it is stored under this id, to remember which members it was
- * about.
- */
+/** The device keeps a deleted notification about members under this id, to remember which members it was about. */
 export const idOfDeleted = (id: number, { dravoVoucherId }: Pick<ClubRecord, 'dravoVoucherId'>) =>
   -(dravoVoucherId * 10_000 + id);
 export const isKeptDeleted = ({ interactionNotificationId: id }: Notification) => id < 0;

@@ -137,12 +137,12 @@ function eventSentence(
   return { key: `${S}${interaction}${eventType}`, values };
 }
 
-/** Returns a space if the team is unknown. */
+/** Returns the team's name, or a space if the team is unknown. */
 export function getFirstNamedTeam(id: number | undefined, labels: Wording['labels']): string {
   return labels.find(({ contactLabelId }) => contactLabelId === id)?.name ?? ' ';
 }
 
-/** Replaces only the first placeholder. */
+/** Puts the person's name into the message. Replaces only the first placeholder. */
 export const messageMerge = (message: string, firstName: string) =>
   message.replace('|!firstName!|', () => firstName);
 

@@ -40,7 +40,7 @@ it('counts the unread notifications of each club, and updates the count when the
 
   const [here, elsewhere] = rows().filter(({ dravoVoucher }) => dravoVoucher?.club === 'saltmarsh');
   const { interactionNotificationId } = here!;
-  // The other device marks the first notification as read a moment earlier.
+  // Another device marks the first notification as read a moment earlier.
   const interactionNotificationIds = [interactionNotificationId];
   device.world.push('setViewedNotifications', 'tern', { interactionNotificationIds }, [device.userAccountId]);
   await vi.advanceTimersByTimeAsync(100);

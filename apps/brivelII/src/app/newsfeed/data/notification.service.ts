@@ -308,7 +308,10 @@ export class NotificationService {
     return !isOver;
   }
 
-  /** Removes the notification if it is about another club. Otherwise the new one would count as read, too. */
+  /**
+   * The notification has the same id in every club. Removes that of another club, because the new one would otherwise
+   * count as read, too.
+   */
   private async forgetElsewhere(id: number): Promise<void> {
     const known = this.stored.get(id)?.dravoVoucher;
     if (known && !this.isCurrent(known)) {
@@ -337,10 +340,7 @@ export class NotificationService {
     return club === this.clubs.getCurrentClub().club;
   }
 
-  /**
-   * Updates the numbers of unread notifications on the tab of the current club, in the list of clubs and on the
-   * browser's tab.
-   */
+  /** Updates the numbers of unread notifications in the app, in the list of clubs and on the browser's tab. */
   private count(rows: Notification[]): void {
     const unread = rows.filter(isUnread);
     const { club } = this.clubs.getCurrentClub();
@@ -411,7 +411,7 @@ export class NotificationService {
     );
   }
 
-  /** Publishes new members of the club, and tells the people who manage members about the waiting room. */
+  /** Loads members who have just joined, and tells the people who manage members if somebody is in the waiting room. */
   private async welcome(userAccountId: number, players: { userAccountId: number; waiting?: boolean }[]) {
     if (!(await this.rights.hasAnyRight('canManageMembers'))) return;
 

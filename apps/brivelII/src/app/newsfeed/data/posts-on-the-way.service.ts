@@ -42,8 +42,8 @@ export class PostsOnTheWayService {
   }
 
   /**
-   * Continues with posts that were left by an earlier start of the app, or by a window that has been closed. If a post
-   * fails again, its photos stay until the next start, because the draft shows them from there.
+   * Sends posts that were left by an earlier start of the app, or by a window that has been closed. If a post fails
+   * again, its photos stay on the device until the next start, because its draft still needs them.
    */
   async takeUp(goOn: (post: PostOnTheWay) => Promise<boolean>): Promise<void> {
     const found = await this.files.list('data', folder).catch(() => []);

@@ -87,14 +87,15 @@ export class PushNotificationService {
   }
 
   async setupPush(): Promise<void> {
-    // The phone keeps the push that started the app until somebody listens, so listen before the connection is ready.
+    // If a push has started the app, the phone keeps it until there is a listener. So add the listener before the
+    // connection is ready.
     if (this.platform.isNative) {
       await this.listen();
     }
     try {
       this.userExistingPushTokens = (await this.wss.request('findUsersTokens', {})).tokens;
     } catch (error) {
-      // The next sign-in tries again.
+      // Ignore a failed request, because the next sign-in tries again.
       if (error instanceof RequestError) return;
       throw error;
     }

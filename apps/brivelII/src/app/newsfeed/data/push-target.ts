@@ -3,9 +3,9 @@ import { inAppPath } from '@app/platform/data/urls';
 
 /** The content of a push notification. */
 export interface PushPayload {
-  /** The id of its campaign. */
+  /** The id of the campaign to which the push belongs. */
   ct?: string;
-  /** The code of its club. */
+  /** The code of the club that the push is about. */
   club?: string;
   /** The page to open. */
   ch?: string;
@@ -17,7 +17,7 @@ export interface PushNotificationData extends PushPayload {
   gcm?: PushPayload;
 }
 
-/** Each platform puts the content in a different field. */
+/** Finds the content of a push, which each platform puts in a different field. */
 export function payloadOf(data: PushNotificationData): PushPayload {
   return data.aps ?? data.gcm ?? data;
 }
@@ -25,7 +25,7 @@ export function payloadOf(data: PushNotificationData): PushPayload {
 /** The route that a push leads to: "notifications" for the list, or undefined if there is no such page. */
 export function pushTarget(ch = ''): string | undefined {
   if (!ch) return undefined;
-  // These values aren't pages. They are opened from the list of notifications.
+  // These values don't name a page, so open the list of notifications.
   if (ch.includes('noti') || /^(contact|email|join|login|settings):/.test(ch)) return 'notifications';
 
   const last = ch.split(/[/:]/).at(-1);

@@ -3,7 +3,7 @@ import type { UserReaction } from '@common/wire/newsfeed';
 export interface ReactionType {
   reactionTypeId: number;
   name: string;
-  /** The address of its image. */
+  /** The URL of the reaction's image. */
   source: string;
   isLive: 'true';
 }
@@ -26,7 +26,7 @@ export const reactionTypes: readonly ReactionType[] = [
   isLive: 'true',
 }));
 
-/** Undefined for reactions that were added after this version of the app. */
+/** Finds the type of a reaction. Undefined for types that were added after this version of the app. */
 export const reactionOf = ({ reactionTypeId }: Pick<UserReaction, 'reactionTypeId'>) =>
   reactionTypes.find((type) => type.reactionTypeId === reactionTypeId);
 

@@ -5,9 +5,9 @@ import type { Contact } from '@common/wire/contacts';
 
 export interface Tagging {
   found: Contact[];
-  /** The matching teams, with their members. */
+  /** The teams whose names match the text after the "@", with their members. */
   teams: { name: string; members: Contact[] }[];
-  /** The text after the name. */
+  /** The comment without the "@" and the name. */
   rest: string;
 }
 
@@ -21,7 +21,7 @@ export function findTagged(
   teams: readonly { name: string; members: Contact[] }[],
 ): Tagging {
   const words = text.trimStart().slice(1).split(/ +/);
-  // If nothing follows the "@" directly, the person is about to type a name there. The rest is the comment itself.
+  // If a space follows the "@", the person has yet to type a name there. All words then belong to the comment.
   for (let count = words[0] ? words.length : 1; count > 0; count--) {
     const named = normaliseForSearch(words.slice(0, count).join(' ')).trim();
     const begins = (name: string) => ` ${normaliseForSearch(name)}`.includes(` ${named}`);

@@ -120,8 +120,8 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
   private readonly section = viewChild<ElementRef<HTMLElement>>('comments');
   protected readonly box = viewChild(CommentInputBoxComponent);
   /**
-   * Restores comments that the server refused while the person was already writing the next one. Each comes back once
-   * the field is free.
+   * Functions that restore comments which the server has refused. Each one waits until the person has sent the comment
+   * that they are writing.
    */
   private refused: (() => void)[] = [];
   protected readonly hasChanges = () => !!this.box()?.commentText().trim() || this.refused.length > 0;
@@ -169,7 +169,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     const { answered } = this.target() ?? {};
     return answered && this.addressBook.getContactSync(answered.userAccountId);
   });
-  /** True if the comment that the person is replying to has been deleted or flagged. */
+  /** True if the person is replying to a comment that has been deleted or flagged. */
   private readonly answersNothing = computed(() => {
     const { answered } = this.target() ?? {};
     const { comments = [], postItems } = this.post();
@@ -190,8 +190,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     this.members();
     const { userAccountId: me, brivelSettings } = this.currentUser();
     const blocked = brivelSettings?.contactsFilter?.blockedUserAccountIds ?? [];
-    // A child's guardians can read its discussions. They don't count as other participants, even if the child hasn't
-    // blocked them.
+    // A child's guardians can read all of the child's discussions. So they don't count as participants here.
     const ownGuardians = guardianIdsOf(this.currentUser(), this.currentUser().addressBookId ?? 0);
     const isReadable = ({ userAccountIds }: Discussion) => {
       const others = userAccountIds.filter((id) => id !== me);
@@ -231,8 +230,8 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
   );
 
   /**
-   * True if the comment will be public, although its author may expect it to be private: it begins with "@", or it was
-   * written below the private discussions.
+   * True if the comment will be public, although the person may want a private one. Their text begins with "@", or they
+   * are looking at the private discussions.
    */
   private readonly mayBeMeantForSome = computed(() => {
     if (this.taggedUserList().length) return false;
@@ -255,7 +254,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     };
     const box = this.box();
     box?.commentText.set('');
-    // In a discussion, the next message goes to the same discussion.
+    // If this was a message in a discussion, the next one goes to the same discussion.
     this.target.set(discussion && target);
     this.taggedUserList.set([]);
     this.chosenSegment.set(isPrivate(among) ? 'DISCUSSIONS' : 'COMMENTS');
@@ -297,10 +296,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     }));
   }
 
-  /**
-   * Whether an item shows its own comments and reactions. If an album has shrunk to one picture, that picture keeps
-   * them.
-   */
+  /** Whether a picture shows its own comments and reactions. It also does so if it is the only one left of an album. */
   protected hasOwn({ comments, userReactions }: PostItem): boolean {
     return this.isCollection() || (this.isMembers() && !!(comments?.length || userReactions?.length));
   }
@@ -446,7 +442,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     this.isChoosing = true;
     try {
       const done = await this.newsfeed.cardOptions(this.post(), userAccountId, this.rights().clubAdmin);
-      // The post is no longer in the feed either.
+      // The person has blocked the author, whose posts have disappeared from the feed. So close this one, too.
       if (done === 'blocked') {
         await this.goBackOrClose();
       }

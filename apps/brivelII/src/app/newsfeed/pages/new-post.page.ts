@@ -190,10 +190,12 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
     () => !this.caption().trim() && !this.attachmentCount() && !this.uploaded() && !this.hasFixture(),
   );
   private readonly photos = computed(() => this.attachmentCount() + this.uploaded() || this.lost());
-  /** True if the post is about something specific, such as an event. It then doesn't use the club's general draft. */
+  /**
+   * True if the post is about something specific, such as an event. Then it isn't saved as the club's general draft.
+   */
   private isApart = false;
   private readonly own = crypto.randomUUID();
-  /** A general post is saved as a draft, so closing the page loses nothing. */
+  /** Whether closing the page would lose something. General posts are saved as a draft, so they don't count. */
   protected readonly hasChanges = () => {
     const isWritten = this.caption().trim() !== (this.prefilledText() ?? '').trim();
     const hasPhotos = this.attachmentCount() > (this.dataUrl() ? 1 : 0);
@@ -281,8 +283,8 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
   }
 
   /**
-   * Saves the text of a post about an event, or deletes it if no post is given. It is only needed if the page was
-   * closed by the phone or sending failed.
+   * Saves the text of a post about an event, in case the phone closes the page or sending fails. Without a post,
+   * deletes the text.
    */
   private keepTextAbout(post?: NewsfeedPost): void {
     const eventFixtureId = this.postEventFixtureId();
@@ -308,7 +310,7 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
     this.picker.fileSelected(this.ids(), event);
   }
 
-  /** Removes the files that were already uploaded. */
+  /** Removes the files from the post that were already uploaded. */
   protected leaveOut(): void {
     this.post.update((post) => post && { ...post, postItems: [] });
   }

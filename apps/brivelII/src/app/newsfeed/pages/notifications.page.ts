@@ -79,7 +79,9 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
   protected readonly heard = toSignal(this.ns.notificationsReady, { initialValue: false });
   protected readonly failed = toSignal(this.ns.notificationsFailed, { requireSync: true });
   private readonly members = toSignal(this.addressBook.viewAddressBook);
-  /** When the app starts, stored notifications are there before the names of teams and members. */
+  /**
+   * Whether the names of teams and members are loaded. When the app starts, it shows stored notifications before that.
+   */
   protected readonly hasNames = computed(() => this.heard() || (!!this.contactLabels() && !!this.members()));
   protected readonly unreadCount = computed(() => this.unread().length);
   private readonly unread = computed(() => this.notifications()?.filter(isNew) ?? []);
@@ -119,7 +121,8 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
   protected readonly showNew = Date.now() < NEW_UNTIL;
 
   constructor() {
-    // Once for each club, as soon as its notifications are loaded.
+    // Some notifications are marked as read automatically. This starts once for each club, a few seconds after its
+    // notifications have loaded.
     combineLatest([this.account.clubService.currentClub, this.ns.watchNotifications()])
       .pipe(
         filter(([{ club }, rows]) => !!club && !!rows?.length),
@@ -150,7 +153,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
 
   ngOnInit(): void {
     if (!this.inPop()) return;
-    // In a popover, Ionic doesn't call `ionViewDidEnter()`, and no tab refreshes the list.
+    // Ionic doesn't call `ionViewDidEnter()` in a popover, so call it here, and load the latest notifications.
     this.ionViewDidEnter();
     void this.sync();
   }

@@ -20,7 +20,7 @@ import { CustomiseClubComponent } from './customise-club.component';
 import { FoundClubComponent } from './found-club.component';
 import { NewClubStepComponent } from './new-club-step.component';
 
-/** The number of sports at first. The most common ones are at the top of the list. */
+/** The number of sports that are shown at first. The most common ones are at the top of the list. */
 const FEW = 6;
 
 /** The steps for creating a club. */

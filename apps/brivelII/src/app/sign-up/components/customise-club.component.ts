@@ -79,9 +79,9 @@ export class CustomiseClubComponent {
     if (website) {
       this.creation.websiteDomain.set(website);
     }
-    // If the person returns with the same website, their earlier choice is kept.
+    // If the person enters the same website again, keep the colours that they have chosen before.
     const isKept = this.isFromWebsite() && (!website || website === value);
-    // Without colours, the dialog takes those of the website. Otherwise it would keep the grey of every new club.
+    // Every new club is grey. Without these colours, the dialog suggests those of the website.
     const branding = { ...club.branding, ...(isKept ? this.creation.branding() : noColours) };
     const currentClub = {
       ...club,
@@ -129,7 +129,7 @@ export class CustomiseClubComponent {
   }
 }
 
-/** Compares two handles. Capital letters make no difference. */
+/** Compares two handles without regard to capital letters and the "@". */
 const isSame = (one: string, other: string) => rmAt(one).toLowerCase() === other.toLowerCase();
 
 function rmAt(handle: string): string {

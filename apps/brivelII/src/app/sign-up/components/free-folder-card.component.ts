@@ -2,7 +2,7 @@ import { Component, computed, inject, input } from '@angular/core';
 import { ClubFolderService } from '@app/shared/data/club-folder.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Shows the free drills that the person has come for. */
+/** Shows the free drills that the link to this page has promised. */
 @Component({
   selector: 'app-free-folder-card',
   imports: [TranslatePipe],

@@ -9,9 +9,7 @@ import { ClubCreation } from '../data/club-creation.service';
 
 const last = 7;
 
-/**
- * The layout of each step: a back button, a title, and the buttons to continue. On a phone, these are at the bottom.
- */
+/** The layout of each step: a back button, a title, and the buttons to continue, which are at the bottom on a phone. */
 @Component({
   selector: 'app-new-club-step',
   imports: [ionic, NgTemplateOutlet, TranslatePipe],

@@ -29,7 +29,7 @@ export class QrLoginComponent implements OnInit, OnDestroy {
   protected readonly browser = microsoftBrowser(navigator.userAgent);
 
   constructor() {
-    // People who are already signed in, or are being signed in by the device, don't need a code.
+    // Skip the QR code if the person is already signed in.
     if (!this.find('uaId') && !this.find('userHash')) {
       this.account.currentUser
         .pipe(

@@ -110,8 +110,7 @@ export class SignUpComponent {
     if (this.isQR()) return 'qr';
     if (this.isLogin() || this.webshop) return 'login';
     if (this.signUpStep()) return 'create';
-    // If the device knows the person, the buttons to sign in stay hidden until the app has found out where they left
-    // off.
+    // If the device knows the person, hide the buttons to sign in until the app has found their unfinished club.
     return this.isResuming() && this.isKnown() ? 'resuming' : 'start';
   });
 
@@ -207,8 +206,8 @@ export class SignUpComponent {
   }
 
   /**
-   * Moves the focus here for keyboards and screen readers. On a phone it goes to the title, because the field would
-   * open the keyboard.
+   * Moves the focus to the email field. On a phone, moves it to the title instead, because the field would open the
+   * keyboard.
    */
   focus(): void {
     const field = this.isMobile() ? undefined : this.emailField();
@@ -226,8 +225,8 @@ export class SignUpComponent {
   }
 
   /**
-   * Opens a step. The first one asks for an email address, so people who are signed in skip it. `wantsClub` is false
-   * for people who only want to correct their address to sign in.
+   * Opens a step. People who are signed in skip the first one, which asks for an email address. `wantsClub` is false if
+   * somebody only wants to correct their address to sign in.
    */
   changeStep(step: number, wantsClub = true): void {
     this.wantsClub = wantsClub;
@@ -286,7 +285,8 @@ export class SignUpComponent {
     if (action === 'findClub') return this.jointTeam();
 
     const email = action === 'sentEmail';
-    // Only codes from the server can still be checked after a reload. Those that the app has requested itself can't.
+    // After a reload, only codes from the server can still be checked. Don't store those that the app has requested
+    // itself.
     if (!clientShouldSMS) {
       this.keepSent({ action, userNumber, clientShouldSMS, codeLength });
     }
@@ -328,10 +328,7 @@ export class SignUpComponent {
     void this.doPhoneValidation(sent, sent.clientShouldSMS, sent.codeLength);
   }
 
-  /**
-   * Opens the next page after signing in. This is only necessary for people who are creating a club, because otherwise
-   * the session does it.
-   */
+  /** Opens the next page for people who are creating a club. For everybody else, the session opens it. */
   private async goOn(from: string): Promise<void> {
     if (!from.startsWith('/welcome/create')) return;
     const { pendingUser, isAuthenticated, clubService } = this.account;
@@ -430,9 +427,9 @@ export class SignUpComponent {
       const told = await this.alerts.create({ header: 'signUp.codeSent', buttons: ['Ok'] });
       await told.present();
       const page = purpose === 'login' ? '/welcome/login/otc' : '/welcome/login/otc-register';
-      // Keeps the address that the person wanted to open.
+      // Keep the parameter with the page that the person wanted to open.
       await this.navigation.navigateForward([page], { queryParamsHandling: 'preserve' });
-      // Closes the alert when the person has entered the code, because it is no longer useful.
+      // Close the alert once the person has entered the code.
       const left = firstValueFrom(this.router.events.pipe(filter((event) => event instanceof NavigationEnd)));
       void left.then(() => told.dismiss());
     }

@@ -2,7 +2,7 @@ import { Component, computed, inject, input } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 import { SqueezePageService } from '../data/squeeze-page.service';
 
-/** Shows what the campaign has promised that brought the person here. */
+/** Shows the offer of the campaign whose link the person has followed. */
 @Component({
   selector: 'app-squeeze-page-card',
   imports: [TranslatePipe],

@@ -48,9 +48,9 @@ export class VerifyNumberComponent implements OnInit {
 
   readonly showCancel = input(false);
   readonly inline = input(false);
-  /** Used on the welcome page, where the empty field shows an example. */
+  /** True on the welcome page, where the empty field shows an example. */
   readonly homepage = input(false);
-  /** The compact version for signing up. */
+  /** Shows the compact version of the form, for signing up. */
   readonly is22 = input(false);
   readonly doPhoneValidation = output<PhoneValidation>();
 
@@ -63,7 +63,7 @@ export class VerifyNumberComponent implements OnInit {
   protected readonly doingSomeLoading = signal(false);
   protected readonly showPlaceHolder = signal(true);
   protected readonly preferredCountries = signal(['us', 'au', 'gb']);
-  /** The country in which the device is. */
+  /** The country where the device is. */
   protected readonly found = signal('');
 
   protected readonly continue = new Task(async () => {
@@ -141,7 +141,7 @@ export class VerifyNumberComponent implements OnInit {
     }, 300);
   }
 
-  /** The server doesn't know the phone number. The person may be new, or have an account with another number. */
+  /** Explains that no account has this phone number. The person may be new, or have an account with another number. */
   private async explainInvite(theNumberObj: PhoneValue): Promise<void> {
     const action = await this.modals.open(explainUnknown, { theNumberObj }, bottomSheet);
     if (!action) return;

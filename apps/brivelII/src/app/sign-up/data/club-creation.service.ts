@@ -73,10 +73,10 @@ interface Draft {
   unanswered?: Unanswered;
 }
 
-/** Requests that got no answer. The server may have created the club anyway. */
+/** Requests to create a club that got no answer. The server may have created the club anyway. */
 interface Unanswered {
   titles: string[];
-  /** The codes of clubs with a similar name that existed before. */
+  /** The codes of clubs that already had a similar name before the requests. */
   others: string[];
 }
 
@@ -128,10 +128,10 @@ export class ClubCreation {
   private uuid = this.draft?.uuid ?? crypto.randomUUID();
 
   readonly signUpStep = signal(0);
-  /** The step at which this visit began. The person can't go back any further. */
+  /** The step at which the person has started or resumed. They can't go back any further. */
   readonly startStep = signal(0);
 
-  /** The campaign that brought the person, perhaps in another tab. */
+  /** The campaign whose link the person has followed, perhaps in another tab. */
   campaign = keptCampaign();
   /** Returns whether the person wants to stay signed in. It is set by the component that uses this class. */
   remember: () => boolean = () => true;
@@ -298,7 +298,7 @@ export class ClubCreation {
     return labels.some((label) => label.displayTeam && isLive(label));
   }
 
-  /** Waits until this club is open. After a reload, a new club may only arrive with the server's answer. */
+  /** Waits up to three seconds until this club is open. After a reload, a new club may not be on the device yet. */
   private isIn(code: string): Promise<unknown> {
     return firstValueFrom(
       this.account.clubService.currentClub.pipe(
@@ -496,8 +496,8 @@ export class ClubCreation {
   }
 
   /**
-   * The phone number couldn't be verified, but the club exists. If the person is signed in, they can finish it in the
-   * app.
+   * Stops the sign-up if the phone number can't be verified. The club exists already, so people who are signed in can
+   * finish it in the app.
    */
   private async giveUp(clubCode: string): Promise<void> {
     this.uuid = crypto.randomUUID();
@@ -804,7 +804,7 @@ export class ClubCreation {
       return true;
     }
 
-    // This compares codes, because the clubs may have been loaded again as new objects.
+    // Compare the codes and not the objects, because the clubs may have been loaded again.
     const unfinished = new Set(pending.map(({ club }) => club));
     const other = clubs.getClubs().find(({ club }) => !unfinished.has(club));
     if (other) {

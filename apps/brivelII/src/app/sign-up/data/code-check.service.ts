@@ -28,7 +28,7 @@ export class CodeCheckService {
     return this.ask('/brivel/VerifyMobile.do', { mobileNumber, activationCode }, social, credential);
   }
 
-  /** Checks a code that the app has requested from the verification service, which confirms it with the token. */
+  /** Checks a code that the verification service has sent. `idToken` proves that the service has accepted the code. */
   verifyFirebaseMobile(
     mobileNumber: string,
     idToken: string,

@@ -24,8 +24,9 @@ export class MobileSignInService {
   private readonly sms = inject(ClientSmsUtilsService);
 
   /**
-   * Returns undefined if the server doesn't know the number. If the person is adding the number to their account, the
-   * code is sent to it. If they sign in with it, the code goes to a phone number or address that was verified before.
+   * Sends a code. Returns undefined if the server doesn't know the phone number. If the person is signed in, the code
+   * goes to this number, to add it to their account. Otherwise it goes to a number or email address that was verified
+   * before.
    */
   async requestCode(
     mobileNumber: string,

@@ -6,7 +6,7 @@ import type { ClubRecord } from '@common/wire/session';
 import type { UserCheck } from '@common/wire/sign-up';
 import { UserCheckService } from './user-check.service';
 
-/** The progress of a club's setup. The number is that of the next page: teams, colours, or none. */
+/** How far a club's setup has come. Each value stands for the next page: teams, colours, or none. */
 export const SetupStep = { Teams: 0, Customise: 2, Finished: 4 } as const;
 
 const name = 'newClubSetup';
@@ -18,7 +18,9 @@ export class NewClubSetupService {
   private readonly account = inject(UserAccountService);
   private readonly users = inject(UserCheckService);
 
-  /** The last change. The next one waits for it, so that two steps don't create two records. */
+  /**
+   * The request that stores the last step. The next request waits for it, because two at once would create two records.
+   */
   private last: Promise<unknown> = Promise.resolve();
 
   setAttribute(
@@ -42,8 +44,7 @@ export class NewClubSetupService {
   }
 
   /**
-   * Waits for the last change. The home page may open before it is saved, and would ask to finish a club that is
-   * already done.
+   * Waits until the last step is stored. Otherwise the home page could ask to finish a club that is already complete.
    */
   private settled(): Promise<unknown> {
     return this.last.catch(() => undefined);

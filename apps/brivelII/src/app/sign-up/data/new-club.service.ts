@@ -10,7 +10,7 @@ export class NewClubService {
   private readonly http = inject(HttpService);
   private readonly humanVerification = inject(HumanVerificationService);
 
-  /** The credentials are in the body of the request, because addresses may be logged. */
+  /** The credentials are in the body of the request, because URLs may be logged. */
   async create(
     record: NewClub,
     proof: Partial<CodeProof> & { password?: string } = {},

@@ -47,7 +47,10 @@ export class OnboardingSlidesService {
   private lastStarted = 0;
   private lastRun = 0;
   private isOpen = false;
-  /** The last change. The next one waits for it, so that none is lost and there is only one record. */
+  /**
+   * The request that stores the last slide. The next request waits for it, because two at once would create two
+   * records.
+   */
   private recording: Promise<unknown> = Promise.resolve();
 
   constructor() {
@@ -118,7 +121,7 @@ export class OnboardingSlidesService {
     const club = await this.club();
     const row = await this.rowOf(club);
     const isSameClub = this.account.clubService.getCurrentClub().club === club.club;
-    // The person has seen another slide in the meantime, which is more recent.
+    // Ignore the stored slide if the person has seen another one in the meantime.
     if (!isSameClub || this.lastSeenSubject.value !== before) return;
     this.lastSeenSubject.next(row ? (row.value.split(',').at(-1) ?? '') : '');
   }
@@ -176,7 +179,7 @@ export class OnboardingSlidesService {
 
   private async offerFolder(code: string, club: ClubRecord): Promise<void> {
     if (await firstDefinedValue(this.userActions.hasAction('shownFreeFolderPopUp'))) return;
-    // New founders may first be asked for their own details, which can take a moment to appear.
+    // A new founder may first be asked for their own details. This question can take a moment to appear.
     do {
       await this.afterOthers();
       await wait(1000);

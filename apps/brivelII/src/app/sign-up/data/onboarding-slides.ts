@@ -2,7 +2,7 @@ import type { PageLink } from '@app/home/data/goto-page.service';
 
 /** A slide of the tour. All texts are translation keys. */
 export interface OnboardingSlide {
-  /** The id under which the progress is stored. No label may contain another one. */
+  /** The id under which the progress is stored. It can't contain a comma, because commas separate the stored ids. */
   label: string;
   title: string;
   /** This text may contain HTML. */

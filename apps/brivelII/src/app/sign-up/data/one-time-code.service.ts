@@ -53,9 +53,7 @@ export class OneTimeCodeService {
   readonly length = signal(this.sent()?.length ?? 5);
   private accepted = '';
 
-  /**
-   * Sends a code. `visitor` is the name of somebody who comes from Brivel's website, where the code can't be entered.
-   */
+  /** Sends a code. `visitor` is the name of somebody who signs up on Brivel's website. */
   async send(code: SentCode, targetPage?: string, visitor?: VisitorName): Promise<SendResult> {
     const request = requests[code.purpose];
     const flags = request.flags || !!visitor;
@@ -81,7 +79,7 @@ export class OneTimeCodeService {
   /** Sends another code to the same person. Throws an error with a message if this fails. */
   async sendAgain(code: SentCode, targetPage?: string): Promise<void> {
     let result = await this.send(code, targetPage);
-    // The first request has created the account, but its answer got lost.
+    // The first request has created the account, but its answer got lost. So send a code for signing in.
     if (result === 'please_use_login') {
       result = await this.send({ ...code, purpose: 'login' }, targetPage);
     }

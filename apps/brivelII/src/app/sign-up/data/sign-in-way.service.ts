@@ -29,7 +29,7 @@ export class SignInWayService {
       .catch(() => undefined);
   }
 
-  /** Adds the stored page to this address, so that it opens after signing in. This works only once. */
+  /** Adds the stored page to the URL, so that it opens after signing in. Then forgets the page. */
   async take(): Promise<void> {
     const { returnUrl, until = 0 } = JSON.parse((await this.storage.get(key)) ?? '{}');
     await this.storage.remove(key);

@@ -124,8 +124,8 @@ export class SocialLoginService {
     }
     const { user, clubs, error, result, info } = answer;
     const isThere = typeof error === 'object' && !!error.userAccountId && !!error.email;
-    // If the person should have signed in instead of registering, or the other way round, this tries the other request
-    // once.
+    // The person may have tried to sign in without an account, or to register with an existing one. Then try the other
+    // request once.
     if ((error === 'please register first' || isThere) && !turned) {
       return this.send(provider, as === 'login' ? 'register' : 'login', record, flags, true);
     }

@@ -167,7 +167,8 @@ export class CompleteProfileComponent extends ModalScreen<void> {
   protected openIfNotValid(event: Event, picker: IonSelect, control: 'gender'): void {
     const { untouched, pristine } = this.form.controls[control];
     if (window.innerWidth < pickerWidth || !untouched || !pristine) return;
-    // When the list closes, its field gets the focus again. This keeps it from opening once more.
+    // When the list closes, the focus returns to its field. Because the field is marked as touched, the list doesn't
+    // open again.
     this.form.controls[control].markAsTouched();
     void picker.open(event as UIEvent);
   }
@@ -195,7 +196,7 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     const names = split(fullName, user.firstName);
     if (!proof && !(await this.isThemselves(user, names.firstName))) return;
 
-    // The whole address is sent, so it is loaded again in case another device has changed it.
+    // The member's complete `address` is sent. Load it again first, because another device may have changed it.
     const address = (await this.addressBook.requestContact(user.userAccountId))?.address ?? user.address;
     const result = await this.addressBook.updateProfile({
       ...names,

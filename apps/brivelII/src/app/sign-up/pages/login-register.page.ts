@@ -13,8 +13,8 @@ import { OneTimeCodeService } from '../data/one-time-code.service';
 import { SignInWayService } from '../data/sign-in-way.service';
 
 /**
- * Opened by the link in an email with a code. It signs the person in, and signs out anybody else. If the code has
- * expired, people who are already signed in stay so, because many use their first email to open the app.
+ * Opened by the link in an email with a code. Signs the person in, and anybody else out. If the code has expired,
+ * people stay signed in, because many use this old email to open the app.
  */
 @Component({
   selector: 'app-login-register',
@@ -40,7 +40,7 @@ export class LoginRegisterPage implements OnInit {
       await this.navigation.navigateRoot(this.way.returnUrl ?? '/app/dashboard', { replaceUrl: true });
       return true;
     });
-    // Replaces this page in the browser's history, because its address contains the code.
+    // Replace this page in the browser's history, because its URL contains the code.
     if (!hasClub) {
       await this.navigation.navigateRoot('/welcome/create', { replaceUrl: true });
     }

@@ -48,7 +48,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
   private readonly newClubs = inject(NewClubService);
   private readonly account = inject(UserAccountService);
 
-  // These inputs come from the address.
+  // These inputs come from the URL.
   readonly clubName = input('');
   /** In spite of its name, this is the name of a country. */
   readonly countryCode = input('');
@@ -250,7 +250,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
   }
 
   protected async closeModal(): Promise<void> {
-    // The modal on this page has added its own entries to the browser's history.
+    // Ignore the entries that the modal on this page has added to the browser's history.
     const own = 1 + (history.state?.modal?.level ?? 0);
     if (history.length > own) {
       this.navigation.back();

@@ -59,7 +59,7 @@ export class TypedCodePage implements ViewDidEnter {
   });
 
   constructor() {
-    // The person has opened the link from the email, and is now signed in in another tab.
+    // The person has opened the link from the email, which has signed them in in another tab.
     inject(StoredLoginService)
       .changedElsewhere.pipe(filter(Boolean), takeUntilDestroyed())
       .subscribe(() => location.replace(this.way.returnUrl ?? '/'));
@@ -73,7 +73,7 @@ export class TypedCodePage implements ViewDidEnter {
   }
 
   protected async goBack(): Promise<void> {
-    // Keeps the address that the person wanted to open.
+    // Keep the parameter with the page that the person wanted to open.
     await this.navigation.navigateBack(['/welcome'], { queryParamsHandling: 'preserve' });
   }
 }

@@ -54,16 +54,16 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
   private readonly toasts = inject(ToastService);
 
   readonly numberObj = input<string | PhoneValue>();
-  /** The app requests the text message from the verification service, instead of leaving this to the server. */
+  /** True if the app requests the text message from the verification service, instead of leaving this to the server. */
   readonly clientShouldSMS = input(this.sms.clientShouldSMS);
   readonly codeLength = input<number>();
   /** Shows the back button from the beginning, and not only after a problem. */
   readonly showBack = input(false);
-  /** The code was sent by email. */
+  /** True if the code was sent by email. */
   readonly email = input(false);
-  /** The phone number already belongs to an account. The page then explains why new members need a code. */
+  /** True if the phone number already belongs to an account. The page then explains what the code is for. */
   readonly isKnown = input<boolean>();
-  /** The page that opened this one can ask for another phone number. */
+  /** True if the page that opened this one can ask for another phone number. */
   readonly mayCorrect = input(false);
   readonly socialData = input<SocialData>();
   /** The credential of somebody who adds the phone number to their account, but isn't signed in yet. */
@@ -157,7 +157,7 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
       }
       await this.phone.sendSms(number);
     } catch (error) {
-      // The status of the service also contains this error, and is handled elsewhere.
+      // This error is also part of the service's status, and is handled where the status is read.
       console.warn('The text message was not sent', error instanceof Error ? error.message : '');
     }
   }
@@ -203,7 +203,7 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
       void this.toasts.presentToastWithOptions(
         isKnown ? '' : this.language.translateServerMessage(errorMessage),
         header,
-        // In the middle of the page, the message would cover the fields.
+        // Show the message at the default position. In the middle of the page, it would cover the fields.
         undefined,
         5000,
         true,

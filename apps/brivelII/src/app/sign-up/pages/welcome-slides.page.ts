@@ -176,7 +176,7 @@ export class WelcomeSlidesComponent implements ViewWillEnter {
   /** The browser's or device's back button first goes back within the sign-in, before it leaves this page. */
   protected async wentBack({ state }: PopStateEvent): Promise<void> {
     if (!this.flowInFront() || state?.inFlow || !this.isHere()) return;
-    // The router handles the back button first. It would cancel a navigation that starts now.
+    // Wait until the router has handled the back button. It would cancel a navigation that starts earlier.
     await wait(0);
     this.flow()?.leave();
     if (this.flowInFront()) {
