@@ -4,7 +4,7 @@ export function isInConversation(participant: Pick<ConversationUser, 'removedDat
   return participant.removedDateTimestamp === -1;
 }
 
-/** Only the person who started a broadcast can write in it. The others reply in a separate conversation. */
+/** Only the person who started a broadcast can write in it. The other members reply in separate conversations. */
 export function canWriteIn(
   conversation: Pick<Conversation, 'broadcast' | 'creatorId'>,
   userAccountId: number,

@@ -23,7 +23,7 @@ export const Environment = {
 
   /** Identifies the app to the server, in the address of the websocket and in every request. */
   APP_ID: 'brivel-web',
-  /** A stored request waits this many seconds longer for each earlier start of the app in which it got no answer. */
+  /** For each attempt to send a stored request that got no answer, the next attempt waits this many seconds longer. */
   SOCKET_BACK_OFF: 2,
 
   webHost: origin,
@@ -112,7 +112,7 @@ export const Environment = {
   clubsOverideAutoPay: [] as string[],
   /** Codes of the clubs whose table of memberships shows when each member joined. */
   clubsShowingJoinedCreated: [] as string[],
-  /** The same for the table of all members. */
+  /** Codes of the clubs whose table of all members shows when each member joined. */
   joinedColumnClubs: [] as string[],
   /** Codes of the clubs whose table of members always shows who has agreed to the terms of the national hockey body. */
   participationColumnClubs: [] as string[],
@@ -319,7 +319,10 @@ export const Environment = {
     connectHost: `${origin}/outside/cards/connect`,
     live: { publishableKey: 'local-live', clientId: 'local-live-client' },
     test: { publishableKey: 'local-test', clientId: 'local-test-client' },
-    /** Whether developers' builds move real money, too. This is only off where the app is being developed. */
+    /**
+     * Whether payments are real even on a developer's device. Only while the app is being developed, they are test
+     * payments there.
+     */
     forceLive: typeof ngDevMode !== 'undefined' && !ngDevMode,
     /** Pages on this host belong to a developer. */
     debugHost: 'localhost:9999',

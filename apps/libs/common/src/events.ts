@@ -174,9 +174,8 @@ type Managed = Pick<
 >;
 
 /**
- * Whether a member manages an event: as an administrator, with access to all fixtures of the club, as its creator, with a
- * manager's role in the event, or as a manager of an invited team, unless the event excludes those. `own` is the member's
- * role in the event. It is only needed if the event was loaded for somebody else.
+ * Whether a member manages an event, for example as its creator or as the manager of an invited team. `own` is the
+ * member's role in the event. Pass it only if the event was loaded for somebody else.
  */
 export function canManageEvent(
   event: Managed,

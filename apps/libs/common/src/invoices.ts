@@ -114,8 +114,8 @@ export function isCredit(invoice: Pick<Invoice, 'invoiceProducts'>): boolean {
 }
 
 /**
- * Whether somebody can cancel an unpaid invoice themselves: a donation, or something that they ordered and haven't received
- * yet. They can't cancel what the club asked for. In a plan, only the first instalment can be cancelled, for all of them.
+ * Whether somebody can cancel an unpaid invoice themselves, because it is a donation or they ordered the product. In a
+ * plan, cancelling the first instalment cancels all of them.
  */
 export function canWithdrawOrder(
   invoice: Pick<Invoice, 'creatorId' | 'firstInstalmentInvoiceId' | 'invoiceProducts' | 'orderFulfilled'>,
@@ -274,7 +274,7 @@ export function isPayableInApp(
   return accounts.some((account) => account > 0);
 }
 
-/** An invoice is only overdue once its due date has passed. */
+/** Whether an invoice is overdue. Members can still pay in the 24 hours after `paymentDueTimestamp`. */
 export function isPastDue(invoice: Pick<Invoice, 'paymentDueTimestamp'>, now = Date.now()): boolean {
   const dueAt = invoice.paymentDueTimestamp;
   return dueAt > 0 && dueAt < now - DAY_MS;

@@ -52,12 +52,12 @@ export function weeklyBuckets(now = Date.now()): PaymentBucket[] {
   const sunday = new Date(now);
   sunday.setDate(sunday.getDate() - sunday.getDay());
   const [year, month, day] = [sunday.getFullYear(), sunday.getMonth(), sunday.getDate()];
-  // This can't subtract milliseconds, because some weeks are an hour longer or shorter.
+  // Subtract days and not milliseconds, because some weeks are an hour longer or shorter.
   const weeksAgo = (weeks: number) => new Date(year, month, day - 7 * weeks).getTime();
   return [5, 4, 3, 2, 1, 0].map((weeks) => ({ timestamp: weeksAgo(weeks), total: 0 }));
 }
 
-/** The months that have begun since then, including the current one. */
+/** The months that have begun since this time, including the current one. */
 export function monthlyBuckets(since: number, now = Date.now()): PaymentBucket[] {
   const buckets: PaymentBucket[] = [];
   const today = new Date(now);

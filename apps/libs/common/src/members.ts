@@ -78,7 +78,10 @@ export function managerLabelIds(addressLabels: readonly Place[] | undefined): Se
   return new Set(managed?.map((place) => place.contactLabelId));
 }
 
-/** The same for the current season only. Managers of an earlier season have no rights over its members any more. */
+/**
+ * The ids of the teams, groups and sections that a member manages in the current season. Managers of an earlier season
+ * have no rights over its members any more.
+ */
 export function currentManagerLabelIds(
   addressLabels: readonly Place[],
   labels: ReadonlyMap<number, Pick<ContactLabel, 'archiveSeasonId'>>,
@@ -91,8 +94,8 @@ export function currentManagerLabelIds(
 }
 
 /**
- * Whether somebody who manages the labels `managed` also manages one of the labels `asked`, directly or because it is below
- * one of theirs.
+ * Whether one of the labels in `asked` is managed. This is so if `managed` contains the label itself, or one above it:
+ * the manager of a section also manages its teams.
  */
 export function managesAnyLabel(
   managed: ReadonlySet<number>,
@@ -122,7 +125,7 @@ function isManagedFromAbove(
   return false;
 }
 
-/** These labels and everything below them. */
+/** Returns the given labels, and all labels below them. */
 export function withDescendantLabels(
   labelIds: Iterable<number>,
   labels: ReadonlyMap<number, Node>,
@@ -266,7 +269,7 @@ export function ageGroupOf(member: Partial<Pick<Contact, 'dob' | 'ageGroup'>>): 
 }
 
 /**
- * Whether a member counts as an adult when it comes to their data and emails. If their age isn't known, they do unless they
+ * Whether a member counts as an adult when it comes to their data and emails. Somebody of unknown age does, unless they
  * have a guardian.
  */
 export function isAdultMember(

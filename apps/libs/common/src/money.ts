@@ -1,6 +1,7 @@
 /** Converts an amount to pence or cents, so that sums are exact. Halves are rounded away from zero. */
 export function toMinorUnits(amount: number): number {
-  // In memory, 1.005 is slightly less than that. Its shortest text is exact, so this works with the text.
+  // Computers store 1.005 as slightly less than that, so 1.005 * 100 would be rounded down. The number as text is
+  // exact, so this moves the decimal point there.
   const [digits = '0', exponent = '0'] = String(Math.abs(amount)).split('e');
   return Math.sign(amount) * Math.round(Number(`${digits}e${Number(exponent) + 2}`));
 }

@@ -25,12 +25,15 @@ export interface PickerInputs {
   /** Offers to add somebody new to the club when a chat is created. */
   isManager?: boolean;
   excludedContacts?: number[];
-  /** Shows the members of these sections. The search also finds others. An empty list stands for all sections. */
+  /**
+   * Shows the members of these sections. The search also finds members of other sections. An empty list stands for all
+   * sections.
+   */
   parentSectionContactLabelIds?: number[];
   /**
-   * Loads a page that opens after the selection, in place of closing the picker. Its inputs are `selectedUsers`,
-   * `newConversation` (undefined the first time) and `callBack`, which takes a `PickerReturn`. Open the picker with
-   * the look `stack` then. It returns the result of that page.
+   * Loads a page that opens after the selection, and returns its result. The page gets the inputs `selectedUsers`,
+   * `newConversation` (undefined the first time) and `callBack`, which takes a `PickerReturn`. This needs a picker that
+   * was opened with `hasPageStack`.
    */
   next?: () => Promise<Type<unknown>>;
 }

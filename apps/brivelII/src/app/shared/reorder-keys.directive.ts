@@ -39,7 +39,7 @@ export class ReorderKeysDirective {
     const to = from + step;
     if (!group.children[to]) return;
 
-    // Like after dragging, the page calls `complete` with its list to change the order.
+    // As after dragging, the page calls `complete` with its list, which then gets the new order.
     const complete = (list?: unknown) => {
       if (!Array.isArray(list)) return undefined;
       const [movedItem] = list.splice(from, 1);

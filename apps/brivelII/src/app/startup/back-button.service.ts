@@ -89,7 +89,10 @@ export class BackButtonService {
     return isOpen && this.menu.close();
   }
 
-  /** On a phone, home has several slides. Returns false if another page is open, or the first slide is already visible. */
+  /**
+   * Shows the first slide of home again, because home has several slides on a phone. Returns false if another page is
+   * open, or if the first slide is already visible.
+   */
   private async returnToFirstSlide(): Promise<boolean> {
     const slides = document.querySelector<HTMLElement>('.homeSlides');
     const isHomeVisible = !!slides?.offsetWidth;

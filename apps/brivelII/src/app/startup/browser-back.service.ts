@@ -16,7 +16,7 @@ type Overlay =
 
 /** An entry in the browser's history that was added for an overlay, such as a modal. */
 interface OverlayEntry {
-  /** 1 for the first entry above that of the page, 2 for the next one, and 0 for the page itself. */
+  /** 0 for the page itself, 1 for the first overlay that has opened above it, 2 for the next one, and so on. */
   level: number;
   /** The URL of the page below the overlay. */
   page: string;
@@ -62,7 +62,9 @@ export class BrowserBackService {
   private openOverlays: OpenOverlay[] = [];
   /** The last known entry in the history. When the browser reports a step back, it has already left this entry. */
   private currentEntry = readOverlayEntry();
-  /** The current club. Each entry in the history stores its club, so this also works after a reload. */
+  /**
+   * The code of the current club. Each entry in the history stores its club, so the code is still known after a reload.
+   */
   private clubCode: string = history.state?.club ?? '';
 
   constructor() {
@@ -144,7 +146,8 @@ export class BrowserBackService {
     if (topOverlay) {
       this.closeOverlaysAbove(level, topOverlay);
     } else {
-      // The overlays of these entries have closed in another way. So the browser leaves the page, as the person expects.
+      // The overlays of these entries have already been closed. So skip the entries and leave the page, as the person
+      // expects.
       history.go(-1 - level);
     }
   }
@@ -164,8 +167,8 @@ export class BrowserBackService {
   }
 
   /**
-   * Prevents that the browser returns to an event or a chat of the previous club. Its tab opens instead, with the data of
-   * the current club.
+   * Prevents the browser from returning to an event or a chat of the previous club. The tab's first page opens instead,
+   * with the data of the current club.
    */
   private skipPageOfPreviousClub(event: PopStateEvent): void {
     const { club = this.clubCode } = event.state ?? {};
@@ -217,8 +220,8 @@ export class BrowserBackService {
   }
 
   /**
-   * Updates the entry of a page that has just opened. If the page has replaced the previous one, its entry may have been
-   * added for an overlay. Then it stays marked as such, because the previous page's own entry is still below it.
+   * Updates the history entry of a page that has just opened. If the page has replaced an entry that was added for an
+   * overlay, the entry stays marked as such, because the previous page's own entry is still below it.
    */
   private handleNavigationEnd(): void {
     const hasReplacedPage = this.router.currentNavigation()?.extras.replaceUrl;

@@ -30,7 +30,7 @@ declare global {
   }
 }
 
-// The names appear only here, because the build would insert all of them again at each other place.
+// The build replaces each mention of `files` with all names, so it is only mentioned here.
 const {
   home: homeFiles,
   tabs: tabFiles,
@@ -65,7 +65,7 @@ function connectEarly(): void {
   try {
     globalThis.earlyConnection = connectToServer();
   } catch {
-    // The app then opens the connection by itself.
+    // Without an early connection, the app opens one by itself.
   }
 }
 

@@ -87,7 +87,7 @@ export function mergePosts(base: VimblyPost, mine: VimblyPost, theirs: VimblyPos
 const findSection = (post: VimblyPost, type: VimblySection['type']) =>
   post.sections.find((section) => section.type === type);
 
-/** The same value in the versions of a post. */
+/** One value in the different versions of a post. */
 interface Versions {
   base: unknown;
   /** `mine` without the fields that aren't sent to the server. */

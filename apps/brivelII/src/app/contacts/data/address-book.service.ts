@@ -190,7 +190,7 @@ export class AddressBookService extends AddressBook {
     return deletedMember;
   }
 
-  /** Saves a profile. The address has to be complete, as the server last sent it. */
+  /** Saves a profile. Its `address` must be complete, because the server may replace the stored one with it. */
   async updateProfile(profile: ProfileUpdate): Promise<ProfileResult> {
     const { userAccountId } = this.account.getCurrentUser();
     try {
@@ -256,8 +256,8 @@ export class AddressBookService extends AddressBook {
   }
 
   /**
-   * Saves whether the person wants their chats to be tidied up. Without `optimise`, it saves that this has just been
-   * done, or with `reset` that it was never done.
+   * Saves whether the app may tidy up the person's chats. Without `optimise`, it saves when this was last done: now, or
+   * never if `reset` is true.
    */
   saveOptimiseChats(optimise?: boolean, reset = false): Promise<boolean> {
     const { address, userAccountId } = this.account.getCurrentUser();
@@ -472,9 +472,9 @@ export class AddressBookService extends AddressBook {
   }
 
   /**
-   * Changes some of the person's settings. Without a connection, the request waits on the device. If it fails, the
-   * person is told. `isQuiet` is for changes that the app makes by itself: there is no message, and a change that can't
-   * be saved only applies on this device.
+   * Changes some of the person's settings. Without a connection, the request waits on the device. `isQuiet` is for
+   * changes that the app makes by itself: no message appears, and a change that can't be saved only applies on this
+   * device.
    */
   changeSettings(
     change: (settings: BrivelSettings) => BrivelSettings,
@@ -482,7 +482,7 @@ export class AddressBookService extends AddressBook {
   ): Promise<boolean> {
     const toasts = isQuiet ? silentToasts : this.toasts;
     const save = async (brivelSettings: BrivelSettings, before: SettingsBefore) => {
-      // The answer is needed even if the person has changed to another club.
+      // Name the club, so that the answer arrives even if the person has changed to another one.
       const options = { persisted: !isQuiet, club: this.currentClub.club };
       const request = this.wss.request('updateBrivelSettings', { brivelSettings, before }, options);
       const answer = await toastOnError(toasts, request);

@@ -96,7 +96,7 @@ export abstract class AddressBook {
 
   /** True while `viewAddressBook` contains the club's members. */
   readonly addressBookReady = observeFlag(this.areMembersVisible);
-  /** True when the members can be used, although a sync may still be running. */
+  /** True as soon as pages can work with the known members. Some members may be missing until the sync has ended. */
   readonly fullAddressBookReady = observeFlag(this.areMembersUsable);
   /** True when nearly all members have been loaded. */
   readonly full2022AddressBookReady = observeFlag(this.areAllMembersLoaded);
@@ -326,7 +326,7 @@ export abstract class AddressBook {
     this.contactsOutsideAddressBook.next(contactsById);
   }
 
-  /** Lets everybody who watches `viewAddressBook` look for their contacts again. */
+  /** Emits the contacts again, so that pages look for missing people once more. */
   private emitContactsAgain(): void {
     this.storedContacts.showWithoutStoring((contact) => contact);
   }

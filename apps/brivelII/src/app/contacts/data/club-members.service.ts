@@ -69,8 +69,8 @@ export class ClubMembersService {
   }
 
   /**
-   * Takes over members' records from an answer of the server. Resolves when the device has stored them. For changes
-   * that the app makes itself, use `editMember()`, because a record that was read before a request may be out of date.
+   * Merges members' records from the server. Resolves when the device has stored them. For changes that the app makes
+   * itself, use `editMember()`, which always starts from the latest record.
    */
   mergeMembers(members: Contact | readonly Contact[]): Promise<void> {
     const changedMembers = [members].flat() as Contact[];

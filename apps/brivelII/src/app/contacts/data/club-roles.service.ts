@@ -168,9 +168,8 @@ export class ClubRolesService {
   }
 
   /**
-   * Adds an invited member and their guardians to a team or group, and then opens their payments, unless `stay` is set.
-   * If the member is already there, and not only as a guardian, they keep their role. Returns false if nobody was
-   * added, because the club has no role for players or the server has refused.
+   * Adds an invited member and their guardians to a team or group. Then it opens the member's payments, unless `stay`
+   * is set. Returns false if nobody was added.
    */
   async assignRole(
     member: Contact,

@@ -33,8 +33,8 @@ export class ContactLabelUtilsService {
   }
 
   /**
-   * Returns the labels that a member can use. If `mode` is true, these are their own teams and groups and the management
-   * groups.
+   * Returns the labels that a member can use. If `mode` is true, these are only their own teams and groups, and the
+   * management groups.
    */
   processContactLabels(mode: 'admin' | boolean, labels: ContactLabel[], member: Contact | CurrentUser) {
     if (mode !== true) return labels;
@@ -138,7 +138,7 @@ export class ContactLabelUtilsService {
   }
 }
 
-/** Adds the name of its section to each team. */
+/** Adds to each team the name of its section. */
 function withSectionNames(teams: ContactLabel[], labels: ReadonlyMap<number, ContactLabel>): ContactLabel[] {
   return teams.map((team) => {
     const section = labels.get(team.parentSectionContactLabelId);

@@ -224,7 +224,7 @@ export class ContactLabelService extends ContactLabels {
     accepted: 'false',
     addressBookId: number,
   ): Promise<Contact[] | false> {
-    // The server knows which club is open.
+    // This parameter isn't needed, because the server knows which club is open.
     void addressBookId;
     const lastRequest = this.waitingListCache.value;
     if (lastRequest && Date.now() - lastRequest.requestedAt < WAITING_LIST_CACHE_MS) {

@@ -148,8 +148,8 @@ export abstract class ContactLabels {
   }
 
   /**
-   * Saves the given fields. Returns false if the server refuses, and tells the person why. With `before`, changes that
-   * others have made to a nested record since then stay.
+   * Saves the given fields. Returns false if the server refuses, and tells the person why. If `before` contains the old
+   * values, changes that others have made to a nested record in the meantime are kept.
    */
   async updateContactLabel(
     fields: Partial<ContactLabel>,
@@ -268,7 +268,10 @@ export abstract class ContactLabels {
   }
 }
 
-/** Removes the fields that only the app uses, and the members' records in the contacts of a team's page. */
+/**
+ * Removes the data that only the app uses. This includes the members' records that it adds to the contacts on a team's
+ * page.
+ */
 function withoutAppOnlyFields(label: Partial<ContactLabel>): Partial<ContactLabel> {
   const fields = { ...label };
   delete fields.childLabels;

@@ -35,8 +35,8 @@ export class ContactUtilsService {
   }
 
   /**
-   * Returns a function that adds the names of their teams to a single member. In a long list, it is only called for the
-   * visible rows. With `showClubPost`, members with a post in the whole club get its title in place of their teams.
+   * Returns a function that adds the team names to a member's record. In a long list, it is only called for the visible
+   * rows. With `showClubPost`, members with a post in the whole club get its title instead.
    */
   createTeamsAdder(
     labels: ContactLabel[],
@@ -60,7 +60,7 @@ export class ContactUtilsService {
     };
   }
 
-  /** Returns a function that only names the teams of a member, for a search through thousands. */
+  /** Returns a function that gives the names of a member's teams, for a search through thousands of members. */
   createTeamsFormatter(labels: ContactLabel[], addressBookId: number): (contact: Contact) => string {
     const displayedTeams = displayedTeamsById(labels, addressBookId);
     return (contact) => this.formatTeams(contact, displayedTeams);

@@ -34,8 +34,8 @@ export class GroupMembersService {
   private readonly language = inject(LanguageService);
 
   /**
-   * Removes a member from a group. If they are in no other group, they move to its section, so that everybody belongs
-   * somewhere.
+   * Removes a member from a group. If this was their only group, they move to the section above it, so that everybody
+   * belongs somewhere.
    */
   async removeMember(contact: Contact, contactLabelId: number): Promise<void> {
     const user = this.account.getCurrentUser();

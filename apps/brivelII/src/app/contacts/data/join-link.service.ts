@@ -31,9 +31,8 @@ export class JoinLinkService {
   }
 
   /**
-   * Finds the group that people join if they aren't invited to a certain team: the only one that accepts new members, or
-   * else the first one at the top of the tree. This is a team only if there is no group. Undefined if it doesn't accept
-   * new members, such as a committee.
+   * Returns the given team, or else the group that new members join: the only one that accepts them, or the first group
+   * at the top of the tree. Undefined if this group accepts nobody, such as a committee.
    */
   async findGroupToJoin(contactLabel?: ContactLabel): Promise<ContactLabel | undefined> {
     if (contactLabel) return contactLabel;

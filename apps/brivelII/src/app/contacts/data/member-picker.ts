@@ -89,7 +89,7 @@ function activeRoles(
 export type PickerEntry =
   { contact: Contact; present?: boolean } | { heading: 'restofclub' | 'alreadyInEvent' };
 
-/** If a search finds fewer members, it continues in the whole club. */
+/** If a search finds fewer members than this, it continues in the whole club. */
 const MIN_RESULTS = 5;
 
 /** Finds members by name, team, club or id. If a section has few results, the search continues in the whole club. */

@@ -205,14 +205,14 @@ export class StoredContactsService {
     }
   }
 
-  /** Shows and stores those contacts, and those of their details, that the signed-in person may see. */
+  /** Shows and stores the contacts, but only the people and the details that the signed-in person may see. */
   private async showAndStore(contacts: Contact[], previousContacts: Contact[]): Promise<void> {
     const previousRecord = this.get(this.account.getCurrentUser().userAccountId);
     const viewer = this.findViewer(contacts);
     const haveRightsChanged =
       !!previousRecord && rightsFingerprint(previousRecord) !== rightsFingerprint(viewer);
     const { userAccountId, addressBookId = 0, dependants } = viewer;
-    // People who have only just been loaded haven't joined a team now, so they are left out.
+    // Leave out people who have only just been loaded, because they haven't joined a team now.
     const knownFamilyIds = [userAccountId, ...relativeIds(dependants, addressBookId)].filter((id) =>
       this.get(id),
     );
@@ -381,8 +381,8 @@ function withParsedPosition(contact: Contact): Contact {
 }
 
 /**
- * Whether a member is stored on the device. Somebody who only played in past seasons isn't. Somebody who never had a
- * team is, so that others can find them and add them to a team.
+ * Whether a member is stored on the device. Former players aren't. People who never had a team are, so that others can
+ * find them and add them to one.
  */
 function isKeptOnDevice(contact: Contact, withoutPastTeams: Contact, isManager: boolean): boolean {
   const hasCurrentTeam = withoutPastTeams.addressLabels.length > 0;

@@ -97,7 +97,7 @@ export class ContactsPage {
   /** Emits the number of members after some were added. */
   readonly memberCount = output<number>();
 
-  /** Doesn't change while the page is open, because the addresses that a tap opens depend on it. */
+  /** This value doesn't change while the page is open, because the addresses that a tap opens depend on it. */
   private readonly isWide = innerWidth > this.resolution.MOBILE_WIDTH;
   protected readonly hasTwoColumns = computed(() => !this.inline() && this.isWide);
   private readonly url = toSignal(
@@ -164,7 +164,7 @@ export class ContactsPage {
     if (this.groupId() || this.stillLoading()) return 0;
     return this.listedMembers()!.length - this.contacts()!.length;
   });
-  /** Adds the names of their teams to a member. */
+  /** The function that adds the team names to a member's record. */
   protected readonly addTeams = computed(() =>
     this.contactUtils.createTeamsAdder(this.labels() ?? [], this.currentClub().addressBookId, {
       showClubPost: this.adminsOnly(),

@@ -137,7 +137,8 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
     const newMember = await this.addressBook.inviteUser(details, contactLabelId, clubRoleId, showResult);
     const message = result.message || result.header;
     if (!newMember) {
-      // Only a refusal of this person has a header. Another attempt would fail, too, so they aren't selected any more.
+      // If there is a header, the server has refused this person. Another attempt would fail, too, so they are
+      // deselected.
       const isPersonRefused = !!result.header;
       const familyExplanation = isPersonRefused ? this.explainFamilyAccount(person) : '';
       this.updatePerson(person, { refusal: familyExplanation || message, selected: !isPersonRefused });

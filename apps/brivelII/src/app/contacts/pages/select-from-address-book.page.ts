@@ -278,7 +278,7 @@ export class SelectFromAddressBookPage extends ModalScreen<PickerResult> {
     void this.close('selectedNew');
   }
 
-  /** Adds the names of their teams to the members, and sorts them by name. */
+  /** Adds the team names to the members' records, and sorts the members by name. */
   private withTeamsSorted(contacts: Contact[]): Contact[] {
     const { labels, club } = untracked(this.clubData);
     const contactsWithTeams = this.contactUtils.calcAllTeams(contacts, labels ?? [], club.addressBookId);

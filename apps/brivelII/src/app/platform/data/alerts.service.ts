@@ -115,7 +115,7 @@ export class AlertsService {
     let result: Promise<T> | undefined;
     const handler = () => {
       result = action();
-      // The caller gets this error, but only after the alert has closed. Until then, nothing else handles it.
+      // The caller gets this error when the alert has closed. Until then, the browser would report it as unhandled.
       result.catch(() => undefined);
     };
     const buttons = [{ text: buttonText, handler }];

@@ -34,7 +34,6 @@ export class AnalyticsService {
     this.tracker?.('send', 'pageview', path);
   }
 
-  /** Reports that something happened, by its name. */
   fireLogEvent(name: string): void {
     this.emitEvent('log', name);
   }

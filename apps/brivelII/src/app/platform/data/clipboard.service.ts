@@ -59,7 +59,9 @@ async function writeInBrowser(text: string): Promise<void> {
   }
 }
 
-/** Copies a text in the way of older browsers. This needs no permission, but also has to follow a tap. */
+/**
+ * Copies a text without the clipboard API, so no permission is needed. Browsers allow this only right after a tap, too.
+ */
 function copyWithSelection(text: string): boolean {
   const element = document.createElement('pre');
   element.textContent = text;

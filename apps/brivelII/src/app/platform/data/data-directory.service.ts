@@ -22,8 +22,8 @@ export class DataDirectoryService {
   }
 
   /**
-   * The URL at which an image or a video element can load a file. It is empty until the device has returned it, and
-   * templates update then.
+   * The URL at which an image or a video element can load a file. It is empty until the device has returned the folder.
+   * Templates are updated then.
    */
   fileUrl(path: string): string {
     if (!path) return '';

@@ -33,7 +33,8 @@ export class DeviceContactsService {
   /** False in browsers without a contact picker, such as those on a desktop. */
   readonly canReadContacts = this.isNative || !!this.picker;
   /**
-   * True if the person has already chosen the contacts in the browser's picker. A phone returns its whole address book.
+   * In a browser, the person chooses the contacts in a picker, so all returned contacts are wanted. A phone returns its
+   * whole address book.
    */
   readonly isAlreadySelected = !this.isNative;
 

@@ -218,7 +218,7 @@ class BrowserFileStorage implements FileStorage {
     return entries;
   }
 
-  /** Returns the folder that contains a file or folder, and the name of the latter. */
+  /** Returns the folder that contains a file or a folder with this path, and the last name in the path. */
   private async openParentFolder(path: string, create = false): Promise<[FileSystemDirectoryHandle, string]> {
     const folderNames = path.split('/').filter(Boolean);
     const lastName = folderNames.pop() ?? '';

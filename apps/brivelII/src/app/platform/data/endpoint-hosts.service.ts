@@ -1,7 +1,7 @@
 import { Injectable } from '@angular/core';
 import { Environment } from '@common/environment';
 
-/** Recognises deployments with a server of their own by the page's address. */
+/** Finds out from the page's address whether this deployment of the app has its own server. */
 @Injectable({ providedIn: 'root' })
 export class EndpointHostsService {
   isTarnikApp(): boolean {

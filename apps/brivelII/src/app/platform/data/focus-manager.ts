@@ -88,7 +88,7 @@ export class FocusManager {
     this.stopWatching();
   }
 
-  /** Screen readers can click a button without a key event. */
+  /** Screen readers can click a button without a key event, so such a click counts as a key press. */
   private handleClick(event: MouseEvent): void {
     const isWithoutPointer = event.isTrusted && !event.detail && !this.isPointerUsed;
     if (isWithoutPointer) {
@@ -97,7 +97,7 @@ export class FocusManager {
   }
 
   private handleOpenedPage(page: Element): void {
-    // Where pages stand side by side in an `ion-nav`, the first one belongs to the page around it.
+    // In an `ion-nav`, pages can stand side by side. The first one then counts as a part of the page around it.
     if (!page.matches('ion-router-outlet > *, ion-nav > :not(:first-child)')) return;
 
     const isNew = !this.openPages.some((openPage) => openPage.page === page);

@@ -3,8 +3,8 @@ import { isElementVisible } from './is-element-visible';
 const PAGE = 'ion-router-outlet > .ion-page';
 
 /**
- * The heading of a page. On a wide screen, a page may contain another one, for example beside a list. Then it is the
- * heading of the inner page, if that has one.
+ * Returns a page's heading. On a wide screen, a page can contain another page beside a list. Then the heading of the
+ * inner page is returned, if it has one.
  */
 export function findPageHeading(page: Element | null): HTMLElement | undefined {
   const pagesInside = [...(page?.querySelectorAll(PAGE) ?? [])];

@@ -66,7 +66,7 @@ function pathOnHost(host: string, url: string): string | undefined {
   if (!host || !url.startsWith(host)) return undefined;
 
   const path = url.slice(host.length);
-  // Otherwise the host only begins in the same way, such as "https://club.example.org" after "https://club.example".
+  // The host must end here: "https://club.example.org" begins with "https://club.example", but is another host.
   const isCompleteHost = /^([/?#]|$)/.test(path);
   return isCompleteHost ? path : undefined;
 }

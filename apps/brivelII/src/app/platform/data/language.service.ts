@@ -6,7 +6,10 @@ import { KeyValueStorage } from './key-value-storage';
 export const languages = ['en', 'es'] as const;
 export type Language = (typeof languages)[number];
 
-/** Some loaders only load the texts of the first page at first. */
+/**
+ * A loader for texts. Some loaders only load the texts of the first page at first, and all others with
+ * `loadAllTexts()`.
+ */
 type PartialLoader = TranslateLoader & { loadAllTexts?(): Promise<void> };
 
 /** The app's language: the one that the person chose, or the device's by default. */

@@ -6,7 +6,10 @@ import { escapeMarkup, type Markup } from './markup';
 import { trackWork } from './pending-work';
 import { UserFacingError } from './user-facing-error';
 
-/** Work took too long, or it wasn't started because there is no connection. Work that took too long may still succeed. */
+/**
+ * Thrown if work took too long, or if it couldn't start without a connection. Work that took too long may still
+ * succeed.
+ */
 export class TimeOutError extends UserFacingError {}
 
 type LoaderSettings = Omit<LoadingOptions, 'message'> & {

@@ -52,7 +52,7 @@ const FOREIGN_HTML_RULES: Config = {
   ADD_ATTR: ['target'],
   FORBID_TAGS: ['style', 'form', 'input', 'button', 'select', 'textarea', 'option', 'dialog'],
 };
-/** Whether the sanitiser is cleaning HTML from outside the app. Only the rules for it forbid tags. */
+/** Whether these are the rules for HTML from outside the app. Only these rules forbid tags. */
 const isForeignHtml = (config: Config) => !!config.FORBID_TAGS?.length;
 
 /** The CSS properties that are allowed in HTML from outside the app. None of them can cover the app. */
@@ -82,8 +82,8 @@ function openOtherSitesInNewWindow(link: HTMLAnchorElement): void {
   }
 }
 
-// These rules apply to the sanitiser as a whole, because browsers allow only one Trusted Types policy for it. So they
-// have to check which kind of HTML is being cleaned.
+// These functions run for every kind of HTML, because browsers allow only one Trusted Types policy for the sanitiser.
+// So they have to check which kind is being cleaned.
 DOMPurify.addHook('uponSanitizeAttribute', (_, attribute, config) => {
   if (attribute.attrName === 'style' && isForeignHtml(config)) {
     removeForbiddenStyles(attribute);

@@ -13,7 +13,7 @@ export class MessageFormatCompiler extends TranslateCompiler {
   compile(text: string, language: string): InterpolatableTranslation {
     if (!text.includes('{')) return text;
 
-    // This writes large counts with a separator: "4,998 members". Plurals have it anyway.
+    // Writes large counts with a separator, as in "4,998 members". Plurals do this by themselves.
     const textWithSeparators = text.replaceAll('{count}', '{count, number}');
     let message: IntlMessageFormat | undefined;
     return (values) => {

@@ -7,7 +7,7 @@ import { PlatformService } from './platform.service';
 export class NetworkService {
   private readonly isOnline = new BehaviorSubject(navigator.onLine);
   readonly connected = this.isOnline.pipe(distinctUntilChanged());
-  /** How often the network has returned. Components read it to retry what failed without a network. */
+  /** Counts how often the network has returned. Components that read this signal then retry what has failed. */
   readonly reconnectCount = signal(0);
 
   constructor() {

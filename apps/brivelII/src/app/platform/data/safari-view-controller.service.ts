@@ -14,8 +14,8 @@ export class SafariViewControllerService {
   private readonly platform = inject(PlatformService);
 
   /**
-   * Opens an address in the phone's browser view over the app, or in a new window in a browser. On Android, documents
-   * with a name also open in a new window.
+   * On a phone, opens a website in the browser view over the app. In a browser, and for documents with a name on
+   * Android, it opens a new window.
    */
   async openUrl(address: string, name?: string): Promise<void> {
     const isOnIphone = this.platform.name === 'ios';

@@ -33,7 +33,7 @@ export class StatusBarService {
     await this.setTextStyle(isBackgroundLight ? 'Light' : 'Dark', branding);
   }
 
-  /** The style is the one of the background: "Light" gives dark text. */
+  /** "Light" and "Dark" describe the background. So "Light" gives dark text. */
   private async setTextStyle(style: 'Light' | 'Dark', branding = this.branding): Promise<void> {
     if (!this.isNative) return;
 

@@ -70,7 +70,7 @@ export class ToastService {
       options.id = button.id;
     }
     const toast = await this.controller.create(options);
-    // The new toast replaces one with the same text that may still be open.
+    // If a toast with the same text is still open, the new one replaces it.
     void previous?.toast?.dismiss();
     if (this.lastToast.text === text) {
       this.lastToast.toast = toast;
@@ -125,7 +125,6 @@ export class ToastService {
     return this.presentToastWithOptions(message, header, undefined, undefined, keepOpen, undefined, id);
   }
 
-  /** Removes the toast with this id. */
   async dismiss(id: string): Promise<void> {
     const toast = document.getElementById(id) as HTMLIonToastElement | null;
     await toast?.dismiss();

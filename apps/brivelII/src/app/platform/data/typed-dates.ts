@@ -38,7 +38,7 @@ export function hideUnfinishedDates(): void {
     if (!field || !hasUnfinishedYear(field.value)) return;
 
     field.value = completeYear(field.value, field.max) ?? lastCompleteDate;
-    // The app hasn't noticed the change yet.
+    // The events with the unfinished date were hidden from the app, so report the complete date now.
     field.dispatchEvent(new Event('input', { bubbles: true }));
     field.dispatchEvent(new Event('change', { bubbles: true }));
   };

@@ -7,7 +7,7 @@ const TABS_TIMEOUT_MS = 300;
 let ignoresUnsavedChanges = false;
 /** For each open page with a form, a function that says whether the form has unsaved changes. */
 const unsavedChangesChecks = new Set<() => boolean>();
-/** Connects the tabs of the app. */
+/** The channel through which the app's tabs ask each other about unsaved changes. */
 let tabsChannel: BroadcastChannel | undefined;
 
 /** Reloads the app without asking about unsaved changes, because the current page must not stay open. */
@@ -26,7 +26,7 @@ export const mustDiscardDrafts = (): boolean => ignoresUnsavedChanges;
 export function guardPageUnload(hasUnsaved: () => boolean): () => void {
   const askBeforeUnload = (event: Event) => {
     if (!ignoresUnsavedChanges && hasUnsaved()) {
-      // With this call, the browser asks.
+      // This call makes the browser ask the person.
       event.preventDefault();
     }
   };

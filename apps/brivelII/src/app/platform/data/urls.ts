@@ -117,8 +117,8 @@ export function toSafeImageUrl(path: string): string {
 }
 
 /**
- * Whether some pictures come from sites from which the app's pages can't load them. Readers still see them elsewhere, for
- * example in an email.
+ * Whether the app isn't allowed to load some of these pictures. Other programs may still show them, for example in an
+ * email.
  */
 export function hasBlockedImages(images: Iterable<HTMLImageElement>): boolean {
   return Array.from(images).some(({ src }) => {

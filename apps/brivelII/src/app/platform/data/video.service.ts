@@ -8,8 +8,8 @@ export interface VideoInfo {
 }
 
 /**
- * How many milliseconds a browser has to show a picture with only the metadata of a video. Some browsers can't, so the
- * whole file is loaded then.
+ * If a browser shows no picture of a video after this time, the whole file is loaded. Some browsers can't show one with
+ * only the metadata.
  */
 const FULL_LOAD_DELAY_MS = 1000;
 

@@ -6,8 +6,8 @@ import type { StoreReply, StoreReport, StoreRequest } from './store/store-messag
 import type { SocketCommand, SocketEvent } from './worker-socket';
 
 /**
- * Matches the paths that open home. Only if the app starts there, its data is requested before the app has been
- * downloaded.
+ * Matches the paths that open home. If the app starts with one of them, the data of home is requested while the app is
+ * still being downloaded.
  */
 export const homePathPattern = /^\/(app(\/dashboard.*)?)?\/?$/;
 
@@ -23,8 +23,7 @@ export const reportFirstPageVisible = (): void => resolveFirstPageVisible();
 export interface EarlyConnection {
   worker: Worker;
   /**
-   * The worker for the data on the device, with the calls that it has received and the messages that it has sent until
-   * the app takes it over.
+   * The worker for the data on the device. Until the app takes it over, its calls and its messages are collected here.
    */
   store?: { worker: Worker; calls: StoreRequest[]; messages: (StoreReply | StoreReport)[] };
   uuid: string;
@@ -38,7 +37,10 @@ export interface EarlyConnection {
 }
 
 declare global {
-  /** Null if the app has started before this connection could be opened. It is then too late to open it. */
+  /**
+   * Undefined until a connection is opened early. The app sets null if it starts first, because it then connects by
+   * itself.
+   */
   var earlyConnection: EarlyConnection | null | undefined;
 }
 
@@ -60,7 +62,7 @@ export interface EarlyAnswer {
 }
 
 /**
- * The requests that were sent before the app started. When the app sends an equal request for the first time, it gets
+ * The requests that were sent before the app started. When the app sends an equal request for the first time, it uses
  * the answer to the early one.
  */
 export class EarlyRequests {
@@ -68,7 +70,7 @@ export class EarlyRequests {
 
   constructor(private readonly requests: SocketRequest[]) {}
 
-  /** Finds an early request that also answers this one. It can't be used a second time. */
+  /** Finds an early request whose answer can be used for this request. Each early answer is used only once. */
   takeMatchingRequest(request: SocketRequest): EarlyAnswer | undefined {
     const index = this.requests.findIndex((earlyRequest) => isAnsweredBy(earlyRequest, request));
     if (index === -1) return undefined;
@@ -90,8 +92,7 @@ export class EarlyRequests {
 }
 
 /**
- * Whether the answer to an early request can also be used for another one. It may contain more changes than the other
- * one asks for.
+ * Whether the answer to an early request can be used for `request`. If it contains too many changes, that does no harm.
  */
 function isAnsweredBy(earlyRequest: SocketRequest, request: SocketRequest): boolean {
   const earlyTimestamp = earlyRequest['syncTimestamp'];

@@ -18,8 +18,8 @@ export function isChunkLoadError(error: unknown): error is TypeError {
 }
 
 /**
- * Waits until a missing file can be loaded again. If the app has been updated since, it waits forever, because only a
- * reload helps.
+ * Waits until a missing file can be loaded again. If the app has been updated in the meantime, this never resolves,
+ * because the old file is gone and only a reload helps.
  */
 export async function waitForRetry(error: unknown): Promise<void> {
   await wait(RETRY_DELAY_MS);
@@ -59,7 +59,7 @@ export class AppErrorHandler extends ErrorHandler {
 
   override handleError(error: unknown): void {
     if (error instanceof RequestError && error.reason !== 'refused') {
-      // When the connection is lost or the club changes, many requests fail whose answers nobody needs any more.
+      // When the connection is lost or the club changes, many requests fail, and nobody needs their answers any more.
       console.info(error.message);
     } else if (isChunkLoadError(error)) {
       void this.reportMissingFile(error);
@@ -104,8 +104,8 @@ export class AppErrorHandler extends ErrorHandler {
     if (pageWithMissingFile.from === location.href) {
       history.pushState({}, '', pageWithMissingFile.url);
     }
-    // This has to be a reload. If the page were opened anew, somebody who has just joined a club would be signed out,
-    // and typed text would be lost.
+    // Reload the page instead of opening its address again. That would sign out somebody who has just joined a club,
+    // and delete typed text.
     location.reload();
   }
 }

@@ -7,10 +7,7 @@ import { StoreWorkerAdapterService } from './store/store-worker-adapter.service'
 export class ArrayMergerService {
   private readonly store = inject(StoreWorkerAdapterService);
 
-  /**
-   * Merges rows into a collection. Returns all rows, the new ones first. The device stores them while the caller goes
-   * on.
-   */
+  /** Merges rows into a collection, and returns all rows, the new ones first. The rows are stored in the background. */
   async uniqueStoreMerge<C extends Collection>(
     rows: StoreRows[C][],
     collectionName: C,
@@ -25,9 +22,8 @@ export class ArrayMergerService {
   }
 
   /**
-   * Returns the new rows, followed by the stored ones with other keys. A new row takes over `rowId` and `meta` of the
-   * stored row with the same key, unless `dropIds` is set. Without stored rows, only the first row of each key is
-   * returned.
+   * Returns the new rows, followed by the stored rows with other keys. Unless `dropIds` is set, a new row takes over
+   * the `rowId` and `meta` of the stored row with the same key.
    */
   uniqueMerge<Row extends object>(
     rows: Stored<Row>[],

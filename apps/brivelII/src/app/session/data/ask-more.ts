@@ -1,5 +1,5 @@
-// The app's own code has been downloaded now. If there is an early connection, its code now downloads the files of the
-// other tabs. If there is none, it must not be opened any more, because the app connects by itself.
+// The app's own code has now been downloaded. If there is an early connection, it can download the files of the other
+// tabs. If there is none, null says that the app will connect by itself.
 if (globalThis.earlyConnection) {
   globalThis.earlyConnection.downloadOtherTabs().catch(() => undefined);
 } else {

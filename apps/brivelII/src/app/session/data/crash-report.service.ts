@@ -26,7 +26,7 @@ export class CrashReportService {
     if (!this.onApp) return;
 
     this.warnOnError('Error setting enabled', this.reporter.setEnabled({ enabled: true }));
-    // After a sign-out, a crash is still reported for the last person.
+    // A sign-out doesn't remove the id, so a crash after it is still reported for the last person.
     const signedInIds = inject(UserAccountService).currentUser.pipe(
       map(({ userAccountId }) => userAccountId),
       filter((userAccountId) => userAccountId > 0),

@@ -25,7 +25,7 @@ import { unsentPostsFolder } from './written-here';
 
 const { UNSENT_MESSAGES, CLUB_MEDIA_UPLOADS } = StoreCollection;
 
-/** Before a sign-out, the app waits for this long until unsent data has reached the server. */
+/** How long a sign-out waits until unsent data has reached the server. */
 const SEND_TIMEOUT_MS = 3000;
 const CHECK_INTERVAL_MS = 100;
 const RELOAD_DELAY_MS = 1000;

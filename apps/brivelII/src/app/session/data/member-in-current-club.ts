@@ -2,8 +2,8 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { combineLatest, distinctUntilChanged, map, type Observable } from 'rxjs';
 
 /**
- * Emits the person's record as a member of the current club. It is undefined until the club's members have loaded,
- * because `currentUser` still has the record from the previous club then.
+ * Emits the person's record as a member of the current club. After a change of the club, it emits undefined until the
+ * new club's members have loaded.
  */
 export const memberInCurrentClub = (
   currentUser: Observable<CurrentUser>,

@@ -24,8 +24,8 @@ export function storeUnknownAddress(address: string): boolean {
 }
 
 /**
- * Returns the page that opens after the start. It is named in a link behind "?logMeIn=", or it was unknown when the
- * person tried to open it before.
+ * Returns the page that opens after the start: the one that the link names behind "?logMeIn=", or an unknown address
+ * that the person tried to open last time.
  */
 export function takePendingPath(address: string): { path?: string; logMeIn: boolean } {
   const [, linkedPage] = address.split(/\?logMeIn.?(.*)/s);

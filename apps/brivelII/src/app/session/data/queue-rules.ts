@@ -5,7 +5,7 @@ export const ALWAYS = '';
 
 const methods = (...names: SocketMethod[]): ReadonlySet<string> => new Set(names);
 
-/** For requests without a text that the message could quote. */
+/** For requests that contain no text to quote. */
 const noQuotedText = () => '';
 
 /** How the queue treats each method. A method that is in no list is sent again until it is answered. */

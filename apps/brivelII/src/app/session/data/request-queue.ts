@@ -297,8 +297,8 @@ export class RequestQueue {
 }
 
 /**
- * The name that the answer to a method has. The answer to "sendMessageMkII" is called like the message that the other
- * members get.
+ * Returns the name of the answer to a method: "r_" and the method. Only the answer to "sendMessageMkII" is called
+ * "r_sendMessage".
  */
 export function replyName(method: string): string {
   return `r_${method === 'sendMessageMkII' ? 'sendMessage' : method}`;

@@ -42,7 +42,7 @@ export class SocketClient {
     if (!socket) return;
 
     this.socket = socket;
-    // An older socket may still send events. They are ignored.
+    // A socket that was replaced may still send events. They are ignored.
     const isCurrent = () => socket === this.socket;
     socket.onopen = () => {
       if (isCurrent()) {

@@ -9,7 +9,7 @@ import type { PersistedRequest } from './request-queue';
 import { clubOfTab, deleteClubOfTab, storeClubOfTab } from './tab-club';
 import { unsentFilesFolder, type UnsentTexts } from './written-here';
 
-/** What the person had written or done before they were signed out, and the server doesn't have yet. */
+/** What a person had written or done when they were signed out, and the server doesn't have yet. */
 export interface UnsentData {
   userAccountId: number;
   requests: PersistedRequest[];
@@ -95,7 +95,7 @@ export class StoredLoginService {
       this.storedDetails.next(this.currentDetails ?? null);
     } else if (!this.currentDetails) {
       const details = await this.readDetails();
-      // Somebody may have signed in while the device was reading.
+      // Somebody may have signed in while the stored details were being read.
       if (!this.currentDetails) {
         this.useStoredDetails(details);
       }
@@ -186,7 +186,9 @@ export class StoredLoginService {
     }
   }
 
-  /** Reads the drafts of posts. A sign-out deletes them, unless `keep` stores them again for the same person. */
+  /**
+   * Reads the drafts of posts before a sign-out deletes them. Afterwards, `keep` stores them again for the same person.
+   */
   async readPostDrafts(userAccountId: number): Promise<{ keep: () => Promise<void> }> {
     const newsDrafts = sessionStorage.getItem(draftStorageKeys.news);
     const vimblyDraft = await undefinedOnError(this.storage.get(draftStorageKeys.post));
@@ -270,7 +272,9 @@ export class StoredLoginService {
     }
   }
 
-  /** Writes the fields with these keys. The native app reads the whole record, so there it is written as well. */
+  /**
+   * Writes the fields with these keys. On a phone, it also writes the whole record, because the native app reads it.
+   */
   private async writeDetails(
     details: LoginDetails,
     changedKeys: readonly LoginDetailKey[],

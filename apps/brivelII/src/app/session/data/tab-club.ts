@@ -1,4 +1,7 @@
-/** The key for the current club of this tab, and the person who uses it. Other tabs may show other clubs. */
+/**
+ * The key under which this tab stores its current club, and the id of the person who uses the tab. Other tabs may show
+ * other clubs.
+ */
 const tabClubKey = 'club';
 
 /** Returns the code of the club that this person has used last in this tab. */

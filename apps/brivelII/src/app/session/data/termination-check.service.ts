@@ -11,7 +11,7 @@ import { UserAccountService } from './user-account.service';
 const terminationKey = 'brivelDidTerminate';
 /** The app only loads everything again if it was closed less than this time ago. */
 const RECENT_TERMINATION_MS = 5000;
-/** The app waits for this long while a page opens or closes. */
+/** How long the app waits until a page has opened or closed. */
 const PAGE_CHANGE_MS = 1000;
 const SPLASH_CLOSE_DELAY_MS = 500;
 
@@ -27,7 +27,7 @@ export class TerminationCheckService {
   private readonly shared = inject(AppGroupStorage);
   private readonly store = inject(StoreWorkerAdapterService);
 
-  /** Returns true if the app has loaded all data again. With `force`, it always does. */
+  /** Loads all data again if iOS has just closed the app, or if `force` is set. Returns true if it did. */
   async checkBrivelDidTerminate(force = false): Promise<boolean> {
     await firstValueFrom(this.store.isLoaded.pipe(filter(Boolean)));
     const terminatedAt = Number(await this.shared.get(terminationKey));

@@ -89,18 +89,18 @@ export interface JustRegistered {
   from?: 'addRelative' | 'loginAndPay';
 }
 
-/** The two steps of a sign-in. Widgets and automated browsers send other requests for them than members do. */
+/** The two steps of a sign-in. For widgets and automated browsers, these steps send other requests than for members. */
 export interface SignInMethod {
   connect(): void;
   loadUserAndClubs(): Promise<SignedIn>;
 }
 
 /**
- * If a person was signed out on another device and doesn't save anything here, the app asks them to sign in at most
- * once in this time.
+ * If a person was signed out on another device, the app asks them to sign in again at most once in this time. If they
+ * save something, it always asks.
  */
 const SIGN_IN_QUESTION_INTERVAL_MS = 300_000;
-/** Before a sign-out, the app waits for this long until the database returns the unsent data. */
+/** How long a sign-out waits until the database has returned the unsent data. */
 const UNSENT_DATA_TIMEOUT_MS = 3000;
 const DELETE_LOGIN_TIMEOUT_MS = 20_000;
 const RELOAD_TIMEOUT_MS = 10_000;
@@ -168,7 +168,10 @@ export class UserAccountService {
   private adminQr = false;
   private signInOfferedAt = 0;
   private isOfferingSignIn = false;
-  /** Unsaved website texts from before a new sign-in. They are stored again when the database of their club opens. */
+  /**
+   * Unsaved website texts that the app kept when it signed the person out. They are stored again when the database of
+   * their club opens.
+   */
   private textsWaitingForClub?: UnsentTexts;
   /**
    * When the person last used each club. Only the device knows this, so it is remembered here while the app signs out
@@ -244,8 +247,7 @@ export class UserAccountService {
       this.socket.pushes('deleteContact', { everyClub: true }),
     );
     removals.pipe(filter(isSignedIn)).subscribe(() => this.syncUser().catch(() => undefined));
-    // These requests have changed the person's settings or profile late, so the app may have loaded the old values
-    // before.
+    // The app may have loaded the person's settings and profile before these requests changed them, so load both again.
     this.socket.completedInBackground
       .pipe(filter(({ method }) => ['updateBrivelSettings', 'updateProfile'].includes(method)))
       .subscribe(() => this.getFreshUserDetails().catch(() => undefined));
@@ -373,7 +375,7 @@ export class UserAccountService {
     this.socket.clearQueue();
     this.socket.closeConnection();
     if (this.loggedInUsingAssume) {
-      // The data on the device belongs to the administrator who is signed in as this member.
+      // The data on the device belongs to the administrator who is signed in as this member, so it isn't deleted.
       await this.store.closeDatabases();
     } else if (clearStored) {
       await this.store.remove(this.clubService.getClubs());
@@ -396,7 +398,8 @@ export class UserAccountService {
   /** Signs the person in with their other account, which has replaced the current one in the club. */
   async switchTo(details: LoginDetails): Promise<void> {
     const { rememberMe } = this;
-    // The server may now report that the person was removed from the club. This would only alarm them.
+    // The server may now report that the old account was removed from the club. The app ignores this, because the
+    // person stays in the club with their new account.
     this.isSwitchingAccount = true;
     await wait(ACCOUNT_SWITCH_DELAY_MS);
     const clearStored = true;
@@ -504,17 +507,17 @@ export class UserAccountService {
     this.clubRecords.updateClub(record, club);
   }
 
-  /** Returns false if it fails. The person has then seen the reason. */
+  /** Returns false if this fails. The person has then already seen an error message. */
   setVoucherBranding(branding: Branding): Promise<ClubRecord | false> {
     return this.clubRecords.setVoucherBranding(branding);
   }
 
-  /** Returns false if it fails. The person has then seen the reason. */
+  /** Returns false if this fails. The person has then already seen an error message. */
   findConsent(client: string, targetUserAccountId: number): Promise<Consent | false> {
     return this.clubRecords.findConsent(client, targetUserAccountId);
   }
 
-  /** Returns false if it fails. The person has then seen the reason. */
+  /** Returns false if this fails. The person has then already seen an error message. */
   recordConsent(client: string, consent: Consent, targetUserAccountId: number): Promise<Consent | false> {
     return this.clubRecords.recordConsent(client, consent, targetUserAccountId);
   }
@@ -552,7 +555,7 @@ export class UserAccountService {
       const { userAccountId: uaId, userHash, lastClubCode: lastClub } = details;
       this.justRegistered = { uaId, userHash, lastClub };
     }
-    // Some links contain a credential. Their page decides itself which one opens next.
+    // Some links contain a credential. The pages behind these links decide themselves which page opens next.
     const hasCredentialInLink = withoutCredentials(pathname) !== pathname;
     await this.login(details, !isOnlyInTab, !hasCredentialInLink);
   }
@@ -716,7 +719,7 @@ export class UserAccountService {
     const currentUser = this.user.value;
     const newUser = { ...currentUser, ...sentUser };
     if (currentUser.addressBookId && !sentUser.addressBookId) {
-      // The sent value may be about another club that the person manages.
+      // The record may have been sent for another club. Then it doesn't say whether the person manages the current one.
       newUser.voucherAdministrator = currentUser.voucherAdministrator;
     }
     this.publishUser(mergeUserRecord(currentUser, newUser));
@@ -830,7 +833,7 @@ export class UserAccountService {
     } else if (!this.justRegistered) {
       const { club } = this.clubService.getCurrentClub();
       const isInInvitingClub = !this.invitingClub || this.invitingClub === club;
-      // If the address names a club, home tells the person when they aren't in it.
+      // If the address contains a club's code, home tells the person that they aren't in this club.
       const home = isInInvitingClub ? '/' : `/app/dashboard/${encodeURIComponent(this.invitingClub)}`;
       await this.navigation.navigateRoot(home, forwardNavigation);
     }
@@ -909,7 +912,10 @@ export class UserAccountService {
     }
   }
 
-  /** If website texts still wait for their club's database since the last sign-in, they are used for `pages`. */
+  /**
+   * Adds the website texts that still wait for their club's database to open. They are only in memory, so a sign-out
+   * would delete them.
+   */
   private addTextsWaitingForClub(texts: UnsentTexts): UnsentTexts {
     if (!this.textsWaitingForClub) return texts;
 
@@ -929,7 +935,7 @@ export class UserAccountService {
     const clearStored = true;
     const showToast = false;
     await this.logout(clearStored, showToast, neededFiles);
-    // Visitors can use the check-in, too, so this page stays open.
+    // The check-in for visitors works without a sign-in, so it stays open.
     if (location.pathname.startsWith('/kestro')) return;
 
     const page = signedOutPage(this.platform);

@@ -33,7 +33,7 @@ export async function readUnsentTexts(store: StoreWorkerAdapterService, club: st
     store.getRowsOfAllTabs(UNSENT_MESSAGES),
     store.getRowsOfAllTabs(DRAFTS),
     store.getCollectionData(CONVERSATIONS),
-    // This fails while the person is changing to another club.
+    // Reading these rows fails while the person is changing to another club.
     store.getRowsOfAllTabs(UNSAVED_PAGES).catch(() => []),
   ]);
   const messages = unsent.map(({ message }) => message);

@@ -6,12 +6,12 @@ import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { NavController } from '@ionic/angular/nav-controller';
 import { storeUnknownAddress } from '../data/pending-path';
 
-/** The page opens while the message appears, so people need more time to read it. */
+/** A page opens together with the message, so people need more time to read it. */
 const TOAST_DURATION_MS = 8000;
 
 /**
- * Opens home if an address is unknown. The person gets a message, but not again when the next start of the app tries
- * the same address a second time.
+ * Opens home and shows a message if an address is unknown. The next start of the app tries the address once more,
+ * without a second message.
  */
 @Component({
   selector: 'app-not-found',

@@ -20,8 +20,8 @@ import { VirtualList } from '../virtual-list';
 import { VisibleColumns } from '../visible-columns';
 
 /**
- * The template for the cells of an `app-centre-table`. Pass this directive to the table as `cellTemplate`. The rows only
- * tell the compiler their type.
+ * The template for the cells of an `app-centre-table`. Pass this directive to the table as `cellTemplate`. It needs the
+ * rows only to tell the compiler their type.
  */
 @Directive({ selector: 'ng-template[centreCell]', exportAs: 'centreCell' })
 export class CentreCellDirective<Row> {

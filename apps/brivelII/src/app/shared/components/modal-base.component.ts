@@ -1,7 +1,10 @@
 import { Component, input, type Type } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 
-/** A modal in which pages open on top of each other. `ModalService` uses it for modals with the style `stack: true`. */
+/**
+ * A modal in which pages open on top of each other. `ModalService` uses it for modals with the style `hasPageStack:
+ * true`.
+ */
 @Component({
   selector: 'app-modal-base',
   imports: [ionic],

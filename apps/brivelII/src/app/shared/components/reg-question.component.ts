@@ -72,7 +72,7 @@ export class RegQuestionComponent {
   });
   protected readonly choices = computed(() => {
     const choices = [...choicesOf(this.question()), ...this.previouslySelectedChoices()];
-    // Keep an answer that the child can't change in the list, even if the club has changed its wording.
+    // The child can't change a locked answer, so the list has to contain it even if the club has changed its wording.
     const lockedChoice = this.isWholeAnswerLocked() ? this.lockedAnswer()?.textValue : '';
     if (lockedChoice) {
       choices.push(lockedChoice);

@@ -55,7 +55,7 @@ export class VimblyHeaderComponent {
       this.checkForClose.emit(true);
       return;
     }
-    // Close the modal in the same way as a tap beside it, so that the screen can keep it open.
+    // Close the modal in the same way as a tap beside it. So the screen can first ask about unsaved changes.
     await this.dismissTopOverlay('backdrop');
   }
 

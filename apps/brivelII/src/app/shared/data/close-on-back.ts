@@ -5,8 +5,7 @@ let coveringElements: (HTMLElement & { close: () => void })[] = [];
 
 /**
  * Lets the back button close something that covers the page, such as search results, instead of leaving the page. Call
- * it in the component's constructor. A browser's back button is told by the events `pageCovered` and `pageUncovered`,
- * and a phone's back button calls `closeTopCover()`.
+ * this function in the component's constructor.
  */
 export function closeOnBack(isCovered: () => boolean, close: () => void): void {
   const host = Object.assign(inject<ElementRef<HTMLElement>>(ElementRef).nativeElement, { close });

@@ -4,7 +4,9 @@ import { NavigationEnd, Router } from '@angular/router';
 import { NavController } from '@ionic/angular/nav-controller';
 import { filter } from 'rxjs';
 
-/** Marks a navigation that goes back. The page that it leaves isn't the one from which the next page was opened. */
+/**
+ * Marks a navigation that goes back. After it, the previous page isn't the one from which the current page was opened.
+ */
 const BACK_NAVIGATION = 'backwards';
 
 /**
@@ -26,8 +28,8 @@ export async function tryGoBack(router: Router, navigation: NavController): Prom
 }
 
 /**
- * Creates the action of a list's back button. It leads to the page from which the list was opened, or to `above` if
- * there is none. The browser's previous page might be one of the list's own records, or not in the app.
+ * Creates the action of a list's back button. It leads to the page from which the list was opened, or to `fallbackUrl`
+ * if there is none. The browser's previous page might be one of the list's own records.
  */
 export function createListBackHandler(fallbackUrl: () => string): () => Promise<void> {
   const router = inject(Router);

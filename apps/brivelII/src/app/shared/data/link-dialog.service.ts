@@ -26,7 +26,7 @@ export class LinkDialogService {
     const existingLink = startElement?.closest('a');
     const address = await this.askForAddress(existingLink?.getAttribute('href') ?? '', headings);
     const isCancelled = address === undefined;
-    // Restore the selection, also if the person cancels.
+    // The dialog has taken the focus, so restore the selection, even if the person has cancelled.
     editor.focus();
     selection.removeAllRanges();
     if (existingLink && !isCancelled) {

@@ -6,7 +6,10 @@ import type { MainWindowEvent, RightBarMessage, SelectionManagerMessage } from '
 @Injectable({ providedIn: 'root' })
 export class PaneMessagesService {
   readonly rightBarMessages = new Subject<RightBarMessage>();
-  /** The receiver sets it back to undefined, so that no event is handled twice. */
+  /**
+   * The latest message for the page beside the table. The receiver sets this to undefined, so that no message is
+   * handled twice.
+   */
   readonly mainWindowEvents = new BehaviorSubject<MainWindowEvent | undefined>(undefined);
   readonly selectionManagerMsg = new Subject<SelectionManagerMessage>();
   /** Whether people are choosing new events or teams for the selected members. */

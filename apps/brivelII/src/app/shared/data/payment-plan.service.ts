@@ -22,7 +22,7 @@ export class PaymentPlanService {
 
   /** Describes the payments after the first one, such as " then 2 payments of £10 - every month". */
   describeInstalments(product: Instalments, currency: string, listDates = false): string {
-    // Some products of a payment plan are paid at once.
+    // Some products of a payment plan have no instalments, but a single payment.
     const hasInstalments = product.instalmentCount >= 2 && product.instalmentCost;
     if (!hasInstalments) return '';
 

@@ -15,9 +15,8 @@ export class ProgressService {
   private readonly loader = inject(LoaderService);
 
   /**
-   * Runs the work for one item after the other, and shows the progress in a modal. It returns true when all items are
-   * done, or false if the person stops it, which needs `canStop`. It throws the first error of the work. It also throws
-   * an error if there is no connection, or if the connection is lost and the person doesn't want to wait.
+   * Runs the work for one item after another, and shows the progress in a modal. Returns false if the person stops it,
+   * which `canStop` allows. Throws an error if the work fails, or if there is no connection.
    */
   async runWithProgress<Item>(
     heading: string,

@@ -4,8 +4,8 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { closeOnBack } from '../data/close-on-back';
 
 /**
- * For the details that open beside a list, or on top of the list on a small screen. On a small screen, the device's back
- * button then closes the details instead of leaving the page.
+ * Marks the details that open beside a list. On a small screen, they cover the list, and the device's back button
+ * closes them instead of leaving the page.
  */
 @Directive({ selector: '[appCoversPage]' })
 export class CoversPageDirective {

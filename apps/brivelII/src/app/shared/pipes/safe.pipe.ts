@@ -41,7 +41,7 @@ export class SafePipe implements PipeTransform {
       case 'style':
         return this.sanitizer.sanitize(SecurityContext.STYLE, text) ?? '';
       case 'script':
-        // Angular refuses all normal texts here.
+        // Angular throws an error for every text here that wasn't marked as safe.
         return this.sanitizer.sanitize(SecurityContext.SCRIPT, text) ?? '';
       default:
         throw new Error(`Invalid safe type specified: ${kind}`);

@@ -4,7 +4,7 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 
 interface GuardianFilterOptions {
   showGuardians: boolean;
-  /** With these teams, only the members' roles in them count. Teams of other seasons are ignored. */
+  /** If teams are given, only the members' roles in these teams count. Teams of other seasons are ignored. */
   contactLabels?: ContactLabel[];
 }
 

@@ -12,8 +12,7 @@ const MAX_PART_LENGTH = 300_000;
 /** Creates a store, and returns the function that handles its messages. */
 export function createStoreHandler(post: PostMessage): (request: StoreRequest) => void {
   const store = new StoreWorker((problem) => post({ problem }));
-  // The calls run one after another. The app waits for each answer, but before it starts, several calls are sent at
-  // once.
+  // The calls run one after another, because several of them can arrive at once before the app has started.
   let lastCall = Promise.resolve();
   return (request) => {
     lastCall = lastCall.then(() => answerRequest(store, request, post));

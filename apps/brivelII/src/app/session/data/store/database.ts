@@ -262,7 +262,7 @@ export class Database {
     this.saveTimer = setTimeout(() => void this.save(), saveAt - now);
   }
 
-  /** The shortest time since the last save. */
+  /** How long to wait between two saves. Urgent changes are saved at once, unless the last save has failed. */
   private saveInterval(isUrgent: boolean): number {
     if (this.hasSaveFailed) return RETRY_INTERVAL_MS;
     return isUrgent ? 0 : SAVE_INTERVAL_MS;
@@ -347,7 +347,7 @@ export class Database {
         ownChunk.set(key, row);
       }
     }
-    // If the other tab doesn't have a row, it has removed it, unless this tab has just added the row.
+    // If a row is missing in the other tab, it was removed there, unless this tab has just added it.
     for (const key of ownChunk.keys()) {
       const isChangedHere = ownChanges.some(({ changedAt }) => changedAt.has(key));
       if (!otherChunk.has(key) && !isChangedHere) {

@@ -46,8 +46,7 @@ export class StoredDatabase {
 
   /**
    * Writes chunks. Returns false if the database was deleted, for example by a sign-out in another tab. If another tab
-   * has only emptied it to load the server's data again, this tab writes nothing, except chunks with unsent data, which
-   * have to `stay`.
+   * has emptied it to load all data again, only chunks with unsent data are written. For these, set `stay`.
    */
   save(chunks: string[], getText: GetChunkText, { stay = false } = {}): Promise<boolean> {
     return withDatabaseTimeout(this.writeChunks(chunks, getText, stay));

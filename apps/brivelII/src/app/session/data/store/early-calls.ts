@@ -25,8 +25,8 @@ export class EarlyCalls {
   }
 
   /**
-   * Finds an early call with the same content. Returns its `uuid` and the replies that have arrived. If there is none
-   * and the new call changes rows, the early answers about these rows are discarded.
+   * Finds an equal early call. Returns its `uuid` and the replies that have arrived. If there is none and the new call
+   * changes rows, the early answers about these rows are discarded.
    */
   takeMatchingCall(request: StoreRequest): { uuid: string; replies: StoreReply[] } | undefined {
     const earlyCall = this.calls.find((call) => isSameCall(call, request));

@@ -205,7 +205,7 @@ export enum LocalImageField {
 /** The name of a field with a nested record that has its own picture. */
 export type SubModelName = 'attachment';
 
-/** The codes of clubs that don't have a single sport. */
+/** The codes that schools and clubs with several sports have in place of a single sport. */
 export enum SportCodeId {
   schoolSportCodeId = 2902,
   multiSportClubCodeId = 4966,

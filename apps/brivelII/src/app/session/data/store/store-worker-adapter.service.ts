@@ -47,7 +47,7 @@ interface Store {
   onmessage: ((event: MessageEvent<StoreReply | StoreReport>) => void) | null;
 }
 
-/** Whether data belongs to the person, and is in the master database, or to the current club. */
+/** Where data is stored: in the person's own database ("master"), or in the database of the current club. */
 type Scope = 'master' | 'club';
 
 /** A call that the store hasn't answered completely yet. */
@@ -303,7 +303,8 @@ export class StoreWorkerAdapterService {
       return this.callForCollection(collectionName, method, { rows, isList, ...parameters });
     } catch (error) {
       console.error('Could not write', collectionName, error);
-      // The app can't work without the club's members, so the caller has to know. A portrait can be loaded again.
+      // The app can't work without the club's members, so the caller gets an error if they can't be stored. All other
+      // data, such as portraits, can be loaded again.
       const isPortrait = updateField === LocalImageField.localPortraitSource;
       const isEssential = collectionName === StoreCollection.CONTACTS && !isPortrait;
       if (!isEssential) return Promise.resolve([]);
@@ -352,7 +353,10 @@ export class StoreWorkerAdapterService {
     });
   }
 
-  /** Answers a call with the replies to an equal one from before the start of the app. The rest may still arrive. */
+  /**
+   * Answers a call with the replies to an equal call from before the start of the app. Missing replies are still on
+   * their way.
+   */
   private useEarlyReplies(call: PendingCall, earlyCall: { uuid: string; replies: StoreReply[] }): void {
     call.request.uuid = earlyCall.uuid;
     this.sentCalls.set(earlyCall.uuid, call);
@@ -427,7 +431,7 @@ export class StoreWorkerAdapterService {
       const { LocalStoreService } = await import('./local-store.service');
       this.useStore(new LocalStoreService());
     } catch {
-      // With a bad connection, neither the worker nor its replacement may load.
+      // With a bad connection, neither the worker's script nor its replacement may load, so try again later.
       setTimeout(() => this.startWorker(), RESTART_DELAY_MS);
     }
   }

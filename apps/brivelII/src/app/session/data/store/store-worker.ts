@@ -56,7 +56,8 @@ export class StoreWorker {
     const mustOpen = !openedDatabase || mustReload;
     if (mustOpen && club !== LOGOUT_CLUB) {
       const newDatabase = this.openDatabase(CLUB_DB + club);
-      // The person may open the club whose database was read early only later. By then, this data would be out of date.
+      // Databases that were read early are only used for the first club. When the person opens another one, this data
+      // may be out of date.
       this.earlyDatabases.clear();
       this.clubDatabases.set(club, newDatabase);
       await newDatabase;

@@ -287,7 +287,7 @@ export class ClubMediaUploaderService {
   }
 }
 
-/** Whether the first record is a newer copy of the same upload. Each new id is higher. */
+/** Whether the first record is the newer one. An upload that is stored again gets a higher id. */
 const isNewerCopy = (one: StoredUpload, other: StoredUpload) => one.clubMediaId > other.clubMediaId;
 
 async function isUnlocked(filePath: string): Promise<boolean> {

@@ -78,8 +78,8 @@ export abstract class MediaUploads {
   }
 
   /**
-   * Like `arrivalOf`, but also resolves if the server refuses the file or the person cancels. The result is undefined
-   * then.
+   * Like `whenAddedToLibrary()`, but also resolves if the server refuses the file or the person cancels. The result is
+   * undefined then.
    */
   whenAddedOrCancelled(upload: ClubMediaUpload): Promise<ClubMedia | undefined> {
     const refused = this.outcomes.pipe(
