@@ -9,8 +9,8 @@ export const newClubPrompt: ModalLoader<{ club: ClubRecord }, void> = () =>
   import('./components/new-club-prompt.component').then((m) => m.NewClubPromptComponent);
 
 /**
- * Asks for the consent to use Play-Cricket. With `isUser`, it asks a member for themselves, and otherwise an
- * administrator for the club. Closes with "yes" if the club agrees.
+ * Asks for the consent to exchange data with Play-Cricket. With `isUser`, a member decides for themselves. Otherwise,
+ * an administrator decides for the club, and the modal closes with "yes" if they agree.
  */
 export const playCricketOptIn: ModalLoader<
   { isUser: boolean; currentClub: ClubRecord; currentUser: CurrentUser },
@@ -22,8 +22,8 @@ export const rewardsPrompt: ModalLoader<{ isDroid: boolean }, { toRewards: true 
   import('./pages/brivel-rewards.page').then((m) => m.BrivelRewardsModalComponent);
 
 /**
- * Lets an administrator activate match reports, which members write. `navId` is the id of a stack of pages in which the
- * list of teams opens afterwards.
+ * Explains match reports to an administrator, who can activate them for the club. `navId` is the id of the stack on
+ * which the list of teams opens afterwards.
  */
 export const activateReports: ModalLoader<
   {

@@ -28,7 +28,7 @@ const pages: Routes = [
 ];
 
 export default {
-  // Visitors can open these pages, too.
+  // People who aren't signed in can open these pages, too.
   root: pages,
   app: pages,
   anyTab: [{ path: 'features/:key1', data: { fromSearch: true }, loadComponent }],

@@ -6,6 +6,8 @@ import type { ModalLoader } from '@app/shared/modal.service';
 export const featurePage: ModalLoader<{ key1: string; key2: string; directModal: boolean }, void> = () =>
   import('./pages/feature.page').then((m) => m.FeaturePageComponent);
 
-/** Demos of the app's main features for administrators. With `isPreview`, it shows the guide from the address. */
+/**
+ * Demos of the app's main features for administrators. With `isPreview`, they also show the guide from the page's URL.
+ */
 export const onboardingDemos: ModalLoader<{ isPreview: boolean; isMobileOverride: boolean }, void> = () =>
   import('./pages/onboarding-demos.page').then((m) => m.OnboardingDemosComponent);

@@ -2,7 +2,10 @@ import { inject } from '@angular/core';
 import { type CanActivateFn, Router } from '@angular/router';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 
-/** Changes links to help pages between wide screens and phones, which use different addresses. */
+/**
+ * Help pages have different URLs on phones and on wide screens. If a link has the URL for the other kind, this
+ * redirects to the right one.
+ */
 export const fittingHelp: CanActivateFn = (_, { url }) => {
   const isMobile = inject(ResolutionService).isMobileResolution;
   const isBeside = url.includes('/features/md/');

@@ -7,7 +7,8 @@ export default {
   slots: {
     search: results,
     tools: [() => import('./components/search-tool.component').then((m) => m.SearchToolComponent)],
-    // Load the search some seconds after the start, so that it also works without a connection.
+    // Load the search results component some seconds after the start. Then the search also works if the connection is
+    // lost later.
     onceSignedIn: async () => {
       await wait(3000);
       await results().catch(() => undefined);

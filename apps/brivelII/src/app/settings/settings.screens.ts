@@ -21,13 +21,13 @@ export const brandingColours: ModalLoader<
   Branding
 > = () => import('./components/branding-colours.component').then((m) => m.BrandingColoursComponent);
 
-/** Reads colours with the camera. Open it with `ColourScanService`. */
+/** Lets people choose a colour with the camera. Open it with `ColourScanService`. */
 export const colourScan: ModalLoader<
   { branding: Branding; whichColour: BrandColour; allowHighlightContrast?: boolean },
   Branding
 > = () => import('./pages/colour-scan.page').then((m) => m.ColourScanComponent);
 
-/** Shows many colours and returns the selected one. `moreColors` appear first. */
+/** Shows many colours and returns the selected one. The colours in `moreColors` come first. */
 export const colourPalette: ModalLoader<{ currentClub: ClubRecord; moreColors: string[] }, string> = () =>
   import('./pages/colour-palette.page').then((m) => m.ColourPalettePage);
 
@@ -36,7 +36,8 @@ export const enlargeImage: ModalLoader<{ type: 'logo' | 'cover'; image: string }
   import('./pages/enlarge-image.page').then((m) => m.EnlargeImageComponent);
 
 /**
- * Shows which features have already moved here from the older web app. Open it with `OldBrivelService.notAvailable`.
+ * Shows which features of the older web app are already available in this app. Open it with
+ * `OldBrivelService.notAvailable`.
  */
 export const roadMap: ModalLoader<{ fromAction: string | undefined }, void> = () =>
   import('./pages/road-map.page').then((m) => m.IncompleteRoadMapModalComponent);

@@ -5,7 +5,7 @@ import type { ChosenStats } from './data/season-stats';
 
 // These modals and pages can also be opened by other areas.
 
-/** The fitness league of a team. Without a team, the member's own activity. */
+/** The fitness league of a team. Without a team, it shows the member's own activity. */
 export const strivo: ModalLoader<
   { contact: CurrentUser; currentUser: CurrentUser; contactLabel?: ContactLabel; startOfWeek?: number },
   void

@@ -27,9 +27,9 @@ export class FolderEntryComponent {
   readonly isAdmin = input(false);
   readonly isManager = input(false);
   readonly inModal = input(false);
-  /** Whether the entry is inside a free folder from Brivel. */
+  /** Whether the entry is inside a free folder, whose content comes from Brivel and can't be changed. */
   readonly isBonus = input(false);
-  /** The data of a free folder, if this entry is one. */
+  /** If this entry is a free folder from Brivel, the data of this folder. */
   readonly pack = input<FreeFolderPack>();
   readonly opened = output();
   readonly menu = output<Event>();
@@ -51,7 +51,10 @@ export class FolderEntryComponent {
     return isFolder(item) ? undefined : item.madeDateDisplay;
   });
   protected readonly opens = computed(() => this.canAccess() || this.isAdmin());
-  /** The icon for a locked folder. An open lock means that the person may open it. */
+  /**
+   * The icon of a locked folder. Members who may open the folder see an open lock. Administrators and everybody else
+   * see a closed one.
+   */
   protected readonly lock = computed(() => {
     const item = this.item();
     if (!isFolder(item) || !item.contactLabelIds.length || (this.inModal() && !this.tile())) return undefined;
@@ -67,7 +70,7 @@ export class FolderEntryComponent {
     if (isFolder(item)) return this.pack()?.imageSrc;
     return isDocument(item) ? undefined : item.imageSource;
   });
-  /** Whether to show the entry as a sheet of paper. */
+  /** Documents that were uploaded as files look like a sheet of paper. */
   protected readonly isSheet = computed(() => {
     const item = this.item();
     return isDocument(item) && !!item.resourceLocation;

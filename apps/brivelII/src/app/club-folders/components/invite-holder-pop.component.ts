@@ -12,6 +12,6 @@ import { Component, input, type Type } from '@angular/core';
   `,
 })
 export class InviteHolderPopComponent {
-  /** The components to show. They have to be loaded first, because the popover is positioned by its initial size. */
+  /** The components to show. Load them before this popover opens, because it is positioned by its initial size. */
   readonly panels = input.required<readonly Type<unknown>[]>();
 }

@@ -60,7 +60,7 @@ export class TeamLocksComponent {
     params: this.parentId,
     loader: ({ params }) => this.folders.locksAround(params),
   });
-  /** The name of the nearest locked folder that contains this one, or an empty text if there is none. */
+  /** The name of the nearest folder around this one that is locked. Empty if there is none. */
   protected readonly lockAround = computed(() => {
     const [nearest] = (this.locks.hasValue() && this.locks.value()) || [];
     return nearest?.folderName ?? '';
@@ -83,7 +83,7 @@ export class TeamLocksComponent {
   protected toggle(label: ContactLabel, chosen: boolean): void {
     if (chosen === this.ids().has(label.contactLabelId)) return;
     const within = this.labels().filter((other) => other === label || this.above(other).includes(label));
-    // If a team is deselected, its section can't be selected as a whole either.
+    // If a team is deselected, also deselect its section, because that stands for all of its teams.
     const changed = [...within, ...(chosen ? [] : this.above(label))].map(
       ({ contactLabelId }) => contactLabelId,
     );

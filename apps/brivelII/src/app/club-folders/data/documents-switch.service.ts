@@ -3,13 +3,16 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { ClubRecord } from '@common/wire/session';
 
-/** Activates the documents, which each club has to do first. */
+/** Activates the club's documents. A club can only use them after an administrator has done this. */
 @Injectable({ providedIn: 'root' })
 export class DocumentsSwitchService {
   private readonly account = inject(UserAccountService);
   private readonly loader = inject(LoaderService);
 
-  /** Returns false if this fails, after showing an error message. Throws a `TimeOutError` if there is no answer. */
+  /**
+   * Activates the documents. If this fails, it shows an error message and returns false. Throws a `TimeOutError` if
+   * there is no answer.
+   */
   async switchOn({ club }: ClubRecord): Promise<boolean> {
     const change = ({ clientSettings }: ClubRecord) => {
       const customise = { ...clientSettings?.customise, clubDocuments: true };

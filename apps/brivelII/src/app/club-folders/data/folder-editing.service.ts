@@ -18,8 +18,8 @@ import { type FolderFile, FolderService, isFolder } from './folder.service';
 export type FileMenuAction = 'share' | 'rename' | 'move' | 'lock' | 'delete';
 
 /**
- * Lets administrators and managers change folders and files. Each action asks for the details first, and then shows
- * that it is working.
+ * Lets administrators and managers change folders and files. Each action first asks for the details, and then shows a
+ * loading indicator.
  */
 @Injectable({ providedIn: 'root' })
 export class FolderEditingService {
@@ -33,7 +33,10 @@ export class FolderEditingService {
   private readonly modals = inject(ModalService);
   private readonly toasts = inject(ToastService);
 
-  /** Creates a folder. `written` contains what the person entered before, if the first attempt has failed. */
+  /**
+   * Asks for the details of a new folder and creates it. If a first attempt has failed, `written` contains what the
+   * person entered then.
+   */
   async createFolder(parent: SessionFolder, written?: NewFolder): Promise<void> {
     const look = { cssClass: 'c-dialog', id: 'create-folder' };
     const wanted = await this.modals.open(createFolder, { parentId: parent.sessionFolderId, written }, look);
@@ -50,7 +53,7 @@ export class FolderEditingService {
       this.showLoading('clubFolders.locking', () =>
         this.folders.setFolderIds(folder.sessionFolderId, contactLabelIds),
       );
-    // Until the folder is locked, the whole club can open it. So keep asking until it works or the person accepts this.
+    // Until the folder is locked, the whole club can open it. If locking fails, ask whether to try again.
     while (!(await lock())) {
       const message = this.language.text('clubFolders.stillOpen.message', { name: folderName });
       if (!(await this.alerts.confirm('clubFolders.stillOpen.header', message, 'Try again'))) return;
@@ -115,13 +118,17 @@ export class FolderEditingService {
       : await this.showLoading('clubFolders.movingFile', () =>
           this.folders.moveFile(thingToMove, newFolderId),
         );
-    // The page of the new folder may be open below this one, so update it.
+    // The page of the folder to which something was moved may still be open below this one. Tell it to load its content
+    // again.
     if (moved) {
       this.clubFolders.setUpdateParent(newFolderId);
     }
   }
 
-  /** Asks for confirmation if more people could open something after it is moved out of a locked folder. */
+  /**
+   * Checks whether more people could open the file or folder after it is moved out of a locked folder. If so, the
+   * person has to confirm this.
+   */
   private async mayBeSeen(thing: SessionFolder | FolderFile, newFolderId: number): Promise<boolean> {
     const from = isFolder(thing) ? thing.parentSessionFolderId : thing.sessionFolderId;
     const [before, there] = [
@@ -161,7 +168,10 @@ export class FolderEditingService {
     }
   }
 
-  /** Returns false if the work takes too long, for example without a connection. It may still be completed later. */
+  /**
+   * Shows a loading indicator until the work is done. Returns false if this takes too long, for example without a
+   * connection. The work may still be completed later.
+   */
   private async showLoading<T>(message: string, work: () => Promise<T>): Promise<T | false> {
     try {
       return await this.loader.withLoader(work, undefined, { message });

@@ -49,8 +49,8 @@ export function lockLabels({ contactLabelIds }: SessionFolder, labels: ContactLa
 }
 
 /**
- * Returns the locks that no longer protect something after it is moved. A lock isn't lost if the new place is open only
- * to some of the same people.
+ * Returns the locked folders that no longer protect something after it is moved. If the new folder is open only to
+ * people who could open the old one, nothing is lost.
  */
 export function lostLocks(
   before: readonly SessionFolder[],
@@ -64,7 +64,7 @@ export function lostLocks(
   });
 }
 
-/** The order of the list: first sections, then groups, and then teams. */
+/** The order in the list: first sections, then groups, and then teams. */
 const kind = ({ displayAddressBook, displayTeam }: ContactLabel) =>
   displayAddressBook ? 0 : displayTeam ? 2 : 1;
 

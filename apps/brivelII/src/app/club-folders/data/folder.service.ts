@@ -22,13 +22,15 @@ import { distinctUntilChanged, filter, map, merge, type Observable } from 'rxjs'
 export type FolderFile = SessionEntity | CustomPractice;
 
 export interface Dated {
-  /** The start of the file's day, in milliseconds. */
+  /** The start of the day on which the file was created, in milliseconds. */
   madeTimeStamp?: number;
-  /** For example "5 Mar 21". */
+  /** The day on which the file was created, for example "5 Mar 21". */
   madeDateDisplay?: string;
 }
 
-/** Loads and changes the folders of the club's documents. It remembers the content of all folders that were opened. */
+/**
+ * Loads and changes the folders of the club's documents. The content of all folders that were opened stays in memory.
+ */
 @Injectable({ providedIn: 'root' })
 export class FolderService {
   private readonly wss = inject(WebsocketService);
@@ -38,12 +40,12 @@ export class FolderService {
 
   private readonly picker = inject(AttachmentPickerService);
 
-  /** The content of folders by their id. */
+  /** The content of each folder that was opened, by the folder's id. */
   readonly folderData = inject(ClubService).createClubState<ReadonlyMap<number, FolderContents>>();
   private readonly top = inject(ClubService).createClubState<SessionFolder>();
 
   constructor() {
-    // Photos and videos change again when the server has processed them.
+    // The server sends a photo or video a second time when it has finished processing it.
     const ready = this.wss.pushes('transcodeComplete').pipe(map(({ sketch }) => sketch));
     merge(this.picker.savedMedia, ready).subscribe((media) => this.updateMedia(media));
     this.picker.updatedFolderIds
@@ -59,7 +61,7 @@ export class FolderService {
     );
   }
 
-  /** Finds a folder in the content of those that were opened. 0 stands for the club's top folder. */
+  /** Finds a folder among those that were already loaded. 0 stands for the club's top folder. */
   listed(folderId: number): SessionFolder | undefined {
     if (!folderId) return this.top.value;
     const known = [...(this.folderData.value?.values() ?? [])].flatMap(({ folders }) => folders);
@@ -67,8 +69,8 @@ export class FolderService {
   }
 
   /**
-   * Loads the content of a folder, or of the club's top folder if the id is 0. Throws an error if the server refuses
-   * this, for example because the folder is locked.
+   * Loads the content of a folder, or of the club's top folder if the id is 0. Throws if the server refuses, for
+   * example because the folder is locked.
    */
   async getFoldersGetFresh(folderId: number): Promise<Reply<'getFolder'>> {
     try {
@@ -83,7 +85,7 @@ export class FolderService {
     }
   }
 
-  /** Loads the data of a folder, or of the club's top folder if the id is 0. */
+  /** Loads the name and locks of a folder, but not its content. 0 stands for the club's top folder. */
   async findFolder(folderId: number): Promise<Reply<'findFolder'>> {
     const found = await this.wss.request('findFolder', { sessionFolderId: folderId });
     if (!folderId) {
@@ -94,7 +96,10 @@ export class FolderService {
 
   // If one of the following methods fails, it shows an error message and returns false.
 
-  /** Returns this folder and those that contain it, if they are locked. People must be allowed to open all of them. */
+  /**
+   * Returns the locked folders among this folder and all folders around it. People can only open this folder if all of
+   * these are open to them.
+   */
   async locksAround(folderId: number): Promise<SessionFolder[] | false> {
     const locks: SessionFolder[] = [];
     for (let id = folderId; id > 0;) {
@@ -135,8 +140,8 @@ export class FolderService {
   }
 
   /**
-   * Locks a folder to these teams, or opens it to all members if the list is empty. `before` are the teams that the
-   * person saw.
+   * Locks a folder, so that only these teams can open it. An empty list opens it to all members. `before` are the teams
+   * that the person saw before the change.
    */
   async setFolderIds(
     sessionFolderId: number,
@@ -151,7 +156,7 @@ export class FolderService {
     return !!answer;
   }
 
-  /** Deletes a folder. If it still contains something, the folder is kept and the result says what it contains. */
+  /** Deletes a folder. A folder that isn't empty is kept, and the result says what it contains. */
   async deleteFolder(folder: SessionFolder): Promise<Reply<'deleteFolder'> | false> {
     const answer = await this.ask('deleteFolder', { sessionFolderId: folder.sessionFolderId });
     if (answer && answer.success) {
@@ -176,17 +181,17 @@ export class FolderService {
     return !!deleted;
   }
 
-  /** Adds files from a file input or from the desktop. `upload` uploads them. */
+  /** Adds files from a file input or from the desktop to the list of pending files. Call `upload` to upload them. */
   fileSelected(sessionFolderId: number, picked: Event | Iterable<File>): PendingFile[] {
     return this.picker.fileSelected({ sessionFolderId }, picked);
   }
 
-  /** Uploads all waiting files. Resolves when none of them is being uploaded any more. */
+  /** Uploads all pending files of a folder. Resolves when all uploads have ended. */
   upload(folderId: number): Promise<void> {
     return this.picker.clubFolderAttachmentChecker(folderId);
   }
 
-  // The following methods update the stored content of folders. Folders that were never opened are ignored.
+  // The following methods update the content of folders in memory. They ignore folders that were never opened.
 
   updateFolderInList(folder: SessionFolder): void {
     const id = folder.sessionFolderId;
@@ -267,7 +272,7 @@ export class FolderService {
     this.folderData.next(new Map(this.folderData.value).set(folderId, contents));
   }
 
-  /** Removes the content of a folder that is now locked or deleted. */
+  /** Removes the content of a locked or deleted folder from memory. */
   private forget(folderId: number): void {
     const known = new Map(this.folderData.value);
     if (known.delete(folderId)) {
@@ -291,7 +296,7 @@ export function isFolder(item: FolderFile | SessionFolder): item is SessionFolde
   return 'parentSessionFolderId' in item;
 }
 
-/** Replaces an item, or adds it at the end if it is new. */
+/** Returns the list with the item in place of its previous version. A new item is added at the end. */
 function put<Item>(items: Item[], item: Item, isSame: (other: Item) => boolean): Item[] {
   return items.some(isSame) ? items.map((other) => (isSame(other) ? item : other)) : [...items, item];
 }

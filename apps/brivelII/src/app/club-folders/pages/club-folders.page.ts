@@ -65,10 +65,10 @@ import {
 } from '../data/folder-view';
 import { type FolderFile, FolderService, isDocument, isFolder, keyOf } from '../data/folder.service';
 
-/** The standard name of a club's top folder on the server. */
+/** The standard name that the server gives to a club's top folder. */
 const clubHome = 'club home';
 const aboutBrivel = { appPath: '/app/features' };
-/** The width in pixels below which the club's top folder also has a back button on wide screens. */
+/** The club's top folder has a back button on phones, and also if the page is narrower than this. In pixels. */
 const narrow = 706;
 
 interface Opened {
@@ -143,7 +143,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   private readonly currentFolderId = computed(() => this.currentFolder()?.sessionFolderId ?? this.folderId());
   protected readonly clubFolder = computed(() => !this.folderId());
   protected readonly isBonusFolder = computed(() => this.clubFolders.checkIfBonus(this.currentFolderId()));
-  /** Whether the server has answered, even if it has refused the request. */
+  /** True once the server has answered, even if it has refused the request. */
   protected readonly answered = signal(false);
 
   private readonly attributes = toSignal(inject(UserAttributesService).hasAttribute('freeFolderAccess'));
@@ -195,7 +195,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   );
 
   protected readonly rowHeight = computed(() =>
-    // Include the line below an entry, or the space between two rows of tiles.
+    // The height also includes the line below an entry, or the space between two rows of tiles.
     this.viewType() === 'LISTVIEW' ? rowHeight(29, 44) : rowHeight(144, 44),
   );
 
@@ -224,7 +224,8 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   protected readonly invitePanels = signal<readonly Type<unknown>[]>([]);
 
   /**
-   * Whether the person can add something. Only administrators can, but not in free folders or while choosing a file.
+   * Whether the person can add files and folders. Only administrators can, but not in free folders from Brivel and not
+   * in the modal to choose a file.
    */
   protected readonly canAdd = computed(
     () => this.isAdmin() && !this.inModal() && !this.isBonusFolder() && !!this.folderDisplay(),
@@ -243,7 +244,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
       ),
     ]);
     this.currentFolder.set(found.folder);
-    // If the folder is locked, the page explains this instead of showing an error.
+    // If the folder is locked, show who may open it instead of an error.
     if (refusal && found.folder?.contactLabelIds.length === 0) throw refusal;
 
     this.answered.set(true);
@@ -263,7 +264,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
 
     const observer = new ResizeObserver(([entry]) => {
       const { width, height } = entry?.contentRect ?? { width: 0, height: 0 };
-      // The page gets its size back when the one on top of it is closed. Update it then.
+      // A page below another one has no size. When it gets its size back, it is visible again, so update its content.
       if (width && !this.width()) {
         this.enter();
       }
@@ -332,7 +333,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     const folder = this.currentFolder();
     if (!folder) return;
     await this.editing.createFolder(folder);
-    // Load the folder again, because somebody else may have deleted it.
+    // Load the content of this folder again, because somebody else may have changed it in the meantime.
     void this.search.runLatest();
   }
 
@@ -358,7 +359,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     if (!item || !folder || !contents) return;
 
     await this.editing.change(action, item, folder, contents);
-    // Load the folder again, because somebody else may have changed it, too.
+    // Load the content of this folder again, because somebody else may have changed it in the meantime.
     if (action !== 'share') {
       void this.search.runLatest();
     }
@@ -408,7 +409,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   }
 }
 
-/** Creates an entry for a free folder among the club's own folders. */
+/** Creates the entry with which a free folder from Brivel appears among the club's own folders. */
 function placeOf(folderName: string, sessionFolderId: number): SessionFolder {
   return {
     sessionFolderId,

@@ -4,7 +4,10 @@ import { ModalScreen } from '@app/shared/modal.service';
 import type { FolderFile } from '../data/folder.service';
 import { ClubFoldersComponent } from './club-folders.page';
 
-/** The club's documents, as a page or in a modal to choose a file. In a modal, folders open on a stack of their own. */
+/**
+ * The club's documents, as a page or in a modal to choose a file. In the modal, each folder opens on top of the
+ * previous one.
+ */
 @Component({
   selector: 'app-folders-nav',
   imports: [ionic],
@@ -12,7 +15,7 @@ import { ClubFoldersComponent } from './club-folders.page';
 })
 export class FoldersNavComponent extends ModalScreen<FolderFile> {
   readonly inModal = input(false);
-  /** The id of the folder from the address. */
+  /** The id of the folder, taken from the URL. */
   readonly folderId = input<string>();
 
   protected readonly page = ClubFoldersComponent;

@@ -78,14 +78,14 @@ export class ClubOptionsMenuComponent {
   private readonly popovers = inject(PopoverController);
 
   /**
-   * A signal, because more options can appear while the menu is open. In the first seconds, the person's rights aren't
-   * loaded yet.
+   * The options of the menu. This is a signal because the person's rights may still be loading when the menu opens, and
+   * more options appear with them.
    */
   readonly menu = input.required<Signal<ClubMenu>>();
   private readonly offered = computed(() => this.menu()());
 
   private readonly rights = inject(RightsService).rights;
-  /** Whether to show the link to the members. Only phones need it, because they have no tab for this. */
+  /** Whether to show the link to the list of members. Wide screens have a tab for it instead. */
   private readonly showMembers = computed(() => this.isMobile && this.rights().isManager);
   private readonly isMobile = inject(ResolutionService).isMobileResolution;
 

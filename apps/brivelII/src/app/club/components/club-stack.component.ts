@@ -6,7 +6,10 @@ import { IonNav } from '@ionic/angular/ion-nav';
 import { skip } from 'rxjs';
 import { HomeClubComponent } from '../pages/home-club.page';
 
-/** The club's page, with a stack for the pages that open on top of it. Other code finds this stack by its class. */
+/**
+ * The club's page, and the stack on which other pages open above it. `TeamPagesService` finds this stack by its class
+ * "clubBase".
+ */
 @Component({
   selector: 'app-club-stack',
   imports: [ionic],

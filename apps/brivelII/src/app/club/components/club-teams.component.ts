@@ -10,8 +10,8 @@ import { shownTeams } from '../data/team-list';
 import { TeamPagesService } from '../data/team-pages.service';
 
 /**
- * The person's teams and a link to all others, at the bottom of the club's page. People can fold the list with its
- * heading.
+ * The person's teams and a link to all other teams, at the bottom of the club's page. A tap on the heading hides or
+ * shows the list.
  */
 @Component({
   selector: 'app-club-teams',
@@ -25,7 +25,7 @@ export class ClubTeamsComponent {
 
   readonly isMobile = input(true);
   readonly isAdmin = input(false);
-  /** Whether the page has no other content. Then the list is open at first. */
+  /** Whether the page has no news or matches. The list of teams is then open from the start. */
   readonly standsAlone = input(false);
 
   private readonly entries = toSignal(inject(ClubTeamsService).teams, { initialValue: [] });

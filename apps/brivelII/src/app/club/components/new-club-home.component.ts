@@ -23,7 +23,10 @@ import { RewardsPromptService } from '../data/rewards-prompt.service';
 import type { ClubOption } from './club-options-menu.component';
 import { ResultsFixturesComponent } from './results-fixtures.component';
 
-/** The club's news, with recent results and the next matches. To reload them, the page creates this component again. */
+/**
+ * The club's news, recent results and next matches. To load everything again, the page replaces this component with a
+ * new one.
+ */
 @Component({
   selector: 'app-new-club-home',
   imports: [
@@ -47,10 +50,10 @@ export class NewClubHomeComponent {
   private readonly rewards = inject(RewardsPromptService);
 
   readonly currentClub = input.required<ClubRecord>();
-  /** Options for a club that has no news yet. */
+  /** What an administrator can do in a club that has no news yet, such as writing the first article. */
   readonly firstSteps = input<ClubOption[]>([]);
   readonly chosen = output<ClubOption>();
-  /** Emits when the news are loaded, or when loading has failed. */
+  /** Emits when the news is loaded, or when loading has failed. */
   readonly ready = output<'GO'>();
   /** Emits when the person wants to see the calendar of the whole club. */
   readonly calendar = output();
@@ -61,9 +64,12 @@ export class NewClubHomeComponent {
   protected readonly fixSections = toSignal(this.fixtures.sections);
   protected readonly lacksMatches = toSignal(this.fixtures.failed, { requireSync: true });
   protected readonly waits = toSignal(this.account.currentUser.pipe(map(isWaiting)), { initialValue: false });
-  /** Whether the club's teams couldn't be loaded. They are needed to know which matches to show. */
+  /** Whether loading the club's teams has failed. Without them, the app doesn't know which matches to show. */
   protected readonly lacksTeams = toSignal(this.basics.labelsLoaded.pipe(map((known) => known === false)));
-  /** The position of the results in the list of news, which is after the first article. */
+  /**
+   * The position of the results in the list of news. They come after the first article, or at the top if there are no
+   * articles.
+   */
   protected readonly fixsPos = computed(() => Math.min(1, this.reports()?.length ?? 0));
   /** Whether the news couldn't be loaded. */
   protected readonly failed = signal(false);
@@ -84,7 +90,7 @@ export class NewClubHomeComponent {
     return address ? toSafeImageUrl(address) : '';
   }
 
-  /** Opens an article. People can swipe to the others. */
+  /** Opens an article in the reader, in which the person can swipe to the other articles. */
   protected async readReport(index: number): Promise<void> {
     const list = (this.reports() ?? []).map((content) => ({ content, contentType: 'News article' as const }));
     await this.reader.openReader(list, index, this.currentClub());
@@ -111,7 +117,7 @@ export class NewClubHomeComponent {
     await this.rewards.checkRewards(club, () => isElementVisible(this.element));
   }
 
-  /** Loads the articles. If this fails, it returns false and keeps the old ones. */
+  /** Loads the articles. Returns false if this fails. The previous articles then stay visible. */
   private async findReports(): Promise<boolean> {
     const club = this.account.clubService.getCurrentClub();
     const found = await this.pages.findSitesPages({ template: 'News article' });

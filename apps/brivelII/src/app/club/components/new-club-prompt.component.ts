@@ -20,7 +20,7 @@ export class NewClubPromptComponent extends ModalScreen<void> {
   readonly club = input.required<ClubRecord>();
 
   protected async selectClub(target: ClubTarget): Promise<void> {
-    // Close everything first. Somebody may be writing a text in another modal.
+    // Close all modals first. If one of them has an unsaved text, the person can decide to stay.
     if (await this.modals.dismissAll()) {
       await this.clubSwitch.switchTo(this.club(), target);
     }

@@ -34,12 +34,12 @@ export class ResultsFixturesComponent {
   readonly currentClub = input.required<ClubRecord>();
   readonly calendar = output<true>();
 
-  /** People who wait to be accepted get no matches from the server, even if there are some. */
+  /** True if the club has yet to accept the person. Such a person gets no matches from the server. */
   protected readonly waits = toSignal(
     inject(UserAccountService).member.pipe(map((member) => !!member && isWaiting(member))),
   );
   private readonly start = computed(() => firstShown(this.fixSections()));
-  // The tab that the person has selected. It stays selected when matches change.
+  // The tab that the person has selected. It stays selected when the list of matches changes.
   private readonly chosenSegment = signal<Segment | undefined>(undefined);
   protected readonly selectedSectionId = signal(-1);
   protected readonly currentSegment = computed(() => this.chosenSegment() ?? this.start().segment);
@@ -49,7 +49,7 @@ export class ResultsFixturesComponent {
         ({ contactLabel }) => contactLabel.contactLabelId === this.selectedSectionId(),
       ) ?? this.start().section,
   );
-  /** Only the selected team. The event's own page names all of them. */
+  /** The team to name on the cards. An event can have several teams, but here only the selected one matters. */
   protected readonly labels = computed(() => [this.selected()?.contactLabel ?? []].flat());
   protected readonly events = computed(() => this.selected()?.[this.currentSegment()] ?? []);
 

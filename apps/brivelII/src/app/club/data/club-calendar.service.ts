@@ -8,7 +8,7 @@ export class ClubCalendarService {
   private readonly navigation = inject(NavController);
   private readonly resolution = inject(ResolutionService);
 
-  /** Asks the club's page to show its calendar. The page sets it back to false. */
+  /** True if the club's page should show its calendar. The page then sets this back to false. */
   readonly isWanted = signal(false);
 
   async open(): Promise<void> {

@@ -28,12 +28,15 @@ export class ClubFixturesService {
   private readonly known = inject(EventUserMapService);
   private readonly teams = inject(ClubTeamsService);
 
-  /** Loads the matches again, after an error. */
+  /** Emits when the person wants to load the matches again after an error. */
   readonly again = new BehaviorSubject<void>(undefined);
-  /** Whether the server has refused the request. The matches on the device may then be incomplete. */
+  /** Whether the server has refused the last request. In this case, some matches may be missing. */
   readonly failed = new BehaviorSubject(false);
 
-  /** Emits the stored matches first, and then each change. Each subscription loads the matches again. */
+  /**
+   * Emits the matches that are stored on the device, and then all changes. Each new subscriber causes a request for the
+   * latest matches.
+   */
   readonly sections: Observable<Loadable<FixSection[]>> = combineLatest([
     this.teams.followed.pipe(distinctUntilChanged((one, other) => idsOf(one).join() === idsOf(other).join())),
     this.again,
@@ -45,7 +48,8 @@ export class ClubFixturesService {
         this.events.viewEvents,
       ]).pipe(
         map(([loaded, club, own = []]) => {
-          // If an event is in both lists, use the one from the club's calendar, because it is newer.
+          // An event can be in the person's own list and in the club's calendar. The version from the club's calendar
+          // is newer.
           const events = new Map(own.map((event) => [event.eventFixtureId, event]));
           for (const [id, event] of club) {
             events.set(id, event);

@@ -15,12 +15,12 @@ export class ClubTeamsService {
   private readonly labels = inject(ContactLabelService);
   private readonly labelUtils = inject(ContactLabelUtilsService);
 
-  /** The person's own teams and groups, then those of their dependants, and then all others. */
+  /** The person's own teams and groups, followed by those of their dependants and then by all teams of the club. */
   readonly teams: Observable<TeamListEntry[]> = combineLatest([
     this.account.currentUser,
     this.account.clubService.currentClub,
     this.labels.currentContactLabels,
-    // The members are needed for the names of the dependants.
+    // The list contains the names of the dependants, so it has to be created again when the members are loaded.
     inject(AddressBookService).watchViewAddressBook(),
   ]).pipe(
     filter(([user, { club }, labels]) => !!user.userAccountId && !!club && !!labels),
@@ -32,7 +32,8 @@ export class ClubTeamsService {
   );
 
   /**
-   * The teams whose matches are shown. These are the teams of the person's family, or all teams if the family has none.
+   * The teams whose matches the club's page shows: those of the person and their dependants. If they have none, all
+   * teams.
    */
   readonly followed: Observable<ContactLabel[]> = this.teams.pipe(
     map((entries) => {

@@ -10,7 +10,8 @@ export class NewClubPromptService {
   constructor() {
     const account = inject(UserAccountService);
     const modals = inject(ModalService);
-    // Wait a moment, because people who have created or joined a club themselves are taken there automatically.
+    // People who create or join a club are taken there automatically. Wait a moment, to find out whether this is such a
+    // case.
     account.newClub.pipe(delay(1000)).subscribe((club) => {
       const isThere = account.clubService.getCurrentClub().club === club.club;
       if (!isThere && location.pathname.startsWith('/app')) {

@@ -15,7 +15,7 @@ function isPublished({ title, deleted = -1, data }: SitePage): boolean {
 
 const timeOf = ({ data }: SitePage) => data.createdTimestamp ?? 0;
 
-/** Whether members write reports about the club's matches. */
+/** Whether the club has activated match reports, which members write. */
 export function reportsOn({ sitesData }: ClubRecord): boolean {
   return !!(sitesData?.['sitesContent'] as { teamNews?: boolean } | undefined)?.teamNews;
 }

@@ -15,11 +15,14 @@ import { Platform } from '@ionic/angular/platform';
 import { firstValueFrom } from 'rxjs';
 import { rewardsPrompt } from '../club.screens';
 
-/** The time in milliseconds after which members may see the invitation again. */
+/** A member who has seen the invitation may see it again after this time, in milliseconds. */
 const FORGOTTEN = 5_256_000_000;
 const SEEN = 'seenBoostBrivelRewards';
 
-/** Whether the club currently invites its members, and this one has been there for more than a week. */
+/**
+ * Whether to invite a member. The club's campaign has to be running, and the member must have been registered for more
+ * than a week.
+ */
 export function asksMembers(
   scheme: RewardsPartnerData | undefined,
   registered: number,
@@ -29,13 +32,16 @@ export function asksMembers(
   return Math.floor((now - registered) / DAY_MS) > 7;
 }
 
-/** Whether a member who has already seen the invitation should see it again. */
+/**
+ * Whether to show the invitation to a member who may have seen it before. They see it again in a new campaign, or after
+ * some months.
+ */
 export function asksAgain(seen: UserAction | false, boostStartDate: number, now = Date.now()): boolean {
   if (!seen) return true;
   return !!seen.latestDate && (seen.latestDate < boostStartDate || now - seen.latestDate > FORGOTTEN);
 }
 
-/** Invites members to support the club by shopping. */
+/** Invites members to support the club by shopping with Brivel Rewards. */
 @Injectable({ providedIn: 'root' })
 export class RewardsPromptService {
   private readonly account = inject(UserAccountService);
@@ -46,7 +52,9 @@ export class RewardsPromptService {
   private readonly platform = inject(Platform);
   private readonly rewards = inject(RewardsService);
 
-  /** Shows the invitation if all conditions are met. `isSeen` says whether the club's page is still visible. */
+  /**
+   * Shows the invitation if the member should get it. `isSeen` returns false if the club's page is no longer visible.
+   */
   async checkRewards(club: ClubRecord, isSeen: () => boolean): Promise<void> {
     const scheme = rewardsOf(club);
     const { userAccountId } = this.account.getCurrentUser();
@@ -61,7 +69,7 @@ export class RewardsPromptService {
     if (hasKindred) return;
 
     const seen = await firstDefinedValue(this.userActions.hasAction(SEEN));
-    // If the person has left the page in the meantime, ask them the next time.
+    // If the person has left the page in the meantime, show the invitation on their next visit.
     if (isSeen() && asksAgain(seen, scheme.boostStartDate)) {
       await this.openBrivelRewardsModal();
     }

@@ -1,6 +1,6 @@
 import type { TeamListEntry } from '@app/contacts/data/contact-label-utils.service';
 
-/** Removes repeated teams. A team can only appear again for another child. Headings are kept. */
+/** Removes repeated teams. A team is only listed twice if two children of the family are in it. Headings are kept. */
 export function withoutRepeats(entries: readonly TeamListEntry[]): TeamListEntry[] {
   const seen = new Set<string>();
   return entries.filter((entry) => {
@@ -15,8 +15,8 @@ export function withoutRepeats(entries: readonly TeamListEntry[]): TeamListEntry
 }
 
 /**
- * Returns the first entries of the list, and the number of hidden teams for the button "all teams". The number is 0 if
- * there is no button.
+ * Returns the entries that fit into the list, and the number of teams that are hidden behind the button "all teams".
+ * The number is 0 if there is no such button.
  */
 export function shownTeams(
   entries: readonly TeamListEntry[],

@@ -50,7 +50,10 @@ export class TeamPagesService {
     await this.navigation.navigateForward(`/app/${address}`);
   }
 
-  /** Opens a page on the stack of the club's page. Returns false if this stack isn't visible, as on a phone. */
+  /**
+   * Opens a page above the club's page. Returns false on phones and if the club's page isn't visible, so that the
+   * caller can open it in another way.
+   */
   async push(page: () => Promise<Type<unknown>>, inputs: object): Promise<boolean> {
     if (this.resolution.isMobileResolution) return false;
 
@@ -62,7 +65,7 @@ export class TeamPagesService {
     return true;
   }
 
-  /** Lets the browser's back button close the new page first, before it leaves the dashboard. */
+  /** Makes the browser's back button close this page first, instead of leaving the dashboard. */
   private async openToWayBack(stack: HTMLIonNavElement): Promise<void> {
     const pushed = (await stack.getActive())?.element;
     if (!pushed) return;

@@ -50,7 +50,7 @@ export class ActivateReportsComponent extends ModalScreen<void> {
   /** The teams that the person manages. */
   readonly myTeams = input.required<ContactLabel[]>();
 
-  /** Activates match reports. If this fails, the person has already seen an error message, and the modal stays open. */
+  /** Activates match reports. If this fails, an error message appears and the modal stays open. */
   protected readonly activate = new Task(async () => {
     const { club } = this.currentClub();
     const change = ({ sitesData }: ClubRecord) => {

@@ -2,7 +2,7 @@ import { Component, ElementRef, inject } from '@angular/core';
 import type { ViewDidEnter } from '@ionic/angular';
 import { ClubStackComponent } from '../components/club-stack.component';
 
-/** The tab for the club's page. On wide screens, this page is also visible beside the dashboard. */
+/** The tab with the club's page. Wide screens also show this page beside the dashboard. */
 @Component({
   selector: 'app-club',
   imports: [ClubStackComponent],

@@ -29,7 +29,7 @@ import { ArticlesService } from '../data/articles.service';
 import { ClubCalendarService } from '../data/club-calendar.service';
 import { CompUtilsService } from '../data/comp-utils.service';
 
-/** If the person has been away for longer than this, the page is loaded again. */
+/** If the person comes back after more than this time, the page loads its content again. */
 const HALF_HOUR = 30 * MINUTE_MS;
 
 /** The club's page with its news, results, calendar and teams. */
@@ -38,7 +38,7 @@ const HALF_HOUR = 30 * MINUTE_MS;
   imports: [ionic, ClubTeamsComponent, MobileHeaderSearchComponent, NewClubHomeComponent, NgComponentOutlet],
   templateUrl: './home-club.page.html',
   styles: `
-    /* The calendar has its own scroll area. */
+    /* The calendar scrolls by itself, so it needs the whole space without padding. */
     .whole {
       --padding-start: 0;
       --padding-end: 0;
@@ -58,7 +58,7 @@ export class HomeClubComponent {
   private readonly resolution = inject(ResolutionService);
   private readonly calendarSlot = inject(AREA_SLOTS).find(({ club }) => club?.calendar)?.club?.calendar;
 
-  /** Whether this is the first page of the stack around it. */
+  /** Whether this is the first page of its stack, which has no previous page. */
   readonly firstRender = input(false);
 
   protected readonly isMobile = this.resolution.isMobileResolution;
@@ -68,23 +68,26 @@ export class HomeClubComponent {
 
   protected readonly currentSection = signal<'magazine' | 'fixtures'>('magazine');
   private readonly clubCode = computed(() => this.currentClub().club);
-  /** The teams whose events the calendar shows. They are reset for another club, where they don't exist. */
+  /** The teams whose events the calendar shows. The list is cleared after a switch to another club. */
   private readonly teamIdsToLoad = linkedSignal<string, number[]>({
     source: this.clubCode,
     computation: () => [],
   });
   protected readonly calendarInputs = computed(() => ({ contactLabelIds: this.teamIdsToLoad() }));
   protected readonly isAdmin = computed(() => this.rights().clubAdmin);
-  /** Whether the person may set up the club. Some officers have rights that have nothing to do with teams. */
+  /**
+   * Whether the person may set up the club. This isn't true for all officers: a webmaster, for example, has nothing to
+   * do with teams.
+   */
   protected readonly canSetUpClub = computed(() => this.rights().canSetUpClub);
   protected readonly heading = computed(() => {
-    // Only the wide layout has its own title for schools.
+    // Schools have their own title, which is only used on wide screens.
     const isSchool = !this.isMobile && this.currentClub().sportCodeId === SCHOOL;
     const magazine = this.currentSection() === 'magazine';
     return `clubPage.${isSchool ? 'school' : 'title'}${magazine ? '' : 'Fixtures'}`;
   });
 
-  /** Counts how often the content was reloaded. Each change creates it again. */
+  /** This number is increased to load the content again. The template then creates the content anew. */
   private readonly build = signal(0);
   private readonly isDrawn = renderedSignal();
   protected readonly builds = computed(() =>
@@ -123,11 +126,13 @@ export class HomeClubComponent {
 
   protected doRefresh({ target }: RefresherCustomEvent): void {
     this.reload();
-    // Hide the refresh indicator after a second. The content shows placeholders while it is loading.
+    // Hide the refresh indicator after a second, because the content shows its own placeholders while it is loading.
     setTimeout(() => void target.complete(), 1000);
   }
 
-  /** The options for a club without news. They also contain the documents, for members. */
+  /**
+   * The options for a club without news. For members, this is only the link to the documents, if the club uses them.
+   */
   protected readonly firstSteps = computed<ClubOption[]>(() => {
     const hasDocuments = !!this.currentClub().clientSettings?.customise?.clubDocuments;
     const forAdmins: ClubOption[] = hasDocuments ? ['newArticle'] : ['newArticle', 'explainClubDocs'];

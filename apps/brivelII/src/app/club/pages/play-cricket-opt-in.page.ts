@@ -11,7 +11,7 @@ import { Environment } from '@common/environment';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Asks whether the club or a member wants to take part in Play-Cricket. */
+/** Asks an administrator or a member for the consent to exchange data with Play-Cricket. */
 @Component({
   selector: 'app-play-cricket-opt-in',
   imports: [ionic, ModalHeadComponent, NgTemplateOutlet, TranslatePipe],

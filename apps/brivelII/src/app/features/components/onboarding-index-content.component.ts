@@ -18,7 +18,7 @@ const helpOf: Record<string, string> = {
   Websites: 'website',
 };
 
-/** The content of a tab in the demos: a description with a list of guides, or the guide that is open. */
+/** The content of a tab in the demos: a description with a list of guides, or the guide that the person has opened. */
 @Component({
   selector: 'app-onboarding-index-content',
   imports: [ionic, NgComponentOutlet, TranslatePipe],
@@ -48,8 +48,8 @@ export class OnboardingIndexContentComponent {
     ),
   );
   /**
-   * The inputs for the component that shows a guide. Undefined while the guide is loading, or null if it can't be
-   * loaded.
+   * The inputs for the component that shows a guide. Undefined while the guide is loading, and null if loading has
+   * failed.
    */
   protected readonly reader = computed(() => {
     const guide = this.guide();

@@ -10,7 +10,7 @@ import { Environment } from '@common/environment';
 import type { PageLayout, SitePage } from '@common/wire/website';
 import { BehaviorSubject, filter, map, type Observable, skip, startWith } from 'rxjs';
 
-/** A tab of a help page. Its texts are in separate files. */
+/** A tab of a help page. The texts of the tab are loaded separately. */
 export interface FeatureTab {
   key: string;
   heading: string;
@@ -26,7 +26,7 @@ export interface Feature extends HelpEntry {
 
 const site = { dravoVoucherId: Environment.brivelDravoVoucherId };
 
-/** Loads the help pages from Brivel's website. This also works for visitors. */
+/** Loads the help pages from Brivel's website, also for people who aren't signed in. */
 @Injectable({ providedIn: 'root' })
 export class FeaturesService {
   private readonly clubs = inject(ClubService);
@@ -38,7 +38,7 @@ export class FeaturesService {
   private readonly features = new BehaviorSubject<Feature[]>([]);
   private readonly infoPages = new BehaviorSubject<SitePage[]>([]);
   private readonly missing = signal<readonly object[]>([]);
-  /** Whether some help pages couldn't be loaded. A missing page may exist after all. */
+  /** Whether some help pages couldn't be loaded. A page that isn't in the lists may then exist after all. */
   readonly isPartial = computed(() => this.missing().length > 0);
   private readonly loading = new Map<object, Promise<void>>();
 
@@ -65,7 +65,9 @@ export class FeaturesService {
     return this.infoPages;
   }
 
-  /** Loads all help pages. Resolves even if some of them fail. Those are loaded again with the next call. */
+  /**
+   * Loads all help pages. It doesn't throw if some can't be loaded. The next call tries to load the missing ones again.
+   */
   async load(): Promise<void> {
     await Promise.all([this.loadFeatures(), this.loadPages()]);
   }
@@ -77,7 +79,7 @@ export class FeaturesService {
       : Promise.resolve(undefined);
   }
 
-  /** Emits the key of the help page that is open beside the list, or an empty text. */
+  /** Emits the key of the help page that is open beside the list of help pages. Empty if none is open. */
   getChildOpen(): Observable<string> {
     return this.router.events.pipe(
       filter((event) => event instanceof NavigationEnd),
@@ -92,14 +94,15 @@ export class FeaturesService {
 
   private loadPages(): Promise<void> {
     return this.fill(this.infoPages, async () =>
-      // Other languages have their own file. Visitors without a club use a file, too.
+      // The server only has the list of English pages, and only for members of a club. Everybody else gets the list
+      // from a file.
       this.language.current() === 'en' && this.clubs.getCurrentClub().addressBookId
         ? this.pages.loadPages(undefined, site.dravoVoucherId, true)
         : this.files.readJson(site, 'pages.json'),
     );
   }
 
-  /** Loads a list if it is still empty. Simultaneous calls share one request. */
+  /** Loads a list if it is still empty. If it is already being loaded, no second request is sent. */
   private fill<T>(held: BehaviorSubject<T[]>, read: () => Promise<T[] | false | undefined>): Promise<void> {
     if (held.value.length) return Promise.resolve();
 
@@ -109,7 +112,7 @@ export class FeaturesService {
     const running: Promise<void> = read()
       .catch(() => false as const)
       .then(async (found) => {
-        // The language has changed in the meantime, so wait for the new request.
+        // The list was requested again in the meantime, because the language has changed. Wait for that request.
         if (this.loading.get(held) !== running) return void (await this.loading.get(held));
         this.loading.delete(held);
         this.missing.update((before) => {

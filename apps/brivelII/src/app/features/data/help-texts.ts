@@ -13,7 +13,9 @@ function between(text: string, tag: string): string[] {
   return Array.from(found, ([, inner = '']) => inner.trim());
 }
 
-/** Reads questions and answers. Returns an empty list if their numbers differ. */
+/**
+ * Reads the questions and answers of a help page. Returns an empty list if there aren't as many answers as questions.
+ */
 export function readFaq(text: string): Faq[] {
   const questions = between(text, 'question');
   const answers = between(text, 'answer');
@@ -24,7 +26,7 @@ export function readFaq(text: string): Faq[] {
 
 export const readArticle = (text: string) => ({ bodyContent: between(text, 'bodyContent')[0] ?? '' });
 
-/** Loads the texts of help pages from their separate files. */
+/** Loads the texts of help pages, each of which is in its own file. */
 @Injectable({ providedIn: 'root' })
 export class HelpTexts {
   private readonly http = inject(HttpService);

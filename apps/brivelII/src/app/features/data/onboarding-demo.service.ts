@@ -13,9 +13,9 @@ export interface DemoTab {
 }
 
 export interface ActiveDemoTab {
-  /** The name of a tab, or "Welcome". */
+  /** The name of the tab, or "Welcome" for the first page. */
   mainTab: string;
-  /** The title of the open guide, or an empty text for the tab's first page. */
+  /** The title of the guide that is open. Empty on the tab's first page. */
   subTab: string;
   subHeaders: DemoTab['subHeaders'];
 }
@@ -60,7 +60,7 @@ export class OnboardingDemoService {
     this.activeTabSubject.next(start);
   }
 
-  /** Adds a tab with the guide from the address. Authors use it as a preview. */
+  /** Adds the tab "Preview". It shows the guide from the page's URL, so that the authors can check their text. */
   addPreview(): void {
     if (!this.tabs.some(({ tabName }) => tabName === 'Preview')) {
       this.tabs.push({ tabName: 'Preview', subHeaders: [] });
@@ -75,7 +75,7 @@ export class OnboardingDemoService {
     return pages ? pages.find((page) => page.url === url) : undefined;
   }
 
-  /** Loads the list of pages in the person's language, which has its own file. */
+  /** Loads the list of help pages in the person's language. */
   private async loadTranslatedPages(): Promise<SitePage[]> {
     await this.features.load();
     return firstValueFrom(this.features.getInfoPages());

@@ -7,7 +7,7 @@ import { featurePage } from '../features.screens';
 export class TutorialOpenerService {
   private readonly modals = inject(ModalService);
 
-  /** `key1` is the key of the feature, and `key2` the tab to open first. */
+  /** Opens the help page of the feature `key1` at the tab `key2`. */
   async openTutorial(key1: string, key2: string): Promise<void> {
     await this.modals.open(featurePage, { key1, key2, directModal: true }, sidePanel);
   }

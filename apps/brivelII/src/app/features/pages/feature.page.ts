@@ -49,7 +49,10 @@ export class FeaturePageComponent extends ModalScreen<void> {
   readonly fromSearch = input(false);
 
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
-  /** The key of the current page. Links within the help replace it. */
+  /**
+   * The key of the page that is shown. It starts with `key1`, and changes when the person follows a link to another
+   * help page.
+   */
   private readonly key = linkedSignal(() => this.key1());
   private readonly features = toSignal(this.fs.getFeaturesData(), { initialValue: [] });
   private readonly pages = toSignal(this.fs.getInfoPages(), { initialValue: [] });
@@ -71,7 +74,7 @@ export class FeaturePageComponent extends ModalScreen<void> {
   );
   private readonly subPages = computed(() => (this.templateData() || undefined)?.subPages ?? []);
   protected readonly loading = new Task(() => this.fs.load());
-  /** Whether loading has failed, so that the page may exist but can't be shown. */
+  /** Whether the page can't be shown because loading has failed. */
   protected readonly failed = computed(
     () =>
       this.templateData() === false ||
@@ -139,7 +142,7 @@ export class FeaturePageComponent extends ModalScreen<void> {
     if (this.directModal()) return this.close();
     const here = this.router.url;
     if ((this.isMobile || this.fromSearch()) && (await tryGoBack(this.router, this.navigation))) return;
-    // If a link has opened this page directly, go to the page above it.
+    // There is no previous page if a link has opened this one directly. Go to the list that contains this page.
     const [above = ''] = here.split(this.fromSearch() ? '/s/' : '/features/');
     await this.navigation.navigateBack(this.fromSearch() ? above : `${above}/features`);
   }

@@ -25,7 +25,7 @@ import { FeaturesService } from '../data/features.service';
 import { helpCategories, type HelpCategory } from '../data/help-categories';
 import { onboardingDemos } from '../features.screens';
 
-/** The time in milliseconds for which a second tap is ignored. */
+/** A second tap on a help page is ignored for this time, in milliseconds. */
 const BURST = 500;
 const FIRST = 6;
 
@@ -45,15 +45,18 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
   protected readonly isBrowser = !inject(PlatformService).isNative;
   private readonly webDataService = inject(WebDataService);
 
-  /** The address of a guide. Authors use it to see a preview. */
+  /** The URL of a guide, for its authors. The demos open with a preview of it. */
   readonly page = input('');
 
   private readonly search = viewChild(MobileHeaderSearchComponent);
 
-  /** The layout is chosen once, because the pages that open from here depend on it. */
+  /** Doesn't change if the window is resized, because the URLs of the help pages depend on it. */
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  /** Whether this page is under /app, which only members can open. So the menu for members appears immediately. */
+  /**
+   * Whether this page is under /app, where everybody is signed in. The menu for members can then appear before the club
+   * is loaded.
+   */
   private readonly isInApp = inject(ActivatedRoute).snapshot.pathFromRoot.some(
     ({ url }) => url[0]?.path === 'app',
   );
@@ -70,7 +73,7 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
       : this.categories().map((category) => ({ ...category, newsData: category.newsData.slice(0, FIRST) }));
   });
   protected readonly loading = new Task(() => this.load());
-  /** Whether no categories could be loaded. */
+  /** Whether loading has ended without any categories. */
   protected readonly failed = computed(() => !this.loading.running() && !this.categories().length);
 
   private lastOpened = -Infinity;
@@ -106,7 +109,7 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
     this.chosen.set(category);
   }
 
-  /** Opens a help page. `tab` is an index, and is only added to the address if it isn't 0. */
+  /** Opens a help page. `tab` is the index of the tab to open. */
   protected async openFeature(key: string, tab = 0): Promise<void> {
     const now = performance.now();
     if (now - this.lastOpened < BURST) return;
@@ -127,7 +130,7 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
     await this.navigation.navigateForward(['/', ...path]);
   }
 
-  /** Opens the side menu, which is different for visitors. */
+  /** Opens the side menu. Visitors have a different menu from members. */
   protected async openMenu(): Promise<void> {
     await this.menu.open('m1');
   }
@@ -141,7 +144,7 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
   }
 
   private async load(): Promise<void> {
-    // Load the help page beside the list first.
+    // A help page is open beside this list. Give it a second to load first.
     if (this.childOpen()) {
       await wait(1000);
     }

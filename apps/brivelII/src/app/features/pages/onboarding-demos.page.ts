@@ -29,7 +29,7 @@ export class OnboardingDemosComponent extends ModalScreen<void> implements OnIni
   private readonly account = inject(UserAccountService);
   private readonly onboardingDemoService = inject(OnboardingDemoService);
 
-  /** Whether to show the guide from the address. */
+  /** Whether to show a preview of the guide in the page's URL. */
   readonly isPreview = input(false);
   readonly isMobileOverride = input(false);
 

@@ -28,10 +28,10 @@ import type { PageRecord } from '../data/search-pages';
 type Kind = Found['type'];
 type Of<Type extends Kind> = Extract<Found, { type: Type }>;
 
-/** The number of results in each section before people ask for more. */
+/** How many results each section shows until people tap "more". */
 const first: Record<Kind, number> = { page: 4, contact: 5, chat: 4, message: 4, helpCenter: 4 };
 const MOST_TEAMS = 8;
-/** The number of results that are added at once. Long sections are drawn in parts, to keep the page responsive. */
+/** How many results are added at once. A long section is rendered in steps, so that the page doesn't freeze. */
 const PART = 40;
 
 /** The search results by section. Before people type anything, it shows suggestions and recent searches. */
@@ -63,18 +63,18 @@ export class SearchResultsComponent {
 
   /** The text in the search bar. */
   readonly text = input('');
-  /** The current tab, in which some of the pages open. */
+  /** The name of the current tab. Some pages open within it. */
   readonly currentTab = input('dashboard');
-  /** Sets the text in the search bar. */
+  /** Called with a recent search that the person has selected, to put it into the search bar. */
   readonly setTerm = input<(text: string) => void>();
-  /** Called after a result was opened. */
+  /** Called after a result was opened, to close the search. */
   readonly close = input<() => void>();
 
   protected readonly suggestions = toSignal(this.search.suggestions, { requireSync: true });
   protected readonly results = toSignal(this.search.results, { requireSync: true });
   protected readonly isSupportUser = this.account.isSupportUser();
 
-  /** The text that is highlighted in the results. */
+  /** The text to highlight in the results. */
   protected readonly term = computed(() => this.results().searchTerm.replaceAll('+', '').trim());
   private readonly sections = computed(() => {
     const { autoComplete } = this.results();
@@ -90,7 +90,7 @@ export class SearchResultsComponent {
   });
   private readonly searchTerm = computed(() => this.results().searchTerm);
   /**
-   * The number of visible results in each section. It is only reset after a new search, and not when the club's data
+   * The number of visible results in each section. It is reset for a new search text, but not when the club's data
    * changes.
    */
   private readonly limits = linkedSignal({ source: this.searchTerm, computation: () => first });
@@ -110,9 +110,7 @@ export class SearchResultsComponent {
       return { ref, data: { ...data, body2: this.search.officeOf(data) } };
     });
   });
-  /**
-   * The sections below the members. They are updated a moment later, so that the members appear as fast as people type.
-   */
+  /** The sections below the members. They are rendered a moment after the members, so that typing stays fast. */
   private readonly below = signal(this.sections());
   protected readonly chats = computed(() => this.below().chat.slice(0, this.limits().chat));
   protected readonly messages = computed(() => this.below().message.slice(0, this.limits().message));
@@ -143,19 +141,19 @@ export class SearchResultsComponent {
     });
   }
 
-  /** The index at which the list of all teams begins. It is 0 if the person has no teams or groups. */
+  /** The index at which the list of all teams begins. It is 0 if nobody in the family has a team or group. */
   private readonly allTeamsAt = computed(() =>
     this.suggestions().teams.findIndex((entry) => 'label' in entry && entry.label === 'teamsPage.allTeams'),
   );
   protected readonly hasOwnTeams = computed(() => this.allTeamsAt() !== 0);
-  /** The teams and groups of the person and their children. If there are none, the first ones of the club. */
+  /** The teams and groups of the person and their children. If there are none, the first teams of the club. */
   protected readonly nearTeams = computed(() => {
     const { teams } = this.suggestions();
     const near = this.allTeamsAt() > 0 ? teams.slice(0, this.allTeamsAt()) : teams;
     return near.filter((entry) => 'contactLabel' in entry).slice(0, MOST_TEAMS);
   });
 
-  /** Whether the teams of another family member begin at this index. */
+  /** Whether the entry at this index is the first one of another family member. */
   protected startsFamily(at: number): boolean {
     const of = (index: number) => this.nearTeams()[index]?.theContact?.userAccountId;
     return at > 0 && of(at) !== of(at - 1);

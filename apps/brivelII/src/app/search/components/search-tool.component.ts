@@ -73,7 +73,10 @@ export class SearchToolComponent {
     { initialValue: tabOf(inject(Router).url, false) ?? 'dashboard' },
   );
 
-  /** The component with the results. It is loaded with the first search, because its code is large. */
+  /**
+   * The component with the results. It is loaded when the person searches for the first time, because its code is
+   * large.
+   */
   protected readonly results = signal<Type<unknown> | null>(null);
   protected readonly resultsInputs = computed(() => ({
     text: this.searched(),

@@ -50,22 +50,26 @@ import {
   toolPages,
 } from './search-pages';
 
-/** The time in milliseconds between the last change of the data and the update of the index. */
+/** The index is updated once the data hasn't changed for this time, in milliseconds. */
 const QUIET = 2000;
-/** The time in milliseconds to wait for each kind of data. Whatever arrives later is added afterwards. */
+/**
+ * How long to wait for each kind of data before the index is created without it, in milliseconds. Data that arrives
+ * later is added.
+ */
 const PATIENCE = 300;
-/** The longest time in milliseconds for which a search without results waits for missing data. */
+/** If a search finds nothing because data is still missing, it waits for at most this time, in milliseconds. */
 const WHOLE = 10_000;
 /**
- * The time in milliseconds after the last search until the index is deleted. In a large club, it needs a lot of memory.
+ * The index is deleted if nobody has searched for this time, in milliseconds, because the index of a large club needs a
+ * lot of memory.
  */
 const UNUSED = 40_000;
-/** The number of milliseconds for which the index is built before the browser can update the page. */
+/** The index is created in steps of this length, in milliseconds. Between them, the browser can update the page. */
 const SLICE = 8;
-/** If there are fewer results, the search also accepts similar words. */
+/** If a search has fewer results than this, similar words are accepted, too. */
 const ENOUGH = 3;
 const LARGE = 2500;
-/** The number of recent messages that can be found. */
+/** The search covers this number of the newest messages. */
 const RECENT = 2000;
 
 /** A search result. Its type says what `data` contains. */
@@ -79,10 +83,10 @@ export type Found =
 export interface SearchResults {
   /** The results with the best ones first. The list is empty if nothing was found or searched. */
   autoComplete: Found[];
-  /** The text that was searched. It is empty if it was too short. */
+  /** The text for which these results were found. Empty if the person has typed fewer than two letters. */
   searchTerm: string;
   isManager: boolean;
-  /** Whether the index is still being created. The search is repeated when it is ready. */
+  /** True if data is still missing, so that the search will be repeated. */
   notReady?: boolean;
 }
 
@@ -108,7 +112,7 @@ const nothing: SearchResults = { autoComplete: [], searchTerm: '', isManager: fa
 const unknown: Suggestions = { recent: { keys: [], terms: [] }, teams: [], manager: [], notReady: true };
 
 /**
- * Searches the current club's members, teams, chats, pages and help pages while people type. It also works without a
+ * Searches members, teams, chats, pages and help pages while people type. The search runs on the device, so it needs no
  * connection.
  */
 @Injectable({ providedIn: 'root' })
@@ -133,10 +137,15 @@ export class OmniSearchService {
   /** The data from which a new index is being created. */
   private building?: Sources;
   private index?: SearchIndex;
-  /** The messages have an index of their own, because almost any word appears in some of them. */
+  /**
+   * Messages have their own index, because almost any word is in one of them. The search only accepts similar words if
+   * the other index has few results.
+   */
   private messages = new SearchIndex();
   private byRef = new Map<string, Found>();
-  /** Whether the index contains members and chats. After the first sign-in on a device, these are loaded last. */
+  /**
+   * Whether the index already contains the members and chats. They are loaded last after the first sign-in on a device.
+   */
   private isWhole = false;
   private isManager = false;
   private rights?: Rights;
@@ -170,14 +179,14 @@ export class OmniSearchService {
         startWith(false),
       ),
     });
-    // Delete everything after a switch to another club, because its results must not appear there.
+    // Delete the index and the results after a switch to another club, because they belong to the previous one.
     this.account.clubService.currentClubChanges.subscribe(() => {
       this.drop();
       this.offered.next(unknown);
     });
   }
 
-  /** Creates the index. Called when somebody opens the search. With an empty text, it also clears the old results. */
+  /** Creates the index when somebody opens the search. An empty text also removes the results of the last search. */
   buildIndex(term?: string): void {
     if (term === '') {
       this.found.next(nothing);
@@ -186,7 +195,8 @@ export class OmniSearchService {
     if (this.following) return;
     this.following = this.sources
       .pipe(
-        // Wait for further changes, but not if members or chats are still missing.
+        // While the data is changing, wait before updating the index. If members or chats are still missing, update it
+        // immediately.
         debounce(() => timer(this.isWhole ? QUIET : 0)),
         switchMap((sources) => from(this.build(sources))),
       )
@@ -215,7 +225,7 @@ export class OmniSearchService {
     this.found.next({ autoComplete, isManager, searchTerm: text.replace(/\s+/g, ' '), notReady });
   }
 
-  /** Stores an opened result among the recent searches, except for chats. */
+  /** Adds a result that was opened to the recent searches. Chats aren't added. */
   insertToRecentSearches(key: string): void {
     const { autoComplete } = this.found.value;
     const recent = this.recentSearches();
@@ -240,19 +250,20 @@ export class OmniSearchService {
       }
       add(this.messages.search(query));
     } catch (error) {
-      // Keep the results that were found before the error.
+      // The query is invalid. Return the results that were found so far.
       if (!(error instanceof QueryError)) throw error;
     }
     return [...refs];
   }
 
   /**
-   * Creates the index in short steps, so that people can still type. Until it is complete, searches use the old one.
+   * Creates the index in short steps, so that people can still type. Until the new index is complete, searches use the
+   * previous one.
    */
   private async build(sources: Sources): Promise<void> {
     const { contacts, labels, help, rights } = sources;
     this.building = sources;
-    // The home page loads only its own texts.
+    // People can also search for the titles of pages that they haven't opened yet, so load the texts of all areas.
     await this.language.loadAllTexts();
     const conversations = await this.chats.withNewestMessages(sources.conversations, RECENT);
     if (this.building !== sources) return;
@@ -272,7 +283,7 @@ export class OmniSearchService {
       byRef.set(document.repoId, found);
       if (performance.now() - since < SLICE) continue;
       await yieldToBrowser();
-      // Stop if the index was deleted or a newer one is being created.
+      // Stop if the index was deleted in the meantime, or if a newer one is being created.
       if (this.building !== sources) return;
       since = performance.now();
     }
@@ -354,7 +365,7 @@ export class OmniSearchService {
     }
   }
 
-  /** Returns all pages that can be found. The person's own teams come first. */
+  /** Returns all pages that people can search for. The pages of their own teams come first. */
   private pages(labels: ContactLabel[]): PageRecord[] {
     const own = this.teams.flatMap((entry) => ('contactLabel' in entry ? entry.contactLabel : []));
     const others = labels.filter(({ displayTeam }) => displayTeam);
@@ -362,7 +373,7 @@ export class OmniSearchService {
     const text = (key: string) => this.language.text(key);
     const info = text('search.info');
     const calendar = (name: string) => this.language.text('search.calendar', { name });
-    // Administrators can always find the documents, because they can activate them there.
+    // Administrators always find the documents, because they can activate them for the club on that page.
     const { customise } = this.account.clubService.getCurrentClub().clientSettings ?? {};
     const hasDocuments = !!customise?.clubDocuments || !!this.rights?.clubAdmin;
     const tools = toolPages(!this.resolution.isMobileResolution, (name) => text(`clubTools.about.${name}`));
@@ -405,7 +416,7 @@ export class OmniSearchService {
     return [...entries, ...own];
   }
 
-  /** Returns the names of the other members in a chat, if the club knows them. */
+  /** Returns the names of the other members in a chat. People who aren't in the club's list of members are left out. */
   private othersIn({ conversationUsers }: Conversation): string[] {
     const { userAccountId: me } = this.account.getCurrentUser();
     return conversationUsers.flatMap(({ userAccountId }) => {
@@ -455,7 +466,7 @@ export class OmniSearchService {
       ...before,
       recentSearches: { ...before?.recentSearches, [club]: recent },
     });
-    // If somebody from the support team looks at the account of a member, change nothing there.
+    // If somebody from the support team is signed in as a member, don't save the searches on the server.
     if (user.adminQr && club !== Environment.demoClub) {
       this.account.updateContactIsMe({ ...user, brivelSettings: withRecent(user.brivelSettings) });
     } else {
@@ -480,7 +491,7 @@ export class OmniSearchService {
   }
 }
 
-/** Returns the messages that people have written, with the newest first. */
+/** Returns the newest messages that people have written, without those that the app has created. */
 function recentMessages(conversations: readonly Conversation[]): [ConversationMessage, Conversation][] {
   return conversations
     .flatMap((conversation) =>
@@ -493,7 +504,7 @@ function recentMessages(conversations: readonly Conversation[]): [ConversationMe
     .slice(0, RECENT);
 }
 
-/** Emits an empty list if the data takes too long, so that the search can start without it. */
+/** If the data doesn't arrive soon, emits an empty list first, so that people can already search the other data. */
 function soon<T>(source: Observable<T[] | undefined>): Observable<T[]> {
   const known = source.pipe(filter((rows) => rows !== undefined));
   return merge(
@@ -506,11 +517,11 @@ function soon<T>(source: Observable<T[] | undefined>): Observable<T[]> {
 }
 
 /**
- * Creates the query. Every word has to be found, and the last one may be incomplete. A single word can appear anywhere
- * within another word.
+ * Creates the query for the index. With several words, a result must contain all of them, and the last word may be
+ * incomplete. A single word can also be part of another word.
  */
 function queryOf(text: string): string {
-  // After the Enter key, the text already contains a "+" before its words.
+  // When people press the Enter key, the app itself adds a "+" before each word. Keep the text as it is then.
   if (text.includes('+')) return `${text}*`;
   const words = text.trim().split(/\s+/);
   return words.length > 1 ? `${words.map((word) => `+${word}`).join(' ')}*` : `*${words[0]}*`;

@@ -3,12 +3,12 @@ import type { RecentSearches } from '@common/wire/contacts';
 
 const MOST_KEYS = 9;
 const MOST_TERMS = 8;
-/** The similarity from which two texts count as the same search. */
+/** Two texts with at least this similarity are treated as the same search. */
 const ALIKE = 0.6;
 
 type Term = RecentSearches['terms'][number];
 
-/** Removes old searches. The further down a search is in the list, the sooner it is removed. */
+/** Removes searches that are too old. A search at the end of the list is removed sooner than one at the top. */
 export function withoutOld(terms: readonly Term[], now = Date.now()): Term[] {
   return terms.filter(({ time }, place) => time && now - time < 12 * HOUR_MS * (MOST_TERMS - place));
 }
@@ -22,7 +22,10 @@ export function withTerm(terms: readonly Term[], term: string, now = Date.now())
   return [{ term, time: now }, ...others.slice(0, MOST_TERMS - 1)];
 }
 
-/** Returns the similarity of two texts from 0 to 1. It is the share of letter pairs that both contain. */
+/**
+ * Returns the similarity of two texts, from 0 to 1. It is the share of pairs of neighbouring letters that are in both
+ * texts.
+ */
 export function similarity(one: string, other: string): number {
   const [first, second] = [one, other].map((text) => text.replace(/\s/g, '')) as [string, string];
   if (first === second) return 1;

@@ -15,14 +15,14 @@ for (const [repoId, title, body, body2 = ''] of people) {
 const refs = (found: { ref: string }[]) => found.map(({ ref }) => ref.replace('vc_', ''));
 
 it.each([
-  // The word can be inside another one. Matches at the beginning come first.
+  // With a "*" before and after it, the word can be part of another one. Results that begin with the word come first.
   ['*ann*', ['1', '2']],
   ['*nn*', ['1', '2']],
-  // All words are needed, in any order. The last one may be incomplete.
+  // A result must contain all words with a "+", in any order. With a "*", the last word may be incomplete.
   ['+ann +le*', ['1']],
   ['+lee +an*', ['1', '5']],
   ['ann +lee', ['1', '5']],
-  // Without a "+", one of the words is enough.
+  // Without a "+", a result needs to contain only one of the words.
   ['ann veterans', ['1', '4', '5']],
   ['admin', ['5']],
   ['*adebayo*', ['3']],

@@ -1,6 +1,6 @@
 import { searchWordsOf } from '@app/shared/data/search-text';
 
-/** Something that can be found. `title` is more important than `body`, and `body` more than `body2`. */
+/** Something that people can search for. Words in the `title` count most, followed by those in `body` and `body2`. */
 export interface SearchDocument {
   repoId: string;
   title: string;
@@ -14,18 +14,21 @@ export interface Match {
 }
 
 const fields = ['title', 'body', 'body2'] as const;
-/** The score of a match in each field, for a whole word and for the beginning of a word. */
+/**
+ * The scores for a match in `title`, `body` and `body2`: first if the whole word matches, then if only its beginning
+ * does.
+ */
 const wholeWord = [120, 50, 30];
 const startOfWord = [110, 40, 20];
 const INSIDE = 0.2;
 const NEARLY = 0.1;
-/** The minimum length of words that are corrected. Short words are similar to too many others. */
+/** Shorter words are never corrected, because they are similar to too many other words. */
 const SHORTEST_GUESS = 4;
 
-/** Thrown if the query is invalid, such as "colour:red", because there is no such field. */
+/** Thrown for an invalid query. An example is "colour:red", which would search a field "colour". */
 export class QueryError extends Error {}
 
-/** A word of a query. `openStart` and `openEnd` allow other letters before and after it. */
+/** A word of a query. With `openStart`, other letters may come before the word, and with `openEnd` after it. */
 interface Term {
   word: string;
   required: boolean;
@@ -65,8 +68,8 @@ export class SearchIndex {
   }
 
   /**
-   * Returns the matches with the best ones first. Words with a "+" must be found. Of all others, one is enough. A "*"
-   * before or after a word stands for any letters.
+   * Returns the documents that match, with the best ones first. They must contain all words with a "+". If no word has
+   * one, a single match is enough. A "*" before or after a word stands for any letters.
    */
   search(query: string): Match[] {
     const terms = query.split(/\s+/).flatMap(readTerm);
@@ -77,8 +80,8 @@ export class SearchIndex {
   }
 
   /**
-   * Finds documents with similar words. A word may have one wrong, missing, additional or swapped letter, and may be
-   * incomplete.
+   * Finds documents with similar words. A word may be incomplete and have one mistake: a wrong, missing, additional or
+   * swapped letter.
    */
   searchNearly(text: string): Match[] {
     return this.rank(
@@ -166,14 +169,14 @@ function readTerm(part: string): Term[] {
   return words.map((word, at) => ({
     word,
     field,
-    // A text such as "Adébáyò-Fairweather" consists of two words, which must both be found.
+    // A text such as "Adébáyò-Fairweather" consists of two words. A document must contain both.
     required: sign === '+' || words.length > 1,
     openStart: at === 0 && text.startsWith('*'),
     openEnd: at === words.length - 1 && text.endsWith('*'),
   }));
 }
 
-/** Whether the known word begins with the other one, if one letter may be wrong, missing, additional or swapped. */
+/** Whether the indexed word begins with the searched one. One letter may be wrong, missing, additional or swapped. */
 function beginsNearly(known: string, word: string): boolean {
   let at = 0;
   while (at < word.length && known[at] === word[at]) {

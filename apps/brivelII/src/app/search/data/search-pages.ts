@@ -5,17 +5,17 @@ import type { ContactLabel } from '@common/wire/contacts';
 
 /** A page or action that people can find. */
 export interface PageRecord extends PageLink {
-  /** The translation key of the title. If it is empty, `otherHeading` is used. */
+  /** The translation key of the title. If it is empty, the title is in `otherHeading`. */
   headingTranslateString: string;
   otherHeading?: string;
   /** Other words by which people may search for the page. */
   altNames: string;
   managerOnly?: boolean;
-  /** Checks whether the person has the rights to open the page. */
+  /** Returns whether a person with these rights can open the page. */
   for?: (rights: Rights) => boolean;
   /** The name of an Ionicon. */
   icon: string;
-  /** The team to which the page belongs. Its icon is shown, with `icon` as a small addition. */
+  /** The team or group whose page this is. The result shows the team's own icon, with `icon` as a small addition. */
   contactLabel?: ContactLabel;
 }
 
@@ -23,7 +23,7 @@ export interface HelpRecord extends PageLink {
   id: string | number;
   heading: string;
   des: string;
-  /** Hides the description, although it is searched. */
+  /** True if the results don't show the description. People can still find the page by its words. */
   hideDes?: boolean;
   /** SVG code, or the name of an Ionicon. */
   icon: string;
@@ -143,7 +143,7 @@ export const appPages: readonly PageRecord[] = [
   }),
 ];
 
-/** Search words for the administrators' tools. Tools that are already in the list above are missing here. */
+/** Words with which administrators can find their tools. Tools that are already in `appPages` are left out. */
 const toolWords: Partial<Record<ToolName, string>> = {
   editClubDetails: 'address sport privacy settings dirección deporte privacidad ajustes',
   editTeams: 'new team section group equipo sección grupo',
@@ -166,7 +166,8 @@ const toolWords: Partial<Record<ToolName, string>> = {
 };
 
 /**
- * Returns the administrators' tools, with their descriptions as search words. Tools without an address are left out.
+ * Returns the administrators' tools as search results. Their descriptions are searched, too. Tools without a page of
+ * their own are left out.
  */
 export function toolPages(isWide: boolean, about: (name: ToolName) => string): PageRecord[] {
   return clubTools.flatMap(({ name, icon, link, isWideOnly, shown }) => {

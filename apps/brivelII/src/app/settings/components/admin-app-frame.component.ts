@@ -9,7 +9,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { distinctUntilChanged, filter, map, switchMap } from 'rxjs';
 import { adminPages } from '../data/admin-frame';
 
-/** Shows the support team a page of the server with data about the club in the current chat. */
+/** Shows the support team a page about a club, which the server creates. The club is that of the current chat. */
 @Component({
   selector: 'app-adminapp',
   imports: [ionic, TranslatePipe],
@@ -89,7 +89,7 @@ export class AdminAppFrameComponent {
       )
       .subscribe((code) => {
         this.voucherCode.set(code);
-        // Wait until the form contains the new code.
+        // Submit the form after Angular has put the new code into it.
         setTimeout(() => this.form()?.nativeElement.submit(), 100);
       });
   }

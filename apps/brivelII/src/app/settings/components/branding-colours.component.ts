@@ -41,10 +41,10 @@ const squares: { key: BrandColour; label: string }[] = [
   { key: 'highlight', label: 'branding.secondary' },
   { key: 'highlightContrast', label: 'branding.contrast' },
 ];
-/** The minimum contrast between text and background. Such a text can be read even outdoors. */
+/** The minimum contrast between text and background, so that people can read the text even outdoors. */
 const MIN_CONTRAST = 4.5;
 
-/** Lets administrators choose the club's colours: ready-made ones, those of its kit or website, or any others. */
+/** Lets administrators choose the club's colours from ready-made ones, from its kit or website, or freely. */
 @Component({
   selector: 'app-colours',
   imports: [
@@ -69,7 +69,7 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
   private readonly isNative = inject(PlatformService).isNative;
   private readonly generalUtils = inject(GeneralUtilsService);
 
-  /** Whether the component is open in a modal of its own, to choose the colours of a new club. */
+  /** Whether somebody is choosing the colours of a new club. The component is then open in its own modal. */
   readonly onBoarding = input(false);
   readonly currentClub = input<ClubRecord>();
 
@@ -98,7 +98,7 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
     return !!textColor && contrastRatio(textColor, bgColor) < MIN_CONTRAST;
   });
 
-  /** The address of the club's website, while its colours are shown. */
+  /** The address of the club's website. Empty while its colours aren't shown. */
   private readonly website = computed(() => {
     const domain = this.section() === 'advanced' ? this.club()?.websiteDomain : '';
     if (!domain || domain === 'null') return '';
@@ -124,8 +124,8 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
 
   private readonly hasChosenColours = computed(() => squares.some(({ key }) => this.branding()[key]));
   /**
-   * Whether a new club still waits for the colours of its website. It gets them automatically, unless somebody has
-   * chosen others by then.
+   * Whether the colours of a new club's website are still loading. The club gets them automatically, unless somebody
+   * has already chosen others.
    */
   protected readonly awaitsSite = computed(() => !this.hasChosenColours() && !this.sitePalette());
   protected readonly isSiteGrey = computed(
@@ -248,7 +248,7 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
     if (!club) return;
     const changed = { ...club, branding: { ...club.branding, ...colours } };
     this.club.set(changed);
-    // For a new club, there is no preview to update.
+    // The preview shows the current club. A new club isn't the current one yet.
     if (!this.onBoarding()) {
       this.appBranding.updateTempBranding(changed);
     }

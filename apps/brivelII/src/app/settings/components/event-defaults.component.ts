@@ -46,7 +46,9 @@ export class EventDefaultsComponent {
 
   readonly responseOptions = input.required<ResponseDefaults>();
   readonly changed = output<ResponseDefaults>();
-  /** Emits when the settings were also applied to existing events. They have to be saved immediately then. */
+  /**
+   * Emits when the settings were also applied to existing events. The parent then has to save the settings immediately.
+   */
   readonly applied = output();
 
   protected readonly kinds = kinds;
@@ -56,7 +58,8 @@ export class EventDefaultsComponent {
     this.userActions.record('hasSilencedEventNotif');
     const events = this.filteredEvents()[kind] ?? [];
     for (const event of events) {
-      // Keep the event's own deadline and number of places.
+      // Only change which replies the managers hear about. The deadline and the number of places of the event stay the
+      // same.
       const responseOptions = this.responseOptions()[kind];
       const isOneOfMany = event !== events.at(-1);
       const isChanged = await this.events.changeOptions(event, { responseOptions }, { isOneOfMany });

@@ -20,7 +20,7 @@ import { enlargeImage } from '../settings.screens';
 
 type Switch = 'showLogo' | 'dontShowLogoOnTabs' | 'clubNameNotVisible' | 'bannerImageVisible';
 
-/** The switches for the logo and the cover image. With `negated`, the switch is on if the field isn't true. */
+/** The switches for the logo and the cover image. With `negated`, a switch is on while its field isn't true. */
 const switches: Record<'logo' | 'cover', { field: Switch; label: string; negated?: true }[]> = {
   logo: [
     { field: 'showLogo', label: 'branding.showLogo' },
@@ -49,7 +49,7 @@ export class LogoOptionsComponent {
   protected readonly branding = computed(() => this.club()?.branding ?? {});
   protected readonly switches = computed(() => switches[this.type()]);
   protected readonly menuFrom = signal<Event | undefined>(undefined);
-  /** Images from a web search. Undefined if nobody has searched yet, or if the search has failed. */
+  /** Images from a web search. Undefined until a search has succeeded. */
   protected readonly found = linkedSignal<'logo' | 'cover', FoundImage[] | undefined>({
     source: this.type,
     computation: () => undefined,
@@ -84,7 +84,7 @@ export class LogoOptionsComponent {
     if (!club) return;
 
     const images = await this.appBranding.searchImages(type === 'logo' ? 'logo' : 'banner', club);
-    // The person may have switched between logo and cover image in the meantime.
+    // The person may have switched from the logo to the cover image during the search, or back. Ignore the result then.
     if (type !== this.type()) return;
 
     if (images) {
@@ -95,7 +95,7 @@ export class LogoOptionsComponent {
   });
 
   protected isOn({ field, negated }: { field: Switch; negated?: true }): boolean {
-    // If a club has never changed a switch, it shows the app's default.
+    // The field is missing if the club has never changed this switch. The switch is on then.
     const value = this.branding()[field];
     return negated ? value !== true : value !== false;
   }

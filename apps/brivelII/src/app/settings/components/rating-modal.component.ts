@@ -18,8 +18,8 @@ const MAX_STARS = 5;
 const STORE_NAMES = { android: 'the Play Store', ios: 'the App Store', web: 'Trustpilot' };
 
 /**
- * Asks for a rating from one to five stars. People who give five are invited to write a public review. All others can
- * send a comment to the support team.
+ * Asks for a rating from one to five stars. People who give five stars are invited to write a public review. With fewer
+ * stars, they can send a comment to the support team.
  */
 @Component({
   selector: 'app-rating-modal',
@@ -110,7 +110,7 @@ export class RatingModalComponent extends ModalScreen<void> {
   }
 
   protected async leaveReview(): Promise<void> {
-    // Browsers allow a new window only immediately after a tap.
+    // Open the store before anything else, because browsers only allow a new window immediately after a tap.
     this.browser.sysOpenUrl(this.storeLink);
     await this.sendFeedback(`${this.rating()} star review on ${STORE_NAMES[this.store]}`);
   }

@@ -37,12 +37,12 @@ export class TeamNotificationsComponent {
   readonly teamsYouManage = input.required<ManagedTeam[]>();
 
   protected readonly switches = switches;
-  /** The switches that the person has just changed, until the server has answered. */
+  /** The switches that the person has just changed. They show the new state until the server has answered. */
   private readonly chosen = signal<Record<string, boolean | undefined>>({});
 
   protected isOn(place: AddressLabel, { type, field }: (typeof switches)[number]): boolean {
     const justChosen = this.chosen()[`${place.addressLabelId} ${type}`];
-    // Changes that were made without a connection wait to be sent.
+    // Without a connection, changes wait on the device. The switch shows the last of them.
     const waitingRequests = this.writes.requestsOf('updateTeamNotifications');
     const lastRequest = waitingRequests
       .filter((request) => request.contactLabelId === place.contactLabelId && request.type === type)

@@ -3,7 +3,10 @@ import { distinctUntilChanged, filter, map, type Observable, startWith, switchMa
 /** The minimum time in milliseconds between two requests, because these pages are slow to create on the server. */
 const MIN_REQUEST_INTERVAL_MS = 5000;
 
-/** Emits the code of the club whose page should be loaded. If the club changes quickly, only the last one is loaded. */
+/**
+ * Emits the code of the club whose page should be loaded. If the person quickly goes through several clubs, only the
+ * last one is loaded.
+ */
 export function adminPages(clubCodes: Observable<string>, firstCode: string): Observable<string> {
   let lastRequestAt = 0;
   const waitForNextRequest = (clubCode: string) => {

@@ -10,8 +10,7 @@ import { BehaviorSubject, catchError, filter, firstValueFrom, map, type Observab
 export type ImageKind = 'banner' | 'logo';
 
 /**
- * Whether an image hasn't been saved yet. Until then, the club's record contains the image itself instead of its
- * address.
+ * Whether an image hasn't been uploaded yet. Such an image is stored as a data URL and not as the address of a file.
  */
 export const isUnsaved = (image: string | undefined): image is string => !!image?.includes('base64');
 
@@ -23,15 +22,18 @@ export class AppBrandingService {
   private readonly toasts = inject(ToastService);
 
   private readonly editedClub = new BehaviorSubject<ClubRecord | undefined>(undefined);
-  /** The new logo before a white border was added. */
+  /** The new logo without the white border, so that the border can be removed again. */
   readonly plainLogo = signal('');
 
-  /** Emits the copy of the club. With `startAgain`, the copy gets the current branding, and all changes are lost. */
+  /**
+   * Emits the copy of the club's record. With `startAgain`, the copy is created anew from the saved branding, and all
+   * unsaved changes are lost.
+   */
   getTempBranding(startAgain = false): Observable<ClubRecord> {
     if (startAgain) {
       this.plainLogo.set('');
       const club = structuredClone(this.account.clubService.getCurrentClub());
-      // Remove the path of the old logo on the device, because it would be shown instead of a new one.
+      // This is the path of the old logo on the device. It would be shown instead of a new logo.
       delete club.localGroupIcon;
       this.editedClub.next(club);
     }
@@ -43,8 +45,8 @@ export class AppBrandingService {
   }
 
   /**
-   * Uploads an image and returns the club with its address. If this fails, it shows an error message and returns
-   * undefined.
+   * Uploads an image, and returns the club's record with the address of the image. If this fails, it shows an error
+   * message and returns undefined.
    */
   async saveImages(image: string, kind: ImageKind, record: ClubRecord): Promise<ClubRecord | undefined> {
     const [, imageDataString = ''] = image.split('base64,');

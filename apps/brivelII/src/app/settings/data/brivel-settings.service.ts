@@ -6,11 +6,11 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { BrivelSettings } from '@common/wire/contacts';
 
-/** Whether a manager sees a reply in the app, and whether they also get a push message. */
+/** A manager can see a reply in the app, and can also get a push message about it. */
 const VISIBLE_WITH_PUSH = { visible: true, push: true };
 const HIDDEN_WITHOUT_PUSH = { visible: false, push: false };
 
-/** Saves settings that belong to the person's account, so that they apply on all devices. */
+/** Saves the settings that belong to a person and not to a device. */
 @Injectable({ providedIn: 'root' })
 export class BrivelSettingsService {
   private readonly addressBook = inject(AddressBookService);
@@ -27,7 +27,7 @@ export class BrivelSettingsService {
     },
   };
 
-  /** Saves only the settings that have changed. If this fails, it shows an error message and returns false. */
+  /** Saves only the given settings. If this fails, it shows an error message and returns false. */
   saveUpdate(changes: Pick<BrivelSettings, 'responseOptions' | 'quickUpload'>): Promise<boolean> {
     return this.addressBook.changeSettings((before) => ({ ...before, ...changes }));
   }

@@ -4,7 +4,7 @@ import type { EventFixture } from '@common/wire/events';
 
 export type EventKind = keyof ResponseDefaults;
 
-/** Returns the upcoming events to which new default settings can also be applied. */
+/** Returns the upcoming events to which a manager can apply new default settings. */
 export function eventsToUpdate(
   kind: EventKind,
   events: readonly EventFixture[],

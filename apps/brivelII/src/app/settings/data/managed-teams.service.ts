@@ -9,7 +9,7 @@ import { combineLatest, map, type Observable, startWith, switchMap } from 'rxjs'
 
 export interface ManagedTeam {
   contactLabel: ContactLabel;
-  /** The person's own place in the team. It is missing if they only manage the section above. */
+  /** The person's own role in the team. It is missing if they manage the team only through its section. */
   addressLabel?: AddressLabel;
   /** The team's chats, without those for matches. */
   chats: Conversation[];
@@ -27,10 +27,10 @@ export class ManagedTeamsService {
     switchMap(({ addressLabels }) => this.teamsManagedWith(addressLabels)),
   );
 
-  /** The teams that somebody with these places in teams manages. */
+  /** Returns the teams that somebody with these roles manages. */
   private teamsManagedWith(addressLabels: AddressLabel[] | undefined): Observable<ManagedTeam[]> {
     const contactLabels = this.labels.getTeamsIManage(addressLabels, true);
-    // Don't wait for the chats.
+    // The teams should appear before the chats are loaded.
     const conversations = this.chats.getViewConversations().pipe(startWith(undefined));
     return combineLatest([contactLabels, conversations]).pipe(
       map(([managedLabels, chats = []]) =>

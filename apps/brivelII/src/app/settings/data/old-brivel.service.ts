@@ -23,7 +23,7 @@ import {
 } from 'rxjs';
 import { roadMap } from '../settings.screens';
 
-/** The data to sign in to the older web app. */
+/** What the older web app needs to sign a person in. */
 export interface OldLogin {
   uaId: number;
   userHash: string;
@@ -46,12 +46,12 @@ interface OldMessage {
   data?: unknown[];
 }
 
-/** The sender's name in messages from the older web app. */
+/** The name with which the older web app signs its messages to this app. */
 const OLD_APP_NAME = 'brivel1';
 
 /**
- * Connects this app with the older web app. If this app runs in a frame of the older one, it follows that one's
- * commands. Otherwise it can open the older one in a frame.
+ * Connects this app with the older web app. Either of them can run in a frame of the other. Within the older app, this
+ * app follows its commands.
  */
 @Injectable({ providedIn: 'root' })
 export class OldBrivelService {
@@ -66,7 +66,7 @@ export class OldBrivelService {
   private readonly toasts = inject(ToastService);
 
   private readonly frameOrders = new BehaviorSubject<FrameOrder>({});
-  /** Contacts that the older web app has sent. */
+  /** The contacts that the older web app has sent to this app. */
   readonly contactsFromParentsBehaviour = new BehaviorSubject<unknown[]>([]);
   readonly phoneContactsFromParentsBehaviour = new BehaviorSubject<unknown[] | undefined>(undefined);
 
@@ -84,13 +84,13 @@ export class OldBrivelService {
       return;
     }
     this.listenToFrame();
-    // Support staff often switch between clubs, but the older web app only knows the club with which it was opened.
+    // Support staff often switch between clubs. Close the older web app then, because it still shows the previous club.
     if (this.account.isSupportUser()) {
       this.clubChanges().subscribe(() => this.removeFrame());
     }
   }
 
-  /** Always false, because this app does all its work itself, even in a frame. */
+  /** Always false, because this app does all its work itself, even in a frame of the older web app. */
   inIframe(): boolean {
     return false;
   }
@@ -100,8 +100,8 @@ export class OldBrivelService {
   }
 
   /**
-   * Opens the older web app. Without a record, it signs the person in, and does so again after each switch to another
-   * club.
+   * Opens the older web app and signs the person in. Without a record, it uses the current person, and signs them in
+   * again after each switch to another club.
    */
   login(record?: OldLogin): void {
     if (this.resolution.isMobileResolution || !Environment.oldWebApp) return;
@@ -212,7 +212,7 @@ export class OldBrivelService {
     this.frame?.contentWindow?.postMessage(text, Environment.oldWebApp);
   }
 
-  /** Follows the commands of the older web app, which contains this app in a frame. */
+  /** If this app runs in a frame of the older web app, follows the commands of that app. */
   private followOuterPage(): void {
     this.messages
       .objectsFrom<OldMessage>(Environment.oldWebApp, () => window.parent)
@@ -245,7 +245,7 @@ export class OldBrivelService {
     if (action !== 'navigate' || !path) return;
 
     this.lastNav = path;
-    // Try several times, because this app may still be starting.
+    // Try several times, because the first attempts have no effect while this app is starting.
     void this.navigation.navigateRoot(path);
     setTimeout(() => void this.navigation.navigateRoot(path), 1100);
     setTimeout(() => {

@@ -23,9 +23,12 @@ export function openOlderApp(login: OldLogin): void {
   setTimeout(() => form.remove(), 1000);
 }
 
-/** Submits a form with the login data, and removes them from the page afterwards. */
+/**
+ * Submits a form with the login data. Afterwards, the data is removed from the page, so that no other script can read
+ * it.
+ */
 export function submitLogin(getForm: () => HTMLFormElement, login: OldLogin): void {
-  // Wait until the frame exists in which the answer will be shown.
+  // Wait until the page contains the frame in which the form opens.
   setTimeout(() => {
     const form = getForm();
     const hasAddress = !!form.action && form.action !== location.href;

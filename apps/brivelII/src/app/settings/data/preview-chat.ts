@@ -5,7 +5,7 @@ import type { CurrentUser } from '@common/wire/session';
 const conversationId = 1000;
 const text = 'The quick brown fox jumped over the lazy dog';
 
-/** Creates a chat with a message to the support team, to show a preview of the colours. */
+/** Creates a sample chat with the support team, for the preview of the colours. */
 export function previewChat(currentUser: CurrentUser, support: Person) {
   const people = [currentUser, { ...support, firstName: 'Demo' }];
   const convUsers = people.map(({ userAccountId, firstName = '' }, conversationUserId): ConversationUser => ({

@@ -20,7 +20,7 @@ export class RatingService {
   private readonly account = inject(UserAccountService);
   private readonly wss = inject(WebsocketService);
 
-  /** Opens the rating. Comments are sent to this chat. */
+  /** Opens the rating. If the person writes a comment, it is sent to this chat. */
   async open(conversation: Conversation): Promise<void> {
     const modalStyle: ModalStyle = {
       ...bottomSheet,
@@ -30,7 +30,7 @@ export class RatingService {
     await this.modals.open(rating, { conversation }, modalStyle);
   }
 
-  /** Opens the rating with a new chat with the support team. */
+  /** Opens the rating. If the person writes a comment, a new chat with the support team is created for it. */
   async openWithSupport(): Promise<void> {
     const { userAccountId } = this.account.getCurrentUser();
     const newChat = {

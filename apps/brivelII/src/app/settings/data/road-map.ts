@@ -10,7 +10,7 @@ export function withoutBlanks(text: string): string {
   return text.trim().replaceAll('\n', '').replace(/\s\s/g, '');
 }
 
-/** Returns the index of the first feature that isn't complete, or one near the end if all are. */
+/** Returns the index of the first feature that isn't complete. If all are complete, returns one near the end. */
 export function firstOpen(items: RoadMapItem[]): number {
   const next = items.findIndex(({ complete }) => !complete);
   return next < 0 ? items.length - 2 : next;

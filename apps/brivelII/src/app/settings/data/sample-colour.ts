@@ -1,7 +1,4 @@
-/**
- * The distance in pixels above the centre at which the colour is read. There, people's thumbs don't cast a shadow on
- * the shirt.
- */
+/** The colour is read this many pixels above the centre, where the person's hand casts no shadow on the shirt. */
 const READING_OFFSET = 80 + 22;
 
 export function pixelAt(width: number, height: number): { x: number; y: number } {

@@ -1,6 +1,6 @@
-/** The width of the border, compared to the longer side of the logo. */
+/** The width of the border, as a share of the longer side of the logo. */
 const BORDER_RATIO = 0.03;
-/** How many times the white shape is drawn around the logo. */
+/** The border consists of white copies of the logo, which are placed around it. This is their number. */
 const BORDER_STEPS = 24;
 
 /** Adds a white border around the shape of a logo, so that it is visible on any colour. */

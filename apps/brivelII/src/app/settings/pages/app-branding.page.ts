@@ -69,8 +69,8 @@ export class AppBrandingComponent extends FormScreen<void> {
 
   protected readonly saving = new Task(async () => {
     let saving: Promise<boolean> | undefined;
-    // Stop waiting after some seconds. Without a connection, the changes must not be saved later, because the person is
-    // told to try again.
+    // Stop waiting after some seconds. Otherwise the changes could still be saved later, although the person was told
+    // to try again.
     const saveWithTimeout = () => {
       saving = this.save();
       return withTimeout(saving, 5000);
@@ -123,8 +123,8 @@ export class AppBrandingComponent extends FormScreen<void> {
   }
 
   /**
-   * Uploads new images first, because the branding contains their addresses. If something fails, all changes stay on
-   * the page.
+   * Uploads new images and then saves the branding, which contains their addresses. If something fails, all changes
+   * stay on the page.
    */
   private async save(): Promise<boolean> {
     const areImagesSaved = await this.uploadNewImages();
@@ -150,7 +150,8 @@ export class AppBrandingComponent extends FormScreen<void> {
 
   private async saveBranding(): Promise<boolean> {
     const club = this.tempCurrentClub();
-    // Load the club again, because another administrator may have changed the branding in the meantime.
+    // Another administrator may have changed the branding in the meantime. Load the latest version, to keep their
+    // changes.
     const latest = club && (await this.account.getLatestDravoVoucher(club.club, { forceReload: true }));
     if (!latest) return false;
 
@@ -164,8 +165,8 @@ export class AppBrandingComponent extends FormScreen<void> {
 }
 
 /**
- * Describes the visible result, to find out whether something has changed. If the text colour is missing, the app's
- * default is used, which some ready-made colours name explicitly.
+ * Describes what people will see, to find out whether anything has changed. A missing text colour is replaced by the
+ * app's default. Otherwise it would seem different from the same colour in the ready-made designs.
  */
 const describeLook = ({ branding, bannerImage }: Partial<ClubRecord> = {}) => {
   const bgColor = branding?.bgColor ?? '';

@@ -6,7 +6,7 @@ import { toHexColour } from '@common/colours';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Typical colours of shirts, with a row for each colour from dark to light. */
+/** Typical colours of shirts. Each row has one colour, from dark to light. */
 const SHIRT_COLOURS = [
   ['#0b0c0f', '#3b4048', '#7a828c', '#b9bfc6', '#ffffff'],
   ['#4a0d1f', '#7b1e3e', '#b1002e', '#d9263b', '#f28b96'],
@@ -18,7 +18,7 @@ const SHIRT_COLOURS = [
   ['#2c1450', '#5b2a86', '#8e4ec6', '#b98be0', '#e3d0f5'],
 ];
 
-/** Shows many colours. Closes with the one that was selected. */
+/** Shows many colours. Closes with the selected colour. */
 @Component({
   selector: 'app-colour-palette',
   imports: [ionic, ModalHeadComponent, TranslatePipe],

@@ -54,7 +54,7 @@ export class ColourScanComponent extends ModalScreen<Branding> implements OnDest
   protected readonly torchOn = signal(false);
   protected readonly notAllowed = signal(false);
   protected readonly noCamera = signal(false);
-  /** The position of the mark, from the top of the video. */
+  /** The distance of the mark from the top of the video. */
   protected readonly markAt = signal('50%');
   protected readonly hasReading = computed(() => this.hexCode() !== ' ');
 
@@ -73,7 +73,7 @@ export class ColourScanComponent extends ModalScreen<Branding> implements OnDest
     requestAnimationFrame(() => this.updateReading(video));
   }
 
-  /** Also stops the camera if people close the page with the phone's back button. */
+  /** Also runs if people leave the page with the phone's back button. The camera has to stop then, too. */
   ngOnDestroy(): void {
     this.stop();
   }
@@ -84,7 +84,7 @@ export class ColourScanComponent extends ModalScreen<Branding> implements OnDest
     const isAllowed = key !== 'highlightContrast' || this.allowHighlightContrast();
     if (isAllowed) return;
 
-    // Show a message for two seconds, and then return to the previous colour.
+    // Explain for two seconds that this colour isn't allowed, and then return to the previous one.
     this.notAllowed.set(true);
     setTimeout(() => {
       this.notAllowed.set(false);
@@ -121,7 +121,7 @@ export class ColourScanComponent extends ModalScreen<Branding> implements OnDest
   }
 }
 
-/** Calculates the position of the mark. The video fills its area, so parts of it may be cut off. */
+/** Calculates where the mark is on the screen. The video fills its area, so its edges may be cut off. */
 function markOf({ videoWidth, videoHeight, clientWidth, clientHeight }: HTMLVideoElement): string {
   const scale = Math.max(clientWidth / videoWidth, clientHeight / videoHeight);
   const { y } = pixelAt(videoWidth, videoHeight);

@@ -16,7 +16,7 @@ interface Tool {
   button: string;
   /** Whether the tool changes the club's website. Only administrators can use it. */
   forAdmin?: boolean;
-  /** Whether to ask for confirmation first, because the action can't be undone. */
+  /** Whether the person has to confirm the action, because it can't be undone. */
   asks?: boolean;
   run?: () => Promise<unknown>;
 }
@@ -24,7 +24,7 @@ interface Tool {
 type DeveloperTool =
   'cleanJson' | 'lotteryData' | 'resetFeatureReel' | 'resetSiteMenu' | 'resetSiteSettings' | 'rewardsUserId';
 
-/** Tools for developers who investigate a problem in a club. The areas with the data do the actual work. */
+/** Tools for developers who investigate a problem in a club. They only call functions of other areas. */
 @Component({
   selector: 'app-dev',
   imports: [ionic, EmbedTestComponent, StandardHeaderComponent, TranslatePipe],

@@ -5,8 +5,8 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /**
- * Shows an image from a web search before people choose it. A cover image fills the screen, while a logo is shown as a
- * whole.
+ * Shows an image from a web search, before the person chooses it. A cover image fills the screen. A logo is never cut
+ * off.
  */
 @Component({
   selector: 'app-enlarge-image',

@@ -76,16 +76,16 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     { section: 'Notifications', label: 'settings.teamNotifications' },
     { section: 'Events', label: 'settings.eventsHeading' },
   ];
-  /** The section to open, from a link. */
+  /** The section that is open at first. Links to this page can contain it. */
   readonly section = input<string>();
-  /** The previous page, to which the back button should lead. */
+  /** The page to which the back button leads. */
   readonly from = input<string>();
   private readonly chosen = linkedSignal<Section>(
     () => this.sections.find(({ section }) => section === this.section())?.section ?? 'General',
   );
   protected readonly currentSection = computed(() => (this.isManager() ? this.chosen() : 'General'));
 
-  /** Settings that the person has changed but the server doesn't know yet. */
+  /** Settings that the person has changed, but that aren't saved yet. */
   private readonly edited = signal<Partial<Settings>>({});
   protected readonly settings = computed((): Settings => {
     const { brivelSettings, notificationSettings } = this.user();
@@ -101,7 +101,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   protected readonly lastOptimisedChats = computed(() => this.user().brivelSettings?.lastOptimisedChats ?? 0);
   protected readonly consentNames = ['dataConsent', 'marketingConsent'] as const;
   protected readonly consentData = signal<Consent | undefined>(undefined);
-  /** The last request to save a consent. Each one waits for the previous one, because it depends on its result. */
+  /** The last request to save a consent. The next one waits for it, because a request contains both consents. */
   private lastConsent: Promise<unknown> = Promise.resolve();
 
   private editedOnce = false;
@@ -114,12 +114,12 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   }
 
   async ionViewWillEnter(): Promise<void> {
-    // If the app was opened on this page, the person may still be being signed in.
+    // If this is the first page after the start, wait until the person is signed in.
     await firstValueFrom(this.account.currentUser.pipe(filter((known) => known.userAccountId > 0)));
     // Load the settings again, because the person may have changed them on another device.
     void this.member(true);
     void this.loadConsentData();
-    // Without a connection, the stored chats have to be enough.
+    // Update the chats. If there is no connection, the page uses the chats that are stored on the device.
     this.chats.wsSyncConversations().catch(() => undefined);
   }
 
@@ -187,7 +187,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     try {
       await this.loader.withLoader(() => withTimeout(saving, 2000), undefined, { spinner: 'bubbles' });
     } catch (error) {
-      // Without a connection, the change is sent later, like those of the other switches.
+      // Without a connection, the change waits on the device and is sent later.
       if (!(error instanceof TimeOutError)) throw error;
     }
     const isSaved = await saving;
@@ -197,7 +197,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     this.account.updateContactIsMe({ ...this.user(), notificationSettings: previous });
   }
 
-  /** Remembers changes, which are saved when the person leaves the page. */
+  /** Remembers changes that take effect at once on this page, but are saved only when the person leaves it. */
   protected pendingChanges(changes: Partial<Pick<Settings, 'quickUpload' | 'responseOptions'>>): void {
     this.setEdited(changes);
   }
@@ -205,7 +205,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   protected async savePending(): Promise<void> {
     const { quickUpload, responseOptions, ...others } = this.edited();
     if (quickUpload === undefined && !responseOptions) return;
-    // `saveUpdate` immediately adds the changes to the person's settings, so they are no longer needed here.
+    // `saveUpdate` immediately adds the changes to the person's settings, so this page no longer has to remember them.
     this.edited.set(others);
     const changes: Partial<Pick<Settings, 'quickUpload' | 'responseOptions'>> = {};
     if (quickUpload !== undefined) {
@@ -248,8 +248,8 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     this.consentData.set({ ...before, ...change });
     const { userAccountId } = this.user();
     const saving = this.lastConsent.then(async () => {
-      // Load both consents first, because the other one may have been withdrawn on another device. If this fails, save
-      // nothing.
+      // The request contains both consents, and the person may have withdrawn one of them on another device. Load both
+      // first. If this fails, save nothing.
       const latest = await this.account.findConsent(HOCKEY_ASSOCIATION, userAccountId);
       return (
         latest && this.account.recordConsent(HOCKEY_ASSOCIATION, { ...latest, ...change }, userAccountId)
@@ -268,9 +268,9 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     this.edited.set(Object.fromEntries(edited.filter(([, value]) => value !== undefined)));
   }
 
-  /** Returns the signed-in person with their data as a member, which may still have to be loaded. */
+  /** Returns the signed-in person with their data as a member of the club. Loads this data if it is missing. */
   private async member(forceReload = false): Promise<CurrentUser> {
-    // When the app has just started, it may not be in a club yet.
+    // Right after the start, the club may not be loaded yet.
     if (!this.user().address) {
       await firstDefinedValue(this.account.member);
     }
@@ -284,10 +284,12 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     return this.account.getCurrentUser();
   }
 
-  /** Loads the consents for the hockey association. Members who no longer play can still withdraw them. */
+  /**
+   * Loads the consents to share data with the hockey association. People who no longer play can still withdraw them.
+   */
   private async loadConsentData(): Promise<void> {
     const member = await firstDefinedValue(this.account.member);
-    // The club doesn't share any data of people who wait to be accepted.
+    // Until the club accepts the person, it shares none of their data, so there is nothing to consent to.
     if (isWaiting(member)) return;
 
     const consent = await this.account.findConsent(HOCKEY_ASSOCIATION, this.user().userAccountId);

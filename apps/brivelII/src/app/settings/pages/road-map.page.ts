@@ -17,7 +17,7 @@ import { firstOpen, type RoadMapItem, withoutBlanks } from '../data/road-map';
 
 const ROW_HEIGHT = 72;
 
-/** Shows which features of the older web app are already available here, with a link to the older one. */
+/** Shows which features of the older web app are already available in this app, with a link to the older one. */
 @Component({
   selector: 'app-incomplete-road-map',
   imports: [ionic, LoadingStateComponent, ModalHeadComponent, TranslatePipe],
@@ -28,7 +28,7 @@ export class IncompleteRoadMapModalComponent extends ModalScreen<void> {
   private readonly http = inject(HttpService);
   private readonly older = inject(OldBrivelService);
 
-  /** The feature that the person was looking for. */
+  /** The feature that the person was looking for, if this app doesn't have it yet. */
   readonly fromAction = input<string>();
 
   private readonly content = viewChild.required(IonContent);

@@ -37,14 +37,14 @@ interface PlayerSeason {
   labels: ContactLabel[];
   /** The ids of the matches for which the member was selected. */
   selectedIds: ReadonlySet<number>;
-  /** All matches of the teams for which the member has played. */
+  /** All matches of the teams in which the member has played. */
   matches: EventFixture[];
   /** The matches for which the signed-in person may see who has played. */
   visibleMatches: EventFixture[];
   scorecards: Scorecards | undefined;
 }
 
-/** A member's season, team by team. Cricketers also see the figures from their scorecards. */
+/** A member's season in each of their teams. For cricketers, it includes figures from the scorecards. */
 @Component({
   selector: 'app-player-stats',
   imports: [ionic, ContactLabelIconComponent, LoadingStateComponent, TranslatePipe],
@@ -64,7 +64,8 @@ export class PlayerStatsComponent {
 
   protected readonly isCricket = isCricket(this.clubs.getCurrentClub().sportCodeId);
   /**
-   * The filter by competitions. It is reset for each season, because a season without competitions hides the filter.
+   * Which matches to include: all, those in competitions, or friendlies. A new season starts with all matches, because
+   * the page may not offer this filter for it.
    */
   protected readonly compType = linkedSignal<unknown, CompType>({
     source: this.season.period,
@@ -112,7 +113,7 @@ export class PlayerStatsComponent {
 
     const selectedIds = new Set(selectedEvents.map(({ eventFixtureId }) => eventFixtureId));
     const guestMatches = await this.loadGuestMatches(selectedIds, ownTeamMatches);
-    // Load all matches of these other teams, because the percentage refers to their whole season.
+    // The percentage of matches played refers to a team's whole season, so load all matches of these teams.
     const otherTeamIds = new Set(guestMatches.flatMap(({ contactLabelIds }) => contactLabelIds));
     const otherTeamMatches = await this.loadMatchesOf([...otherTeamIds], start, end);
     const matches = withoutDuplicates([...ownTeamMatches, ...guestMatches, ...otherTeamMatches]);
@@ -136,13 +137,13 @@ export class PlayerStatsComponent {
     return matches;
   }
 
-  /** Loads the matches that the member has played for other teams. */
+  /** Loads the matches that the member has played for teams to which they don't belong. */
   private async loadGuestMatches(
     selectedIds: ReadonlySet<number>,
     ownTeamMatches: readonly EventFixture[],
   ): Promise<EventFixture[]> {
     const knownIds = new Set(ownTeamMatches.map(({ eventFixtureId }) => eventFixtureId));
-    // Trainings are already in the calendar, so they needn't be loaded to leave them out.
+    // The member can also have been selected for trainings. These are already in the calendar, so don't load them.
     const isTraining = (id: number) => this.events.findEvent(id)?.eventType === 'Training';
     const otherIds = [...selectedIds].filter((id) => !knownIds.has(id) && !isTraining(id));
     const otherEvents = await Promise.all(otherIds.map((id) => this.events.getEventFixture(id)));
@@ -168,7 +169,7 @@ export class PlayerStatsComponent {
     const club = this.clubs.getCurrentClub();
     return playerDetail(matches, data.selectedIds, this.userAccountId(), data.labels, club, visibleMatches);
   });
-  /** Whether there were matches for which this person can't see who has played. */
+  /** Whether the figures are incomplete, because the signed-in person can't see who has played in some matches. */
   protected readonly hasHiddenTeams = computed(() => {
     const { matches = [], visibleMatches = [] } = this.matchData() ?? {};
     const isOnTeam = this.contact().addressLabels.some(isLive);
@@ -224,12 +225,12 @@ export class PlayerStatsComponent {
     return !!match.publishOptions?.teamsheetVisible || this.eventRights.canManage(match);
   }
 
-  /** The member's id on the website Play-Cricket, or 0. */
+  /** The member's id on the website Play-Cricket. It is 0 if the member has none. */
   private memberId(): number {
     return Number(this.contact().address.clubData?.playCricket?.memberId) || 0;
   }
 
-  /** Only league matches have scorecards. */
+  /** Loads the scorecards of the league matches. Other matches have none. */
   private async loadScorecards(matches: readonly EventFixture[]): Promise<Scorecards | undefined> {
     const hasScorecards = this.isCricket && this.memberId() > 0;
     if (!hasScorecards) return undefined;

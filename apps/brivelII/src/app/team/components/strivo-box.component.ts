@@ -42,7 +42,7 @@ import { strivo, strivoIntro } from '../team.screens';
 
 const MEMBERS_TIMEOUT_MS = 20_000;
 
-/** The fitness league of a team. Without `contactLabel`, the signed-in person's own week. */
+/** The fitness league of a team. Without `contactLabel`, it shows the signed-in person's own week. */
 @Component({
   selector: 'app-strivo-box',
   imports: [ionic, NotLoadedComponent, TranslatePipe, UserImageComponent],
@@ -70,7 +70,7 @@ export class StrivoBoxComponent {
 
   readonly contactLabel = input<ContactLabel>();
   readonly isManager = input(false);
-  /** The member on whose page this is shown. Only the members themselves see their week there. */
+  /** The member whose page contains this component. Nobody sees the week of another member there. */
   readonly contact = input<Contact>();
 
   protected readonly isShown = computed(() => {
@@ -91,13 +91,13 @@ export class StrivoBoxComponent {
   });
   protected readonly optedIn = computed(() => takesPartInLeague(this.me().address));
 
-  /** On a Monday, there are no results yet, so last week is shown. */
+  /** On Mondays, the new week has hardly any results, so the previous one is shown. */
   private readonly isMonday = computed(() => new Date(this.dates.now()).getDay() === 1);
   private readonly shownMonday = computed(() => startOfWeek(this.dates.now(), this.isMonday() ? -1 : 0));
   protected readonly teamWeekLabel = computed(() =>
     this.isMonday() ? 'strivo.lastWeek' : 'strivo.thisWeek',
   );
-  /** Steps or minutes, by chance, so that people see both from time to time. */
+  /** Chosen at random, so that people sometimes see steps and sometimes minutes. */
   private readonly randomType: ChartType = Date.now() % 2 ? 'steps' : 'minutes';
 
   protected readonly activityResource = resource({
@@ -121,7 +121,10 @@ export class StrivoBoxComponent {
       return activity;
     },
   });
-  /** False while results are loaded again, because the previous ones stay on the screen. */
+  /**
+   * Whether the results are being loaded for the first time. When they are loaded again, the previous results stay
+   * visible.
+   */
   protected readonly isLoading = computed(
     () => this.activityResource.isLoading() && !this.activityResource.hasValue(),
   );
@@ -159,7 +162,7 @@ export class StrivoBoxComponent {
       startOfWeek: this.shownMonday(),
     };
     await this.modals.open(strivo, inputs, sidePanel);
-    // The person may have loaded new steps from their phone in the meantime.
+    // In the modal, the person may have uploaded new steps from their phone.
     this.reload();
   }
 
@@ -198,7 +201,7 @@ export class StrivoBoxComponent {
     }
   }
 
-  /** Explains the league, then does what the person has chosen there. */
+  /** Explains the league, and then starts it or connects the phone, if the person has chosen this. */
   protected async discover(): Promise<void> {
     const label = this.contactLabel();
     const canStartLeague = !!label && !this.isLeagueRunning();
@@ -266,7 +269,7 @@ export class StrivoBoxComponent {
   /** Loads the team's members, without the signed-in person. */
   private async loadOtherMembers(label: ContactLabel): Promise<Contact[]> {
     const me = this.me();
-    // Wait until all members are loaded, so that nobody is left out.
+    // Wait until all members are loaded. Otherwise some wouldn't be invited.
     await this.loader.withLoader(() => this.addressBook.waitForAllMembers(), MEMBERS_TIMEOUT_MS);
     const members = leagueMembers(this.contacts() ?? [], label, '');
     return members.filter(({ userAccountId }) => userAccountId !== me.userAccountId);
@@ -290,7 +293,8 @@ export class StrivoBoxComponent {
   }
 
   /**
-   * Children who use their parents' phones can't take part. If there are several, asks whether to go on without them.
+   * Children without a phone of their own can't take part. If there are several, asks whether to invite the team
+   * anyway.
    */
   private async confirmMembersWithoutPhone(members: Contact[]): Promise<boolean> {
     const count = members.filter(usesPhoneOfParents).length;
@@ -325,7 +329,7 @@ function findBestThree(members: readonly Contact[], activity: readonly MemberAct
   return { type, rows: activeMembers.slice(0, 3) };
 }
 
-/** Whether somebody has no phone of their own, so that their parents use the app for them. */
+/** Whether a member has no phone of their own, so that their parents use the app for them. */
 function usesPhoneOfParents(member: Contact): boolean {
   const hasGuardians = guardianIdsOf(member, member.addressBookId).length > 0;
   return !member.brivelSettings && hasGuardians;

@@ -40,7 +40,7 @@ export class StrivoHeaderComponent {
   protected readonly showBack = signal(false);
 
   constructor() {
-    // Wait for the animation that opens this page. Only then does the stack know whether there is a previous page.
+    // Only after the opening animation, the stack knows whether there is a previous page.
     setTimeout(() => void this.updateBackButton(), OPENING_ANIMATION_MS);
   }
 

@@ -5,7 +5,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 import type { ChartType } from '../data/fitness-league';
 import type { FitnessWeek } from '../data/fitness-week';
 
-/** Changes the week or day, and switches between steps and minutes where only one of them is shown. */
+/**
+ * Lets people go to another week or day. Where the page shows only steps or only minutes, they can also switch between
+ * these.
+ */
 @Component({
   selector: 'app-strivo-week-bar',
   imports: [ionic, TranslatePipe],

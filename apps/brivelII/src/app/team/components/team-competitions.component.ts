@@ -104,9 +104,9 @@ export class TeamCompetitionsComponent {
     void this.competitionsService.refresh();
   }
 
-  /** The id of a league or cup on its own website. Empty if the competition is of the other kind. */
+  /** The id of a competition on the league's or cup's website. Empty if the competition isn't of this kind. */
   protected websiteId({ competitionData }: Competition, kind: 'League' | 'Cup'): string {
-    // Some competitions have their data in `fixturesLive`.
+    // For some competitions, this data is in `fixturesLive`.
     const websiteData = { ...competitionData, ...competitionData?.fixturesLive };
     const isOfKind = websiteData.compType === kind;
     return isOfKind && websiteData.flId ? String(websiteData.flId) : '';

@@ -115,7 +115,7 @@ export class TeamMessagingComponent {
     return this.chatOpener.findAndOpenStandardChat(this.contactLabel(), closeModals);
   });
 
-  /** Opens the member's page for managers, and a chat for everybody else. */
+  /** Managers see the member's page. For everybody else, a chat with the member opens. */
   protected async openMemberOrChat({ userAccountId }: Contact): Promise<void> {
     if (this.isManager()) {
       await this.modals.open(contactDetail, { contactId: userAccountId }, sidePanel);

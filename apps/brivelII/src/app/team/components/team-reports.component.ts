@@ -82,7 +82,7 @@ export class TeamReportsComponent {
 
   protected readonly safeImageUrl = toSafeImageUrl;
 
-  /** Opens an article. The person can swipe to the others. */
+  /** Opens an article in the reader, in which the person can swipe to the other articles. */
   protected async readReport(index: number): Promise<void> {
     const articles = this.reports().map((content) => ({ content, contentType: 'News article' as const }));
     await this.reader.openReader(articles, index, this.currentClub());

@@ -24,8 +24,8 @@ import { TeamStatsService } from '../data/team-stats.service';
 import { ResultsRingComponent } from './results-ring.component';
 
 /**
- * The results of a team in a season. A tap shows the figures of each member, too. With `fullStats`, they are always
- * shown.
+ * The results of a team in a season. After a tap, the figures of each member appear below. With `fullStats`, they are
+ * always visible.
  */
 @Component({
   selector: 'app-team-stats-box',
@@ -46,9 +46,11 @@ export class TeamStatsBoxComponent {
   readonly inTeam = input(false, { transform: booleanAttribute });
   readonly isManager = input(false, { transform: booleanAttribute });
   readonly fullStats = input(false, { transform: booleanAttribute });
-  /** Asks the parent to open the full page. */
+  /** Emits when the person wants to see all figures on their own page. */
   readonly openStats = output<ChosenStats>();
-  /** The season and team with which to begin, if they were already chosen elsewhere. */
+  /**
+   * The season and the team that are shown first. Without this input, the current season of `contactLabel` is shown.
+   */
   readonly chosenStats = input<ChosenStats>();
 
   protected readonly isCricket = computed(() => isCricket(this.stats.sportCodeId()));
@@ -59,7 +61,8 @@ export class TeamStatsBoxComponent {
   constructor() {
     const teamId = computed(() => this.contactLabel().contactLabelId);
     effect(() => {
-      // Only read the id here, so that the person's choice of a team stays when other fields of `contactLabel` change.
+      // Only react to another team. If other fields of `contactLabel` change, the team that the person has chosen
+      // stays.
       teamId();
       this.stats.team.set(untracked(this.contactLabel));
     });
@@ -143,7 +146,10 @@ export class TeamStatsBoxComponent {
     await this.downloads.makeCVS(headings, rows, this.downloadName());
   }
 
-  /** The name of the downloaded file, with the team, an earlier season, and the kind of figures in cricket. */
+  /**
+   * The name of the downloaded file. It contains the team, the season if it is over, and in cricket the kind of
+   * figures.
+   */
   private downloadName(): string {
     const nameParts = ['seasonStats', this.otherTeam() || this.contactLabel().name];
     const { archived = -1, title = '' } = this.season.season() ?? {};

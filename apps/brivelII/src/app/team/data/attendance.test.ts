@@ -25,7 +25,7 @@ it('counts attendance at past trainings, and at matches if selections are includ
   expect(report(false)).toMatchObject({ eventsData: ['attended', undefined], percentage: 50 });
   expect(report(true)).toMatchObject({ eventsData: ['attended', undefined, 'match'], percentage: 67 });
   expect(attendanceRows([{ userAccountId: 7 } as Contact], [], invited)[0]?.percentage).toBe(0);
-  // Nobody was marked at the second training, so it doesn't count.
+  // At the second training, nobody was marked as present, so the report leaves it out.
   const nobody = new Map([...invited, [2, [{ ...place, selected: -1 }]]]);
   expect(eventsWithAttendance(events, nobody).map(({ eventFixtureId }) => eventFixtureId)).toEqual([1, 3]);
 });
@@ -33,7 +33,7 @@ it('counts attendance at past trainings, and at matches if selections are includ
 it('counts a player’s matches for each team', () => {
   const goal = { event: { keyName: 'goal' }, time: 80, userAccountId: 7 } as MatchStatistic;
   const penalty = { ...goal, event: { keyName: 'penalty' }, time: 88 } as MatchStatistic;
-  // In this match, the player came on without having been selected.
+  // In this match, the player scored without having been selected.
   const cameOn = { ...event(5, 'Fixture'), statistics: [goal, penalty] };
   const matches = [event(3, 'Fixture'), cameOn, event(6, 'Fixture', 90)];
   const team = { contactLabelId: 3 } as ContactLabel;

@@ -10,8 +10,8 @@ export type LeagueFilter = '' | 'playersOnly' | 'nonPlayers';
 /** The goals for a day. */
 export const dailyGoals: Record<ChartType, number> = { steps: 10_000, minutes: 30 };
 
-// All functions below use the time zone of the phone, and not that of the club, because phones count the steps of a day
-// in it.
+// The following functions use the time zone of the phone, because phones count the steps of a day in their own time
+// zone. The club may be in another one.
 
 export function startOfDay(time: number, days = 0): number {
   const day = new Date(time);
@@ -44,14 +44,14 @@ export function takesPartInLeague(address: Partial<ContactAddress> | null | unde
 }
 
 /**
- * Whether a member has left the league. Many people don't receive this field. For them, the server itself leaves out
+ * Whether a member has left the league. Only some people receive this field. For everybody else, the server leaves out
  * members who don't take part.
  */
 function hasLeftLeague(address: Partial<ContactAddress> | null | undefined): boolean {
   return (address?.fitnessLeagueOptOut ?? 0) > 1;
 }
 
-/** Whether a person may see the league of a team. Other people only see members of their own family in it. */
+/** Whether a person may see everybody in a team's league. Other people only see members of their own family. */
 export function canSeeLeague(
   person: Pick<CurrentUser, 'voucherAdministrator' | 'addressLabels'>,
   label: ContactLabel,
@@ -59,7 +59,7 @@ export function canSeeLeague(
   return !!person.voucherAdministrator || rolesInTeam(person, label).length > 0;
 }
 
-/** The members whom a league ranks. */
+/** The members who can appear in the league of a team. */
 export function leagueMembers(
   contacts: readonly Contact[],
   label: ContactLabel,
@@ -76,8 +76,8 @@ export function leagueMembers(
 }
 
 /**
- * Whether a team has both helpers, who neither play nor manage, and other members. Only then can the league be
- * filtered.
+ * Whether a team has helpers, who neither play nor manage, and also other members. The page only offers a filter if it
+ * has both.
  */
 export function hasMixOfPlayers(contacts: readonly Contact[], label: ContactLabel): boolean {
   const members = leagueMembers(contacts, label, '');
@@ -120,7 +120,7 @@ export function rankMembers(
 
 export interface ActivitySummary {
   total: number;
-  /** The percentage of the goal for these days. More than 100 if the member did more. */
+  /** How much of the goal for these days was reached, in percent. It can be more than 100. */
   percentage: number;
 }
 

@@ -10,7 +10,9 @@ export class FitnessWeek {
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
   readonly periodType = signal<PeriodType>('weeks');
-  /** The start of the shown week or day. At first, this is the one from the previous page, or else this week. */
+  /**
+   * The start of the week or day that is shown. It begins with the one from the previous page, or else with this week.
+   */
   readonly start = linkedSignal(() => this.initialStart() ?? startOfWeek(Date.now()));
 
   constructor(private readonly initialStart: () => number | undefined = () => undefined) {}

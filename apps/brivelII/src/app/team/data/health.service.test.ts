@@ -36,7 +36,7 @@ vi.mock('@capacitor/core', async (original) => ({
           totalDistance: 400,
         },
         { workoutType: 'still', startDate: new Date(today).toISOString(), duration: 9000 },
-        // A day without steps.
+        // On this day, the phone has recorded an activity but no steps.
         { workoutType: 'running', startDate: new Date(today - 2 * DAY_MS).toISOString(), duration: 60 },
       ],
     }),
@@ -87,7 +87,7 @@ it('reads the days since the last upload, and reads them again if that has faile
   resumed.next();
   expect(phone.asked).toHaveLength(1);
 
-  // Without a network, the person still sees their days.
+  // The upload gets no answer, but the person still sees their days.
   request.mockReturnValueOnce(new Promise(() => undefined));
   expect(await health.getHealth(today)).toMatchObject([{ steps: 4000 }]);
   phone.asked.pop();
@@ -108,7 +108,7 @@ it('reads the days since the last upload, and reads them again if that has faile
   await health.getHealth();
   expect(phone.asked.at(-1)).toBe(from(1));
 
-  // After a holiday, the person first views an old week. This doesn't upload the days since then.
+  // The last upload was five days ago. Viewing an older week doesn't mark the days since then as uploaded.
   for (const name of Object.keys(times)) {
     times[name] = Date.now() - 5 * DAY_MS;
   }

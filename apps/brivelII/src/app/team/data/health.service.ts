@@ -18,7 +18,7 @@ import type { DayActivity, FitnessActivity, MemberActivity } from '@common/wire/
 import { BehaviorSubject, distinctUntilChanged, filter, map, merge } from 'rxjs';
 import { startOfDay, takesPartInLeague } from './fitness-league';
 
-/** The plugin that reads the phone's health data: the number of steps for each day, and each activity with its type. */
+/** The plugin that reads the phone's health data: the number of steps on each day, and activities such as running. */
 interface HealthPlugin {
   isAvailable(): Promise<{ available: boolean }>;
   requestAuthorization(options: { read: string[] }): Promise<{ readDenied: string[] }>;
@@ -41,7 +41,7 @@ interface Workout {
   totalDistance?: number;
 }
 
-/** Notifications that the phone shows at a time that the app has set. */
+/** The plugin for notifications that the phone shows at a certain time, even if the app is closed. */
 const LocalNotifications = registerPlugin<{
   schedule(options: {
     notifications: {
@@ -55,7 +55,7 @@ const LocalNotifications = registerPlugin<{
   cancel(options: { notifications: { id: number }[] }): Promise<void>;
 }>('LocalNotifications');
 
-/** How long to wait before the phone's data is read again automatically. */
+/** The minimum time between two automatic checks for new health data. */
 const MIN_CHECK_INTERVAL_MS = 300_000;
 const DECLINED_ATTRIBUTE = 'GoogleFitInstallDecline';
 const REMINDER_ID = 314;
@@ -80,7 +80,7 @@ function totalsByWorkoutType(workouts: readonly Workout[]): Record<string, DayAc
 
 type WorkoutSummary = Omit<FitnessActivity, 'userAccountId' | 'activityDate' | 'steps'>;
 
-/** What a person has done on one day, apart from their steps. */
+/** Summarises a person's activities on one day. Steps aren't included. */
 function summariseWorkouts(workouts: readonly Workout[], day: number): WorkoutSummary {
   const workoutsOfDay = workouts.filter(({ startDate }) => startOfDay(Date.parse(startDate)) === day);
   const activeWorkouts = workoutsOfDay.filter(({ workoutType }) => !isIgnoredActivity(workoutType));
@@ -104,7 +104,7 @@ function summariseWorkouts(workouts: readonly Workout[], day: number): WorkoutSu
 
 /**
  * Reads the signed-in person's steps and activities from their phone, and loads those of other members from the server.
- * In a browser, there are no such data to read.
+ * Browsers have no access to a phone's health data.
  */
 @Injectable({ providedIn: 'root' })
 export class HealthService {
@@ -114,14 +114,14 @@ export class HealthService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly platform = inject(PlatformService);
-  /** Stores when each person on this phone has last uploaded their days. */
+  /** Stores when each person on this phone last uploaded their health data. */
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
   readonly fitnessLoading = new BehaviorSubject(false);
   readonly canRead = this.platform.isNative;
-  /** When the phone's data were last read automatically, and for whom. */
+  /** When the phone's health data was last checked automatically, and for which person. */
   private lastCheck = { userAccountId: 0, time: 0 };
   private isPromptOpen = false;
 
@@ -138,7 +138,10 @@ export class HealthService {
     merge(participantChanges, resumed).subscribe(() => void this.getCheckHealth());
   }
 
-  /** Reads new days if the person takes part in a league, unless this was done in the last few minutes. */
+  /**
+   * Uploads new health data if the person takes part in a league. Does nothing if this was done in the last few
+   * minutes.
+   */
   async getCheckHealth(): Promise<void> {
     const { userAccountId, address } = this.account.getCurrentUser();
     if (userAccountId < 1 || !takesPartInLeague(address)) return;
@@ -152,8 +155,8 @@ export class HealthService {
   }
 
   /**
-   * Reads the given days, or by default all since the last upload, and uploads them. Returns undefined if the person or
-   * the phone doesn't give access.
+   * Reads the health data from `start` on, or all data since the last upload, and uploads it. Returns undefined if
+   * there is no access to it.
    */
   async getHealth(start?: number, end = Date.now()): Promise<FitnessActivity[] | undefined> {
     const isAlreadyRunning = !start && this.fitnessLoading.value;
@@ -174,11 +177,12 @@ export class HealthService {
     }
   }
 
-  /** Asks for access to the phone's health data. Returns false if there is none. */
+  /** Asks for access to the phone's health data. Returns false if the person or the phone doesn't allow it. */
   private async requestAccess(health: HealthPlugin, isRequestedByPerson: boolean): Promise<boolean> {
     const { available } = await health.isAvailable().catch(() => ({ available: false }));
     if (!available) {
-      // If the person didn't ask for this, only mention the missing health app on Android, where it can be installed.
+      // The phone has no health app. During an automatic check, only suggest one on Android, where the person can
+      // install it.
       const canSuggestHealthApp = this.platform.name === 'android' && !(await this.hasDeclinedHealthApp());
       if (isRequestedByPerson || canSuggestHealthApp) {
         await this.offerHealthApp();
@@ -195,7 +199,10 @@ export class HealthService {
     return !isDenied;
   }
 
-  /** Reads the days from `start` on. Without `start`, reads all days that have yet to be uploaded. */
+  /**
+   * Reads the days from `start` on and uploads them. Without `start`, it begins with the first day that isn't uploaded
+   * yet.
+   */
   private async readAndUploadDays(
     health: HealthPlugin,
     start: number | undefined,
@@ -207,7 +214,7 @@ export class HealthService {
     const firstDay = startOfDay(start ?? firstDayToUpload);
     const days = await this.readDays(health, firstDay, end);
     if (days.length) {
-      // If the person views an older week, the days after it still have to be uploaded.
+      // The person may view an older week. Then newer days may be missing, which have to be uploaded later.
       const includesAllNewDays = firstDay <= firstDayToUpload && end >= startOfDay(now);
       // Don't wait for the upload, so that the days also appear without a network.
       void this.uploadDays(days, includesAllNewDays ? now : undefined);
@@ -215,7 +222,7 @@ export class HealthService {
     return days;
   }
 
-  /** The recorded days of each member who takes part. Returns false if the server refuses. */
+  /** Loads the days of all members who take part. Returns false if the server refuses this. */
   async findFitnessActivity(
     userAccountIds: number[],
     activityDates: number[],
@@ -241,7 +248,8 @@ export class HealthService {
   }
 
   /**
-   * Uploads the days. If that fails, they are read again the next time. `completeUntil` is stored as the last upload.
+   * Uploads the days. If this succeeds, `completeUntil` is stored as the time of the last upload. If it fails, the days
+   * are read again the next time.
    */
   private async uploadDays(fitnessActivities: FitnessActivity[], completeUntil?: number): Promise<void> {
     void this.setStrivoNotification();
@@ -255,7 +263,7 @@ export class HealthService {
     }
   }
 
-  /** Sets a reminder for people who don't open the app within the next two days. */
+  /** Lets the phone remind the person in two days. Each time they open the app, the reminder is postponed. */
   private async setStrivoNotification(): Promise<void> {
     const text = (key: string) => this.language.text(`strivo.notifications.${key}`);
     const reminder = {
@@ -279,7 +287,10 @@ export class HealthService {
     );
   }
 
-  /** Whether the person has declined to install the health app. It is then only offered if they want to take part. */
+  /**
+   * Whether the person has declined to install the health app. The app then only suggests it again if they want to take
+   * part.
+   */
   private async hasDeclinedHealthApp(): Promise<boolean> {
     const lastPrompt = await this.store.getGlobalSyncTime(SyncTimeKey.fitnessInstallPromptTime);
     if (lastPrompt) return true;

@@ -3,7 +3,7 @@ import { SheetsService } from '@app/platform/data/sheets.service';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { LeagueFilter } from './fitness-league';
 
-/** Asks which members a league should show, and which of a person's leagues to open. */
+/** Asks people which members a league should show, and which league to open if they have several. */
 @Injectable({ providedIn: 'root' })
 export class LeagueChoicesService {
   private readonly sheets = inject(SheetsService);

@@ -4,20 +4,20 @@ import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import { countStats, percentage, type StatKind } from './season-stats';
 
-/** A player's season in one team. */
+/** What a player has done for one team in a season. */
 export interface TeamDetail {
   team: ContactLabel;
-  /** The number of matches that the player has played. Undefined if only managers can see this. */
+  /** The number of matches that the player has played. Undefined if the signed-in person isn't allowed to see this. */
   appearances: number | undefined;
   /** The percentage of the team's past matches in which the player took part. */
   appearancePercentage: number;
-  /** What the player did, without anything that is zero. */
+  /** The player's goals and other figures. Figures that are zero are left out. */
   stats: { kind: StatKind; count: number }[];
 }
 
 /**
- * A player's season in each team, beginning with the team for which they played most. `visibleMatches` are the matches
- * for which the signed-in person may see who has played.
+ * Returns a player's season in each team, starting with the team for which they have played most. `visibleMatches` are
+ * the matches for which the signed-in person may see who has played.
  */
 export function playerDetail(
   matches: readonly EventFixture[],
@@ -31,7 +31,7 @@ export function playerDetail(
   const isPast = (match: EventFixture) => eventStart(match) < now;
   const pastMatches = matches.filter(isPast);
   const playedMatches = pastMatches.filter(({ eventFixtureId }) => selectedIds.has(eventFixtureId));
-  // The player may also have played without having been selected. Then only the statistics of the match mention them.
+  // A player may have come on without having been selected. Such a match only mentions them in its statistics.
   const matchesWithStatistics = pastMatches.filter(({ statistics = [] }) =>
     statistics.some((statistic) => statistic.userAccountId === userAccountId),
   );

@@ -22,7 +22,7 @@ interface Period {
   end: number;
 }
 
-/** The season whose figures a screen shows, or the last six weeks. Each screen provides its own instance. */
+/** The period whose figures a screen shows: a season, or the last six weeks. Each screen provides its own instance. */
 @Injectable()
 export class SeasonPeriodService {
   private readonly account = inject(UserAccountService);
@@ -37,9 +37,7 @@ export class SeasonPeriodService {
 
   readonly season = signal<ClubSeason | undefined>(undefined);
   readonly seasons = signal<ClubSeason[]>([]);
-  /**
-   * The first and last day of the chosen season, or of the last weeks. Undefined until the club's seasons are loaded.
-   */
+  /** The start and end of the period. Undefined until the club's seasons are loaded. */
   readonly period = computed(() => {
     if (!this.areSeasonsLoaded()) return undefined;
 
@@ -61,12 +59,12 @@ export class SeasonPeriodService {
 
   private lastWeeks(): Period {
     const now = this.dates.getLocal();
-    // Begin on a Friday, so that the first weekend is complete.
+    // Start on a Friday, so that the first weekend is complete.
     const start = now.startOf('week').minus({ weeks: DEFAULT_WEEKS, days: 3 });
     return { start: start.toMillis(), end: now.endOf('day').toMillis() };
   }
 
-  /** Opens a menu with the current period. Returns what the person has chosen. */
+  /** Opens a menu that shows the period. Returns the option that the person has chosen. */
   async openMenu(tap: Event, canDownload = false): Promise<'changeSeason' | 'download' | undefined> {
     const { start = 0, end = 0 } = this.period() ?? {};
     const inputs = {
@@ -92,7 +90,10 @@ export class SeasonPeriodService {
     return true;
   }
 
-  /** Finds the record that a team has in the chosen season, or else a team with the same name. */
+  /**
+   * Finds the team in the chosen season. If the team has no record for that season, looks for a team with the same
+   * name.
+   */
   async findTeamInSeason(team: ContactLabel): Promise<ContactLabel | undefined> {
     const labelsOfSeason = await this.loadLabelsOfSeason();
     const idsOfTeam = this.labels.allSeasonMatchingContactLabelsIds(team.contactLabelId);
@@ -108,13 +109,13 @@ export class SeasonPeriodService {
     const allLabels = await firstDefinedValue(this.labels.allContactLabels);
     const liveLabels = allLabels.filter(isLive);
     const isLatestSeason = !!latestSeason && latestSeason.clubSeasonId === season?.clubSeasonId;
-    // The labels of the latest season aren't archived yet.
+    // The teams of the latest season aren't archived yet.
     if (!season || isLatestSeason) return liveLabels.filter(({ archiveSeasonId }) => !(archiveSeasonId > 0));
 
     return liveLabels.filter(({ archiveSeasonId }) => archiveSeasonId === season.clubSeasonId);
   }
 
-  /** If the chosen season is over, asks for one of the teams that the person managed in it. */
+  /** If the chosen season is over, asks for one of the teams that the person managed in that season. */
   async chooseTeam(): Promise<ContactLabel | undefined> {
     const season = this.season();
     if (!season || !(season.archived > 0)) return undefined;
@@ -126,7 +127,7 @@ export class SeasonPeriodService {
     return this.sheets.choose('teamPage.stats.chooseTeam', choices);
   }
 
-  /** The teams that the person managed in a season. Administrators can also choose a whole section. */
+  /** Returns the teams that the person managed in a season. For administrators, it also returns the sections. */
   private async loadManagedTeams({ clubSeasonId }: ClubSeason): Promise<ContactLabel[]> {
     const { addressLabels } = this.account.getCurrentUser();
     const { clubAdmin } = this.rights();
@@ -144,13 +145,13 @@ export class SeasonPeriodService {
   }
 
   private async loadSeasons(): Promise<void> {
-    // After a reload, the page opens before the club is known, so wait for it.
+    // If the browser has reloaded this page, the club isn't loaded yet.
     await firstValueFrom(this.clubs.currentClubChanges);
     const [latestSeason, allSeasons] = await Promise.all([
       this.products.getLatestClubSeason(),
       this.products.getAllClubSeasons({ remembered: true, emptyOffline: true }),
     ]);
-    // Keep a season that was already chosen.
+    // The person may have chosen a season while the list was loading. Don't replace it.
     this.season.update((chosenSeason) => chosenSeason ?? (latestSeason || undefined));
     this.seasons.set(allSeasons || []);
     this.areSeasonsLoaded.set(true);

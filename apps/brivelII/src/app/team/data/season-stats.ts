@@ -11,7 +11,7 @@ export type CompType = 'all' | 'comps' | 'friendlies';
 export type Outcome = 'won' | 'drawn' | 'lost';
 export type StatType = 'batting' | 'bowling' | 'fielding';
 
-/** The chosen season, and the team as it was then. It may have had another name. */
+/** A season, and the team's record for that season, which may have another name. */
 export interface ChosenStats {
   season?: ClubSeason;
   team?: ContactLabel;
@@ -27,7 +27,10 @@ export const isCricket = (sportCodeId: number) => sportCodeId === CRICKET;
 
 const isCompetitionMatch = ({ competitionId = -1 }: Pick<EventFixture, 'competitionId'>) => competitionId > 0;
 
-/** Leaves out cancelled matches. `compType` selects matches in competitions, friendlies, or all. */
+/**
+ * Returns the matches of the chosen kind: all, only those in competitions, or only friendlies. Cancelled matches are
+ * left out.
+ */
 export function filterMatches(events: readonly EventFixture[], compType: CompType): EventFixture[] {
   const isIncluded = (event: EventFixture) => {
     if (compType === 'all') return true;
@@ -53,7 +56,7 @@ export function countResults(matches: readonly EventFixture[], now = Date.now())
   return performance;
 }
 
-/** The number of loaded scorecards (`count`), and of all that exist (`of`). Undefined if none is missing. */
+/** If some scorecards couldn't be loaded, returns how many were loaded (`count`) and how many exist (`of`). */
 export function incompleteScorecardCounts(
   scorecards: Scorecards | undefined,
 ): { count: number; of: number } | undefined {
@@ -70,8 +73,8 @@ export function firstNonZeroOutcome(performance: Performance): Outcome | undefin
 }
 
 /**
- * The columns with figures of players, in their order. The values are the keys that the statistics of a match use for
- * the same things.
+ * The columns for players' figures, in their order. The values are the keys of the same figures in the statistics of a
+ * match.
  */
 const statisticKeys = {
   goals: 'goal',
@@ -112,13 +115,13 @@ const cricketColumns: Record<StatType, string[]> = {
 
 export const statKindsOf = (sportCodeId: number): StatKind[] => statKindsBySport[sportCodeId] ?? [];
 
-/** The keys of the headings of the table. */
+/** The translation keys of the table's headings. */
 export function columnKeys(sportCodeId: number, statType: StatType): string[] {
   if (isCricket(sportCodeId)) return ['available', 'selected', ...cricketColumns[statType]];
   return ['available', 'selected', 'played', ...statKindsOf(sportCodeId)];
 }
 
-/** Counts what a player did in these matches. */
+/** Counts a player's goals and other statistics in these matches. */
 export function countStats(
   matches: readonly EventFixture[],
   userAccountId: number,
@@ -133,18 +136,19 @@ export function countStats(
   }
   if (sportCodeId === RUGBY) return counts;
 
-  // In all other sports, a penalty is a goal.
+  // Except in rugby, a penalty counts as a goal.
   return { ...counts, goals: counts.goals + counts.penalty, penalty: 0 };
 }
 
-/** A member's figures, in the order of the headings. */
+/** A member's row in the table. The cells are in the order of the headings. */
 export interface MemberRow {
   contact: Contact;
   cells: number[];
 }
 
 /**
- * The matches for which the signed-in person may see the answers, and those for which they may see the selected team.
+ * `answers` are the matches for which the signed-in person may see who is available. `teams` are those for which they
+ * may see the selected team.
  */
 export interface VisibleMatches {
   answers: readonly EventFixture[];
@@ -152,8 +156,8 @@ export interface VisibleMatches {
 }
 
 /**
- * The columns for which the signed-in person can't see any data. They are hidden, because zeros would mean that nobody
- * came.
+ * Returns the columns for which the signed-in person can't see any data. They are hidden, because a zero would look
+ * like a real result.
  */
 export function hiddenColumns({ answers, teams }: VisibleMatches, now = Date.now()): string[] {
   const columns: string[] = [];
@@ -170,7 +174,10 @@ export function hiddenColumns({ answers, teams }: VisibleMatches, now = Date.now
   return columns;
 }
 
-/** Counts how often each member was available, selected and playing, and what they did in the matches. */
+/**
+ * Returns a row for each member: how often they were available, selected and playing, and their figures from the
+ * matches.
+ */
 export function memberRows(
   members: readonly Contact[],
   matches: readonly EventFixture[],
@@ -209,7 +216,10 @@ function ratioWithTwoDecimals(dividend: number, divisor: number): number {
 
 const BALLS_PER_OVER = 6;
 
-/** The figures of a player in the order of the table. Overs are decimal: 4.5 are four overs and three balls. */
+/**
+ * Returns a player's figures in the order of the table. Overs are decimal numbers, so four overs and three balls are
+ * 4.5.
+ */
 export function cricketCells(
   { batting, bowling, fielding }: CricketPlayerStats,
   statType: StatType,
@@ -228,7 +238,7 @@ export function cricketCells(
   return [...Object.values(bowling), bowlingAverage, strikeRate];
 }
 
-/** One of the figures that are shown in large type, with its rank among them. */
+/** One of a player's most important figures. The `rank` says how large it is compared to the others. */
 export interface Headline {
   type: string;
   count: number;
@@ -236,7 +246,8 @@ export interface Headline {
 }
 
 /**
- * A player's most important figures, with the largest first. Overs are written as in a scorebook: 20.3 are 123 balls.
+ * Returns a player's most important figures, with the largest first. Overs are written as in a scorebook, so 20 overs
+ * and 3 balls are 20.3.
  */
 export function headlines(stats: CricketPlayerStats, statType: StatType): Headline[] {
   const figures = importantFigures(stats, statType);

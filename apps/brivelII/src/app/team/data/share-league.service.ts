@@ -7,7 +7,7 @@ import { wait } from '@common/wait';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { type ChartType, type LeagueRow, startOfDay } from './fitness-league';
 
-/** Leaves time to load the photos on the card. */
+/** How long to wait until the photos on the card are loaded. */
 const PHOTO_LOADING_MS = 2000;
 
 type Podium = Omit<LeaderboardResults, 'contactLabel' | 'dates'>;
@@ -61,7 +61,10 @@ export class ShareLeagueService {
     await this.sharing.shareNow(card, `strivo_${contactLabel.name}`, closedLoader);
   }
 
-  /** Warns if one of the winners doesn't want to be published. Returns false if the image may not be shared. */
+  /**
+   * Checks whether the winners have agreed to be published, and warns if one hasn't. Returns false if the image
+   * shouldn't be shared.
+   */
   private checkPublication({ gold, silver, bronze }: Podium): Promise<boolean> {
     const winners = [gold, silver, bronze].flatMap((winner) => winner ?? []);
     const winnersWithPhoto = winners.filter(({ hasProfileImage }) => hasProfileImage);

@@ -1,7 +1,7 @@
 import { isInCurrentSeason, isLive } from '@common/members';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 
-/** A person to ask about a team, with their roles. */
+/** A person whom members and parents can ask about a team, with their roles. */
 export interface KeyContact {
   contact: Contact;
   /** For example "Manager, Under 12 Otters". */
@@ -19,7 +19,7 @@ export function rolesInTeam(
   return roles.filter((role) => isLive(role) && role.contactLabelId === contactLabelId);
 }
 
-/** Whether somebody is a member of a team. Parents who are only listed for their child aren't. */
+/** Whether somebody is a member of a team. Parents can also be listed in a team, but only because of their child. */
 export function isTeamMember(contact: Contact, label: ContactLabel): boolean {
   const isCurrentTeam = isLive(label) && isInCurrentSeason(label);
   const hasOwnRole = rolesInTeam(contact, label).some(({ clubRole }) => clubRole.name !== GUARDIAN_ROLE);

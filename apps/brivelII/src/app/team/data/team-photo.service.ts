@@ -42,8 +42,8 @@ export class TeamPhotoService {
   }
 
   private async getNewImage(label: ContactLabel, fileInput: HTMLInputElement): Promise<string | undefined> {
-    // Ask first, because the photo will be public: links to the team's matches also show it, even if the team has no
-    // page on the website.
+    // Ask for consent first, because the photo will be public. Links to the team's matches show it even if the team has
+    // no page on the website.
     const canPublish = await this.confirmPublication();
     if (!canPublish) return undefined;
 
@@ -53,7 +53,7 @@ export class TeamPhotoService {
     const imageUrl = await this.delivery.uploadTeamImage(label.contactLabelId, crop.imageData);
     if (!imageUrl) return undefined;
 
-    // Others may have changed the team while the person chose a photo.
+    // Somebody else may have changed the team while the person was choosing a photo. Keep these changes.
     const currentLabels = await this.labels.allContactLabelsAsMap();
     const currentLabel = currentLabels.get(label.contactLabelId) ?? label;
     await this.labels.mergeContactLabels([{ ...currentLabel, imageUrl }]);

@@ -7,7 +7,7 @@ import { rolesInTeam } from './team-people';
 
 const WEEK_MS = 7 * DAY_MS;
 
-/** The news of a team that a person may read, with the newest first. */
+/** The articles about a team that a person may read, with the newest first. */
 export function teamReports(pages: readonly SitePage[], label: ContactLabel, user: CurrentUser): SitePage[] {
   const isInTeam = rolesInTeam(user, label).length > 0;
   const canReadAll = isInTeam || !!user.voucherAdministrator || !!user.address?.isWebmaster;

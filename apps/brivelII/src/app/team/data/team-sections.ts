@@ -1,7 +1,7 @@
 import type { TeamListEntry } from '@app/contacts/data/contact-label-utils.service';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 
-/** Teams with a common heading: a text, or the child who is on them. */
+/** Teams with a common heading. The heading is a text, or the name of the child who is in these teams. */
 export interface TeamSection {
   label?: string;
   theContact?: Contact;

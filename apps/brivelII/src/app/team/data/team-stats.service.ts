@@ -37,7 +37,7 @@ import { rolesInTeam } from './team-people';
 interface MemberTable {
   columns: string[];
   rows: MemberRow[];
-  /** Whether there are figures from scorecards. Only for cricket. */
+  /** Whether the rows contain figures from scorecards. Only used for cricket. */
   isScored?: boolean;
   scorecards?: Scorecards;
 }
@@ -56,8 +56,8 @@ function hasNonZeroFigure(figures: object): boolean {
 }
 
 /**
- * The matches for which the signed-in person may see the answers and the selected team. Managers see everything, and
- * other people what the match shows to its players.
+ * Finds the matches for which the signed-in person may see the answers and the selected team. Managers see everything.
+ * For other people, it depends on the settings of the match.
  */
 function findVisibleMatches(
   matches: readonly EventFixture[],
@@ -67,7 +67,7 @@ function findVisibleMatches(
   const isManaged = ({ eventFixtureId }: EventFixture) => managedIds.includes(eventFixtureId);
   const showsAnswers = ({ eventFixtureId, publishOptions }: EventFixture) => {
     const invitedUsers = invitedByMatch.get(eventFixtureId) ?? [];
-    // People who aren't invited get the answers without names. Such answers have negative ids.
+    // People who aren't invited to the match see the answers without names. Such answers have negative ids.
     const hasNames = invitedUsers.every(({ userAccountId }) => userAccountId >= 0);
     return publishOptions?.availabilityVisible !== false && hasNames;
   };
@@ -78,7 +78,7 @@ function findVisibleMatches(
   };
 }
 
-/** The matches of a team in a season, and what its members did in them. Each screen provides its own instance. */
+/** Loads the matches of a team in a season, and the figures of its members. Each screen provides its own instance. */
 @Injectable()
 export class TeamStatsService {
   private readonly addressBook = inject(AddressBookService);
@@ -91,20 +91,23 @@ export class TeamStatsService {
   private readonly season = inject(SeasonPeriodService);
   private readonly eventUtils = inject(EventFixtureUtilsService);
 
-  /** The shown team. A new record of the same team isn't a change, so it doesn't load everything again. */
+  /**
+   * The team whose figures are shown. Only another id counts as a change, so that a new version of the same record
+   * doesn't load everything again.
+   */
   readonly team = signal<ContactLabel | undefined>(undefined, {
     equal: (one, other) => one?.contactLabelId === other?.contactLabelId,
   });
   /**
-   * The filter by competitions. It is reset for each team and season, because a season without competitions hides the
-   * filter.
+   * Which matches to include: all, those in competitions, or friendlies. Another team or season starts with all
+   * matches, because the page may not offer this filter for it.
    */
   readonly compType = linkedSignal<unknown, CompType>({
     source: () => [this.team(), this.season.period()],
     computation: () => 'all',
   });
   readonly statType = signal<StatType>('batting');
-  /** Whether to load the figures of the members, too. */
+  /** Whether the page also shows the figures of each member, so that they have to be loaded. */
   readonly playerDetail = signal(false);
 
   readonly sportCodeId = computed(() => {
@@ -130,7 +133,7 @@ export class TeamStatsService {
   );
   readonly hasFailed = computed(() => this.loadedMatches() === false);
   private readonly currentEvents = toSignal(inject(EventUserMapService).getClubCalendarEvents());
-  /** The current results of the loaded matches, because a manager may have entered one since then. */
+  /** The latest results of the loaded matches. A manager may have entered a result after the matches were loaded. */
   private readonly currentResults = computed(
     () => {
       const matches = this.loadedMatches() || [];
@@ -202,7 +205,7 @@ export class TeamStatsService {
     const scoredMembers = await this.leagues.totalPlayerStatsWithOrginal(matches, members, club, scorecards);
     const isScored = scoredMembers.some(({ stats }) => Object.values(stats).some(hasNonZeroFigure));
     if (!isScored) {
-      // Without scorecards, only the columns "available" and "selected" have any data.
+      // Without scorecards, only the first two columns have any data: "available" and "selected".
       return { columns: columns.slice(0, 2), rows, scorecards };
     }
 
@@ -225,9 +228,9 @@ export class TeamStatsService {
   );
   readonly isScored = computed(() => !!this.memberTable()?.isScored);
   readonly missingScorecards = computed(() => incompleteScorecardCounts(this.memberTable()?.scorecards));
-  /** The keys of the table's headings. */
+  /** The translation keys of the table's headings. */
   readonly columns = computed(() => this.memberTable()?.columns ?? []);
-  /** The members with their figures. False if the answers and selections couldn't be loaded. */
+  /** The table's rows. Undefined while they are loading, and false if loading has failed. */
   readonly teamMembers = computed(
     () => this.memberTable()?.rows ?? (!this.memberTableResource.error() && undefined),
   );
@@ -240,7 +243,7 @@ export class TeamStatsService {
     this.memberTableResource.reload();
   }
 
-  /** The players of the team, and others who were selected for one of its matches. */
+  /** Loads the team's players, and other members who were selected for one of its matches. */
   private async loadPlayers(team: ContactLabel, invitedUsers: readonly EventUser[]): Promise<Contact[]> {
     await this.addressBook.waitForAllMembers();
     const selectedUsers = invitedUsers.filter(isSelected);

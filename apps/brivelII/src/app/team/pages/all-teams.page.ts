@@ -13,7 +13,7 @@ import { isInCurrentSeason } from '@common/members';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** All teams and groups of the club by section, for administrators. */
+/** All teams and groups of the club, below the headings of their sections. Only for administrators. */
 @Component({
   selector: 'app-all-teams',
   imports: [ionic, ContactLabelIconComponent, StandardHeaderComponent, TranslatePipe],

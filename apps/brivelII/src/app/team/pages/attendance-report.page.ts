@@ -77,9 +77,9 @@ export class AttendanceReportComponent {
   protected readonly season = inject(SeasonPeriodService);
   protected readonly onDevice = inject(PlatformService).isNative;
 
-  /** The team, if the page opens beside the club's dashboard. */
+  /** The team. Only set if the page opens beside the club's dashboard. */
   readonly contactLabel = input<ContactLabel>();
-  /** The team's id, if the page has a URL of its own. */
+  /** The team's id from the URL. Only set if the page has a URL. */
   readonly contactLabelId = input<string | number>();
 
   private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
@@ -92,7 +92,7 @@ export class AttendanceReportComponent {
     const teamId = Number(this.contactLabelId());
     return this.contactLabel() ?? this.allLabels()?.find(({ contactLabelId }) => contactLabelId === teamId);
   });
-  /** The team's record for the chosen season, if that isn't the current one. */
+  /** The team's record for the chosen season. Undefined for the current season. */
   private readonly teamInSeason = signal<ContactLabel | undefined>(undefined);
   protected readonly isTeamMissing = computed(() => !!this.allLabels() && !this.team());
   protected readonly incSelection = signal(false);
@@ -114,7 +114,7 @@ export class AttendanceReportComponent {
     const includeMatches = true;
     const pastEvents = this.eventUtils.eventSort(attendedEvents(events, includeMatches));
     const eventIds = pastEvents.map(({ eventFixtureId }) => eventFixtureId);
-    // If this fails, the page shows an error. Without the invited people, everybody would seem to have been absent.
+    // Without this data, everybody would seem to have been absent. So if loading fails, the page shows an error.
     const invitedByEvent = eventIds.length
       ? await this.events.getEventFixturesUsers(eventIds)
       : new Map<number, EventUser[]>();
@@ -140,7 +140,7 @@ export class AttendanceReportComponent {
       : membersInSeason(contacts, team, events, data.invitedByEvent, findContact);
     const sortedMembers = this.contactUtils.sortPlayers(members, team.contactLabelId);
     const rows = attendanceRows(sortedMembers, events, data.invitedByEvent);
-    // People whom the club has yet to accept aren't invited, so leave them out.
+    // People whom the club has yet to accept aren't invited to events. Leave them out, unless they were present.
     return rows.filter(({ contact, selectedTotal }) => selectedTotal > 0 || !isWaiting(contact));
   });
   private readonly requirementsResource = resource({
@@ -167,7 +167,7 @@ export class AttendanceReportComponent {
   constructor() {
     void this.addressBook.waitForAllMembers();
     this.reloadOnReturn();
-    // Scroll to the last dates, because they matter most.
+    // Scroll to the latest dates, which are at the end of the table.
     afterRenderEffect(() => {
       const tableElement = this.table()?.nativeElement;
       if (tableElement && this.clubEvents()) {
@@ -177,14 +177,15 @@ export class AttendanceReportComponent {
     effect(() => this.leaveUnlessManager());
   }
 
-  /** Loads the report again when the person returns to the page, because they may have marked attendance. */
+  /** When the person returns to this page, loads the report again. They may have marked who was present at an event. */
   private reloadOnReturn(): void {
     const host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     fromEvent(document, 'ionViewDidEnter', { capture: true })
       .pipe(
-        // If this page stands beside the club's dashboard, Ionic sends the event to the page that contains both.
+        // Ionic sends this event to the page that is opened. If this page is beside the club's dashboard, that is the
+        // page around both.
         filter(({ target }) => (target as Element).contains(host)),
-        // The first event comes when this page itself opens.
+        // Ignore the first event, because the data is already being loaded when the page opens.
         skip(1),
         takeUntilDestroyed(),
       )

@@ -6,7 +6,7 @@ import type { CurrentUser } from '@common/wire/session';
 import { StrivoPersonalPage } from './strivo-personal.page';
 import { StrivoTeamLeaguePage } from './strivo-team-league.page';
 
-/** The fitness league as a modal with its own pages. It begins with a team or with one member. */
+/** The fitness league in a modal, with its own stack of pages. The first page shows a team or a single member. */
 @Component({
   selector: 'app-strivo-base-modal',
   imports: [ionic],

@@ -14,7 +14,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 
 const icons = ['footsteps-outline', 'walk-outline', 'podium-outline', 'share-social-outline'];
 
-/** Explains the fitness league to a member, or to a manager who can start one. */
+/** Explains the fitness league. Managers can start a league here, and members can take part. */
 @Component({
   selector: 'app-strivo-intro',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
@@ -92,7 +92,7 @@ export class StrivoIntroComponent extends ModalScreen<'connect' | 'start'> {
     }
   }
 
-  /** The question before a league starts, with "Strivo" and the name of the team in bold type. */
+  /** Asks whether to start a league, with "Strivo" and the name of the team in bold type. */
   private startQuestion(): Markup {
     const teamName = this.contactLabel()?.name ?? '';
     const question = this.language.text('strivo.startText', { name: '|' });

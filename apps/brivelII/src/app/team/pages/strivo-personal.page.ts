@@ -38,7 +38,10 @@ import { HealthService } from '../data/health.service';
 import { LeagueChoicesService } from '../data/league-choices.service';
 import { rolesInTeam } from '../data/team-people';
 
-/** The number of days that are shown at first, and that are added when the person scrolls to the end. */
+/**
+ * How many days are listed at first. When the person scrolls to the end of the list, `ADDED_DAY_COUNT` more days
+ * appear.
+ */
 const INITIAL_DAY_COUNT = 14;
 const ADDED_DAY_COUNT = 7;
 
@@ -46,7 +49,7 @@ interface DayRow extends Record<ChartType, number> {
   day: number;
 }
 
-/** A member's activity in a week and on each day, and their place in their teams. */
+/** A member's activity during a week and on each day, and their positions in the leagues of their teams. */
 @Component({
   selector: 'app-strivo-personal',
   imports: [
@@ -71,7 +74,7 @@ export class StrivoPersonalPage {
   private readonly me = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
 
   readonly userAccountId = input.required<number>();
-  /** The week that the previous page has shown. */
+  /** The start of the week that the previous page has shown. */
   readonly startOfWeek = input<number>();
   readonly shownFilter = input<LeagueFilter>('');
   readonly shownTeam = input<ContactLabel>();
@@ -131,7 +134,7 @@ export class StrivoPersonalPage {
     this.dayData.set([...previousRows, ...addedRows]);
   });
 
-  /** The member's teams with an active league. */
+  /** The member's teams in which a league is running. */
   protected readonly usersTeamWithStrivo = computed(() => {
     const contact = this.contact();
     const labels = this.labels() ?? [];
@@ -191,7 +194,7 @@ export class StrivoPersonalPage {
     });
   });
 
-  /** Reads the shown week from the phone again. */
+  /** Reads the week that is shown from the phone again. */
   protected readonly syncWeek = new Task(async () => {
     if (!this.health.canRead) return this.explainOnlyInApp();
 
@@ -203,13 +206,13 @@ export class StrivoPersonalPage {
     }
   });
 
-  /** Reads seven days from the phone, but none in the future. */
+  /** Reads the seven days from `start` on from the phone. Days in the future are left out. */
   private readWeek(start: number): Promise<FitnessActivity[] | undefined> {
     const endOfWeek = startOfDay(start, 7) - 1;
     return this.health.getHealth(start, Math.min(Date.now(), endOfWeek));
   }
 
-  /** The first day that is being read from the phone again, or 0. The next six days are read, too. */
+  /** While days are being read from the phone again, the first of these seven days. Otherwise 0. */
   protected readonly syncing = signal(0);
   protected readonly syncDay = new Task(async (day: number) => {
     if (!this.health.canRead) return this.explainOnlyInApp();

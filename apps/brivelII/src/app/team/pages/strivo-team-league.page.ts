@@ -40,7 +40,7 @@ import { HealthService } from '../data/health.service';
 import { LeagueChoicesService } from '../data/league-choices.service';
 import { ShareLeagueService } from '../data/share-league.service';
 
-/** The fitness league of a team, for a week or a day. The most active member comes first. */
+/** The fitness league of a team for a week or a day, with the most active member first. */
 @Component({
   selector: 'app-strivo-team-league',
   imports: [
@@ -130,9 +130,9 @@ export class StrivoTeamLeaguePage {
   protected readonly showShare = !inject(PlatformService).isNative;
 
   readonly contactLabel = input.required<ContactLabel>();
-  /** The member whose own page a button in the header opens. */
+  /** The member whose own page opens with the button in the header. */
   readonly contact = input<Pick<Contact, 'userAccountId' | 'firstName' | 'lastName'>>();
-  /** The week that the previous page has shown. */
+  /** The start of the week that the previous page has shown. */
   readonly startOfWeek = input<number>();
 
   readonly shownFilter = input<LeagueFilter>('');

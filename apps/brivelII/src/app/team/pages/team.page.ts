@@ -116,9 +116,9 @@ export class TeamPage extends LinkedModalScreen {
   private readonly stackPages = inject(TeamPagesService);
   private readonly browser = inject(SafariViewControllerService);
 
-  /** The team's id, if the page has a URL of its own. */
+  /** The team's id from the URL. Only set if the page has a URL. */
   readonly contactLabelId = input<string | number>();
-  /** The team, if the page opens beside the club's dashboard. */
+  /** The team. Only set if the page opens beside the club's dashboard. */
   readonly contactLabel = input<ContactLabel>();
   readonly currentClub = input<ClubRecord>();
   readonly inModal = input(false, { transform: booleanAttribute });
@@ -131,9 +131,9 @@ export class TeamPage extends LinkedModalScreen {
   protected readonly contacts = toSignal(this.addressBook.watchViewAddressBook());
   private readonly isAddressBookComplete = toSignal(this.addressBook.full2022AddressBookReady);
 
-  /** Whether this is the tab of a club with one team, which has no previous page. */
+  /** Whether this page is the tab for the only team of a small club. A tab has no previous page. */
   protected readonly noBack = computed(() => !this.contactLabelId() && !this.contactLabel());
-  /** The latest record of the team. Undefined while it is loading, and if the team doesn't exist any more. */
+  /** The latest record of the team. Undefined while it is loading, or if the team was deleted. */
   protected readonly label = computed(() => {
     const allLabels = this.allLabels();
     const currentLabels = allLabels?.filter((label) => isLive(label) && isInCurrentSeason(label)) ?? [];
@@ -166,7 +166,8 @@ export class TeamPage extends LinkedModalScreen {
     return !!label && this.labels.isContactLabelManager(user.addressLabels, [label.contactLabelId], user);
   });
   /**
-   * Whether this is a section with teams. It has no attendance report and no league, because its teams have their own.
+   * Whether this is a section with teams. The attendance report and the fitness league are only on the pages of its
+   * teams.
    */
   protected readonly isSection = computed(() => {
     const label = this.label();
@@ -176,15 +177,15 @@ export class TeamPage extends LinkedModalScreen {
       other.parentContactLabelId === label.contactLabelId && isLive(other) && isInCurrentSeason(other);
     return !!this.allLabels()?.some(isTeamOfSection);
   });
-  /** Whether the club has yet to accept the person, and therefore shows them no events and members. */
+  /** Whether the club has yet to accept the person. Until then, it shows them no events and members. */
   protected readonly isWaiting = computed(() => isWaiting(this.currentUser()));
   protected readonly isInTeam = computed(() => {
     const label = this.label();
     return !!label && rolesInTeam(this.currentUser(), label).length > 0;
   });
   /**
-   * Whether the person can subscribe to the team's calendar. It says where children will be, so it is only for members
-   * of the team and their families.
+   * Whether the person can subscribe to the team's calendar. It says where children will be, so only members of the
+   * team and their families can.
    */
   protected readonly canSubscribe = computed(() => {
     const label = this.label();
@@ -209,7 +210,7 @@ export class TeamPage extends LinkedModalScreen {
     return this.contacts()?.filter((contact) => isTeamMember(contact, label));
   });
   private readonly listedMembers = toSignal(inject(ContactsListService).members);
-  /** The number of members, without people whom the club has yet to accept. */
+  /** The number of members. People whom the club has yet to accept aren't counted. */
   protected readonly memberCount = computed(() => {
     const label = this.label();
     if (!label || !this.isAddressBookComplete()) return undefined;
@@ -236,8 +237,8 @@ export class TeamPage extends LinkedModalScreen {
   });
 
   /**
-   * Whether to show events and results. Everybody sees those of a team. A group shows them only to its members and
-   * managers.
+   * Whether to show events and results. Everybody can see those of a team, but those of a group are only for its
+   * members and managers.
    */
   private readonly showsEvents = computed(() => {
     const isTeam = !!this.label()?.displayTeam;
@@ -259,7 +260,7 @@ export class TeamPage extends LinkedModalScreen {
     return sections;
   });
   private readonly chosenSection = signal<Section | undefined>(undefined);
-  /** The section that the person has chosen. Until then, the page begins with the news if there is a recent article. */
+  /** The part of the page that is open. Until the person chooses one, this is the news if there is a recent article. */
   protected readonly currentSection = computed((): Section => {
     const chosenSection = this.chosenSection();
     if (chosenSection) return chosenSection;
@@ -270,7 +271,7 @@ export class TeamPage extends LinkedModalScreen {
 
   protected readonly memberList = lazySignal(groupMembers);
   protected readonly upcomingEventsComponent = lazySignal(upcomingEvents);
-  /** The team's next matches, for people outside it. False if the server refuses. */
+  /** The team's next matches, for people who aren't in the team. False if the server refuses the request. */
   protected readonly comingMatches = resource({
     params: shallowEqualComputed(() => {
       const label = this.label();
@@ -280,7 +281,7 @@ export class TeamPage extends LinkedModalScreen {
     loader: ({ params: { id } }) => this.loadComingMatches(id),
   });
   private readonly calendarEvents = toSignal(inject(EventUserMapService).getClubCalendarEvents());
-  /** The team's next matches, with everything that has changed since they were loaded. */
+  /** The team's next matches in their latest version. */
   private readonly clubEvents = computed(() => {
     const matches = this.comingMatches.hasValue() && this.comingMatches.value();
     if (!matches) return undefined;
@@ -310,8 +311,8 @@ export class TeamPage extends LinkedModalScreen {
   }
 
   /**
-   * Loads the page again every half hour, because it may stay open for days. People outside the team don't receive new
-   * results automatically.
+   * Loads the results again every half hour, because the page may stay open for days. People who aren't in the team
+   * don't get new results automatically.
    */
   private reloadRegularly(): void {
     let previousInterval = 0;
@@ -409,7 +410,7 @@ export class TeamPage extends LinkedModalScreen {
 
   protected async openStats(contactLabel: ContactLabel, chosen: ChosenStats): Promise<void> {
     const inputs = { contactLabel, currentClub: this.club(), chosen };
-    // If this page is a modal, open another modal. A page beside the club's dashboard would be hidden behind it.
+    // If this page is in a modal, open another modal. The modal would cover a page beside the club's dashboard.
     const isOpened = !this.inModal() && (await this.stackPages.push(teamStats, inputs));
     if (!isOpened) {
       await this.modals.open(teamStats, inputs, { cssClass: 'modal-wide' });
@@ -438,7 +439,7 @@ export class TeamPage extends LinkedModalScreen {
     if (!calendar) return;
 
     await this.browser.openUrl(calendar.url);
-    // A phone asks whether to subscribe. A computer only saves the file, so say what to do with it.
+    // Phones ask whether to subscribe. Computers only download a file, so tell the person to open it.
     if (!this.isNative) {
       void this.toasts.presentToast('teamPage.follow.open');
     }
@@ -472,7 +473,7 @@ export class TeamPage extends LinkedModalScreen {
   }
 }
 
-/** The only team of a small club. If it has none, its management or another group. */
+/** Returns the only team of a small club. If the club has no team, returns its management or another group. */
 function findMainTeam(labels: readonly ContactLabel[]): ContactLabel | undefined {
   const team = labels.find(({ displayTeam }) => displayTeam);
   const management = labels.find(({ displayManagement }) => displayManagement);

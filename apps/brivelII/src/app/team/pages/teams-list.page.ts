@@ -11,7 +11,7 @@ import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { groupIntoSections } from '../data/team-sections';
 
-/** The person's teams and groups, those of their children, and then all of the club's. */
+/** The person's teams and groups, followed by those of their children and then by all teams of the club. */
 @Component({
   selector: 'app-teams-list',
   imports: [
@@ -79,7 +79,7 @@ export class TeamsListComponent {
   private readonly rights = inject(RightsService).rights;
   protected readonly pages = inject(TeamPagesService);
 
-  /** The club, if the page opens beside its dashboard. */
+  /** The club. Only set if the page opens beside the club's dashboard. */
   readonly currentClub = input<ClubRecord>();
 
   protected readonly entries = toSignal(inject(ClubTeamsService).teams);

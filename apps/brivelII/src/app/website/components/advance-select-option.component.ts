@@ -12,7 +12,7 @@ import { isWebAddress } from '../data/site-links';
 import { WebPagesService } from '../data/web-pages.service';
 import { linkOptions } from '../website.screens';
 
-/** Don't show an error for an address that is shorter than this, because the person is still typing. */
+/** Shorter addresses show no error, because the person is still typing. */
 const BEGUN = 5;
 
 /** Adds "https://" to an address if it is missing. */
@@ -86,7 +86,7 @@ export class AdvanceSelectOptionComponent {
   readonly addressLabel = input('website.links.address');
   readonly addressHint = input('website.links.hint');
   readonly canBeSubMenu = input(false);
-  /** The text that is shown while no page is chosen, for links that don't need one. */
+  /** The text for a link without a target. Empty if the link needs a target. */
   readonly noTarget = input('');
   readonly hidesTeams = input(false);
   /** Allows only pages of the club's own website. */
@@ -111,7 +111,7 @@ export class AdvanceSelectOptionComponent {
           this.language.text(`website.links.${part}`),
         ),
   );
-  /** True once the person has left the field. */
+  /** True once the person has left the field for the address. */
   protected readonly isTyped = signal(false);
   protected readonly isWrong = computed(() => {
     const { length } = this.target().page;
@@ -119,7 +119,7 @@ export class AdvanceSelectOptionComponent {
   });
 
   private readonly typed = signal('');
-  /** The address as it was typed. Once the person has left the field, it is shown with "https://". */
+  /** The address in the field. It stays as the person typed it, and gets "https://" when they leave the field. */
   protected readonly shownAddress = computed(() => {
     const { page } = this.target();
     return completeAddress(this.typed()) === page ? this.typed() : page;

@@ -104,7 +104,7 @@ export class BlockTableComponent {
   readonly isFixed = input(false);
   readonly isWriting = input(false);
   readonly changed = output<TableBlockData>();
-  /** The table with the latest changes, which the parent component may not have passed back yet. */
+  /** The table with the latest changes. The input `table` gets them a moment later, from the parent component. */
   private readonly latest = linkedSignal(() => this.table());
 
   protected readonly colour = headerColour;

@@ -16,7 +16,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { currentSections, shownVenueIds, venueLabel } from '../data/home-page';
 import { WebPagesService } from '../data/web-pages.service';
 
-/** The settings of pages with a special template, such as a calendar, a contact page or a news index. */
+/** The settings of pages whose content the app creates, such as a calendar, a contact page or a news index. */
 @Component({
   selector: 'app-configure-template',
   imports: [ionic, LoadingStateComponent, NgTemplateOutlet, TranslatePipe],
@@ -58,8 +58,8 @@ export class ConfigureTemplateComponent {
   private readonly labels = toSignal(this.labelService.currentContactLabels);
   protected readonly kinds = ['fixtures', 'training', 'socials'] as const;
   /**
-   * The teams to choose from, with the name of the section above its first team. For a news index, these are the
-   * sections themselves.
+   * The teams that the person can select, each with its section's name above the section's first team. For a news
+   * index, the person selects sections instead.
    */
   protected readonly teamLabels = computed(() => {
     const labels = this.labels() ?? [];
@@ -96,7 +96,7 @@ export class ConfigureTemplateComponent {
     return groups;
   });
 
-  /** All pages of the site. Brivel's own website uses their tags to filter a news index. */
+  /** All pages of the site. On Brivel's own website, the tags of these pages can be used to filter a news index. */
   private readonly pages = toSignal(inject(WebPagesService).getViewAllPages());
   protected readonly moreTags = computed(() => {
     const isProduct = this.currentClub().dravoVoucherId === Environment.brivelDravoVoucherId;

@@ -59,11 +59,11 @@ export class DIYContentReaderComponent {
   readonly page = input.required<SitePage>();
   readonly club = input.required<ClubRecord>();
   readonly siteSettings = input<SiteSettings>({});
-  /** The page's text. If it isn't given, it is loaded. */
+  /** The page's text. Without this input, the component loads it. */
   readonly templateData = input<PageLayout>();
-  /** The event that the page is about. If it isn't given, it is loaded. */
+  /** The event that the page is about. Without this input, the component loads it. */
   readonly event = input<EventFixture>();
-  /** Hides the actions, because the page around this one has its own. */
+  /** True for a guide in the app's demos. It has no buttons to share it. */
   readonly isGuide = input(false);
 
   /** Undefined while the text is loading, null if the page has none. */
@@ -101,7 +101,7 @@ export class DIYContentReaderComponent {
     const picture = address ? toSafeImageUrl(address) : '';
     return picture === this.missing() ? '' : picture;
   });
-  /** Updates the author when more members have loaded. */
+  /** Not displayed. `author` reads this signal, so that it is computed again when more members have loaded. */
   private readonly known = toSignal(this.addressBook.viewAddressBook);
   protected readonly author = computed(() => {
     this.known();
@@ -118,7 +118,7 @@ export class DIYContentReaderComponent {
   );
   protected readonly isShared = computed(() => !this.isGuide() && isPublicPage(this.page()));
 
-  /** Links to other pages open the published website. */
+  /** Returns the public address of another page, so that links open the published website. */
   protected readonly addressOf = (page: string) => toExternalUrl(publicPageUrl(this.club(), page));
 
   protected readonly share = new Task(() => this.sharing.share(this.page(), this.club()));

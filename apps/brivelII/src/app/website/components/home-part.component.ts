@@ -84,7 +84,7 @@ export class HomePartComponent {
   readonly summary = input('');
   /** Undefined if the section can't be switched off. */
   readonly isOn = model<boolean | undefined>(undefined);
-  /** The name of the open section. Only one is open at a time. */
+  /** The name of the section that is open. Opening one section closes the previous one. */
   readonly open = model<string>();
   protected readonly isOpen = computed(() => this.open() === this.part());
   protected readonly heading = computed(() => `website.home.${this.part()}`);

@@ -6,7 +6,10 @@ import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { isDraft } from '../data/bot-intents';
 
-/** Lists the chatbot's answers, to send or edit one. Closes with the answer and the role "send" or "edit". */
+/**
+ * Lists the chatbot's prepared answers. The person can send or edit one, which closes the list with the role "send" or
+ * "edit".
+ */
 @Component({
   selector: 'app-intent-list',
   imports: [ionic, TranslatePipe],

@@ -20,7 +20,7 @@ import { SponsorsService } from '../data/sponsors.service';
 const EACH = 1500;
 
 /**
- * Shows the club's sponsors one after another. They only move by themselves until somebody touches them, and not if the
+ * Shows the club's sponsors one after another. The slides stop moving once somebody touches them, and never move if the
  * person prefers reduced motion.
  */
 @Component({

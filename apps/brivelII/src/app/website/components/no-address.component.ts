@@ -55,7 +55,7 @@ export class NoAddressComponent {
   protected readonly isMissing = computed(() => !siteContacts(this.club()).length);
 
   protected async mend(): Promise<void> {
-    // Open forms are closed first. The person may decide to stay.
+    // Close all modals before leaving. If one has unsaved changes, the person can decide to stay.
     if (await this.modals.dismissAll()) {
       await this.navigation.navigateForward('/app/website/siteSettings', { fragment: 'contacts' });
     }

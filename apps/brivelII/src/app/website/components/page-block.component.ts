@@ -49,7 +49,10 @@ export class PageBlockComponent {
   private readonly alerts = inject(AlertsService);
   private readonly clipboard = inject(ClipboardService);
   private readonly dialogs = inject(BlockDialogsService);
-  /** Used directly, because other helpers would mistake a key with a space, such as "MEDIA & TEXT", for a text. */
+  /**
+   * `LanguageService` would treat a key with spaces as a finished text. Here, the type "MEDIA & TEXT" is part of some
+   * keys.
+   */
   private readonly translations = inject(TranslateService);
   protected readonly draft = inject(PageDraft);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
@@ -57,7 +60,7 @@ export class PageBlockComponent {
   readonly block = input.required<ContentBlock>();
   /** True if the block can't be edited. */
   readonly isFixed = input(false);
-  /** Emits if the person wants to add a photo below this text. */
+  /** Emits when the person wants to add a photo below this text. */
   readonly photo = output();
 
   private readonly words = viewChild<ElementRef<HTMLElement>>('words');
@@ -74,12 +77,12 @@ export class PageBlockComponent {
       ? null
       : this.word(this.block().type === 'HEADER' ? 'editor.headingHint' : 'editor.textHint'),
   );
-  /** Links within the edited page don't open anything. */
+  /** Used for links in the text that is being edited, so that a click doesn't open them. */
   protected readonly stay = () => undefined;
   protected readonly isList = Array.isArray;
 
   constructor() {
-    // Scroll to a new block, and put the cursor into it.
+    // When a new block is added, scroll to it and put the cursor into it.
     effect(() => {
       const element = this.words()?.nativeElement;
       if (!this.isWriting() || this.element.contains(document.activeElement)) return;
@@ -149,7 +152,7 @@ export class PageBlockComponent {
     }
   }
 
-  /** Edits all captions in a dialog, because a phone has too little space on the pictures. */
+  /** Opens a dialog for all captions of the block. On a phone, the pictures are too small to edit them there. */
   protected async editCaption(): Promise<void> {
     const block = this.block();
     if (block.type !== 'MEDIA & TEXT') return;

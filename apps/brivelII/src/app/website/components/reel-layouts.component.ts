@@ -2,7 +2,7 @@ import { Component, input, output } from '@angular/core';
 import type { ReelLayout } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Lets the webmaster choose whether the text of a featured item is below its picture or on it. */
+/** Lets the webmaster choose whether a featured item has its text below the picture or on the picture. */
 @Component({
   selector: 'app-reel-layouts',
   imports: [TranslatePipe],

@@ -16,10 +16,7 @@ import { SiteSettingsService } from '../data/site-settings.service';
 import { WebPagesService } from '../data/web-pages.service';
 import { hasNoRecord } from '../render/page-types';
 
-/**
- * A featured item in a list, with its picture, its title, the person who requested it and the date until which it is
- * shown.
- */
+/** A featured item in a list. It shows the picture, the title, who requested the item and when it ends. */
 @Component({
   selector: 'app-reel-row',
   imports: [ionic, DateTimePipe, SafePipe, StoreImageDirective, TranslatePipe],
@@ -100,7 +97,7 @@ export class ReelRowComponent {
   protected readonly picture = computed(() =>
     featureImageUrl(this.reel(), this.page(), this.settings()?.defaultHeaderImage),
   );
-  /** True if the home page doesn't show this item, because its page is a draft or was deleted. */
+  /** True if the home page leaves out this item, because the page that it links to is a draft or was deleted. */
   protected readonly isHidden = computed(() => {
     const page = this.page();
     if (page) return !isPublicPage(page);

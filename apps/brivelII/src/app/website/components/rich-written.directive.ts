@@ -3,7 +3,7 @@ import { sanitiseToNodes } from '@app/platform/data/markup';
 import { formatSelection } from '@app/shared/format-selection';
 import { PasteCleanService } from '../data/paste-clean.service';
 
-/** Makes an element with formatted text editable. Pasted text loses its original design. */
+/** Makes an element with formatted text editable. Pasted text loses its fonts and colours. */
 @Directive({
   selector: '[appRichWritten]',
   host: {
@@ -25,7 +25,7 @@ export class RichWrittenDirective {
   readonly appRichWritten = input.required<string>();
   readonly isFixed = input(false);
   readonly written = output<string>();
-  /** Emits the cells of a table that was pasted into a cell. */
+  /** Emits the cells when somebody pastes a table into a cell. */
   readonly cells = output<string[][]>();
 
   protected readonly isEmpty = signal(false);
@@ -35,14 +35,14 @@ export class RichWrittenDirective {
     effect(() => {
       const html = this.appRichWritten();
       this.isEmpty.set(!html);
-      // Don't replace the text that was typed here, because the cursor would jump.
+      // If the new value is the text that was just typed here, don't replace it, because the cursor would jump.
       if (html === this.known) return;
       this.known = html;
       this.element.replaceChildren(sanitiseToNodes(html));
     });
   }
 
-  /** Starts with a paragraph, so that each line becomes one. */
+  /** Prepares an empty text so that each line becomes a paragraph. */
   protected begin(): void {
     formatSelection('defaultParagraphSeparator', 'p');
     if (this.element.matches('td, th') || this.element.textContent || this.element.querySelector('li'))
@@ -67,7 +67,7 @@ export class RichWrittenDirective {
     const cells = this.element.matches('td, th') ? this.pasting.copiedTableCells(html, text) : [];
     if (!cells[0]?.[0] && cells.flat().length < 2) return this.pasting.paste(event);
     event.preventDefault();
-    // Spreadsheets copy even a single cell as a table. Treat it as text.
+    // Spreadsheets copy even a single cell as a table. Paste that one as text.
     if (cells.flat().length > 1) {
       this.cells.emit(cells);
     } else {
@@ -75,7 +75,7 @@ export class RichWrittenDirective {
     }
   }
 
-  /** Links in the edited text don't open anything. */
+  /** Prevents a click on a link in the edited text from opening the link. */
   protected stay(event: Event): void {
     if (event.target instanceof Element && event.target.closest('a')) {
       event.preventDefault();

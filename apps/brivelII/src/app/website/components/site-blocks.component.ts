@@ -30,7 +30,7 @@ export class SiteBlocksComponent {
   private readonly chatOpener = inject(OpenChatService);
   private readonly moreInfo = inject(MoreInfoService);
 
-  /** Updates the contacts when more members have loaded. */
+  /** Not displayed. The contacts read this signal, so that they are updated when more members have loaded. */
   private readonly known = toSignal(this.addressBook.viewAddressBook);
 
   readonly blocks = input.required<ContentBlock[]>();
@@ -44,7 +44,7 @@ export class SiteBlocksComponent {
   protected readonly colour = headerColour;
   protected readonly leastWidth = minTableWidth;
 
-  /** Returns the text with working links to other pages of the website. */
+  /** Adds the addresses to links that lead to other pages of the website. */
   protected linked(text: string): string {
     return replacePageLinks(text, (link, page) => {
       const address = this.addressOf()(page);
@@ -54,7 +54,10 @@ export class SiteBlocksComponent {
     });
   }
 
-  /** Scrolls to a heading if a link leads to one. The app would treat such a link as one of its own routes. */
+  /**
+   * Scrolls to a heading on this page if the link leads to one. Otherwise the app would look for a route with this
+   * name.
+   */
   protected toHeading(tap: Event): void {
     const link = (tap.target as Element).closest('a');
     const [sign, ...name] = decodeUriSafely(link?.getAttribute('href') ?? '');

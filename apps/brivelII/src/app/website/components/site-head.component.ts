@@ -16,7 +16,7 @@ import { SiteTourService } from '../data/site-tour.service';
 
 /**
  * The header of the pages for webmasters, with a button for the tutorial. On the first visit, the tutorial opens by
- * itself after `after` milliseconds. Buttons are placed at the end, other content before the tutorial button.
+ * itself after `after` milliseconds.
  */
 @Component({
   selector: 'app-site-head',

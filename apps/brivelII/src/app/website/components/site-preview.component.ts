@@ -20,9 +20,9 @@ import { reasonOf } from '../render/loaded';
 import { RenderPartialService } from '../render/render-partial.service';
 import { RenderService } from '../render/render.service';
 
-/** How long to wait until the scripts in the frame have finished, in milliseconds. */
+/** How long the scripts in the frame need to finish, in milliseconds. */
 const SETTLES = 500;
-/** If the frame shows nothing after this time, the page is rendered again. In milliseconds. */
+/** If the frame is still empty after this time, the page is rendered again. In milliseconds. */
 const AGAIN = 5000;
 
 /** A preview of a page of the club's website. Links open within the frame. */
@@ -53,7 +53,7 @@ export class SitePreviewComponent {
 
   /** The address of the page. */
   readonly page = input.required<string>();
-  /** Renders the page again whenever this value changes. */
+  /** Any value. When it changes, the page is rendered again. */
   readonly dt = input('');
   readonly shape = input<'desktop' | 'phone'>('desktop');
   /** The CSS selector of a part to highlight and scroll to. */
@@ -67,7 +67,7 @@ export class SitePreviewComponent {
   /** True until the frame shows something. */
   private noPreview = true;
   private inSight = '';
-  /** Identifies the latest request. If another page was requested in the meantime, the result is ignored. */
+  /** The number of the latest request. The result of an earlier request is ignored. */
   private turn = 0;
   /** The shared parts that were already sent to the frame. */
   private readonly partialsSent = new Map<string, string>();
@@ -108,7 +108,7 @@ export class SitePreviewComponent {
       const { partial } = JSON.parse(text) as { partial: string };
       this.partialsSent.set(partial, '-');
       const failed = await this.renderPartialService.renderPartials([partial]);
-      // Send an empty part, so that the rest of the page can be shown.
+      // This part can't be rendered. Send an empty one, so that the frame can show the rest of the page.
       if (failed.size) {
         this.send({ part: { path: partial, html: '' } });
       }
@@ -138,14 +138,14 @@ export class SitePreviewComponent {
     this.noPreview = true;
     this.failed.set('');
     this.partialsSent.clear();
-    // If the same page is rendered again, the old version stays visible until then.
+    // Cover the old page while a different one is rendered. The same page stays visible until its new version is ready.
     if (page !== this.inSight || pageOffset !== undefined) {
       this.send({ overlay: 'true' });
     }
     this.inSight = page;
     const turn = ++this.turn;
     try {
-      // Use the returned page, because another preview may be open and show a different one.
+      // Don't use `currentRenderTarget`, because it may contain the page of another open preview.
       const target = await this.renderService.render(page, 'PREVIEW', pageOffset);
       if (target && turn === this.turn) {
         this.send({ page: { html: target.htmlData } });

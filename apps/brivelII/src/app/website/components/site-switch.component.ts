@@ -29,7 +29,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 export class SiteSwitchComponent {
   private readonly moreInfo = inject(MoreInfoService);
 
-  /** Translation keys. */
+  /** The translation key of the switch's name. */
   readonly label = input.required<string>();
   readonly more = input('');
   readonly isOn = model(false);

@@ -19,7 +19,7 @@ import { TextToolsComponent } from './text-tools.component';
 
 type Menu = 'row' | 'column' | 'look';
 
-/** The tools for a table: they change the current row and column, and the design. */
+/** The tools for a table, which change the current row, the current column or the table's design. */
 @Component({
   selector: 'app-table-tools',
   imports: [ionic, ColorPickerComponent, FormsModule, TextToolsComponent, TranslatePipe],

@@ -11,11 +11,11 @@ interface Tool {
   /** The icon of the button: a letter or the paths of an SVG drawing. */
   letter?: string;
   lines?: string;
-  /** Hidden behind the button with three dots if there is little space. */
+  /** True if a small screen only shows this button after a tap on the three dots. */
   isRare?: boolean;
-  /** Not available in tables. */
+  /** True if the format isn't available in tables. */
   isLong?: boolean;
-  /** Only available to testers so far. */
+  /** True if only testers can use this tool so far. */
   isTried?: boolean;
 }
 
@@ -125,10 +125,10 @@ export class TextToolsComponent {
   private readonly links = inject(LinkDialogService);
 
   readonly inTable = input(false);
-  /** True if there are other buttons in the same row, which leaves less space. */
+  /** True if the row also contains other buttons, which leaves less space for these. */
   readonly isTight = input(false);
 
-  /** True if all kinds of lists are available. This needs a text that has the full width. */
+  /** True if this text also offers the tools for testers. */
   readonly hasAll = input(false);
 
   private readonly isTester = Environment.devApp || inject(EndpointHostsService).isTestInstanceApp();
@@ -156,7 +156,7 @@ export class TextToolsComponent {
     this.readFormats();
   }
 
-  /** Highlights the formats of the text at the cursor. */
+  /** Finds out which formats the text at the cursor has, to highlight their buttons. */
   protected readFormats(): void {
     const asked = document as unknown as { queryCommandState: (command: string) => boolean };
     const isSet = ({ command }: Tool) =>

@@ -8,8 +8,8 @@ const SLIDES = 4;
 const arrow = markup`<svg width="20" height="12" viewBox="0 0 20 12"><path fill="#0DAD9C" d="M13.5 0 12 1.4 15.7 5H0v2h15.7L12 10.6l1.5 1.4L20 6z"/></svg>`;
 
 /**
- * Creates slides with the latest articles for other websites of the product. `site` is the address where the articles
- * are.
+ * Creates slides with the latest articles, for Brivel's other websites. `site` is the address of the website with the
+ * articles.
  */
 export function blogSlides(news: readonly NewsListItem[], site: string): string {
   return news

@@ -10,7 +10,7 @@ import { isOnTeam } from '../data/team-squad';
 const BATCH = 50;
 
 /**
- * Loads the members who are named on a public page. They always come from the server, because somebody may have just
+ * Loads the members who are named on a public page. They always come from the server, in case somebody has just
  * withdrawn their consent.
  */
 @Injectable({ providedIn: 'root' })
@@ -18,7 +18,7 @@ export class DrawnMembersService {
   private readonly clubs = inject(ClubService);
   private readonly wss = inject(WebsocketService);
 
-  /** The members by their ids. People who have left the club are missing. Throws if the server can't be reached. */
+  /** Returns the members by their ids, without people who have left the club. Throws if the server can't be reached. */
   async of(ids: readonly (number | undefined)[]): Promise<ReadonlyMap<number, Contact>> {
     const { addressBookId } = this.clubs.getCurrentClub();
     const asked = [...new Set(ids)].filter((id): id is number => !!id && id > 0);
@@ -26,7 +26,7 @@ export class DrawnMembersService {
     for (let start = 0; start < asked.length; start += BATCH) {
       const userAccountIds = asked.slice(start, start + BATCH);
       const { contacts } = await this.wss.request('getContacts', { addressBookId, userAccountIds });
-      // The server also returns former members and people in the waiting room.
+      // The server also returns former members, and people whom the club has yet to accept. Leave them out.
       const isHere = (contact: Contact) => !isDeletedMember(contact) && !isWaiting(contact);
       for (const contact of contacts.map(ensureAddress).filter(isHere)) {
         found.set(contact.userAccountId, contact);
@@ -35,7 +35,7 @@ export class DrawnMembersService {
     return found;
   }
 
-  /** The same, but only for current members of the team. */
+  /** Loads the members with these ids who currently belong to the team. */
   async onTeam(
     contactLabelId: number,
     ids: readonly (number | undefined)[],

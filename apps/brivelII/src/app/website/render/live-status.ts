@@ -10,11 +10,11 @@ export interface GameStatus {
 const withoutTags = (markup: string) =>
   new DOMParser().parseFromString(markup, 'text/html').body.textContent.trim();
 
-/** Removes each text where it first appears. */
+/** Removes the first occurrence of each text. */
 const without = (line: string, texts: readonly string[]) =>
   texts.reduce((rest, text) => rest.replace(text, () => ''), line).trim();
 
-/** Extracts the status of a game from the notes of the league's platform, without repeated words. */
+/** Extracts the status of a game from the notes of the league's platform, without texts such as "Match In Progress". */
 export function processStatus(
   { notes }: Pick<EventFixture, 'notes'>,
   suffixes: readonly string[] = [],
@@ -39,7 +39,7 @@ export const isAbandoned = says('Abandoned');
 export const isCalledOff = says('Cancelled');
 export const hasResult = says('- Won');
 
-/** Groups the games by their start. Ten or fewer games form a single group. */
+/** Groups the games by their start. Up to ten games stay in one group. */
 export function blocksOf(fixtures: readonly EventFixture[]): EventFixture[][] {
   if (fixtures.length <= 10) return [[...fixtures]];
   const blocks = new Map<number, EventFixture[]>();

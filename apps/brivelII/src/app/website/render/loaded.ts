@@ -13,7 +13,8 @@ export const unread = (what: string): Error => {
 };
 
 /**
- * The translation key of the reason why rendering failed. The browser's own error messages wouldn't help a webmaster.
+ * Returns the translation key of the reason why rendering failed. Other errors, such as those of the browser, get a
+ * general reason.
  */
 export const reasonOf = (error: unknown): string =>
   error instanceof Error && /^website\.\S+$/.test(error.message) ? error.message : 'website.reason.unread';

@@ -28,7 +28,7 @@ it('updates the names of renamed teams, and leaves out deleted and hidden ones',
   const hidden = [
     entry('Seconds', 4),
     { ...entry('Squad', 1), page: 'teams/team/1/squad' },
-    // This entry has no visible sub-entries.
+    // The entry "Adults" leads nowhere itself, and its only sub-entry is hidden.
     above('Adults', entry('Veterans', 2)),
   ];
   const menu = withTeamsOfToday([entry('News'), teams, ...hidden, entry('Our otters', 1)], labels);

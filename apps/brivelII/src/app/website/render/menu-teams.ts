@@ -4,7 +4,7 @@ import type { MenuItem } from '@common/wire/website';
 
 const switches = { calendar: 'hasCalendar', news: 'hasNews', squad: 'hasSquad' } as const;
 
-/** Whether the page that a menu entry leads to is public. */
+/** Whether a menu entry leads to a public page of a team. */
 function isShown({ page = '' }: Partial<MenuItem>, team: ContactLabel | undefined): boolean {
   if (!team || !isLive(team) || !team.sitesData?.public) return false;
   const [, part] = /\/(calendar|news|squad)$/.exec(page) ?? [];
@@ -12,8 +12,8 @@ function isShown({ page = '' }: Partial<MenuItem>, team: ContactLabel | undefine
 }
 
 /**
- * Removes menu entries of deleted or hidden teams. If an entry still has a team's previous name, it gets the new one.
- * Names that the webmaster has written are kept.
+ * Removes menu entries of deleted or hidden teams. Entries that have a team's previous name get its new one, but names
+ * that the webmaster has written stay.
  */
 export function withTeamsOfToday(items: readonly MenuItem[], labels: readonly ContactLabel[]): MenuItem[] {
   return items.flatMap((item) => {

@@ -9,7 +9,7 @@ const written = () => import('./components/diy-content.component').then((m) => m
 const competition = () =>
   import('./components/competition-page.component').then((m) => m.CompetitionPageComponent);
 
-/** The components that render the pages, by template. */
+/** The components that render the pages, by the template of the page. */
 export const templates: Record<string, Load<SitePageComponent>> = {
   '404': () => import('./components/club-404.component').then((m) => m.Club404Component),
   Information: written,
@@ -25,7 +25,7 @@ export const templates: Record<string, Load<SitePageComponent>> = {
   home: () => import('./components/home-page.component').then((m) => m.HomePageComponent),
 };
 
-/** The components for pages without a record, by address. */
+/** The components for pages that aren't in the list of pages, by the pattern of their address. */
 export const addresses: [address: RegExp, Load<SitePageComponent>][] = [
   [/\/comp(Calendar|News)$/, competition],
   [
@@ -43,8 +43,8 @@ export const addresses: [address: RegExp, Load<SitePageComponent>][] = [
 ];
 
 /**
- * Whether this is the address of a page without a record, such as an event or a team. Other pages without a record were
- * deleted.
+ * Whether this is the address of a page that exists without a record, such as the page of an event or a team. All other
+ * pages need a record.
  */
 export const hasNoRecord = (url: string): boolean =>
   addresses.some(([address]) => address.test(withoutLeadingSlash(url)));

@@ -18,7 +18,7 @@ import { SiteWordPipe } from './site-word.pipe';
 })
 export class PublishedBlockComponent {
   readonly block = input.required<ContentBlock>();
-  /** The members who can be shown. */
+  /** The members who may be shown, by their ids. */
   readonly people = input<ReadonlyMap<number, Contact>>(new Map());
 
   protected readonly link = linkAddress;

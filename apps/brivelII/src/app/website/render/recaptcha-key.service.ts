@@ -9,12 +9,12 @@ import { unread } from './loaded';
 export class RecaptchaKeyService {
   private readonly http = inject(HttpService);
 
-  /** The keys by the names of their lists. */
+  /** The keys, by the name of the key list that a club uses. */
   private keys?: Record<string, string>;
 
   /**
-   * The key of the club's website. If it can't be loaded, a preview is rendered without it. Publishing fails, so that
-   * visitors keep a page with a working form.
+   * Returns the reCAPTCHA key of the club's website. If it can't be loaded, a preview is rendered without it.
+   * Publishing fails instead, because the message form wouldn't work.
    */
   async getKey({ sitesData }: Pick<ClubRecord, 'sitesData'>, preview = false): Promise<string> {
     this.keys ??= await this.read().catch(() => undefined);

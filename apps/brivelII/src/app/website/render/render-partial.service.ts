@@ -15,7 +15,7 @@ import { SiteDrawingService } from './site-drawing.service';
 import { SiteLanguageService } from './site-language.service';
 import { asTemplate } from './template-tags';
 
-/** A shared part in its latest version. */
+/** The latest version of a part that pages share, such as the menu. */
 export interface ActivePartial {
   /** For example "partials/menu.ejs" */
   path: string;
@@ -32,7 +32,7 @@ export const genericPartials = [
   'contact-form-pop',
 ].map((name) => `partials/${name}.ejs`);
 
-/** The parts to render again after each type of change. */
+/** The parts to render again after a change, by what was changed. */
 const shown: Record<string, string[]> = {
   header: ['home-header', 'header', 'menu'],
   footer: ['footer'],
@@ -67,7 +67,10 @@ export class RenderPartialService {
     });
   }
 
-  /** Renders these parts again. If one fails, its previous version is kept. Returns the reasons for all failures. */
+  /**
+   * Renders these parts again, and returns the reason for each part that failed. The previous version of such a part is
+   * kept.
+   */
   async renderPartials(paths: readonly string[]): Promise<Map<string, string>> {
     const failed = new Map<string, string>();
     for (const path of paths) {
@@ -84,8 +87,8 @@ export class RenderPartialService {
   }
 
   /**
-   * Returns the parts that a page includes, without those that can't be rendered. With `noPartials`, the parts that all
-   * pages share are left out.
+   * Returns the parts that a page includes. Parts that can't be rendered are missing. With `noPartials`, the parts that
+   * are the same on all pages are missing, too.
    */
   async findAndRenderPartials(document: string, noPartials = false): Promise<ActivePartial[]> {
     const paths = includedPartials(document).filter(
@@ -103,7 +106,7 @@ export class RenderPartialService {
     );
   }
 
-  /** Sends a rendered page to the sites server, with its parts and an optional file. */
+  /** Sends a rendered page to the sites server, together with its parts and the page's additional file. */
   async findAndPublish(
     document: string,
     outputFilename: string,
@@ -121,8 +124,8 @@ export class RenderPartialService {
   }
 
   /**
-   * Sends parts to the sites server. The latest articles are sent with the lists of news. Throws if some parts couldn't
-   * be rendered; their published versions are kept.
+   * Renders parts and sends them to the sites server. If one can't be rendered, its published version stays, and this
+   * throws after sending the others. The latest articles are sent with all lists of news.
    */
   async renderPublishPartials(paths: readonly string[]): Promise<void> {
     const failed = await this.renderPartials(paths);

@@ -47,7 +47,7 @@ export class RenderService {
   private readonly renderPartialService = inject(RenderPartialService);
   private readonly settings = inject(SiteSettingsService);
 
-  /** True if pages are published without the parts that all pages share. */
+  /** True if the parts that all pages share aren't published again with each page. */
   noPartials = false;
   /** The page in the webmaster's preview. */
   readonly currentRenderTarget = new BehaviorSubject<RenderTarget | undefined>(undefined);
@@ -55,9 +55,8 @@ export class RenderService {
   private latest = 0;
 
   /**
-   * Renders the page at an address. In a preview, it is returned and becomes the `currentRenderTarget`, unless another
-   * page was requested in the meantime. Otherwise, it is published. Throws if this fails. An empty address clears the
-   * target.
+   * Renders the page at an address, and publishes it with the mode "RENDER". With "PREVIEW", it only returns the page
+   * and emits it as the `currentRenderTarget`. An empty address clears this target.
    */
   async render(path: string, mode: RenderMode, pageOffset?: number): Promise<RenderTarget | undefined> {
     const turn = ++this.latest;
@@ -82,7 +81,7 @@ export class RenderService {
       await this.addressBook.replaceEmailsWithLinks(drawn, this.siteLanguage.messageTo);
       const head = await this.addressBook.removeMemberEmails([piece.title(), piece.description()]);
       const own = piece.scripts();
-      // Links in a text can also open the message form, which needs this key.
+      // Links in a text can also open the message form, which needs the reCAPTCHA key.
       const needsKey = !!drawn.querySelector('a[targetid]') && !own.includes('data-key');
       const scripts = needsKey ? humanScript(await this.recaptchaService.getKey(club, preview)) + own : own;
       const markup = drawn.innerHTML + scripts;
@@ -109,7 +108,10 @@ export class RenderService {
     return this.menu.pageTitle(title);
   }
 
-  /** Finds the record of a page. For pages without one, it creates an empty record with the address. */
+  /**
+   * Finds the record of a page and the component that renders it. For pages without a record, such as a team's, it
+   * creates an empty one.
+   */
   private async find(path: string) {
     const asked = withoutLeadingSlash(path);
     const all = await loaded(this.pages.getViewAllPages(), 'The list of pages');

@@ -3,7 +3,7 @@ import { parseUrl } from '@common/parse-url';
 import { withoutLeadingSlash } from '../data/site-links';
 import { dirRoute } from './template-tags';
 
-/** The address of a page of the website, for links in a template. */
+/** Returns the address of a page of the website, for links in a template. */
 export function pageAddress(page: string): string {
   return `${dirRoute}/${page === '/' ? '' : encodeURI(withoutLeadingSlash(page))}`;
 }
@@ -17,28 +17,29 @@ export function linkAddress(
 }
 
 /**
- * Recognises a social media account. People type the name, "@name" or an address, with or without "https://". Only
- * addresses contain a "/".
+ * Reads a social media account as somebody typed it: as a name, "@name" or an address. Only an address contains a "/".
  */
 const typedAccount = (account: string) => {
   const text = account.trim().replace(/\/$/, '');
   return text.includes('/') ? { address: toWebUrl(text) } : { name: text.replace(/^@/, '') };
 };
 
-/** The address of an account. `root` is the beginning of all addresses in its network. */
+/** Returns the address of a social media account. `root` is what all addresses of this network start with. */
 export function accountAddress(root: string, account: string): string | null {
   const { address, name } = typedAccount(account);
   return name ? root + encodeURIComponent(name) : (address ?? null);
 }
 
-/** The name of an account without its address. */
+/** Returns the name of a social media account, also if it was entered as an address. */
 export function accountName(account: string): string {
   const { address, name } = typedAccount(account);
   const [first = ''] = (name ?? parseUrl(address ?? '')?.pathname.slice(1) ?? '').split(/[/?#]/);
   return first.replace(/^@/, '');
 }
 
-/** Returns a complete web address, or one for email or phone calls. Returns null for anything else. */
+/**
+ * Returns the address if it is a complete web address, an email link or a phone link. Returns null for anything else.
+ */
 export function outside(text: string): string | null {
   const known = ['http:', 'https:', 'mailto:', 'tel:'];
   const address = parseUrl(text.trim());

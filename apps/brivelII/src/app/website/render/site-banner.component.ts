@@ -5,7 +5,9 @@ import type { SitePage, SiteSettings } from '@common/wire/website';
 import { cssPicture } from './site-address';
 import { SiteHtmlPipe } from './site-html.pipe';
 
-/** The header picture of a page: its own, or else the website's or the club's. */
+/**
+ * The picture at the top of a page. If the page has none, the website's default picture or the club's picture is used.
+ */
 export function headerPicture(
   page: Pick<SitePage, 'bannerImageUrl'>,
   { defaultHeaderImage }: SiteSettings,
@@ -22,7 +24,7 @@ export function plateStyle(tabColour: unknown): string | null {
   return `background-color: ${colour} !important; color: ${contrastingTextColour(colour)}`;
 }
 
-/** The title of a page in front of its picture. Content of this element is placed beside the title. */
+/** The title of a page on its picture. Anything inside this element is placed beside the title. */
 @Component({
   selector: 'app-site-banner',
   imports: [SiteHtmlPipe],

@@ -8,12 +8,12 @@ import { siteScript } from './site-shell';
 import { SiteWordPipe } from './site-word.pipe';
 import { dirRoute } from './template-tags';
 
-/** How many events are listed. Later ones are only in the month view. */
+/** How many events are in the list. The month view also shows later events. */
 const LISTED = 30;
 
 /**
- * A list of upcoming events with a month view beside it. The website's script fills the month view from the file named
- * in `calData`.
+ * A list of upcoming events with a month view beside it. `calData` is the name of the file with the events of the month
+ * view, which the website's script loads.
  */
 @Component({
   selector: 'app-site-calendar',
@@ -93,7 +93,7 @@ export class SiteCalendarComponent {
   readonly club = input.required<ClubRecord>();
   readonly events = input.required<CalendarEvents>();
   readonly calData = input.required<string>();
-  /** In a preview, the file isn't published yet, so the script gets the events here. */
+  /** True in a preview. The file with the events isn't published yet, so the page itself contains them. */
   readonly preview = input(false);
   protected readonly given = computed(() => (this.preview() ? JSON.stringify(this.events().entries) : null));
 

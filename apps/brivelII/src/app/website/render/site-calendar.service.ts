@@ -32,16 +32,16 @@ export interface CalendarEntry {
   /** For example "2 - 1" */
   score?: string;
   outcome?: string;
-  /** The address of its page, if there is one. */
+  /** The address of the event's page. Undefined if the club doesn't publish events. */
   page?: string;
 }
 
 /** The events of a calendar. */
 export interface CalendarEvents {
   entries: CalendarEntry[];
-  /** The upcoming events for the list. */
+  /** The events from today on, for the list beside the month view. */
   upcoming: { event: EventFixture; team: string }[];
-  /** The first and the last month, such as "2026-06". */
+  /** The first and the last month that visitors can open, such as "2026-06". */
   months: [string, string];
 }
 
@@ -49,7 +49,7 @@ export interface CalendarChoice {
   /** An empty list means all teams. */
   teamIds: number[];
   types: EventType[];
-  /** An additional filter for the events. */
+  /** Returns false for events to leave out. */
   shows?: (event: EventFixture) => boolean;
 }
 
@@ -73,7 +73,7 @@ export class SiteCalendarService {
     return this.find({ teamIds: data.teamIds ?? [], types }, club, from, to);
   }
 
-  /** The events between the given time and the end of that day. */
+  /** The events from the given time until the end of that day. */
   dayCal(from: number, club: ClubRecord): Promise<CalendarEvents> {
     const to = +this.dates.fromMillis(from).endOf('day');
     return this.find({ teamIds: [], types: ['Fixture', 'Training', 'Social'] }, club, from, to);
@@ -102,7 +102,7 @@ export class SiteCalendarService {
       ),
     );
     const asked = concerned(teamIds, labels);
-    // With empty lists, the server would return all events, so don't ask then.
+    // If no type or no team is left, don't send a request, because the server would return all events.
     const isAny = types.length > 0 && (!teamIds.length || asked.size > 0);
     const found = isAny ? await this.events.between(from, to, types, [...asked]) : [];
     const shown = found.filter(
@@ -152,14 +152,17 @@ export class SiteCalendarService {
   }
 }
 
-/** The ids of the teams whose events also concern the given ones: the teams below them, and the sections above them. */
+/**
+ * Returns the ids of all teams whose events a calendar shows: the given teams, the teams below them, and the sections
+ * above them.
+ */
 export function concerned(
   teamIds: readonly number[],
   labels: readonly Pick<ContactLabel, 'contactLabelId' | 'parentContactLabelId' | 'deletedDate'>[],
 ): Set<number> {
   const live = new Map(labels.filter(isLive).map((label) => [label.contactLabelId, label]));
   const found = new Set(teamIds.filter((id) => live.has(id)));
-  // The loop also visits the ids that are added during it.
+  // The loop also visits the ids that are added while it runs, so it finds all levels.
   for (const id of found) {
     for (const label of live.values()) {
       if (label.parentContactLabelId === id) {
@@ -177,7 +180,7 @@ export function concerned(
   return found;
 }
 
-/** Whether a match is shown. A team can show only future matches, or only past ones. Other events are always shown. */
+/** Whether a calendar shows the event. For matches, a team can choose to show only future or only past ones. */
 export function isChosen(
   event: EventFixture,
   { fixtures, results }: NonNullable<TeamSiteData['teamCalendar']>,

@@ -8,7 +8,7 @@ import type { CompMatch } from './site-competitions.service';
 import { SiteHtmlPipe } from './site-html.pipe';
 import { SiteLanguageService } from './site-language.service';
 
-/** A match between two clubs, with their crests. If there is a report, it links to it. */
+/** A match between two clubs, with their crests. It links to the report if there is one. */
 @Component({
   selector: 'app-site-comp-match',
   imports: [SiteHtmlPipe],

@@ -14,7 +14,7 @@ import { SiteEventsService } from './site-events.service';
 /** A match between two clubs. */
 export interface CompMatch {
   event: EventFixture;
-  /** HTML. */
+  /** The name of the home team, as HTML. */
   home: string;
   away: string;
   homeLogo: string;
@@ -23,7 +23,9 @@ export interface CompMatch {
   matchCentre?: string;
 }
 
-/** Encodes a competition's identifier, because the names of parts can only contain certain characters. */
+/**
+ * Encodes the identifier of a competition as the name of a part, which can only contain letters, digits and hyphens.
+ */
 export const partNameOf = (identifier: string): string =>
   identifier.replace(/[^a-z\d-]/gi, (sign) => `_${sign.charCodeAt(0).toString(16).padStart(4, '0')}`);
 export const identifierOf = (partName: string): string =>
@@ -75,7 +77,7 @@ export class SiteCompetitionsService {
     const isPart = ({ competitionId }: EventFixture) => ids.has(competitionId);
     return {
       fixtures: all.fixtures.filter(isPart).map(show),
-      // A match that has just started is in both lists. Show it only once.
+      // A match that has just started is both in the fixtures and in the results. Show it only among the fixtures.
       results: all.results.filter((event) => isPart(event) && !all.fixtures.includes(event)).map(show),
     };
   }

@@ -3,14 +3,14 @@ import type { ClubRecord } from '@common/wire/session';
 import type { PublishFile, SitePage, SiteSettings } from '@common/wire/website';
 
 /**
- * The base class for everything on the published website. A component is rendered once in the background, and destroyed
- * after its HTML has been read.
+ * The base class for everything on the published website. The app renders a component once in the background, reads its
+ * HTML and destroys it.
  */
 @Directive()
 abstract class SiteComponent {
   /**
-   * Loads the data and stores it in signals or fields. The component is rendered afterwards. If this throws, nothing is
-   * published and the webmaster sees the reason.
+   * Loads the data before the component is rendered. If this throws, nothing is published and the webmaster sees the
+   * reason.
    */
   gather(): Promise<void> | void {}
 }
@@ -18,7 +18,7 @@ abstract class SiteComponent {
 /** The base class for pages. The template has to be `<app-site-frame>` with the page's sections inside. */
 @Directive()
 export abstract class SitePageComponent extends SiteComponent {
-  /** The page's record. For teams, events and competitions, it only contains the `url`. */
+  /** The page's record. For pages of teams, events and competitions, it only contains the `url`. */
   readonly page = input.required<SitePage>();
   readonly club = input.required<ClubRecord>();
   readonly siteSettings = input.required<SiteSettings>();
@@ -48,8 +48,8 @@ export abstract class SitePageComponent extends SiteComponent {
 }
 
 /**
- * The base class for parts that several pages share. Each is stored in its own file, and included with
- * `include('menu')`.
+ * The base class for parts that several pages share, such as the menu. Each part has its own file, which pages include
+ * with `include('menu')`.
  */
 @Directive()
 export abstract class SitePartComponent extends SiteComponent {

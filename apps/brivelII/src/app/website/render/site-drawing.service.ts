@@ -19,7 +19,7 @@ import { SiteLanguageService } from './site-language.service';
 /** Renders components of the website in the background, without affecting the open page. */
 @Injectable({ providedIn: 'root' })
 export class SiteDrawingService {
-  /** Provides services that format dates and texts in the website's language. */
+  /** Provides the services for dates and texts in the website's language, which may differ from the app's. */
   private readonly environmentInjector = createEnvironmentInjector(
     [
       { provide: LanguageService, useExisting: SiteLanguageService },
@@ -37,12 +37,12 @@ export class SiteDrawingService {
     inject(ClubService).currentClub.subscribe(({ timezone }) => dates.setTimeZone(timezone));
   }
 
-  /** Returns a service as the rendered components get it. */
+  /** Returns a service that uses the website's language. */
   get<Service>(service: Type<Service>): Service {
     return this.environmentInjector.get(service);
   }
 
-  /** Renders a component, and returns the result of `read`. */
+  /** Renders a component in the background, passes it to `read` and returns the result. */
   async draw<Piece extends SitePageComponent | SitePartComponent, Read>(
     component: Type<Piece>,
     inputs: Record<string, unknown>,

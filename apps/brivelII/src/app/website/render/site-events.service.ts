@@ -27,7 +27,7 @@ export class SiteEventsService {
   private readonly labels = inject(ContactLabelService);
   private readonly eventUtils = inject(EventFixtureUtilsService);
 
-  /** The events of these teams, or of all teams if none are given. Throws if they can't be loaded. */
+  /** Loads the public events of these teams, or of all teams if the list is empty. Throws if they can't be loaded. */
   async between(
     start: number,
     end: number,
@@ -36,7 +36,7 @@ export class SiteEventsService {
   ): Promise<EventFixture[]> {
     const found = await this.events.getClubEvents(start, end, types, contactLabelIds);
     if (!found) throw unread('The events');
-    // Leave out the sample match of a new club.
+    // Leave out the sample match that each new club gets.
     const isReal = ({ locationAddress }: EventFixture) => !isDemoVenue(locationAddress);
     return this.eventUtils.eventSort(found.filter((event) => isPublicEvent(event) && isReal(event)));
   }
@@ -47,7 +47,10 @@ export class SiteEventsService {
     return splitMatches(await this.between(start, end, ['Fixture'], contactLabelIds), now);
   }
 
-  /** The ids of a team and the teams below it, including their copies for other seasons. */
+  /**
+   * Returns the ids of a team and the teams below it. Each season has its own record of a team, and all of them are
+   * included.
+   */
   async teamIds(contactLabelId: number): Promise<number[]> {
     const labels = await loaded(this.labels.allContactLabels, 'The teams');
     const below = this.labels.findSubLabels(contactLabelId).map((label) => label.contactLabelId);
@@ -68,8 +71,8 @@ export class SiteEventsService {
 }
 
 /**
- * Splits matches into upcoming and past ones. A match that has just started is in both lists. A match without a time is
- * past once it has a score or its day is over.
+ * Splits matches into upcoming and past ones. A match stays in both lists for an hour after its start. A match without
+ * a time is past once it has a score or its day is over.
  */
 export function splitMatches(events: readonly EventFixture[], now: number): Matches {
   const isTimed = ({ matchTime }: EventFixture) => matchTime > 0;

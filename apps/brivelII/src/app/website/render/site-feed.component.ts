@@ -3,7 +3,7 @@ import { Environment } from '@common/environment';
 import { accountName, outside } from './site-address';
 import { SiteWordPipe } from './site-word.pipe';
 
-/** A social media feed. It is a link, which the network's own script replaces with the posts. */
+/** A social media feed. It starts as a link, which the social network's own script replaces with the posts. */
 @Component({
   selector: 'app-site-feed',
   imports: [SiteWordPipe],
@@ -32,7 +32,7 @@ export class SiteFeedComponent {
   readonly network = input.required<'twitter' | 'instagram'>();
   /** The account as it was entered: with or without "@", or as an address. */
   readonly handle = input.required<string>();
-  /** The code that a script needs to find the posts. */
+  /** The code with which the network's script finds the posts. */
   readonly code = input('');
 
   protected readonly widgets = Environment.twitterWidgets || null;

@@ -3,8 +3,8 @@ import { parseVideoFileName } from '../data/site-video';
 import { SiteWordPipe } from './site-word.pipe';
 
 /**
- * A play button on a video's preview picture. The website's script plays the video in place. Without it, the link opens
- * the video's own page.
+ * The preview picture of a video with a play button. The website's script plays the video on the page. Without the
+ * script, a click opens the video's own page.
  */
 @Component({
   selector: 'app-site-film',

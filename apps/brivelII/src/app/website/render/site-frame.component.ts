@@ -1,7 +1,7 @@
 import { Component, input } from '@angular/core';
 import { include } from './template-tags';
 
-/** The frame of every page: the menu above the content, and the sponsors and the footer below it. */
+/** The frame of every page: the menu at the top, and the sponsors and the footer at the bottom. */
 @Component({
   selector: 'app-site-frame',
   template: `
@@ -18,7 +18,7 @@ import { include } from './template-tags';
   `,
 })
 export class SiteFrameComponent {
-  /** Replaces the default header. */
+  /** The header. The home page and the page with live games replace the default one. */
   readonly header = input(include('header'));
   /** An additional CSS class for this page. */
   readonly look = input('');

@@ -8,7 +8,7 @@ import type { PageTag } from '@common/wire/website';
 import { english, type SiteWord, spanish } from './site-words';
 
 /**
- * Provides texts in the website's language, which depends on the club's country and not on the person who publishes it.
+ * Translates texts into the website's language. It depends on the club's country, not on the language of the webmaster.
  */
 @Injectable({ providedIn: 'root' })
 export class SiteLanguageService {
@@ -43,7 +43,7 @@ export class SiteLanguageService {
     return parts.filter(Boolean).join(' ');
   }
 
-  /** Used by other services of the app, such as `DateTimeService`. */
+  /** Does the same as `LanguageService.text()`, which services such as `DateTimeService` call. */
   text(keyOrText: string, values?: Record<string, unknown>): string {
     return this.language.text(keyOrText, values);
   }

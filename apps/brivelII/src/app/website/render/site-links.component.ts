@@ -34,7 +34,8 @@ export class SiteLinksComponent {
 }
 
 /**
- * The text and target of the join button: a page that the club has selected, or the registration. Null if it is hidden.
+ * Returns the text and the address of the join button. It leads to the page that the club has selected, or else to the
+ * registration. Returns null if the button is hidden.
  */
 export function joinButton(
   { showJoinNow, joinLink }: SiteHeader | SiteFooter,

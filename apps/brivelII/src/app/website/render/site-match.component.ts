@@ -10,7 +10,7 @@ import { SiteWordPipe } from './site-word.pipe';
 /** The address of an event's page on the website. */
 export const eventPath = (eventFixtureId: number) => `events/event/${eventFixtureId}`;
 
-/** An event in a list of upcoming ones, with its date on a shirt. */
+/** An upcoming event in a list. Its date is shown on a drawing of a shirt. */
 @Component({
   selector: 'app-site-event',
   imports: [SiteWordPipe],
@@ -112,7 +112,7 @@ export class SiteResultComponent {
   private readonly dates = inject(DateTimeService);
 
   readonly event = input.required<EventFixture>();
-  /** HTML. */
+  /** The name of the team, as HTML. */
   readonly team = input('');
   readonly sportCodeId = input(-1);
   readonly opens = input(true);

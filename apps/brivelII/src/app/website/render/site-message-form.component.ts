@@ -54,7 +54,7 @@ import { SiteWordPipe } from './site-word.pipe';
           </label>
           <input type="hidden" name="x" [attr.value]="dravoEncrypted()" />
           <input type="hidden" name="c" [attr.value]="club().club" />
-          <!-- Disabled until the script is ready, because the message would be lost without it. -->
+          <!-- The website's script enables this button. Without the script, the message would be lost. -->
           <button class="button-brand" disabled>
             {{ 'SUBMIT' | siteWord }}
           </button>

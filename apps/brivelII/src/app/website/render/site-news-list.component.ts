@@ -9,9 +9,7 @@ export const LISTED = 12;
 
 type Item = Pick<NewsListItem, 'title' | 'url' | 'thumb' | 'created' | 'description'>;
 
-/**
- * A list of news. On the published page, the sites server fills it from a file. In a preview, it shows the given items.
- */
+/** A list of news. On the published page, the sites server fills it from a file. A preview shows `items` instead. */
 @Component({
   selector: 'app-site-news-list',
   imports: [NewsCardComponent, SiteWordPipe],
@@ -84,7 +82,7 @@ type Item = Pick<NewsListItem, 'title' | 'url' | 'thumb' | 'created' | 'descript
 })
 export class SiteNewsListComponent {
   readonly preview = input.required<boolean>();
-  /** Only for the preview. */
+  /** The articles for a preview. */
   readonly items = input<Item[]>([]);
   readonly vPage = input(1);
 
@@ -100,7 +98,8 @@ export class SiteNewsListComponent {
       '<% for(var i=((page - 1) * 12);i < (newsJson.length < (page * 12) ? newsJson.length : (page * 12)); i++) { %>',
     ),
     href: `${dirRoute}/${templateTag('<%= encodeURI(newsJson[i].url.replace(/^\\//, "")) %>')}`,
-    // Escape the address for CSS first, and then for the attribute.
+    // The address is part of a style within an attribute. Escape it for CSS here. The sites server then escapes it for
+    // the attribute.
     style: `background: url(${templateTag('<%= newsJson[i].thumb ? JSON.stringify(newsJson[i].thumb) : "" %>')})`,
     tags: templateTag('<%= newsJson[i].tags %>'),
     title: templateTag('<%= newsJson[i].title %>'),

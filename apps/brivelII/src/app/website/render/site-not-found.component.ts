@@ -2,7 +2,7 @@ import { Component, input } from '@angular/core';
 import { pageAddress } from './site-address';
 import { SiteWordPipe } from './site-word.pipe';
 
-/** Shown in place of missing content. */
+/** Tells the visitor that the page or its content doesn't exist. */
 @Component({
   selector: 'app-site-not-found',
   imports: [SiteWordPipe],

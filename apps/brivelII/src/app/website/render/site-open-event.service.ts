@@ -26,21 +26,24 @@ import { WebPagesService } from '../data/web-pages.service';
 import { agreedToBeNamed, DrawnMembersService } from './drawn-members.service';
 import { loaded } from './loaded';
 
-/** The public data of an event. It only names people who have agreed to it. */
+/** The public data of an event. It only names people who have agreed to be named. */
 export interface OpenEvent {
   event: EventFixture;
   teams: ContactLabel[];
   sportCodeId: number;
-  /** The background picture. Undefined if it is the same as the club's own. */
+  /** The background picture. Undefined if it would be the same as the club's own picture. */
   teamBG?: string;
   /** The map of the venue, only for upcoming events. */
   mapUrl?: string;
   competition?: Competition;
-  /** The names of the club's scorers, one for each goal. Empty for people who can't be named. */
+  /**
+   * The names of the club's scorers, with one entry for each goal. The entry is empty if the person hasn't agreed to be
+   * named.
+   */
   goalScorers: string[];
   /**
-   * The selected players in their order. Undefined for people who can't be named. The list is empty if the team isn't
-   * public.
+   * The selected players in their order. An entry is undefined if the player hasn't agreed to be named. The list is
+   * empty if the club doesn't publish the team.
    */
   selectedTeam: (Contact | undefined)[];
   /** A public article about the event. */
@@ -70,7 +73,7 @@ export class SiteOpenEventService {
       isGoal(done) && done.userAccountId ? [done.userAccountId] : [],
     );
     const ids = [...scorers, ...invited.map(({ userAccountId }) => userAccountId)];
-    // If the members can't be loaded, nobody is named, but the page still shows everything else.
+    // If the members can't be loaded, show the event without any names.
     const people = await this.members.of(ids).catch(nobody);
     const named = (contact: Contact | undefined) => (agreedToBeNamed(contact) ? contact : undefined);
     const team = this.teamOf(event, invited, [...people.values()], club);
@@ -96,7 +99,7 @@ export class SiteOpenEventService {
     return eventUsers.filter(isSelected);
   }
 
-  /** The players who are definitely selected. A manager's draft isn't public. */
+  /** The selected players in their order. Players whom the manager has only planned so far are left out. */
   private teamOf(event: EventFixture, data: EventUser[], members: Contact[], club: ClubRecord): EventUser[] {
     const { teamSheetList } = this.eventUtils.checkInviteData(event, { data }, club.addressBookId, {
       members,

@@ -6,7 +6,10 @@ import type { Contact } from '@common/wire/contacts';
 import type { BlockContact } from '@common/wire/website';
 import { SiteWordPipe } from './site-word.pipe';
 
-/** The card of a member. With `canMessage`, visitors can write to them without seeing their email address. */
+/**
+ * The card of a member. If the entry has `canMessage`, visitors can write to the member without seeing the email
+ * address.
+ */
 @Component({
   selector: 'app-site-person',
   template: `

@@ -49,8 +49,8 @@ export function analytics({ googleAnalyticsId, googleAnalyticsUA }: SiteSettings
 }
 
 /**
- * The rest of the head element. The sites server replaces "!path" with the page's address, and the other placeholder
- * with the preview picture for links. `shared` is another picture for this.
+ * The end of the head element. The sites server replaces its placeholders with the page's address and with the preview
+ * picture for links. With `shared`, links show that picture instead.
  */
 export function headEnd(club: ClubRecord, { favicon }: SiteSettings, shared = ''): string {
   const { first, rule } = siteColours(club);
@@ -64,7 +64,7 @@ export function headEnd(club: ClubRecord, { favicon }: SiteSettings, shared = ''
     `<meta property="og:url" content="${site}!path">`,
     `<meta property="og:image" content="${shared ? escapeMarkup(toMediaUrl(shared)) : `${site}--replace--image--path--`}">`,
     '<meta name="twitter:card" content="summary_large_image">',
-    // The website's script only plays videos from these addresses.
+    // The website's script plays videos only from the addresses in these tags.
     `<meta name="youtube-player" content="${Environment.youtubePlayer}">`,
     `<meta name="vimeo-player" content="${Environment.vimeoPlayer}">`,
     ...(icon ? [`<link rel="icon" href="${escapeMarkup(toMediaUrl(icon))}">`] : []),
@@ -82,7 +82,7 @@ export const humanScript = (key: string): string =>
     ? `<script src="https://www.google.com/recaptcha/api.js?render=${key}" data-key="${key}" defer></script>`
     : '';
 
-/** The end of every page, with the video player and the scripts. */
+/** The end of every page: the video player and the scripts. */
 export const bodyEnd = [
   '<!--scrip file-->',
   '<div class="modal" id="modal-video"><div class="modal-dialog modal-dialog-centered max600"><div class="modal-content"><div class="close-modal" data-bs-dismiss="modal" aria-label="Close"></div><div><div class="embed-container"></div></div></div></div></div>',

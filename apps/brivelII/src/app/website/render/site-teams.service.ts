@@ -6,12 +6,11 @@ import type { ClubRecord } from '@common/wire/session';
 import type { SiteSettings } from '@common/wire/website';
 import { loaded } from './loaded';
 
-/** Finds the teams that have pages on the website. */
 @Injectable({ providedIn: 'root' })
 export class SiteTeamsService {
   private readonly labels = inject(ContactLabelService);
 
-  /** The team in a path such as "teams/team/12/squad". Throws if it has no public pages. */
+  /** Returns the team in a path such as "teams/team/12/squad". Throws if the team has no public pages. */
   async at(path: string): Promise<ContactLabel> {
     const team = await this.find(Number(/(\d+)/.exec(path)?.[1] ?? 0));
     if (!team?.sitesData?.public || !isLive(team)) throw new Error('website.reason.offTeam');

@@ -50,7 +50,7 @@ export class SiteVenueComponent {
   private readonly siteLanguage = inject(SiteLanguageService);
 
   readonly venue = input.required<SiteVenue>();
-  /** The address of the map. Without a key for Google Maps, only venues with coordinates have one. */
+  /** The address of the map. Without a key for Google Maps, venues without coordinates have no map. */
   protected readonly map = computed(() => {
     const { latitude, longitude, mapUrl } = this.venue();
     return (latitude && longitude) || Environment.googleMapsApiKey ? toMediaUrl(mapUrl) : '';

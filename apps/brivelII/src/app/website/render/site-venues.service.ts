@@ -15,10 +15,10 @@ export class SiteVenuesService {
   private readonly events = inject(EventFixtureService);
   private readonly eventUtils = inject(EventFixtureUtilsService);
 
-  /** The venues of a page, in their order. */
+  /** The venues of a page, in the order that the webmaster has chosen. */
   async of(page: SitePage, club: ClubRecord): Promise<SiteVenue[]> {
     const data = savedPageData(page);
-    // The home page and the contact page have default venues. Other pages only show selected ones.
+    // Until somebody selects venues, the home page and the contact page show default ones, and other pages show none.
     const isNew = ['Contact', 'home'].includes(page.template) && !data.locations;
     if (!isNew && !data.locations?.length) return [];
 

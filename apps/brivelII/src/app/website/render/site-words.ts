@@ -165,7 +165,7 @@ export const spanish = {
 
 export type SiteWord = keyof typeof spanish;
 
-/** The English texts that differ from their keys. */
+/** The texts whose English version differs from their key. */
 export const english: Partial<Record<SiteWord, string>> = {
   'At home': 'Home',
   won: 'Won',

@@ -14,14 +14,17 @@ export type SquadRow = SquadEntry & { contact?: Contact };
 export const nothing = markup``;
 const join = (parts: Markup[]): Markup => parts.reduce((all, part) => markup`${all}${part}`, nothing);
 
-/** Creates the HTML for people on the website. If visitors can write to a member, their card opens the message form. */
+/**
+ * Creates the HTML for members on the website. If visitors can write to a member, a click on the member's card opens
+ * the message form.
+ */
 @Injectable({ providedIn: 'root' })
 export class SquadHtmlService {
   private readonly emails = inject(EmailService);
   private readonly siteLanguage = inject(SiteLanguageService);
   private readonly generalUtils = inject(GeneralUtilsService);
 
-  /** The members of a team below their headings. Display the result with the pipe `safe: 'own'`. */
+  /** Returns the members of a team below their headings, as HTML. Display the result with the pipe `safe: 'own'`. */
   async buildTeamDataHtml(entries: readonly SquadRow[] = []): Promise<Markup> {
     if (!entries.length) return nothing;
 
@@ -69,8 +72,8 @@ export class SquadHtmlService {
 }
 
 /**
- * Combines a saved squad with the members' records. People who have left or withdrawn their consent are removed. If
- * only headings remain, the result is empty.
+ * Combines a saved squad with the members' records, without people who have left or withdrawn their consent. Returns an
+ * empty list if only headings would remain.
  */
 export function squadRows(
   squad: readonly SquadEntry[] = [],

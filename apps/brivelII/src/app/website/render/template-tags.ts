@@ -1,12 +1,14 @@
-/** A random placeholder for template tags. Nobody can type it, because it is different each time the app starts. */
+/**
+ * The text that stands for a template tag until the page is finished. It is random, so that nobody can insert a tag by
+ * typing it.
+ */
 const sign = `tag${crypto.randomUUID().replaceAll('-', '')}`;
 const marks = new RegExp(`${sign}n(\\d+)e`, 'g');
 const tags: string[] = [];
 
 /**
- * Inserts code that the sites server runs for each visitor, such as "<% for (const item of newsJson) { %>". It can be
- * used like any text in a template, also in attributes. All other text stays text. Never put text from people into
- * `code`.
+ * Inserts code that the sites server runs for each visitor, such as "<% for (const item of newsJson) { %>". Use the
+ * result like any text in a component's template, also in attributes. Never put text from people into `code`.
  */
 export function templateTag(code: string): string {
   if (!tags.includes(code)) {
@@ -15,7 +17,7 @@ export function templateTag(code: string): string {
   return `${sign}n${tags.indexOf(code)}e`;
 }
 
-/** The beginning of the address of every page. */
+/** What the address of every page starts with. The sites server inserts it. */
 export const dirRoute = templateTag('<%= dirRoute %>');
 
 /** Includes a part that several pages share, such as "menu" or "team/fixtures/12". */
@@ -25,8 +27,8 @@ export function include(part: string): string {
 }
 
 /**
- * Converts the HTML into the finished template. Any other text that looks like a tag was typed by people, so it is
- * escaped.
+ * Converts the HTML of a page into the template for the sites server. If people have typed something that looks like a
+ * tag, it is escaped, so that the server doesn't run it.
  */
 export function asTemplate(markup: string): string {
   return markup

@@ -34,8 +34,8 @@ interface CompetitionData {
 const RECENT = 3;
 
 /**
- * The pages of a competition between several clubs: the main page, its matches ("/compCalendar") and its news
- * ("/compNews"). Only the main page has a record.
+ * Shows a competition between several clubs: its main page, its matches ("/compCalendar") and its news ("/compNews").
+ * Only the main page is in the list of pages.
  */
 @Component({
   selector: 'app-competition-page',

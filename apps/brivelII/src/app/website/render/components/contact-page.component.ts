@@ -63,7 +63,7 @@ export class ContactPageComponent extends SitePageComponent {
   override async gather(): Promise<void> {
     const { phoneNumber } = this.page().data;
     if (phoneNumber) {
-      // The zero in "+44 (0)20" is only dialled within the country.
+      // Remove the zero in "+44 (0)20", which is only dialled within the country.
       const digits = phoneNumber.replace(/(\+.*)\(0\)/, '$1').replace(/[^\d+]/g, '');
       this.phone.set({ text: phoneNumber, href: outside(`tel:${digits}`) });
     }

@@ -49,8 +49,8 @@ const fieldsB: LetterField[] = [
 ];
 
 /**
- * The latest articles are the same part on all pages. This style hides the current article in the list, and shows the
- * next one in its place.
+ * All pages include the same list of the latest articles. This style hides the current article in that list, and shows
+ * the next article instead.
  */
 function withoutItself({ url }: SitePage): string {
   const own = `.news-card[href$="/${encodeURI(withoutLeadingSlash(url))}"]`;
@@ -62,7 +62,7 @@ function withoutItself({ url }: SitePage): string {
   return `<style>${rules.join(' ')}</style>`;
 }
 
-/** Information pages, articles and reports, whose text is written by people. */
+/** Renders pages whose text was written by people: information pages, articles and match reports. */
 @Component({
   selector: 'app-diy-content',
   imports: [
@@ -98,7 +98,7 @@ export class DIYContentComponent extends SitePageComponent {
     const event = this.event();
     return !!event && hasScore(event);
   });
-  /** Whether events have their own pages, which each club decides. */
+  /** Whether the club publishes a page for each event. */
   protected readonly hasEventPages = computed(() => !!this.club().sitesData?.sitesContent?.publishedEvents);
 
   protected readonly isArticle = computed(() => this.page().template !== 'Information');
@@ -121,7 +121,7 @@ export class DIYContentComponent extends SitePageComponent {
   protected readonly sizes = computed(() => pictureSizes(this.source()));
   protected readonly plate = computed(() => plateStyle(this.page().data['tabColour']));
   protected readonly isHelpCentre = computed(() => this.club().club === Environment.siteExtras.helpCentre);
-  /** The form to subscribe to the club's newsletter. */
+  /** The form to subscribe to the newsletter. Undefined on all pages except "newsletter". */
   protected readonly newsletter = computed(() => {
     if (this.page().url !== 'newsletter') return undefined;
 
@@ -131,7 +131,7 @@ export class DIYContentComponent extends SitePageComponent {
     if (!isHere(newsletterB)) return undefined;
     return { action: outside(newsletterB.action), fields: fieldsB, heading: 'Subscribe Now' };
   });
-  /** A text that one club shows below each part of a certain page. */
+  /** An extra text below each part of the page "counties". Only one club has it, which is set in the environment. */
   protected readonly counties = computed(() => {
     const { club, heading, text } = Environment.siteExtras.counties;
     return this.page().url === 'counties' && !!club && club === this.club().club
@@ -174,7 +174,7 @@ export class DIYContentComponent extends SitePageComponent {
     );
     this.templateData.set(layout && { ...layout, subPages: await this.withKeys(shown ?? []) });
     const author = this.isArticle() ? [this.authorId()] : [];
-    // Load the members again for each page, so that people who have withdrawn their consent disappear.
+    // Load the members again for each page, so that nobody is shown who has withdrawn their consent.
     const members = await this.members.of([...entries.map(({ userAccountId }) => userAccountId), ...author]);
     this.people.set(new Map([...members].filter(([, member]) => !hasRefusedToBeNamed(member))));
     const { eventFixtureId } = this.page().data;
@@ -185,7 +185,7 @@ export class DIYContentComponent extends SitePageComponent {
 
   private async findEvent(eventFixtureId: number): Promise<void> {
     const event = await this.events.getEventFixture(eventFixtureId);
-    // The match was deleted and has no page any more. Its report is still shown.
+    // If the event was deleted or isn't public, show the report without it.
     if (!event || !isPublicEvent(event)) return;
 
     const teams = calcEvContactLabels(event, await loaded(this.labels.allContactLabels, 'The teams'));
@@ -199,8 +199,8 @@ export class DIYContentComponent extends SitePageComponent {
   }
 
   /**
-   * Loads the text of the page. Returns undefined if it has none. If it can't be loaded, this throws, so that the
-   * published page is kept.
+   * Loads the text of the page. Returns undefined if the page has no text. Throws if loading fails, so that the
+   * published page isn't replaced by an empty one.
    */
   private async layout(): Promise<PageLayout | undefined> {
     const { srcUrl } = this.page().data;

@@ -99,12 +99,13 @@ export class FooterComponent extends SitePartComponent {
     };
     return socialLinks(this.siteSettings()).filter(({ name }) => isOn[name]);
   });
-  /** A notice from the club, which is also shown in the app. */
+  /** The club's notice, if it is also meant for the website and hasn't expired. */
   protected readonly ticker = computed(() => {
     const ticker = this.currentClub().partnerData?.alertTicker;
     const until = Math.floor(Number(ticker?.expiry));
     if (!ticker?.onWeb || !(until > Date.now())) return undefined;
-    // The template checks the time itself, so that the notice disappears even if the website isn't published again.
+    // The sites server runs this check for each visitor, so that the notice disappears without publishing the website
+    // again.
     const ifShown = templateTag(`<% if (Date.now() < ${until}) { %>`);
     return { text: ticker.text, ifShown, end: templateTag('<% } %>') };
   });

@@ -30,7 +30,7 @@ interface Section {
   entries: Entry[];
 }
 
-/** The matches on the home page: either the upcoming ones or the latest results. */
+/** The matches on the home page. The same component renders the upcoming matches and the latest results. */
 @Component({
   selector: 'app-home-events',
   imports: [SiteEventComponent, SiteHeadingComponent, SiteResultComponent, SiteWordPipe],
@@ -108,7 +108,7 @@ export class HomeEventsComponent extends SitePartComponent {
 
   private readonly home = signal<SitePage | undefined>(undefined);
   protected readonly sections = signal<Section[]>([]);
-  /** The index of the first section with matches, which is open at the beginning. */
+  /** The index of the first section that has matches. This section is open when the page loads. */
   protected readonly open = computed(() => this.sections().findIndex(({ entries }) => entries.length));
   protected readonly isUpcoming = computed(() => this.path().includes('homeUpcoming'));
   protected readonly opens = computed(() => hasEventPages(this.currentClub()));
@@ -136,13 +136,14 @@ export class HomeEventsComponent extends SitePartComponent {
         continue;
       found.push({ contactLabel, entries: await this.entriesOf(teamContactLabelIds, labels) });
     }
-    // If no section has any matches, show none of them.
+    // If no section has any matches, leave out the whole list.
     this.sections.set(found.some(({ entries }) => entries.length) ? found : []);
   }
 
   private async entriesOf(teamIds: number[], labels: readonly ContactLabel[]): Promise<Entry[]> {
     const ids = [...new Set(teamIds.flatMap((id) => this.labels.allSeasonMatchingContactLabelsIds(id)))];
-    // All teams were deleted. An empty list would request the matches of all teams.
+    // All selected teams were deleted. Don't send an empty list, because the server would return the matches of all
+    // teams.
     if (!ids.length) return [];
     const { fixtures, results } = await this.events.matches(ids, 12);
     return (this.isUpcoming() ? fixtures : results).slice(0, SHOWN).map((event) => {

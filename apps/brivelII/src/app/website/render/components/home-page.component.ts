@@ -19,7 +19,6 @@ import { SiteVenuesService, type SiteVenue } from '../site-venues.service';
 import { SiteWordPipe } from '../site-word.pipe';
 import { include } from '../template-tags';
 
-/** The home page of the website. */
 @Component({
   selector: 'app-home-page',
   imports: [
@@ -141,7 +140,7 @@ export class HomePageComponent extends SitePageComponent {
   protected readonly dravoEncrypted = signal('');
   private recaptchKey = '';
 
-  /** The social media account to show: the one entered for this page, or else the club's own. */
+  /** The social media account to show. If none was entered for the home page, the club's account is used. */
   protected readonly feed = computed(() => {
     const { showTwitter, feedChoice, twitterHandle, instagramHandle } = this.data();
     const { twitter, Instagram } = this.siteSettings().socialAccounts ?? {};
@@ -150,8 +149,8 @@ export class HomePageComponent extends SitePageComponent {
     return showTwitter && handle ? { network, handle } : undefined;
   });
   /**
-   * Whether the contact form is shown. It is hidden if nobody would receive the messages, or if the page starts with
-   * live games.
+   * Whether the contact form is shown. It is hidden if the club has no email address for messages, or if the home page
+   * shows live games.
    */
   protected readonly hasForm = computed(
     () =>

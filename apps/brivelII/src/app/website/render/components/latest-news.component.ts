@@ -64,9 +64,9 @@ export class LatestNewsComponent extends SitePartComponent {
 
   protected readonly isHome = computed(() => this.path().includes('latestHomeNews'));
   protected readonly news = signal<NewsListItem[]>([]);
-  /** The page that the home page's link to all news leads to, if there is one. */
+  /** The page that the webmaster has selected for the home page's link to all news. Empty if none is selected. */
   private readonly newsUrl = signal('');
-  /** The news index, which is used until the webmaster selects a page. */
+  /** The address of the news index. The link to all news leads there if the webmaster hasn't selected a page. */
   private readonly newsIndex = signal('');
   protected readonly all = computed(() => {
     const { mainNewsPage } = this.siteSettings();
@@ -79,10 +79,10 @@ export class LatestNewsComponent extends SitePartComponent {
     const newsIndex = pages.find((page) => page.template === 'News index' && isPublicPage(page));
     this.newsIndex.set(newsIndex?.url ?? '');
     const latest = await this.webDataService.latestNews(this.siteSettings());
-    // A new club may only have reports of its teams' matches, which are only on the news index.
+    // The latest articles leave out most match reports. If a new club has nothing else, use the news index.
     const isOnlyOnIndex = this.isHome() && !latest.length && newsIndex;
     const news = isOnlyOnIndex ? await this.webDataService.renderNews(newsIndex) : latest;
-    // Load one more than necessary, because an article hides itself in this list.
+    // Load one more article than is shown, because the article that somebody is reading is hidden in this list.
     this.news.set(news.slice(0, this.isHome() ? 3 : BESIDE + 1));
     if (!this.isHome()) return;
 
@@ -91,7 +91,10 @@ export class LatestNewsComponent extends SitePartComponent {
     void this.writeSlides();
   }
 
-  /** Saves the latest articles in a file for other websites of the product. This only happens in a webmaster's app. */
+  /**
+   * Saves the latest articles in a file, which Brivel's other websites show. Only a webmaster of Brivel's own club can
+   * do this.
+   */
   private async writeSlides(): Promise<void> {
     const club = this.currentClub();
     if (club.dravoVoucherId !== Environment.brivelDravoVoucherId || !this.writer.canEditSite(club)) return;

@@ -16,7 +16,7 @@ import { SiteLanguageService } from '../site-language.service';
 import { SiteWordPipe } from '../site-word.pipe';
 import { include } from '../template-tags';
 
-/** The day's games with their current scores. The sites server renders this page again when it is due. */
+/** Today's games with their current scores. The sites server regularly renders this page again. */
 @Component({
   selector: 'app-live-games',
   imports: [SiteFrameComponent, SiteWordPipe],
@@ -95,7 +95,9 @@ export class LiveGamesComponent extends SitePageComponent {
     const [first] = this.games();
     return first ? this.dates.toFormat(first.startDate, 'cccc, dd MMM, yyyy') : '';
   });
-  /** Whether a game is over. If a league provides no live status, a game with a score counts as finished. */
+  /**
+   * Whether a game is over. Some leagues send no notes about a game. Then the game is over as soon as it has a score.
+   */
   private readonly isOver = (game: EventFixture) =>
     isCancelled(game) ||
     hasResult(game) ||

@@ -129,7 +129,7 @@ export class MenuComponent extends SitePartComponent {
     return source && toResizedImageUrl(source, 240);
   });
   protected readonly socials = computed(() => socialLinks(this.siteSettings()));
-  /** Whether there is anything in the menu. A club without a website may only have published an event. */
+  /** Whether there is anything in the menu. It is empty if the club has no website and only publishes events. */
   protected readonly hasPanel = computed(() => {
     const { menuLinks, showLogIn } = this.header() ?? {};
     return !!(this.mainMenu().length || menuLinks?.length || showLogIn || this.socials().length);
@@ -143,7 +143,7 @@ export class MenuComponent extends SitePartComponent {
     this.menu.set(menu && { ...menu, mainMenu: withTeamsOfToday(menu.mainMenu, labels) });
   }
 
-  /** The target of a menu entry. If it has sub-entries, it only opens them. */
+  /** The address that a menu entry leads to. An entry with sub-entries has none, because a click only opens them. */
   protected leadsTo(item: MenuItem): string | null {
     return item.subMenuItems?.length ? '#' : linkAddress(item);
   }

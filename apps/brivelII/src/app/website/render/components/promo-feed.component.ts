@@ -21,7 +21,9 @@ interface Reel {
   picture: string | null;
 }
 
-/** The featured items on the home page: the approved ones, followed by the permanent ones. */
+/**
+ * The featured items on the home page. Items that a webmaster has approved come first, followed by the permanent ones.
+ */
 @Component({
   selector: 'app-promo-feed',
   template: `
@@ -70,7 +72,7 @@ export class PromoFeedComponent extends SitePartComponent {
       ...featuresWithStatus('default', all),
     ]);
     const shown = found
-      // Leave out deleted, unpublished and cancelled events. If an event can't be loaded, it is still shown.
+      // Leave out events that were deleted, unpublished or cancelled. Keep an event that couldn't be loaded.
       .filter(({ content }) => !content || (isPublicEvent(content) && !isCancelled(content)))
       .map((feature) => ({ feature, page: find(feature.pageUrl) }))
       .filter(({ feature, page }) => (page ? isPublicPage(page) : hasNoRecord(feature.pageUrl)))

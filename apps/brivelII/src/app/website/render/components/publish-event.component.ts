@@ -21,7 +21,7 @@ import { SiteWordPipe } from '../site-word.pipe';
 import { EventShareCardComponent } from './event-share-card.component';
 import { EventVenueCardComponent } from './event-venue-card.component';
 
-/** The CSS classes for the result. */
+/** The CSS classes for the result of the match. */
 const words = { won: 'Won', lost: 'Lost', drawn: 'Drawn' };
 
 /** Shows the public details of an event. */
@@ -53,14 +53,14 @@ export class PublishEventComponent {
       teamTextColour: colour ? this.generalUtils.getTextColor(colour) : null,
     };
   });
-  /** The name of the event. The title of a match only contains the opponent, so the team's name is added. */
+  /** The name of the event. The title of a match only contains the opponent, so the team's name is added in front. */
   protected readonly headline = computed(() => {
     const { title } = this.event();
     const name = this.isMatch() ? (this.openEvent().teams[0]?.name ?? '') : '';
     return title.toLowerCase().includes(name.toLowerCase()) ? title : `${name} ${title}`;
   });
 
-  /** True if some players haven't agreed to be named. Only members can see them in the app. */
+  /** True if some players haven't agreed to be named. The page then asks members to sign in to see the whole team. */
   protected readonly hasHiddenPlayers = computed(() =>
     this.openEvent().selectedTeam.some((player) => !player),
   );
@@ -69,13 +69,13 @@ export class PublishEventComponent {
   protected readonly month = computed(() => this.dates.toFormat(this.start(), 'LLL'));
   protected readonly day = computed(() => this.dates.toFormat(this.start(), 'dd'));
   protected readonly date = computed(() => this.dates.toFormat(this.start(), 'yyyy-MM-dd'));
-  /** Always includes the year, because the page may be read much later. */
+  /** The date with its year, because somebody may read the page years later. */
   protected readonly fullDate = computed(() => this.dates.toFormat(this.start(), 'DDDD'));
   protected readonly time = computed(() =>
     this.event().matchTime > 0 ? this.dates.toFormat(this.start(), 'HH:mm') : '',
   );
 
-  /** The venue. For a future event without one, the page says that it isn't known yet. */
+  /** The venue. It is empty if no address is known, and undefined if the page shouldn't mention a venue. */
   protected readonly venue = computed(() => {
     const { locationAddress, matchLocation } = this.event();
     return locationAddress ?? (matchLocation || isUpcoming(this.event()) ? {} : undefined);
@@ -110,7 +110,8 @@ export class PublishEventComponent {
     const { title, website, competitionData } = competition;
     const { compType, flId } = competitionData;
     const isLeague = compType === 'League' && !!flId;
-    // The league's id may be a number instead of an address. Use the competition's website then.
+    // `flId` is usually the address of the league table, but it can also be a number. Then link to the competition's
+    // website.
     const href = (isLeague && outside(flId)) || outside(website ?? '');
     return { title, href, text: isLeague ? ('Table and results' as const) : ('More information' as const) };
   });

@@ -89,7 +89,7 @@ export class TeamFixturesComponent extends SitePartComponent {
     this.matches.set(await this.events.matches(await this.events.teamIds(id)));
   }
 
-  /** The name of the team. Matches of a previous season belong to that season's copy of the team. */
+  /** The name of the team that played. A match of a previous season belongs to the team's record for that season. */
   protected nameOf(event: EventFixture): string {
     return calcEvContactLabels(event, this.all)[0]?.name ?? this.contactLabel()?.name ?? '';
   }

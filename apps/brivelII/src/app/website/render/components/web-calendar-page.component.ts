@@ -11,7 +11,6 @@ import {
 import { SitePageComponent } from '../site-component';
 import { SiteFrameComponent } from '../site-frame.component';
 
-/** The page with the club's calendar. */
 @Component({
   selector: 'app-web-calendar-page',
   imports: [SiteBannerComponent, SiteCalendarComponent, SiteFrameComponent],

@@ -75,7 +75,7 @@ export class WebTeamPageComponent extends SitePageComponent {
   protected readonly fixtures = computed(() =>
     include(`team/fixtures/${this.contactLabel()?.contactLabelId}`),
   );
-  /** The address of the current team, if this one belongs to a previous season. */
+  /** If this page shows the team of a previous season, the address of the same team in the next season. */
   protected readonly nextSeason = computed(() => {
     const team = this.contactLabel();
     const next = team && !isInCurrentSeason(team) ? (team.newSeasonId ?? 0) : 0;
@@ -171,7 +171,7 @@ export class WebTeamPageComponent extends SitePageComponent {
     return pageAddress(teamPath(this.contactLabel()?.contactLabelId ?? 0, subPage));
   }
 
-  /** For example "18:00-19:30", or "@18:00" without an end. */
+  /** The time of a training session, for example "18:00-19:30", or "@18:00" if no end is known. */
   protected timeOf({ time, endTime }: TrainingTime): string {
     if (!time) return '';
     return endTime ? `${time}-${endTime}` : `@${time}`;
