@@ -81,7 +81,7 @@ export function isAutoPayable(
 function isExcludedFromMonthlyPayment(invoice: Omit<Invoice, 'unseen'>): boolean {
   if (invoice.paidTimestamp > 0 || hasBankPayment(invoice)) return true;
 
-  // While others could still take the place at an event, it is only reserved once it is paid. This can't wait a month.
+  // If an event has a limited number of places, a place is only reserved once it is paid. This can't wait a month.
   const hasLimitedPlaces = invoice.eventFixtureId > 0 && (invoice.invoiceEvent?.spacesAvailable ?? 0) > 0;
   if (hasLimitedPlaces && !invoice.deferredById) return true;
 

@@ -191,8 +191,8 @@ export function isForCancelledEvent(
 }
 
 /**
- * What somebody bought but can't use, because the club doesn't accept them as a member. This leaves out everything that they
- * already had, such as a past event or season.
+ * What somebody bought but can't use, because the club doesn't accept them as a member. Past events and seasons are
+ * left out, because the person has already used them.
  */
 export function unusablePurchases<Row extends Omit<Invoice, 'unseen'>>(
   invoices: readonly Row[],

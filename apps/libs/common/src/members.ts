@@ -94,7 +94,7 @@ export function currentManagerLabelIds(
 }
 
 /**
- * Whether one of the labels in `asked` is managed. This is so if `managed` contains the label itself, or one above it:
+ * Whether one of the labels in `asked` is managed: `managed` contains the label itself, or one above it. For example,
  * the manager of a section also manages its teams.
  */
 export function managesAnyLabel(

@@ -11,7 +11,10 @@ export function isTemplateClub(club: Pick<ClubRecord, 'voucherCode'>): boolean {
   return !!Environment.templateClub && club.voucherCode === Environment.templateClub;
 }
 
-/** The id of the section whose welcome email new members of a group get, if the group has no welcome email of its own. */
+/**
+ * Finds the section whose welcome email new members of a group get, if the group has none of its own. Returns the id of
+ * this section.
+ */
 export function checkForWelcomeLabels(
   label: Pick<
     ContactLabel,
@@ -36,7 +39,7 @@ export function choicesOf(question: RegistrationOption): string[] {
   return trimmedTexts(optionValues.split(separator));
 }
 
-/** Removes spaces around the texts, and empty ones. */
+/** Removes spaces around the texts, and leaves out empty texts. */
 const trimmedTexts = (texts: readonly string[]): string[] => texts.map((text) => text.trim()).filter(Boolean);
 
 export function selectedChoices(textValue: string, choices: readonly string[]): string[] {

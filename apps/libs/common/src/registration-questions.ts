@@ -152,8 +152,8 @@ export function questionsFor(
 }
 
 /**
- * Whether a question still needs an answer. An empty answer is enough, unless the club requires one. The club may have
- * decided that after the question was answered.
+ * Whether a question still needs an answer. If the club has made it required since it was answered, an empty answer is
+ * no longer enough.
  */
 export function needsAnswer(question: RegistrationOption): boolean {
   if (question.type === 'STATEMENT') return false;

@@ -125,17 +125,17 @@ export interface Rights {
   isSectionTreasurer: boolean;
   isSafeguarding: boolean;
   isWebmaster: boolean;
-  /** Looks after the check-in at the club's venues, and nothing else. */
+  /** True for somebody who only looks after the check-in at the club's venues. */
   kestroOnly: boolean;
-  /** Looks after the events of all teams. */
+  /** True for somebody who looks after the events of all teams. */
   clubFixtures: boolean;
-  /** Looks after at least one team or group. */
+  /** True for somebody who looks after at least one team or group. */
   isTeamManager: boolean;
-  /** Looks after a team or group, or is an administrator or a support user. */
+  /** True for somebody who looks after a team or group, and for administrators and support users. */
   isManager: boolean;
-  /** Looks after a section of the club. */
+  /** True for somebody who looks after a section of the club. */
   sectionManager: boolean;
-  /** Looks after a part of a section, but not after a whole one. */
+  /** True for somebody who looks after a part of a section, but not after a whole one. */
   subSectionManager: boolean;
 
   /** These exclude an administrator from some of the tools. */
@@ -152,7 +152,7 @@ export interface Rights {
   canSeeAllDetails: boolean;
   canManageMembers: boolean;
   canSetUpClub: boolean;
-  /** Can select the players of the teams that they look after. */
+  /** Whether somebody can select the players of the teams that they look after. */
   canPickTeams: boolean;
 }
 

@@ -96,15 +96,14 @@ export function withHomeOrAway(match: Match, homeFixture: Match['homeFixture']):
   const { override, ...homeInnings } = parseCricketScore(homeScore) ?? {};
   if (!override) return { homeFixture, homeScore: awayScore, awayScore: homeScore };
 
-  // The first score also says who won, even if that side never batted.
+  // The home side's score also contains the result in `override`, even if this side never batted.
   const newHomeScore = JSON.stringify({ ...parseCricketScore(awayScore), override });
   return { homeFixture, homeScore: newHomeScore, awayScore: JSON.stringify(homeInnings) };
 }
 
 /**
- * Combines one person's change to a result with those of others. `before` is the result that this person saw, and `now` is
- * what others have saved since. For each side, the score of the person who changed it is used. A correction of home or away
- * keeps what each side scored.
+ * Combines one person's change to a result with those of others. `before` is the result that this person saw, and `now`
+ * is what others have saved since. For each side, the score of the person who changed it is used.
  */
 export function mergeResult(now: Match, before: Match, mine: Match): Match {
   const [nowAtHome, beforeAtHome, mineAtHome] = [asHomeMatch(now), asHomeMatch(before), asHomeMatch(mine)];

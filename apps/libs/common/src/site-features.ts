@@ -7,7 +7,7 @@ type Dates = Pick<WebsiteFeature, 'defaultOrderIndex' | 'activated' | 'denied' |
 /** Whether a feature is on the first page of the club's website: always, at the moment, or not. */
 export function featureStateOf(feature: Dates, now = Date.now()): FeatureState {
   const { defaultOrderIndex = -1, activated, denied, expiry } = feature;
-  // Default features don't expire, and nobody may ever have requested them.
+  // Default features don't expire, and they are shown even if nobody has requested them.
   if (defaultOrderIndex > -1) return 'default';
   if (denied > -1) return 'denied';
   if (activated < 0) return 'requested';

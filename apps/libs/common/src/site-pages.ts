@@ -82,8 +82,8 @@ export function websiteLookKey(
 }
 
 /**
- * The address of a club's website, as people write it. This is the one that was made in the app, if it has its own domain,
- * or else the one that the club has entered.
+ * The address of a club's website, as people write it. If the website that was made in the app has no domain of its
+ * own, this is the address that the club has entered.
  */
 export function websiteName(club: Partial<Pick<ClubRecord, 'sitesData' | 'websiteDomain'>>): string {
   const { status, setup } = club.sitesData ?? {};

@@ -73,7 +73,7 @@ const longest = new Map<string, number>([
   // The score of a cricket match contains every ball.
   ['homeScore', 100_000],
   ['awayScore', 100_000],
-  // These contain whole emails and pages.
+  // These fields contain whole emails and pages.
   ['dataMap', 500_000],
   ['emailHTML', 500_000],
   ['emailText', 500_000],

@@ -23,7 +23,8 @@ export interface Visibility {
   /** Date of birth, gender and occupation. Other members only see whether somebody is under 18. */
   personalData: boolean;
   /**
-   * Who pays for a member each month, and the limit for that. Without them, it looks as if the member had to pay by hand.
+   * Who pays for a member each month, and the limit for that. Without this data, it looks as if the member had to pay
+   * by hand.
    */
   monthlyPayments: boolean;
 }
@@ -51,9 +52,9 @@ export function familyMemberIds(member: ServerOnly<Contact>): ReadonlySet<number
 }
 
 /**
- * Returns a function that says how much a member can see of another one. Members see everything of their family and of the
- * teams that they manage, and administrators see everything of everybody. Treasurers also see ages, at least in their
- * section. So do managers, because they pick players from other teams of their section.
+ * Returns a function that says how much a member can see of another one. Members see everything about their family and
+ * the teams that they manage, and administrators about everybody. Treasurers and managers also see the ages in their
+ * section.
  */
 export function visibilityFor(
   me: ServerOnly<Contact>,

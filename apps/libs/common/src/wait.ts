@@ -1,8 +1,8 @@
 export const wait = (milliseconds: number) => new Promise<void>((over) => setTimeout(over, milliseconds));
 
 /**
- * The result of `work`, or `otherwise` if it takes too long. The work itself continues after the timeout. If it fails
- * before, this fails, too.
+ * The result of `work`, or `otherwise` if it takes too long. The work itself continues after the timeout. If the work
+ * fails before the timeout, this fails with the same error.
  */
 export async function withTimeout<Answer, Late = undefined>(
   work: Promise<Answer>,

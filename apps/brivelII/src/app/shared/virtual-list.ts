@@ -362,8 +362,8 @@ export class VirtualList<Row> {
   }
 
   /**
-   * Returns the index of the row that has to keep its position. New rows may be higher than estimated, so it is a row
-   * that was visible before.
+   * Returns the index of the row that has to keep its position. This is a row that was already visible, because new
+   * rows may be higher than estimated.
    */
   private findMeasuredVisibleRow(visibleHeight: number): number {
     const { key } = this.options;

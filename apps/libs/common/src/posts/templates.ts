@@ -354,7 +354,7 @@ export function drawTemplate(
 
   setTextColours(poster.textColours());
   const sponsors = drawSponsors(poster);
-  // This leaves less space for the list, so it has to come before the list.
+  // The picture leaves less space for the list, so it has to be drawn before the list.
   const picture = ['teamsheet', 'fixtures', 'results'].includes(kind) ? drawPictureBelowList(poster) : '';
   const content = themes[theme][scene.kind](poster);
   return [

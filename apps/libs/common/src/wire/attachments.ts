@@ -76,7 +76,7 @@ export interface AttachmentMethods {
     request: { attachments: FolderAttachment[]; makePdfThumbs: true; sessionFolderId: number };
     reply: object;
   };
-  /** The same for a document in an email, which doesn't need a folder. */
+  /** Saves an uploaded document of an email, which doesn't need a folder. */
   sessionSave: {
     request: FolderAttachment['sessionData'] & { makePdfThumbs: false; sessionFolderId?: number };
     reply: { session: SessionEntity };

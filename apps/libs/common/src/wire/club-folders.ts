@@ -87,7 +87,10 @@ export interface ClubFoldersMethods {
   updateFolder: {
     request: FolderKey &
       Partial<Pick<SessionFolder, 'parentSessionFolderId' | 'folderName' | 'contactLabelIds'>> & {
-        /** Who could open the folder when the person changed that. Changes that others have made since are kept. */
+        /**
+         * Who could open the folder before the person changed this. So the server can keep what others have changed in
+         * the meantime.
+         */
         before?: Pick<SessionFolder, 'contactLabelIds'>;
       };
     reply: { folder: SessionFolder };

@@ -5,8 +5,8 @@ export const socketPath = '/servlet/chat';
 export const MAX_FRAME_LENGTH = 8100;
 
 /**
- * The sub-protocols for opening the websocket. They prove who the person is. The address can't contain the hash, because
- * addresses are logged. Without this proof, the connection gets no pushes until one of its requests contains it.
+ * The sub-protocols for opening the websocket. They prove who the person is. The hash isn't in the address, because
+ * addresses are logged.
  */
 export const socketProtocols = (userHash: string) => [
   'brivel',

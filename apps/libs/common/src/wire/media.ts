@@ -1,9 +1,9 @@
 /** A picture or video in a club's library. Its paths are relative to the address of the media storage. */
 export interface ClubMedia {
   clubMediaId: number;
-  /** The club that it belongs to. */
+  /** The club whose library contains the item. */
   dravoVoucherId: number;
-  /** Who uploaded it. */
+  /** The person who uploaded the item. */
   userAccountId: number;
   /** Milliseconds since 1970. */
   created: number;
@@ -27,7 +27,7 @@ export interface ClubMedia {
   /** Null for an upload that was never confirmed. */
   thumbnailStatus: 'success' | 'processing' | 'making-thumbs' | 'makingThumbs' | 'stabilizingVideo' | null;
   transcodingStatus: string | null;
-  /** The size of all its files in bytes, or 0 if it isn't known yet. */
+  /** The size of all files of the item in bytes, or 0 if it isn't known yet. */
   totalStorageSize: number;
   caption: string;
   /** Words with commas between them: see `MediaKind`. */
@@ -72,7 +72,7 @@ export interface ResourceTag {
   /** What is tagged: an item in the library, a post, or an item in a post. */
   resourceId?: number;
   resourceType?: string;
-  /** The person or thing that it shows. */
+  /** The person or thing that the tagged item shows. */
   targetId: number;
   targetType: string;
   /** When the tag was added, in milliseconds since 1970, and by whom. */
@@ -149,10 +149,10 @@ export interface MediaMethods {
     reply: { clubMedia: ClubMedia & { destClubMedia: ClubMedia } };
   };
 
-  /** The last frame of a video has been requested, and is ready. */
+  /** Sent when the last frame of a video has been requested, and again when it is ready. */
   sendLastFrame: News;
   sendLastFrameDone: News;
-  /** A video is ready to play in Safari, and in other browsers. */
+  /** Sent when a video is ready to play in Safari, and when it is ready for other browsers. */
   hvecDone: News;
   webmHvecDone: News;
 }

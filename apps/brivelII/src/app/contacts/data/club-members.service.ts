@@ -10,8 +10,8 @@ import { StoredContactsService } from './stored-contacts.service';
 const MEMBERS_TIMEOUT_MS = 10_000;
 
 /**
- * All people in the club, including those who have left, once an administrator has loaded them. The address book is the
- * part that the device stores. Every change to a member goes through this service, so that all lists show it at once.
+ * All people in the club, including former members, if an administrator has loaded them. Every change to a member goes
+ * through this service, so that all lists show it at once.
  */
 @Injectable({ providedIn: 'root' })
 export class ClubMembersService {

@@ -268,10 +268,7 @@ export abstract class ContactLabels {
   }
 }
 
-/**
- * Removes the data that only the app uses. This includes the members' records that it adds to the contacts on a team's
- * page.
- */
+/** Removes the data that only the app uses, such as the members' records in the contacts on a team's page. */
 function withoutAppOnlyFields(label: Partial<ContactLabel>): Partial<ContactLabel> {
   const fields = { ...label };
   delete fields.childLabels;

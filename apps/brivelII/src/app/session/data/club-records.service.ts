@@ -68,9 +68,8 @@ export class ClubRecordsService {
   }
 
   /**
-   * Changes a part of a nested record, such as one registration setting. A nested record is always sent as a whole, so
-   * `change` gets the club's latest record, and returns the fields to save or undefined. Returns the club's record, or
-   * false if it couldn't be loaded or saved.
+   * Changes a part of a nested record, such as one registration setting. `change` gets the club's latest record, and
+   * returns the fields to save, or undefined. Returns the club's record, or false if it couldn't be loaded or saved.
    */
   editClub(club: string, change: ClubChange, toastPlace: ToastPlace = 'above'): Promise<ClubRecord | false> {
     // Each change waits for the previous one, so that it begins with the saved record.

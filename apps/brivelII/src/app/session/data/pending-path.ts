@@ -46,10 +46,7 @@ function storeLinkedPage(page: string): string | undefined {
   return path;
 }
 
-/**
- * Returns the unknown address that the person tried to open before. If they have opened another link since, they want
- * that page instead.
- */
+/** Returns the unknown address that the person tried to open before, unless they have opened another link since. */
 function takeUnknownAddress(currentAddress: string): string | undefined {
   const unknownPath = localStorage.getItem('attemptedUrl');
   if (!unknownPath) return undefined;

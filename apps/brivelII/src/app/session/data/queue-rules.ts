@@ -40,7 +40,7 @@ export const queueRules = {
   ),
 
   /**
-   * While the server works on one of these requests, it may answer all others late. The same holds if more than
+   * While the server works on one of these requests, it may answer all others late. It also counts as busy if more than
    * `maxRequestsUnlessBusy` requests are unanswered.
    */
   heavy: methods('syncAddressBook', 'archiveSeason', 'makePayments', 'invoiceReport', 'statsScanner'),

@@ -138,8 +138,8 @@ export class StoredLoginService {
   }
 
   /**
-   * Stores login details for this tab, so that the person is still signed in after a reload. They have just joined a
-   * club and weren't asked whether the device may remember them.
+   * Stores the login details of somebody who has just joined a club, so that they are still signed in after a reload.
+   * They are only stored for this tab, because nobody has asked yet whether the device may remember them.
    */
   storeInTab(details: LoginDetails): void {
     if (!isPreview) {
@@ -262,9 +262,7 @@ export class StoredLoginService {
     await undefinedOnError(this.storage.remove(...keys));
   }
 
-  /**
-   * Deletes the drafts in this tab, except those for the newsfeed. They name their author, so nobody else sees them.
-   */
+  /** Deletes the drafts in this tab. Drafts for the newsfeed stay, because only their author can see them. */
   deleteDraftsOfTab(): void {
     const { newClub, newClubStep, phoneLogin, requests } = draftStorageKeys;
     for (const key of [newClub, newClubStep, phoneLogin, requests]) {

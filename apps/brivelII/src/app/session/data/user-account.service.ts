@@ -1012,8 +1012,7 @@ function mergeUserRecord(
 
 /**
  * Returns the children for whom the person is responsible, by the id of their club's address book. Each club only sends
- * its own members, so the children in other clubs are taken from the current record. The club's list also contains
- * relatives for whom the person isn't responsible, such as a niece. They are left out.
+ * its own members, so the children in other clubs are taken from the current record.
  */
 function mergeDependants(
   currentUser: CurrentUser,
