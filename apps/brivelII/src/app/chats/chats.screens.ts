@@ -26,7 +26,7 @@ export const chatOptionsExplainer: ModalLoader<{ priority: string }, ChatType> =
 export interface SavedList {
   title: string;
   teams: ContactLabel[];
-  /** Members of the list who were chosen in addition to its teams. */
+  /** Members who were added to the saved list individually, and not as part of a team. */
   members: Contact[];
 }
 
@@ -44,8 +44,8 @@ export interface BroadcastInputs {
   suggestedMessage?: string;
   suggestedLink?: string;
   /**
-   * True if the message is about fines, or about donations. On a phone, its page can then open from the form for these,
-   * and closing it leads back there.
+   * True if the message is about fines, or about donations. On a phone, the form for these can open the composer, and
+   * closing it leads back to the form.
    */
   forFines?: boolean;
   forDonations?: boolean;
@@ -113,9 +113,9 @@ export const forwardMessage: ModalLoader<
 > = loadRecipientChooser;
 
 /**
- * Lets the person change a list of recipients. The result is the new list. If the person selected all results of a
- * search, it also contains the search term. With `fromShare`, chats can be selected, too.
- * `ForwardService.calcUserAccounts()` finds the members who belong to the recipients.
+ * Lets the person change a list of recipients. Closes with the new list, and with the search term if the person
+ * selected all results of a search. With `fromShare`, chats can be selected, too. `ForwardService.calcUserAccounts()`
+ * finds the members who belong to the recipients.
  */
 export const chooseRecipients: ModalLoader<
   { recipients: Recipient[]; showSearchTerm: string; fromShare: boolean },

@@ -121,7 +121,7 @@ export class ChatFooterComponent {
 
   private showDraftOfOpenChat(): void {
     effect(() => {
-      // Only another chat has another draft. New messages must not overwrite what the person is typing.
+      // Shows the draft only when another chat opens. A new message must not overwrite what the person is typing.
       this.conversationId();
       untracked(() => this.showDraft(this.chat()));
     });

@@ -373,7 +373,7 @@ export class ChatMessageComponent {
 
     this.isMenuOpen = true;
     const isLongPress = event.type !== 'click';
-    // Otherwise, lifting the finger after the long press would close the menu at once.
+    // Without this, lifting the finger after the long press would close the menu at once.
     if (isLongPress) {
       ignoreNextClick();
     }

@@ -23,7 +23,7 @@ import { IonModalToken } from '@ionic/angular/ion-modal-token';
     }
   `,
   providers: [
-    // The profile page closes the modal that contains it. Here this closes the pane beside the chat.
+    // The profile page expects to be in a modal, which it closes. Here it closes the pane beside the chat instead.
     { provide: IonModalToken, useFactory: createModalForPane },
   ],
 })

@@ -36,7 +36,10 @@ const ESTIMATED_MESSAGE_HEIGHT_PX = 60;
     }
   `,
   styles: `
-    /* This includes the margins of the messages in the height, which must stay the same when they are removed. */
+    /*
+     * Includes the margins of the messages in the block's height, so that it stays the same when the messages are
+     * removed.
+     */
     :host {
       display: flow-root;
     }
@@ -84,7 +87,7 @@ export class MessageBlockComponent {
 
     const isNearby = entry.isIntersecting;
     const { height } = entry.boundingClientRect;
-    // While another page covers the chat, its elements have no height. Then their position says nothing.
+    // While another page covers the chat, its elements have no height, and their positions don't show what is nearby.
     const isChatVisible = !!height && !!entry.rootBounds?.height;
     if (isChatVisible && this.isRendered() && !isNearby) {
       this.measuredHeight.set(height);

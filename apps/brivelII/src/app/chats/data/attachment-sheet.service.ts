@@ -129,7 +129,10 @@ export class AttachmentSheetService {
     this.picker.fileSelected(ids, photos);
   }
 
-  /** Adds photos to their chat if Android closed the app while the camera was open. */
+  /**
+   * Android may close the app while the camera is open. After a restart, this adds the photos to the chat for which
+   * they were taken.
+   */
   restorePhotos(): void {
     this.camera.restoredPhotos.subscribe((photos) => void this.addRestoredPhotos(photos));
   }
@@ -184,7 +187,7 @@ export class AttachmentSheetService {
     const { conversationMessageId } = sentMessage;
     const savedPoll = await this.polls.savePoll(poll, 'CONVERSATION_MESSAGE', conversationMessageId, club);
     if (!savedPoll) {
-      // Nobody could answer a message without its poll.
+      // Deletes the message, because nobody could answer it without its poll.
       await this.deleteMessage(conversationId, conversationMessageId);
       return false;
     }

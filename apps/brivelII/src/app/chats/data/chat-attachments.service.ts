@@ -138,7 +138,7 @@ export class ChatAttachmentsService {
     return this.picker.filesOfUpload(sentLocal).length > 0;
   }
 
-  /** Takes the files that are attached in the chat, or `files` if they are given, for the upload of this message. */
+  /** Returns the files to upload with this message: `files`, or by default those that are attached in the chat. */
   private prepareUpload(message: ConversationMessage, chat: Conversation, files?: File[]): PendingFile[] {
     const { sentLocal } = message;
     // The time of the message serves as the id for `files`. So they don't mix with files that the person is attaching in

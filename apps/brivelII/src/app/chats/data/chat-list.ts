@@ -98,7 +98,7 @@ function removeMarkup(message: string): string {
 export function hasOnlyOwnBroadcasts(conversation: Conversation): boolean {
   const { messages, userConversationData, conversationUsers, hasTalk } = conversation;
   const ownId = userConversationData?.conversationUserId;
-  // Only the latest message may be on the device, so it also matters whether the others have ever written something.
+  // The device may have only the latest message, so this also checks whether anybody else has ever written something.
   const haveOthersWritten = conversationUsers.some(
     ({ conversationUserId, sentId }) => conversationUserId !== ownId && sentId > 0,
   );

@@ -183,7 +183,7 @@ export class ChatUtilsService {
 
   /**
    * Asks members whether they would rather write to their club's administrators than to the support. Administrators
-   * aren't asked, and neither are people who wait to be accepted, because they can't see the administrators.
+   * aren't asked. Neither are people who wait to be accepted, because they can't see the administrators.
    */
   private async confirmSupportChat(user: CurrentUser): Promise<boolean> {
     // This waits for the person's rights, which may not be loaded right after the start.
@@ -200,7 +200,7 @@ export class ChatUtilsService {
     const teamIds = chosen?.teamIds ?? [];
     const labels = teamIds.length ? await firstDefinedValue(this.labels.allContactLabels) : [];
     const teams = teamIds.flatMap((id) => findCurrentLabel(id, labels) ?? []);
-    // If one of the teams no longer exists, the message goes to everybody who got the last one.
+    // If one of the teams no longer exists, the message goes to everybody who got the previous message to this list.
     const doAllTeamsExist = chosen && teams.length === teamIds.length;
     const members = await this.findMembers(doAllTeamsExist ? chosen.memberIds : sentTo);
     const hasRecipients = members.length > 0 || teams.length > 0;
@@ -417,7 +417,7 @@ export class ChatUtilsService {
     };
   }
 
-  /** Reads a parameter after the "#" in the page's address. */
+  /** Reads a parameter after the "#" in the page's URL. */
   findGetParameter(name: string): string | null {
     const { href } = location;
     const parameters = href.slice(href.indexOf('#') + 1).split('&');

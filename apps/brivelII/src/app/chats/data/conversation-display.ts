@@ -70,8 +70,8 @@ function describeIndividualChat(conversation: Conversation, context: DisplayCont
   const child = findOwnChild(conversation, user);
   const isChatOfChild = child && child !== otherPerson;
   if (isChatOfChild) {
-    // The child's name comes first, where it is never cut off. It distinguishes this chat from the parent's own chat with
-    // the same person, and from those of the child's brothers and sisters.
+    // Puts the child's name first, where it is never cut off. The parent may have other chats with the same person:
+    // their own, and those of their other children.
     const childContact = context.findContact(child.userAccountId);
     return {
       title: `${child.firstName} · ${otherName}`,
@@ -96,8 +96,8 @@ function chatTypeOf(conversation: Conversation, supportId: number): ChatType {
 }
 
 /**
- * Finds the other person in a chat between two people. In a child's chat, the child's parents also take part. If it is
- * another family's child, the result is the child, and not one of the parents.
+ * Finds the other person in a chat between two people. In a child's chat, the child's parents also take part. If the
+ * child is from another family, the result is the child, and not a parent.
  */
 function findOtherPerson(conversation: Conversation, user: CurrentUser): ConversationUser | undefined {
   const others = otherParticipants(conversation, user);
@@ -109,8 +109,8 @@ function findOtherPerson(conversation: Conversation, user: CurrentUser): Convers
 }
 
 /**
- * The other person in the user's own chat. Undefined if the chat belongs to the user's child, so that the user only reads
- * along.
+ * The other person, if this is the user's own chat. Undefined if it is the chat of the user's child, where the user
+ * only reads along.
  */
 export function findOwnChatPartner(
   conversation: Conversation,
@@ -149,7 +149,7 @@ function findOwnChild(conversation: Conversation, user: CurrentUser): Conversati
   );
 }
 
-/** Everybody in the conversation except the user. If all others have left, these are returned. */
+/** Everybody in the conversation except the user. If all of them have left, returns the people who were in it. */
 function otherParticipants(conversation: Conversation, user: CurrentUser): ConversationUser[] {
   const others = conversation.conversationUsers.filter(
     ({ userAccountId }) => userAccountId !== user.userAccountId,

@@ -44,9 +44,9 @@ import { pickDraft, StoredConversationsService } from './stored-conversations.se
 
 /** If the same changes are requested again within this time, the first answer is used. */
 const SYNC_REUSE_MS = 2000;
-/** During this time after the start, other data is loaded before the complete list of chats. */
+/** If the chats are loaded within this time after the start, their complete list waits until other data is loaded. */
 const STARTUP_MS = MINUTE_MS;
-/** The complete list of chats waits at most this long for the other data. */
+/** The complete list of chats waits for at most this long while the app starts. */
 const STARTUP_DELAY_MS = 5000;
 /** Chats without messages for this long can be removed from the device. The server keeps them. */
 const IDLE_CHAT_MS = 365 * DAY_MS;
@@ -202,7 +202,7 @@ export abstract class Conversations {
     return this.stored.replace(conversation.conversationId, () => conversation);
   }
 
-  /** Reads the id of the open chat from the page's address. */
+  /** Reads the id of the open chat from the page's URL. */
   openChatChecker(address: string): void {
     this.areChatsNeeded.next(address.startsWith('/app/chats'));
     const [, parameter, path] = /chatId=(.*)$|chats\/open(?:-md)?\/([^?]*)/.exec(address) ?? [];
@@ -271,8 +271,8 @@ export abstract class Conversations {
   }
 
   /**
-   * The time after which messages may be missing. It is that of the last sync or of the latest message, whichever is
-   * earlier, because clocks differ and single messages can get lost.
+   * Messages from after this time may be missing on the device. It is the time of the last sync or of the latest
+   * message, whichever is earlier.
    */
   async calcResumeTime(): Promise<number | undefined> {
     const storedSyncTime = await this.store.getGlobalSyncTime(SyncTimeKey.conversationsSyncTime);
@@ -554,7 +554,7 @@ export abstract class Conversations {
   }
 
   private async saveCleaningTime(): Promise<void> {
-    // The time is a part of the person's record, which may still be loading.
+    // `saveOptimiseChats()` changes the person's record, which may still be loading.
     await firstValueFrom(this.account.currentUser.pipe(filter(({ address }) => !!address)));
     await this.addressBook.saveOptimiseChats();
   }

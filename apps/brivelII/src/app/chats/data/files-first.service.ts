@@ -18,8 +18,8 @@ export class FilesFirstService {
   private readonly state = inject(AppStateService);
   private readonly socket = inject(WebsocketService);
   /**
-   * The messages whose files are being sent. The key of each is a promise, which resolves when later messages needn't
-   * wait for it any more.
+   * The messages whose files are being sent, each with a promise as its key. When the promise resolves, later messages
+   * no longer have to wait.
    */
   private readonly pendingMessages = new Map<Promise<unknown>, MessageKey>();
 

@@ -102,7 +102,8 @@ export class ForwardService {
   async forwardIt(recipients: readonly Recipient[], message: ConversationMessage): Promise<boolean> {
     void this.toasts.dismiss(FORWARD_ERROR_TOAST);
     const { userAccounts, userAccountsFromPeople } = await this.calcUserAccounts(recipients);
-    // If the members couldn't be loaded, the person has seen the error. Nobody in the teams would get the message.
+    // Without the club's members, nobody in the chosen teams would get the message. The person has already seen the
+    // error.
     const areMembersLoaded = !!this.allClubsMembers.value;
     if (recipients.some(isLabel) && !areMembersLoaded) return false;
 
@@ -165,8 +166,8 @@ export class ForwardService {
     const onError = (error: RequestError) => {
       reasons.add(error.message);
     };
-    // All messages are sent at the same time. So without a connection, each of them is already stored on the device if
-    // the app is closed.
+    // Sends all messages at the same time. So without a connection, all of them are already stored on the device if the
+    // person closes the app.
     const sentMessages = await Promise.all(
       chats.map((chat) => {
         const { conversationId, conversationHash } = chat;

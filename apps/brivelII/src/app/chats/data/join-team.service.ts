@@ -20,8 +20,8 @@ import { filter, firstValueFrom } from 'rxjs';
 type MemberAlertResult = { values?: number };
 
 /**
- * A message or notification can ask people to look at their profile, or to join a team. This service does it for them,
- * or for one of their children.
+ * Handles messages and notifications that ask people to look at a profile or to join a team. Parents can do this for
+ * themselves or for a child.
  */
 @Injectable({ providedIn: 'root' })
 export class JoinTeamService {
@@ -130,7 +130,7 @@ export class JoinTeamService {
     });
   }
 
-  /** Tells parents which of their children would join. Returns undefined if it is the person themselves. */
+  /** The text that tells parents which of their children would join. Undefined if the signed-in person would join. */
   private explainForChild(person: Contact | undefined) {
     const isChild = person && person.userAccountId !== this.account.getCurrentUser().userAccountId;
     if (!isChild) return undefined;

@@ -15,7 +15,7 @@ export function htmlToText(markup: string): string {
     .replace(/&amp;/g, '&');
 }
 
-/** The title and address of an attachment, for the link in an email. */
+/** The title and URL of an attachment, for the link in an email. */
 export function attachmentLink(attachment: Attachment): { text: string; url: string } {
   const { contentData, sketchData, sessionData } = attachment;
   const text = sketchData?.title || sessionData?.title || contentData?.title || 'Attachment';
@@ -24,7 +24,7 @@ export function attachmentLink(attachment: Attachment): { text: string; url: str
   return { text, url: urlOnHost(Environment.mediaStorage, contentData?.externalFilePath ?? '') };
 }
 
-/** Makes sure that a link leads to our own host, even if the path contains another address. */
+/** Makes sure that a link leads to our own host, even if the path contains another URL. */
 function urlOnHost(host: string, path: string): string {
   const isOnHost = parseUrl(path)?.host === new URL(host).host;
   return isOnHost ? path : `${host}/${path.replace(/^\/+/, '')}`;

@@ -2,7 +2,7 @@ import type { ConversationMessage } from '@common/wire/chats';
 
 /** The number of messages that are rendered and removed together. */
 const BLOCK_SIZE = 10;
-/** Older blocks can become so large when missing messages are loaded, because these join the block around them. */
+/** A block grows when missing messages are loaded between its own. It is divided if it has more messages than this. */
 const MAX_BLOCK_SIZE = 3 * BLOCK_SIZE;
 
 export interface MessageBlock {

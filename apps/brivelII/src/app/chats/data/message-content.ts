@@ -404,7 +404,7 @@ export abstract class MessageContent extends Conversations {
     if (currentRequest) return currentRequest;
 
     const request = this.requestFileContent(attachment, conversation).catch((error) => {
-      // The next message that needs this file has to request it again.
+      // Forgets the failed request, so that the next message with this file sends a new one.
       this.fileRequests.delete(key);
       return this.logUnexpectedError(error);
     });

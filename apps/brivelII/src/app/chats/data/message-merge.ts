@@ -183,7 +183,7 @@ export function sortBySentAsc(messages: readonly ConversationMessage[]): Convers
   return updateMessageIndexes(uniqueMessages);
 }
 
-/** Inserts the unsent ones of `messages` into `sentMessages`, according to their times. */
+/** Takes the unsent messages from `messages`, and inserts them into `sentMessages` by their times. */
 export function insertUnsentMessages(
   sentMessages: readonly ConversationMessage[],
   messages: readonly ConversationMessage[],

@@ -51,8 +51,8 @@ export function groupByPage(
 }
 
 /**
- * Creates a page with these messages, or several pages if there are too many. If they replace an existing page, the first
- * one keeps its id `existingPageId`.
+ * Creates a page with these messages, or several pages if there are too many. If they replace an existing page, the
+ * first new page gets its id, `existingPageId`.
  */
 export function createPages(
   existingPageId: number | undefined,

@@ -88,7 +88,7 @@ export function usersWithReceipt(
   });
 }
 
-/** The id of the first message that the person hasn't read, without their own and deleted messages. */
+/** The id of the first message that the person hasn't read. Their own messages and deleted ones don't count. */
 export function firstUnreadMessageId(
   { messages, userConversationData: ownEntry }: Conversation,
   viewedId = ownEntry?.viewedId ?? 0,

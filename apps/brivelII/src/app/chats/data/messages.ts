@@ -19,8 +19,8 @@ const MERGE_DELAY_MS = 200;
 /** Loads new and older messages of the conversations, and merges them as they arrive. */
 export abstract class Messages extends MessageContent {
   /**
-   * The times at which the messages before these ids were requested. It is `Infinity` if they have arrived, so that
-   * they aren't requested again.
+   * For each message id, the time at which the messages before it were requested, or `Infinity` if they have arrived.
+   * This prevents requesting them twice.
    */
   private readonly fetchingMessageIds = new Map<number, number>();
   /** The times at which single messages were requested, by their ids. */
@@ -115,7 +115,7 @@ export abstract class Messages extends MessageContent {
     const messages = lastSyncTime
       ? await this.wsSyncMessagesSince(conversationId, lastSyncTime)
       : await this.wsSyncMessages(conversationId, -1);
-    // These are the server's times. The device's own time could be later, and changes in between would be missed.
+    // The times of messages come from the server. The device's clock may be fast, and its time would skip some changes.
     const newSyncTime = Math.max(lastSyncTime ?? 0, ...messages.map(({ sentTimestamp }) => sentTimestamp));
     if (newSyncTime) {
       const reset = false;
@@ -212,8 +212,8 @@ export abstract class Messages extends MessageContent {
   }
 
   /**
-   * Merges messages into their conversation, without those from times when the person wasn't a member. If all of them
-   * are from before the person joined, a note with the date of joining takes their place.
+   * Merges messages into their conversation. Messages from times when the person wasn't a member are left out. If all
+   * of them are from before the person joined, a note says when the person joined.
    */
   async getMergeConversationMessages(
     conversationId: number,
@@ -288,7 +288,7 @@ export abstract class Messages extends MessageContent {
     const isOldAndDeleted = (message: ConversationMessage) =>
       isDeletedMessage(message) && message.conversationMessageId < oldestMessageId;
     const oldDeletedMessages = messages.filter(isOldAndDeleted);
-    // Newer messages may still quote a deleted one.
+    // Newer messages may quote the deleted ones, so their quotes are updated.
     if (oldDeletedMessages.length) {
       runInBackground(this.updateQuotes(conversationId, oldDeletedMessages), 'The chats');
     }
@@ -319,8 +319,8 @@ export abstract class Messages extends MessageContent {
     const options = storedVersion ? this.clubOf(storedVersion) : currentClub;
     const request = { conversationId, conversationHash };
     const conversation = await this.wss.request('getConversation', request, options);
-    // The chat of a blocked person was removed from the list, but an open page may still request it. If the user writes
-    // to this person again, the request contains the `conversationHash`.
+    // A page may still be open for the chat of a person whom the user has blocked. Its request fails here. When the
+    // user writes to this person again, the request contains the `conversationHash`, and the chat is loaded.
     if (!conversationHash && this.isWithBlockedPerson(conversation)) {
       throw new RequestError('They are blocked', 'refused');
     }
@@ -359,7 +359,7 @@ export abstract class Messages extends MessageContent {
   }
 }
 
-/** Sets `latestMessage` to the last message in the list that was sent, unless that one is older. */
+/** Sets `latestMessage` to the last sent message in the list, unless `latestMessage` is newer. */
 export function updateLatestMessage(conversation: Conversation): Conversation {
   const latestMessage = conversation.messages.filter(isSent).at(-1);
   if (!latestMessage) return conversation;

@@ -23,8 +23,8 @@ export function applyPollAnswer(poll: PollQuestion, newAnswer: PollAnswer): Poll
 }
 
 /**
- * Calculates each option's share of the answers, and marks the options that the person has chosen. An option is marked
- * only if the person can undo it: if it is their own answer, or that for a child who is still in the chat.
+ * Calculates each option's share of the answers, and marks the options that the person can take back. These are the
+ * person's own answers, and their answers for children who are still in the chat.
  */
 export function checkIfAnswered(
   poll: PollQuestion,

@@ -58,12 +58,12 @@ export class PollsService {
     this.wss.reconnected.subscribe(() => {
       this.reconnectedAt = Date.now();
     });
-    // Marks the cached poll as outdated, so that the next chat loads the new answers.
+    // Marks the cached poll as outdated, so that a chat loads it with the new answers when it shows the poll again.
     merge(this.pollAnswerSubscribe, this.savePollSubscribe).subscribe(({ pollQuestion }) => {
       this.cache.getSubject('pollById', pollQuestion.pollQuestionId).lastStart = 0;
     });
-    // An answer that was waiting for a connection has been sent now. Nobody has received its result, so the poll is
-    // loaded again.
+    // An answer that was stored without a connection has now been sent. The poll is loaded again to show its new
+    // result.
     this.wss.completedInBackground
       .pipe(filter(({ method }) => method === 'answerPoll'))
       .subscribe(({ pollAnswer }) => void this.reloadPoll((pollAnswer as PollAnswer).pollQuestionId));

@@ -79,9 +79,9 @@ export function commonSearchQuery(recipients: readonly Recipient[]): string {
 }
 
 /**
- * Creates a function that finds members by name, or by team and role together, such as "otters manager".
- * `managerWord` is the word "manager" in the user's language, as clubs have other names for their managers. Only the
- * beginning of a word counts, so that "men" doesn't find "women".
+ * Creates a function that finds members by name, or by team and role, such as "otters manager". It only compares the
+ * beginnings of words, so that "men" doesn't find "women". `managerWord` is the word "manager" in the user's language,
+ * because clubs have other names for their managers.
  */
 export function createMemberSearch(labels: readonly ContactLabel[], managerWord: string) {
   const currentLabels = labels.filter((label) => isLive(label) && isInCurrentSeason(label));

@@ -39,7 +39,7 @@ import { pickDraft } from './stored-conversations.service';
 const VIEWED_REPORT_INTERVAL_MS = 2000;
 const TYPING_REPORT_INTERVAL_MS = 3000;
 const DRAFT_SAVE_DELAY_MS = 1000;
-/** If the device's clock is slow, a new message gets the time of the latest one plus this. */
+/** If the device's clock is slow, a new message gets a time that is this much later than that of the latest message. */
 const SLOW_CLOCK_STEP_MS = 5000;
 /** The time limit for sending the message of a poll. After it, the person sees an error. */
 const POLL_MESSAGE_TIMEOUT_MS = 20_000;
@@ -241,8 +241,8 @@ export abstract class Sending extends Messages {
       broadcast,
       userAccountIds,
     };
-    // The request names the club, as the person may change to another one. Without a connection, it waits on the
-    // device, even if the app is restarted.
+    // The request names the club, so that the message is sent even if the person changes to another club. Without a
+    // connection, the request waits on the device, also after a restart of the app.
     const { club } = this.clubs.getCurrentClub();
     const sentMessage = await this.wss.request('sendMessageMkII', request, { club, persisted: true });
     this.userActions.recordOnce('sent1Message');
@@ -373,8 +373,8 @@ export abstract class Sending extends Messages {
     sender: { userAccountId?: number; firstName?: string } | undefined,
     isOwn: boolean,
   ): string {
-    // Such messages ask for the version of somebody's app, or contain the answer. Only the answer is shown, and not to
-    // its sender.
+    // These messages ask the app of another person for its version, or contain the answer. Only the answer is shown,
+    // but not to its sender.
     if (text.includes('getAppVersionAnd')) return '';
     if (text.includes('AppVersion')) return isOwn ? '' : text;
 
@@ -634,7 +634,7 @@ export abstract class Sending extends Messages {
       map((clubs) => clubs.every(({ addressBookId }) => addressBookId !== chat.addressBookId)),
       filter(Boolean),
     );
-    // The server may report the change of the club shortly after refusing the message.
+    // The server may report that the person was removed from the club a moment after it has refused the message.
     const timedOut = timer(CLUB_UPDATE_TIMEOUT_MS).pipe(map(() => false));
     const isRemoved = await firstValueFrom(race(removedFromClub, timedOut));
     if (!isRemoved) return;
@@ -947,7 +947,7 @@ export abstract class Sending extends Messages {
       );
       const changed: Conversation = { ...chat, conversationUsers };
       const ownEntry = chat.userConversationData;
-      // If more messages were read on this device, the server already knows and will send a new number.
+      // If the person has read even newer messages on this device, the server will send another number.
       const hasReadMore = conversationMessageId < (ownEntry?.viewedId ?? 0);
       if (counted && !hasReadMore) {
         changed.newMessages = this.unreadCountAfterViewing(chat, counted.newMessages);

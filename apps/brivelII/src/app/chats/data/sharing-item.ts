@@ -56,7 +56,7 @@ export function sharingText(
   if (isFolderItem(item)) {
     const path = `/app/club/documents/${item.sessionFolderId}`;
     const text = escapeTypedText(translate('folder', { sender, title: item.folderName }));
-    // The full address is shown, because members may read a copy by email.
+    // Shows the full URL, because members may read a copy by email.
     return `${text} <b>${pageLink(path, `${Environment.webHost}${path}`)}</b>`;
   }
   if (isQuickLinkItem(item)) {

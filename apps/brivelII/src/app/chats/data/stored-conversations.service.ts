@@ -29,8 +29,8 @@ interface StoredConversation {
 export type ConversationChange = (conversation: Conversation) => Conversation | undefined;
 
 /**
- * Stores the person's conversations on the device. Each has its newest messages in memory, and older ones when they are
- * needed. Changes to the same conversation run one after another, so that none is lost.
+ * Stores the person's conversations on the device. Only the newest messages are in memory, and older ones are loaded
+ * when they are needed. Changes to the same conversation run one after another, so that none is lost.
  */
 @Injectable({ providedIn: 'root' })
 export class StoredConversationsService {
@@ -404,7 +404,7 @@ export class StoredConversationsService {
       const newPages = await this.mergeIntoPage(conversationId, page, newMessages, replacesMessages);
       changedPages.push(...newPages);
 
-      // The new pages only stay in memory if the page that they replace, or the one behind them, is there, too.
+      // The new pages stay in memory only if the page that they replace is in memory, or else the page after them.
       const neighbour = page ?? pages[0];
       const isInMemory = !neighbour || !!neighbour.messages;
       const insertedPages = isInMemory ? newPages : newPages.map(withoutMessages);
@@ -587,7 +587,7 @@ const DRAFT_FIELDS = [
   'pendingQuotedMessage',
 ] as const satisfies (keyof Draft)[];
 
-/** Only the fields of a draft. Empty ones are included, so that they overwrite those of an older draft. */
+/** Picks the fields of a draft. Empty fields are included, so that they overwrite those of an older draft. */
 export const pickDraft = (source: Draft = {}): Draft =>
   Object.fromEntries(DRAFT_FIELDS.map((field) => [field, source[field]]));
 

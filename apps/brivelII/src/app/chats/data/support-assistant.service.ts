@@ -27,7 +27,7 @@ import { SupportBotService } from './support-bot.service';
 
 /** After this many questions without an answer, the support staff take over from the assistant. */
 const MAX_UNANSWERED_QUESTIONS = 3;
-/** The assistant only sends an answer if it is at least so sure of it. The highest value is 1. */
+/** The assistant only sends an answer if its confidence is at least this high. The highest confidence is 1. */
 const REQUIRED_CONFIDENCE = 0.75;
 /** The text about the support's hours appears after this time, unless somebody has answered by then. */
 const NOTICE_DELAY_MS = 1000;
@@ -67,7 +67,7 @@ export class SupportAssistantService {
   readonly notice = computed(() => (this.showSupportMessage() ? this.supportMessage() : ''));
 
   private conversation?: Conversation;
-  /** True once the assistant had no answer too often, so that people answer now. */
+  /** True once the assistant has failed to answer too often, so that support staff answer instead. */
   private maxedOutBot = false;
   private subscriptions?: Subscription;
   private thinkingTimer?: ReturnType<typeof setTimeout>;
@@ -88,7 +88,10 @@ export class SupportAssistantService {
     }
   }
 
-  /** Call this when the person has sent a message. */
+  /**
+   * Shows that the assistant is thinking, after the person has sent a message. If the assistant isn't active, shows how
+   * soon the support staff will answer.
+   */
   handleSentMessage(): void {
     if (!this.bot()) {
       void this.showReplyTime();

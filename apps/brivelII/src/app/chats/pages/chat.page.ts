@@ -74,7 +74,7 @@ import { SupportAssistantService } from '../data/support-assistant.service';
 
 /** While the newest message is at most this far below the visible area, the chat scrolls along with new messages. */
 const NEAR_BOTTOM_PX = 120;
-/** Older messages are loaded when the first loaded one is less than this far above the visible area. */
+/** Older messages are loaded when less than this height of loaded messages is left above the visible area. */
 const LOAD_OLDER_DISTANCE_PX = 1200;
 const LOADING_TIMEOUT_MS = 1500;
 const LOADING_RETRY_DELAY_MS = 5000;
@@ -87,7 +87,7 @@ const ACTIVITY_TEXT_MS = 2000;
 /** From this window width on, the list of chats, the chat and the other person's profile fit side by side. */
 const MIN_WIDTH_FOR_PROFILE_PX = 1440;
 
-/** Wider screens show the list beside the open event. */
+/** In a wider window, the event opens beside the list of events, which has another path. */
 const MAX_PHONE_WIDTH_PX = 568;
 const CLUB_TIMEOUT_MS = 10_000;
 const POSITION_CHECK_MS = 150;
@@ -134,7 +134,7 @@ export class ChatPage extends NoAlertBannerPage {
   private readonly utils = inject(ChatUtilsService);
   protected readonly assistant = inject(SupportAssistantService);
 
-  /** The conversation's id, from the address of the page or from the page that opens this chat as a modal. */
+  /** The conversation's id, from the page's URL or from the page that opens this chat as a modal. */
   readonly conversationId = input<string | number>();
   /** The id of a message to which the chat scrolls when it opens. */
   readonly conversationMessageId = input<string | number>();
@@ -353,8 +353,8 @@ export class ChatPage extends NoAlertBannerPage {
     this.keepVisibleMessagesInPlace();
     this.fillGapsBetweenMessages();
     this.showMessagesWhileOpening();
-    // This must stay the last effect. Those above may first scroll to an unread message, and then the newest message
-    // isn't visible yet.
+    // This must stay the last effect. An earlier one may scroll up to an unread message, and then the newest message
+    // isn't visible and doesn't count as read.
     this.markMessagesAsReadWhenVisible();
     this.destroyRef.onDestroy(() => {
       this.chats.closeConversation(this.chatId());
@@ -432,7 +432,7 @@ export class ChatPage extends NoAlertBannerPage {
     });
   }
 
-  /** This also happens when the person returns to the app. */
+  /** Marks the visible messages as read, also when the person returns to the app. */
   private markMessagesAsReadWhenVisible(): void {
     effect(() => {
       const newestMessage = this.viewMessages().filter(isSent).at(-1);
@@ -610,7 +610,7 @@ export class ChatPage extends NoAlertBannerPage {
       const hasOlderMessages = await this.chats.wsPreviousMessages(this.chatId());
       this.hasOlderMessages.set(hasOlderMessages);
     } catch {
-      // After this, the page tries to load the messages again. It waits first, to spare a server that has problems.
+      // Waits before the page tries to load the messages again, to spare a server that has problems.
       await wait(LOADING_RETRY_DELAY_MS);
     } finally {
       this.isLoadingOlderMessages = false;
@@ -744,7 +744,8 @@ export class ChatPage extends NoAlertBannerPage {
     const isAlreadyScrollingThere = this.scrollTargetId() === targetId;
     if (isAlreadyScrollingThere) return;
 
-    // Loads older messages until the one to scroll to is among them, or until the person begins to scroll.
+    // Loads older messages until they include the message to which the chat should scroll. Stops if the person begins
+    // to scroll.
     while (this.isOlderThanLoaded(targetId) && !this.hasUserInteracted && !this.destroyRef.destroyed) {
       const hasLoadedMessages = await this.chats.wsPreviousMessages(this.chatId());
       if (!hasLoadedMessages) break;
@@ -814,7 +815,7 @@ export class ChatPage extends NoAlertBannerPage {
     const message = this.findMessageAfterGap(messages);
     if (!message) return;
     await this.chats.getMissingPrevious(message.conversationMessageId, this.chatId());
-    // If there was no gap after all, the list doesn't change. So nothing else would mark its messages as read.
+    // If no messages were missing after all, the list doesn't change, and nothing else would mark its messages as read.
     if (!this.destroyRef.destroyed) {
       await this.markNewestMessageAsRead();
     }

@@ -60,7 +60,7 @@ import { ChatUtilsService } from '../data/chat-utils.service';
 import { ChatService } from '../data/chat.service';
 import { OpenChatService } from '../data/open-chat.service';
 
-/** All chats are loaded again if somebody pulls the list down this many times as far as necessary for a refresh. */
+/** Pulling the list down this many times as far as for a normal refresh loads all chats again. */
 const BIG_PULL_PROGRESS = 3;
 /** After a refresh, the list can't be refreshed again for this time. */
 const REFRESH_INTERVAL_MS = 15_000;
@@ -266,7 +266,8 @@ export class ChatsListPage implements ViewDidEnter {
   private loadEventsOfMatchChats(): void {
     const injector = inject(Injector);
     effect(() => {
-      // The titles of match chats come from the calendar. Creating this service loads it, if no other page has done so.
+      // The titles of match chats come from the calendar. Creating its service loads the calendar, if no other page has
+      // done this.
       const isMatchChat = ({ eventFixtureId = 0 }: Conversation) => eventFixtureId > 0;
       if (this.conversations()?.some(isMatchChat)) {
         untracked(() => injector.get(EventFixtureService));
@@ -423,7 +424,8 @@ export class ChatsListPage implements ViewDidEnter {
       this.chats.storedConversations.map((chat) => [chat.conversationId, chat.latestMessageId]),
     );
     return (conversations) => {
-      // After a big pull, the list contains all chats. Only those with a new latest message count as news.
+      // If all chats were loaded again, the list contains every chat. Only chats with a new latest message count as
+      // news.
       const changedChats = conversations?.filter(
         (chat) => previousMessageIds.get(chat.conversationId) !== chat.latestMessageId,
       );

@@ -349,7 +349,9 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
     void this.addressBook.waitForAllMembers();
   }
 
-  /** Members can forward messages to their own teams, which are listed without the sections above them. */
+  /**
+   * Whether an ordinary member forwards a message. They can choose their own teams, without the sections above these.
+   */
   private isForwardedByMember(): boolean {
     return !!this.forwardMessage() && !this.canAdvanceSearch();
   }
@@ -362,7 +364,7 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
       labels,
       club: this.club(),
       excludedIds: new Set<number>(),
-      // Treasurers of a section can choose its members without being on any of its teams.
+      // Treasurers can choose the members of their section without being on any of its teams, like administrators.
       isAdministrator: this.canAdvanceSearch() || !!this.productTypeId(),
       isManagerOf: this.labelService.createManagerCheck(user),
     };

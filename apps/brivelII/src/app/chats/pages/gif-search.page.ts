@@ -12,7 +12,7 @@ import { type Gif, GifSearchService } from '../data/gif-search.service';
 const MIN_SEARCH_LENGTH = 3;
 
 const SEARCH_DELAY_MS = 300;
-/** The next results are loaded when at most this many rows are left, counted from the first visible one. */
+/** More results are loaded when at most this many rows are left, counted from the first visible row. */
 const MIN_ROWS_LEFT = 6;
 
 /** Searches for a GIF to send in a message. */

@@ -75,7 +75,7 @@ import { itemAttachments, previewOfItem, type SharingItem, sharingText } from '.
 const broadcastTarget = { currentChatId: BROADCAST_CHAT_ID };
 /** The delay before the chat opens, so that the person can read that the message was sent. */
 const OPEN_CHAT_DELAY_MS = 3000;
-/** The id of the message that sending has failed. With this id, it is removed when the person tries again. */
+/** The id of the toast that says that sending has failed. The toast is removed when the person tries again. */
 const SEND_ERROR_TOAST = 'message-refused';
 
 const clubMailLink = () => {
@@ -736,7 +736,8 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     this.teamToJoin.set(undefined);
     if (!clearsRecipients) return;
 
-    // Otherwise the recipients of the next message would replace those of the saved list.
+    // Switches off saving. Otherwise the recipients of the next message would replace those of the list that was just
+    // saved.
     this.saveList.set(false);
     this.saveListName.set('');
     // Recipients that were selected in the table can only be removed there.

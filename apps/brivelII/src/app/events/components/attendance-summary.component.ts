@@ -61,7 +61,7 @@ export class AttendanceSummaryComponent {
     const event = this.event();
     if (!event.eventUsersData) return undefined;
 
-    // Calculate this again when the club's members change.
+    // Reading this signal updates the counts when the club's members change.
     this.eventRights.members();
     const inviteSummary = this.eventUtils.checkInviteData(event, event.eventUsersData, event.addressBookId, {
       // Socials list all parents, so count them, too.

@@ -218,7 +218,7 @@ export class AvailabilityViewComponent {
       }
     };
     effect(() => {
-      // Run this effect again when the answer or the buttons change.
+      // Reading these signals runs the effect again when the answer or the buttons change.
       this.answer();
       this.showsAnswerButtons();
       if (element.contains(document.activeElement)) {

@@ -59,7 +59,7 @@ export class EventHeadComponent {
       ? { name: this.language.text('event.opponentTBC'), crest: { title: '' } }
       : { name: opponent || title, crest: { title: opponent || title } };
     const sides = homeFixture === 'Away' ? [opponentSide, ownSide] : [ownSide, opponentSide];
-    // Such a long word doesn't fit beside the other team, so the browser may break it.
+    // A word of 15 letters doesn't fit beside the other team, so the browser may break it.
     return sides.map((side) => ({ ...side, breaks: /[^\s-]{15}/.test(side.name) }));
   });
   protected readonly score = computed(() => {

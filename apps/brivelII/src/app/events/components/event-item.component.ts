@@ -51,7 +51,7 @@ const COUNTS_RETRY_MS = 5000;
 
 /**
  * An event with the answers of the signed-in person and their children. Managers also see how many people are coming.
- * The answers are loaded here. Other areas use `app-event-card`, which only shows the event.
+ * This component loads the answers itself. Other areas use `app-event-card`, which only shows the event.
  */
 @Component({
   selector: 'app-event-item',
@@ -132,7 +132,7 @@ export class EventItemComponent {
     }
     if (requiredPeople) return requiredPeople;
 
-    // Calculate this again when the club's members change.
+    // Reading this signal updates the result when the club's members change.
     this.eventRights.members();
     const me = this.eventRights.currentUser();
     const family = this.eventUtils.buildAvailabilityViews(event, me, this.currentClub(), this.labels());

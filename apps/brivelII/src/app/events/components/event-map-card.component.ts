@@ -81,7 +81,7 @@ export class EventMapCardComponent {
   protected readonly people = computed(() => {
     if (!this.canStillAnswer()) return [];
 
-    // Calculate this again when the club's members change.
+    // Reading this signal updates the result when the club's members change.
     this.eventRights.members();
     const me = this.eventRights.currentUser();
     const requiredPeople = this.availabilityViewsRequired();

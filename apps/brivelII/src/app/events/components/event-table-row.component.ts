@@ -76,8 +76,8 @@ export class EventTableRowComponent {
 
   protected openEvent(tap: Event): void {
     const link = this.link();
-    // A tap on the title needs nothing here. It is a real link, so that it also works with the keyboard and in a new
-    // tab.
+    // The title is a real link, so that it also works with the keyboard and in a new tab. A tap on it opens the event
+    // without this code.
     const isTapOnTitle = !!(tap.target as HTMLElement).closest('a');
     if (link && !isTapOnTitle) {
       void this.router.navigateByUrl(link, { replaceUrl: this.replacesCurrentPage() });

@@ -106,7 +106,7 @@ export class EventTicketsComponent {
     this.availabilityViewsRequired().map(({ userAccountId }) => userAccountId),
   );
   protected readonly tickets = resource({
-    // This text only changes if the tickets have to be loaded again, and not after every change of the event.
+    // This text only changes if the tickets have to be loaded again, and not with every change of the event.
     params: shallowEqualComputed(() => {
       const { eventFixtureId, stripeProductIds } = this.event();
       const { userAccountId } = this.currentUser();
@@ -196,7 +196,7 @@ export class EventTicketsComponent {
         untracked(() => this.reload());
       }
     });
-    // The person may also have paid on another page, which covered this one.
+    // Loads the tickets again when invoices change, because the person may have paid on a page that covered this one.
     inject(ClubInvoicesService)
       .debouncedInvoiceChanges.pipe(takeUntilDestroyed())
       .subscribe(() => this.reload());

@@ -71,7 +71,7 @@ export class MatchStatsListComponent {
   readonly edit = output<MatchStatistic>();
 
   protected readonly rows = computed(() => {
-    // Calculate this again when the club's members change.
+    // Reading this signal updates the rows when the club's members change.
     this.members();
     return this.statistics().map((stat) => this.createRow(stat));
   });

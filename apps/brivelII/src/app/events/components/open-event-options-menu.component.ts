@@ -43,7 +43,7 @@ export class OpenEventOptionsMenuComponent {
   readonly showPlayCricket = input(false, { transform: booleanAttribute });
   readonly showFAFullTime = input(false, { transform: booleanAttribute });
   readonly showDuplicate = input(false, { transform: booleanAttribute });
-  /** Whether the result was already looked up on the league's website. This can't be done again then. */
+  /** True if the result was already looked up on the league's website. This can be done only once. */
   readonly plCricketDisabled = input(false, { transform: booleanAttribute });
 
   protected readonly icons = icons;

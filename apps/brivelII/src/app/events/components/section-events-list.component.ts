@@ -120,7 +120,7 @@ export class SectionEventsListComponent {
   protected readonly currentDate = signal(Date.now());
   /** The time at which the list starts when it is drawn again. */
   protected readonly startsAt = computed(() => {
-    // The list is drawn again when its layout changes.
+    // Reading this signal updates the time when the layout changes, because the list is then drawn again.
     this.layout();
     const currentDate = untracked(this.currentDate);
     const isToday = this.dates.fromMillis(currentDate).hasSame(this.dates.getLocal(), 'day');

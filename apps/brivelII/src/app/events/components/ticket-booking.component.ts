@@ -204,7 +204,7 @@ export class TicketBookingComponent {
     let previouslySelectedIds: number[] = [];
     effect(() => {
       const people = this.peopleWithoutPlace();
-      // Somebody else has booked for these people in the meantime.
+      // If somebody isn't in `people` any more, another person has booked for them in the meantime.
       const alreadyBookedIds = previouslySelectedIds.filter((id) => !people.includes(id));
       const selectedMembers = this.selectedRows().filter(({ guestIndex }) => !guestIndex);
       previouslySelectedIds = selectedMembers.map(({ userAccountId }) => userAccountId);

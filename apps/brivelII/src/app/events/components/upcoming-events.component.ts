@@ -130,7 +130,7 @@ export class UpcomingEventsComponent {
     const labels = this.eventRights.allLabels();
     const me = this.eventRights.currentUser();
     const club = this.currentClub();
-    // Calculate this again when the club's members change.
+    // Reading this signal updates the result when the club's members change.
     this.eventRights.members();
     const areLabelsLoading = !labels && this.areLabelsLoaded() !== false;
     const isFamilyLoading = this.isFamilyLoaded() === undefined;
@@ -237,7 +237,7 @@ export class UpcomingEventsComponent {
 
   /** Whether the person or one of their children is on a team. */
   protected readonly isOnTeam = computed(() => {
-    // Calculate this again when the club's members change.
+    // Reading this signal updates the result when the club's members change.
     this.eventRights.members();
     const me = this.eventRights.currentUser();
     const childIds = relativeIds(me.dependants, this.currentClub().addressBookId);
@@ -351,7 +351,7 @@ export class UpcomingEventsComponent {
       if (this.isLoading()) return;
 
       firstView.reportFirstPageReady();
-      // Run this effect again when more events are loaded, because the event to open may be among them.
+      // Reading this signal runs the effect again when more events are loaded. The event to open may be among them.
       this.allEvents();
       untracked(() => void this.openEventAfterClubChange());
     });

@@ -144,13 +144,13 @@ export class AttendanceRegisterService {
   });
 
   readonly rows = computed<RegisterRow[]>(() => {
-    // Names are looked up in the address book, so update the rows whenever it changes.
+    // Reading this signal updates the rows when the address book changes, because the names come from there.
     this.eventRights.members();
     const waitingMarks = this.waitingMarks();
     const marks = new Map([...this.recentlySentMarks(), ...waitingMarks, ...this.unconfirmedMarks()]);
     return this.registerEvents().flatMap((event) => this.rowsOfEvent(event, marks, waitingMarks));
   });
-  /** The rows that match the search, or without a search those that the open section shows. */
+  /** The rows that match the search. Without a search, these are the rows of the open section. */
   readonly visibleRows = computed(() => {
     const searchText = normaliseForSearch(this.search().trim());
     const isFound = ({ eventUser: { contact } }: RegisterRow) =>
@@ -185,7 +185,8 @@ export class AttendanceRegisterService {
       const waitingIds = new Set(queue.map(({ uuid }) => uuid));
       const sentMarks = previousQueue
         .filter(({ uuid }) => !waitingIds.has(uuid))
-        // The calendar itself loads the results of all other requests.
+        // Only the results of check-ins have to be loaded here. The calendar itself loads the results of all other
+        // requests.
         .filter(({ wsSendData }) => wsSendData.method === 'kestroCheckIn')
         .flatMap(({ wsSendData }) => markMadeBy(wsSendData))
         // For marks that were made in this register, `setMark` waits for the result.
@@ -401,7 +402,10 @@ export class AttendanceRegisterService {
     });
   }
 
-  /** At a match, players are present once they are checked in. At other events, everybody is whom a manager has ticked. */
+  /**
+   * At a match, players are present once they are checked in. At other events, people are present if a manager has
+   * ticked them.
+   */
   private isMarkedAsPresent({ eventType }: EventFixture, eventUser: EventUser): boolean {
     return eventType === 'Fixture' ? this.checkedIn().has(eventUser.userAccountId) : isSelected(eventUser);
   }
@@ -447,7 +451,10 @@ export class AttendanceRegisterService {
 
 const isMatchRow = ({ event }: RegisterRow) => event.eventType === 'Fixture';
 
-/** The group for sorting: people who are coming, then those who may come, haven't answered or aren't coming. */
+/**
+ * The key by which the list is sorted: people who are coming, then "maybe", then people who haven't answered or aren't
+ * coming.
+ */
 function answerSortGroup({ responseType, paid }: EventUser): string {
   const isComing = responseType === 'Yes' || (paid ?? 0) > 0;
   if (isComing) return '1';

@@ -149,7 +149,7 @@ export class CompetitionsService {
   }
 
   /**
-   * Shows a competition's table, results and fixtures. `flId` is the address of its page, or its number on the league's
+   * Shows a competition's table, results and fixtures. `flId` is the URL of its page, or its number on the league's
    * platform.
    */
   async openTable(flId: string, comp?: Competition): Promise<void> {
@@ -196,7 +196,7 @@ export class CompetitionsService {
     const storedAt = await this.store.getClubSyncTime(SyncTimeKey.competitionsSyncTime);
     if (storedAt) {
       this.allCompetitions.next(storedCompetitions);
-      // After a correction of the device's clock, the time may be in the future.
+      // If the device's clock was corrected, `storedAt` may be in the future.
       const age = Math.abs(Date.now() - storedAt);
       if (age < STORED_COMPETITIONS_VALID_MS) return;
     }
@@ -263,7 +263,7 @@ export class CompetitionsService {
       await this.storeCompetitions([competition]);
       return;
     }
-    // Don't store this competition alone, because it would look like the complete list.
+    // Load all competitions instead of storing only this one, because it would look like the complete list.
     this.lastFetch = undefined;
     void this.loadAgain();
   }

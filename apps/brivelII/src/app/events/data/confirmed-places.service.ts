@@ -8,8 +8,8 @@ import { replaceOrAddUser } from './invited';
 const KEPT_FOR_MS = MINUTE_MS;
 
 /**
- * Remembers for a minute what the server has confirmed about a person at an event, such as a new answer. The reply to an
- * older request may arrive after that, and would otherwise bring back the old answer.
+ * Remembers for a minute what the server has confirmed about a person at an event, such as a new answer. Without this,
+ * a late reply to an older request would bring back the old answer.
  */
 @Injectable({ providedIn: 'root' })
 export class ConfirmedPlacesService {

@@ -43,9 +43,9 @@ export class EventBatchesService {
   private readonly toasts = inject(ToastService);
 
   /**
-   * Creates an event on each of its `dates`, after a confirmation. If some events couldn't be created, `onDatesLeft` gets
-   * their dates, so that the next try creates nothing twice. It is called again if such an event is saved late. If
-   * `sendPrompts` is "late", people are notified now only of events whose first reminder was already due.
+   * Creates an event on each of its `dates`, after a confirmation. `onDatesLeft` gets the dates for which no event
+   * could be created, so that the next try creates nothing twice. It is called again if such an event is saved late. If
+   * `sendPrompts` is "late", people are only notified now if the first reminder of an event was already due.
    */
   async createMultiple(
     event: EventFixture,
@@ -84,7 +84,7 @@ export class EventBatchesService {
       datesLeft.delete(startDate);
       if (!isFinished) return;
 
-      // The person had stopped waiting, but the event was saved later, when there was a connection again.
+      // The event was saved after all, although the person had stopped waiting for it.
       reportDatesLeft();
       if (!datesLeft.size) {
         this.showSavedCount(dates.length);
@@ -273,7 +273,8 @@ export class EventBatchesService {
   /** Whether the first reminder, which is sent in the morning, was already due. */
   private missesFirstReminder({ startDate, firstPromptDuration }: EventFixture): boolean {
     if (!firstPromptDuration) return false;
-    // If the clocks change before the event, this is 11 p.m. of the previous day. An hour later it is the right day.
+    // If the clocks change before the event, this gives 11 p.m. of the previous day. The added hour leads to the right
+    // day.
     const reminderDay = this.dates.fromMillis(startDate - firstPromptDuration).plus({ hours: 1 });
     const reminderTime = reminderDay.set({ hour: REMINDER_HOUR, minute: 0 });
     return reminderTime.toMillis() <= Date.now();

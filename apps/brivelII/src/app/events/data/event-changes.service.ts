@@ -97,7 +97,8 @@ export class EventChangesService {
       return true;
     }
 
-    // If the last event of a series is still being sent, this request is the same one, and the server saves it only once.
+    // The last event of a series may still be on its way to the server. Then this sends the same request again, and the
+    // server creates the event only once.
     const created = await this.batches.createEvent(event, { sendPrompts, publishICal: true });
     if (!created) return false;
     this.eventUtils.showNewEvent(event, created.eventFixtureId);
@@ -131,15 +132,16 @@ export class EventChangesService {
       updateFields: fieldsToSend(event, changedFields),
       ...previousValues(stored, changedFields),
       ...(changedFields.includes('contactLabelIds') && { contactLabelIds }),
-      // Somebody else may be entering goals at the same moment.
+      // Somebody else may be entering goals at the same moment. With the previous entries, the server can keep both
+      // changes.
       ...(changedFields.includes('statistics') && { statisticsBefore: stored.statistics ?? [] }),
     };
   }
 
   /**
-   * Asks whether a change or deletion also applies to upcoming events of the same batch, and returns those events.
-   * Returns undefined if the person cancels, or if the batch couldn't be loaded. `before` is the event as it was before
-   * the person began to change it.
+   * Asks whether a change or deletion also applies to other upcoming events of the batch, and returns these events.
+   * Returns undefined if the person cancels, or if the batch can't be loaded. `before` is the event before the person
+   * began to change it.
    */
   async chooseOtherEvents(
     event: EventFixture,
@@ -256,7 +258,7 @@ export class EventChangesService {
     return true;
   }
 
-  /** Shows no toast, because the person is told of the cancellation itself. */
+  /** Saves why an event is cancelled. It shows no toast of its own, because the person is told of the cancellation. */
   private saveReason(stored: EventFixture, responseOptions: ResponseOptions) {
     const change = {
       eventFixtureId: stored.eventFixtureId,

@@ -87,8 +87,8 @@ export class EventFeesService {
   }
 
   /**
-   * Loads the given products. Without `productIds` it loads those of this season, and with an empty list those of every
-   * season. Returns false if there are none.
+   * Loads the products with the given ids. Without `productIds` it loads the products of this season, and with an empty
+   * list the products of every season. Returns false if there are none.
    */
   async initProducts(includeDeleted = false, productIds?: number[]): Promise<Product[] | false> {
     const ofEverySeason = !!productIds;
@@ -490,7 +490,7 @@ export class EventFeesService {
     }
   }
 
-  /** Reduces what is owed for a member, if possible for this event. Other bills of the family stay as they are. */
+  /** Reduces what a member owes for this event, or else another of their unpaid invoices. */
   async assignCreditNote(member: Contact, { eventFixtureId }: EventFixture): Promise<void> {
     const invoices = await this.invoices.getPaymentsDue(member.userAccountId);
     if (!invoices) return;

@@ -112,7 +112,7 @@ export class EventFixtureUtilsService {
     return hasMatchResult(event) || hasEnded(event, this.dates.startOfToday(), this.dates.now());
   }
 
-  /** The address of an image that shows the venue on a map. */
+  /** The URL of an image that shows the venue on a map. */
   setUpTheMap(venue: EventVenue, small = false, club: ClubRecord | undefined = this.currentClub): string {
     const { latitude, longitude } = venue;
     const width = small ? 300 : 600;

@@ -32,7 +32,9 @@ const INVITED_VALID_MS = 3000;
 const INVOICES_VALID_MS = MINUTE_MS;
 /** How long a person who chooses among invited people waits for the server, if the device knows none of them. */
 const FIRST_INVITED_TIMEOUT_MS = 5000;
-/** How long this person waits if the device already knows some invited people. Then the app shows those. */
+/**
+ * How long they wait if the device has an older list of the invited people. After that, the app shows the older list.
+ */
 const NEXT_INVITED_TIMEOUT_MS = 1500;
 /** Each event's card requests its invited people. The requests within this time are sent as one. */
 const COLLECTING_MS = 50;
@@ -102,9 +104,9 @@ export abstract class EventInvitees extends EventSync {
   }
 
   /**
-   * Loads the invited people of an event soon, together with those of other events. If they are already loaded, this
-   * does nothing unless `forceReload` is set. With `isAhead`, they are loaded for a later screen, but only if the list
-   * isn't long.
+   * Loads the invited people of an event soon, in one request with those of other events. Does nothing if they are
+   * already loaded, unless `forceReload` is set. Set `isAhead` if no screen needs them yet. Then long lists aren't
+   * loaded.
    */
   getEventUserStats(eventFixtureId: number, forceReload = false, isAhead = false): void {
     // Check the stored event, too, because it may have lost its invited people since they were loaded.
@@ -420,7 +422,8 @@ export abstract class EventInvitees extends EventSync {
       return eventUser;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      // If the person has changed to another club, the answer still arrives, so only a refusal needs a message.
+      // If the person has changed to another club, their answer still reaches the server. So only a refusal needs a
+      // message.
       if (error.reason === 'refused') {
         void this.toasts.presentToast(error.message, errorTitle);
         // Somebody may have taken the last place, so load the invited people again.

@@ -233,7 +233,7 @@ export class EventPickersService {
     let isOffline = false;
     for (const contact of contacts) {
       const invitation = this.events.addEventFixtureUser(eventFixtureId, contact.userAccountId, true);
-      // Once an invitation waits for a network, the others do so, too.
+      // Once an invitation has to wait for a network, all that follow wait, too.
       const eventUser = isOffline
         ? 'waits'
         : await resultUnlessOffline(invitation, () => this.loader.isConnected());

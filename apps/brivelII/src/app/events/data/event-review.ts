@@ -262,7 +262,7 @@ function countTickets(attendees: TeamTicketGroup['attendees']) {
 /** The most important invoice of each person who has one. Refunded invoices don't count. */
 function ticketsByPerson(rows: readonly PaymentReviewRow[]): Map<number, PaymentReviewRow> {
   const tickets = new Map<number, PaymentReviewRow>();
-  // A paid ticket counts, even if the person owes something else, such as a fine.
+  // Tickets are more important than fines, and paid invoices are more important than unpaid ones.
   const importance = ({ isFine, eventStatus }: PaymentReviewRow) =>
     (isFine ? 0 : 2) + (eventStatus === 'paid' ? 1 : 0);
   const mostImportantLast = rows

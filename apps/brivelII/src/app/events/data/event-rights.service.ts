@@ -89,7 +89,7 @@ export class EventRightsService {
     const labels = this.labelsById();
     const managedIds = managerLabelIds(addressLabels);
     const treasurerIds = noPayments ? [] : treasurerLabelIds(addressLabels, labels);
-    // Parents are on a team only because of their children.
+    // Teams in which the member is only a parent don't count.
     const memberTeams = member.addressLabels.filter(
       (place) => isLive(place) && place.clubRole.name !== 'Guardian',
     );

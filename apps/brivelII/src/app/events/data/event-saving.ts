@@ -116,7 +116,10 @@ export function eventOnDay<Event extends EventFixture>(
   return withTimesOnStartDay({ ...event, startDate }, dates, movesQuietly);
 }
 
-/** The fields that can be changed for all events of a batch at once. The meeting time isn't one: it moves with the start. */
+/**
+ * The fields that can be changed for all events of a batch at once. The meeting time isn't among them, because it moves
+ * with the start.
+ */
 const batchFields = [
   'title',
   'kit',

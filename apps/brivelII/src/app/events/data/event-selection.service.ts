@@ -205,7 +205,7 @@ export class EventSelectionService {
     return true;
   }
 
-  /** Publishes the draft team, after two questions. */
+  /** Publishes the draft team, if the manager confirms this. */
   async setLive(): Promise<void> {
     const invited = await this.view.loadInvited();
     // Without all invited people, some players would be missing in the list and stay in the draft.
@@ -305,7 +305,7 @@ export class EventSelectionService {
     try {
       await this.loader.withLoader(loadSelections, OTHER_SELECTIONS_TIMEOUT_MS);
     } catch (error) {
-      // The team can also be selected without this information.
+      // If this takes too long, the team can also be selected without knowing the other selections.
       if (!(error instanceof TimeOutError)) throw error;
     }
   }

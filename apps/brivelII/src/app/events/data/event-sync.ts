@@ -349,7 +349,7 @@ export abstract class EventSync {
     return firstValueFrom(this.addressBook.fullAddressBookReady.pipe(filter(Boolean)));
   }
 
-  /** Logs an error unless it only says that a request has failed. Returns false, as the result of the caller. */
+  /** Logs an error, unless it is a request that has failed. Returns false, so that callers can return this result. */
   protected reportUnexpectedError(error: unknown): false {
     if (!(error instanceof RequestError)) {
       console.error('The calendar failed', error);
@@ -384,7 +384,8 @@ export abstract class EventSync {
   }
 
   /**
-   * Loads the answers to the next events again. They aren't part of a sync, because an answer doesn't change its event.
+   * Loads again who has answered for the next events. A sync doesn't do this, because it only loads events that have
+   * changed.
    */
   private reloadAnswers(): void {
     const [forceReload, isAhead] = [true, true];
@@ -521,8 +522,8 @@ export abstract class EventSync {
   }
 
   /**
-   * The time up to which the device knows all changes. The device's clock may be wrong, so this is the time of the newest
-   * event, which comes from the server. A pushed event may be newer than the last sync. Then the time of the sync counts.
+   * Everything that changed up to this time is already on the device. `lastSyncAt` comes from the device's clock, which
+   * may be fast. So if the newest change of a stored event is earlier, its time is used instead.
    */
   private lastKnownChange(lastSyncAt: number): number {
     const newestChange = Math.max(0, ...this.storedEvents.currentEvents.map(({ editedDate }) => editedDate));

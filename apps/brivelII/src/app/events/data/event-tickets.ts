@@ -95,7 +95,7 @@ function ticketInvoicesOf(
   summary: EventInvoiceSummary | undefined,
 ): Invoice[] {
   const payerIds = [userAccountId, ...people];
-  // If a manager has charged a whole team, the invoices belong to the members.
+  // If a manager has charged a whole team, the invoices belong to the members themselves, and not to their parents.
   const isOfFamily = (invoice: Invoice) =>
     payerIds.includes(invoice.userAccountId) ||
     invoice.stripeInvoiceItems.some((item) => people.includes(item.userAccountId));
@@ -105,8 +105,8 @@ function ticketInvoicesOf(
 }
 
 /**
- * Whether the family has to pay the invoice. If a friend has ordered a ticket for the signed-in person, the friend pays.
- * Until then, the person can still buy one.
+ * Whether the family has to pay the invoice: it is addressed to one of them, or pays for a relative of the signed-in
+ * person. If a friend has ordered a ticket for the signed-in person, the friend has to pay.
  */
 function isForFamily(invoice: Invoice, people: readonly number[], userAccountId: number): boolean {
   const payerIds = [userAccountId, ...people];
@@ -120,7 +120,7 @@ function isForFamily(invoice: Invoice, people: readonly number[], userAccountId:
 const isTicket = ({ invoiceProducts }: Invoice) =>
   invoiceProducts.some(({ stripeProductTypeId }) => stripeProductTypeId === ProductType.Ticket);
 
-/** The state of an invoice. Undefined if it has still to be paid, or was refunded. */
+/** The state of an invoice. Undefined if it still has to be paid, or was refunded. */
 function ticketStatus(invoice: Invoice): FamilyTicket['status'] | undefined {
   if (isPaid(invoice)) return 'PAID';
   if (invoice.refundedTimestamp > -1) return undefined;

@@ -4,8 +4,8 @@ import type { EventFixture } from '@common/wire/events';
 const timeFields = ['matchTime', 'endDate', 'meetTime'] as const;
 
 /**
- * Puts the times of an event on the day of its start. They keep their hour in the club's time zone, even if the clocks
- * change. Unless `quietly` is set, a corrected event is marked with `dateCorrected`.
+ * Puts the times of an event on the day of its start. Each keeps its hour in the club's time zone, even if the clocks
+ * change between the two days. A corrected event is marked with `dateCorrected`, unless `quietly` is set.
  */
 export function withTimesOnStartDay<Event extends Pick<EventFixture, 'startDate'> & Partial<EventFixture>>(
   event: Event,

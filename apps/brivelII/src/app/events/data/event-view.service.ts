@@ -256,7 +256,7 @@ export class EventViewService {
         const forceReload = false;
         const isOpened = true;
         void this.requestInvited(eventFixtureId, forceReload, isOpened);
-        // The stored event may be some minutes old.
+        // Loads the latest version, because the stored event may be some minutes old.
         void this.events.getEventFixture(eventFixtureId);
       });
     });

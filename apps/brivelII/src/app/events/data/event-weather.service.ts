@@ -96,7 +96,7 @@ export class EventWeatherService {
 
   private async saveCoordinates({ addressId }: EventVenue, coordinates: Coordinates): Promise<void> {
     const clubVenues = await this.events.getEventFixtureAddresses();
-    // The club may have deleted the venue since.
+    // If the club has deleted this venue, there is nothing to update.
     const clubVenue = clubVenues && clubVenues.find((venue) => venue.addressId === addressId);
     if (clubVenue) {
       await this.events.saveAddress(clubVenue, coordinates);

@@ -14,7 +14,7 @@ export interface FullTimeFixtureDetail {
   match_time?: string;
 }
 
-/** The address at which the server returns a page of Full-Time, because browsers can't read pages of another site. */
+/** The URL at which the server returns a page of Full-Time, because browsers can't read pages of another site. */
 export function fullTimeProxyAddress(fixtureId: string | number): string {
   const matchPage = `${Environment.fullTimeSite}/displayFixture.html?id=${encodeURIComponent(fixtureId)}`;
   return `${Environment.webHost}/brivel/data/fulltime.jsp?url=${encodeURIComponent(matchPage)}`;

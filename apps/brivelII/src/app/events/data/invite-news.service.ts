@@ -44,7 +44,10 @@ export class InviteNewsService {
     });
   }
 
-  /** Many people put the phone away after they have marked everybody. That stops the timers. */
+  /**
+   * Sends all waiting messages now. Many people put the phone away after marking the last person, which stops the
+   * timers.
+   */
   private sendAllRefreshes(): void {
     for (const { event } of [...this.pendingRefreshes.values()]) {
       this.sendRefresh(event);

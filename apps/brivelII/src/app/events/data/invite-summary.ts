@@ -107,8 +107,8 @@ export function withMemberDetails(
 }
 
 /**
- * Marks people as deleted if the list of invited people leaves them out: those who had left the club before the event,
- * and parents who only accompany their child.
+ * The list of invited people leaves out those who had left the club before the event, and parents who only accompany
+ * their child. These people are marked as deleted.
  */
 function exclusionFields(
   event: EventFixture,

@@ -20,7 +20,7 @@ export function withInvited(event: EventFixture, users: EventUser[], viewerId: n
     data: withOtherSelections(usersWithPayments, storedData?.otherSelectionData),
     lastUpdated: Date.now(),
   };
-  // Somebody who has left the team isn't invited any more.
+  // If the viewer isn't in the list, they aren't invited any more.
   const eventUserStatus = users.find(({ userAccountId }) => userAccountId === viewerId) ?? null;
   return { ...event, eventUsersData, eventUserStatus };
 }

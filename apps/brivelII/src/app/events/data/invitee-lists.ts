@@ -36,7 +36,7 @@ export function isPlayer({ player, roleInTeam, userType }: EventUser): boolean {
   const roleInEvent = roleOfUserType(userType);
   if (roleInEvent) return roleInEvent.player;
 
-  // Somebody who plays for another team has the role "Guest".
+  // Captains play, too. Somebody who plays for another team has the role "Guest".
   const canBePlayer = !roleInTeam || ['Captain', 'Guest'].includes(roleInTeam);
   return (!!player && canBePlayer) || isPlayerRole(roleInTeam) || isPlayerRole(userType);
 }

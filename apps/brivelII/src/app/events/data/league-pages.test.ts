@@ -14,7 +14,7 @@ import {
 
 const league = `${Environment.hockeyCompetitions}/1007`;
 
-/** What the local server answers at an address. */
+/** What the local server answers at a URL. */
 function read(address: string | undefined): string {
   const { pathname, searchParams: query } = new URL(address ?? 'none:');
   const answer = paths(new World())[`GET ${pathname}` as `GET /${string}`];

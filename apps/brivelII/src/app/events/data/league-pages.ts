@@ -13,8 +13,8 @@ export const leagueAddress = (leagueId: string) =>
   `${Environment.webHost}/brivel/gms/league.jsp?leagueId=${encodeURIComponent(leagueId)}`;
 
 /**
- * The address from which a competition's table is loaded. Undefined if the text isn't an address of the hockey
- * association's competitions.
+ * The URL from which a competition's table is loaded. Undefined if the text isn't a URL of the hockey association's
+ * competitions.
  */
 export function hockeyTableAddress(pageAddress: string): string | undefined {
   if (!isHockeyPage(pageAddress)) return undefined;
@@ -29,7 +29,7 @@ export function hockeyTableAddress(pageAddress: string): string | undefined {
 }
 
 /**
- * The address from which a competition's fixtures are loaded. People may have copied the address of any page of the
+ * The URL from which a competition's fixtures are loaded. People may have copied the URL of any page of the
  * competition.
  */
 export function hockeyFixturesAddress(pageAddress: string): string | undefined {
@@ -55,8 +55,8 @@ export function parseLeaguePages(html: string): LeaguePages {
 }
 
 /**
- * Reads the fixtures of a competition. They are empty between two seasons. The addresses of images are completed,
- * because they are relative to the original page.
+ * Reads the fixtures of a competition. They are empty between two seasons. The URLs of images are completed, because
+ * they are relative to the original page.
  */
 export function parseHockeyFixtures(html: string, pageAddress: string): string {
   const fixtureList = parsePageBody(html).querySelector('.js-fixtures-list');
@@ -104,5 +104,7 @@ function htmlWithoutLinks(element: Element): string {
   return element.outerHTML;
 }
 
-/** Also replaces the "@" in CSS classes such as "hide@lg", because the app's styles can't name them. */
+/**
+ * Removes the links, and replaces the "@" in CSS classes such as "hide@lg", because the app's styles can't name them.
+ */
 const competitionHtml = (element: Element) => htmlWithoutLinks(element).replaceAll('@lg', '-lg');

@@ -10,7 +10,7 @@ export class MatchFilterService {
   private readonly alerts = inject(AlertsService);
   private readonly modals = inject(ModalService);
 
-  /** Asks again if the person hides everything. Returns undefined if they cancel. */
+  /** Lets the person choose what is visible. If they hide everything, this asks again. */
   async chooseVisibleMatches(
     matches: MatchFilterEntry[],
     tap: Event,

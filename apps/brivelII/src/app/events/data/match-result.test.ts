@@ -26,7 +26,8 @@ test('keeps each score with its team when somebody else changes who played at ho
   const now = { ...seen, homeFixture: 'Away' } as EventFixture;
   const fields = { homeScore: '3', awayScore: '1' };
   const turned = { homeScore: '1', awayScore: '3' };
-  // This holds in the form for the result, in the event's form, and on a device that waits for a network.
+  // If home and away are swapped, each team keeps its score. This holds for the form of the result, for the event's
+  // form, and for changes that wait for a network.
   expect(applyResultEdits(now, { ...noResultEdits, fields }, seen)).toMatchObject({
     ...turned,
     homeFixture: 'Away',
@@ -34,6 +35,6 @@ test('keeps each score with its team when somebody else changes who played at ho
   expect(editsForNewerVersion(fields, seen, now)).toEqual(turned);
   const change = resultChange(seen, { ...seen, ...fields });
   expect(applyResultChange(now, change)).toMatchObject({ ...turned, homeFixture: 'Away' });
-  // The server already has the change.
+  // The change is applied only once, even if the server already has it.
   expect(applyResultChange({ ...now, ...turned }, change)).toMatchObject(turned);
 });

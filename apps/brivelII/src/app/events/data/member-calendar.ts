@@ -20,7 +20,7 @@ export function eventsOfMember(
   });
 }
 
-/** The ids with those of all sections above them. */
+/** The ids of these teams, and of all sections to which they belong. */
 function withParentIds(
   contactLabelIds: readonly number[],
   labels: ReadonlyMap<number, ContactLabel>,

@@ -88,7 +88,9 @@ export class OpenEventActionsService {
 
   /** Whether the league's platform was checked since the page was opened. */
   readonly checkedPlatform = signal(false);
-  /** If the event's teams belong to a past season, the teams that have replaced them. */
+  /**
+   * The ids of this season's teams that have replaced the event's teams. Empty unless the event is from a past season.
+   */
   readonly contacLabelSwapsIds = signal<number[]>([]);
 
   /**
@@ -355,7 +357,7 @@ export class OpenEventActionsService {
     );
   }
 
-  /** The page that the server has published, if that is the page of an event. Otherwise the usual address. */
+  /** The URL of the event's page that the server has published. If there is none, the usual URL for events. */
   private publicPageUrl({ eventFixtureId }: EventFixture, publishedUrl: string): string {
     const isWebAddress = /^https?:/.test(toExternalUrl(publishedUrl) ?? '');
     if (isWebAddress && publishedUrl.includes('events/event')) return publishedUrl;

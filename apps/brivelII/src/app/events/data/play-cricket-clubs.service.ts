@@ -17,7 +17,7 @@ export class PlayCricketClubsService {
       const address = `${Environment.webHost}/brivel/data/play-cricket/clubs.json?dt=${Date.now()}`;
       this.http.absoluteGetText(address).subscribe({
         next: (json) => this.publishClubs(json),
-        // The next call tries again.
+        // The error isn't reported, because the next call tries again.
         error: () => undefined,
       });
     }

@@ -197,9 +197,9 @@ export class PlayCricketService {
   }
 
   /**
-   * Loads the club's copy of a scorecard. If `event` is given and there is no copy yet, loads it from the platform.
-   * Without `event`, returns false if there is no copy, and fails if the copy can't be loaded, because the sums of a
-   * season would lack this match.
+   * Loads the club's copy of a scorecard. If there is no copy yet, loads the scorecard of the `event` from the
+   * platform. Without `event`, returns false if there is no copy. Fails if the copy can't be loaded, because the totals
+   * of a season would lack this match.
    */
   async getScorecardJSON(
     eventFixtureId: number,
@@ -488,7 +488,7 @@ export class PlayCricketService {
       updateFields: { ...acceptedFields, platformData },
       sendPrompts: options.sendPrompts,
     };
-    // `showCheckResult` replaces the usual message.
+    // `showCheckResult` tells the person what has changed, so the usual toast isn't shown.
     const savedEvent = await this.events.saveEvent(change, { isOneOfMany: true });
     if (!savedEvent) return;
 

@@ -342,7 +342,7 @@ describe('a change on a platform', () => {
       finalPrompt: -1,
     });
     const sunday = { ...match, ...fieldsForNewDay(match, time('2026-03-29'), dates) };
-    // Three days before the match, as it was.
+    // The reminder is still sent three days before the match.
     expect(sunday).toMatchObject({ firstPrompt: time('2026-03-26'), finalPrompt: -1 });
     expect(sunday).toMatchObject({ matchTime: time('2026-03-29T14:00'), meetTime: time('2026-03-29T13:15') });
     expect(fieldsForNewTime({ ...sunday, endDate: time('2026-03-29T16:00') }, '11:30', dates)).toEqual({

@@ -25,7 +25,7 @@ export function battingFigures(row: BattingRow) {
 function dismissalText({ how_out: reason, fielder_name: fielder, bowler_name: bowler }: BattingRow): string {
   const isBowled = reason === 'b';
   const fieldingText = isBowled ? '' : [reason, fielder].filter(Boolean).join(' ');
-  // Nobody has bowled a player who retired.
+  // If a player has retired, the scorecard names no bowler.
   const isOutByBowler = !['run out', 'not out', 'did not bat'].includes(reason) && (!!bowler || isBowled);
   const bowlingText = isOutByBowler ? `b ${bowler}`.trim() : '';
   return [fieldingText, bowlingText].filter(Boolean).join(' ');

@@ -6,7 +6,7 @@ import type { CurrentUser } from '@common/wire/session';
 /** The sections and teams that a member manages, and that have their own calendar. */
 export function clubSectionsIManage(user: CurrentUser, labels: readonly ContactLabel[]): ContactLabel[] {
   const byId = labelsById(labels);
-  // Administrators manage every team. This is only about those in which they are a manager themselves.
+  // Administrators can manage every team. Here, only the teams count in which they have the role of a manager.
   const userWithoutAdminRights = { ...user, voucherAdministrator: false };
   const isManagedByUser = ({ contactLabelId }: ContactLabel) =>
     isLabelManager(userWithoutAdminRights, [contactLabelId], byId);

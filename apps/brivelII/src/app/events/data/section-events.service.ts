@@ -169,7 +169,7 @@ export class SectionEventsService {
     const isOffline = result === 'waits';
     this.hasOnlyStoredEvents.set(isOffline);
     if (isOffline) {
-      // The request is sent when the network is back.
+      // Without a network, the request waits on the device. Once it is answered, the list is complete.
       void loading.then((isLoaded) => {
         if (isLoaded && isStillShown()) {
           this.hasOnlyStoredEvents.set(false);

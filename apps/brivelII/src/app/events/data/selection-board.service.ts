@@ -82,7 +82,7 @@ const squadRow = (contact: Contact): SelectionRow => ({
   },
 });
 
-/** The ids with those of all teams and sections below them. */
+/** The ids of these teams and sections, and of everything below them. */
 function withIdsBelow(contactLabelIds: readonly number[], labels: readonly ContactLabel[]): Set<number> {
   const ids = new Set(contactLabelIds);
   let previousSize = 0;
@@ -370,7 +370,7 @@ export class SelectionBoardService {
   }
 
   private isVisible({ id, fakeFixture }: SelectionColumn): boolean {
-    // If there is only one column, nobody has to choose it.
+    // A single column is always visible, so that nobody has to choose it.
     const isOnlyColumn = this.currentDay()?.daysEvents.length === 1;
     const isVisibleByDefault = isOnlyColumn || (!fakeFixture && !this.hidesAll());
     return this.columnVisibility().get(id) ?? isVisibleByDefault;

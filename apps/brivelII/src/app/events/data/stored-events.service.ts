@@ -196,8 +196,8 @@ export class StoredEventsService {
   }
 
   /**
-   * From time to time, finds what a long calendar doesn't need any more: events that are more than half a year old
-   * (`gone`), and the invited people of past events, which are removed from the events in `trimmed`.
+   * From time to time, finds what a long calendar doesn't need any more. `gone` contains the events that are more than
+   * half a year old, and `trimmed` past events without their invited people.
    */
   private separateOldEvents(events: EventFixture[], persist: boolean) {
     const now = Date.now();
@@ -235,7 +235,8 @@ export class StoredEventsService {
         // Showing the events has already blocked the browser for a while.
         await yieldToBrowser();
         const hasChangedClub = club !== this.clubs.getCurrentClub().club;
-        // The next sync loads these events again.
+        // These events belong to the previous club. They aren't stored, because the next sync of that club loads them
+        // again.
         if (hasChangedClub) return;
       }
       for (let start = 0; start < rows.length; start += ROWS_PER_WRITE) {
@@ -246,8 +247,8 @@ export class StoredEventsService {
         await this.store.removeRows(StoreCollection.EVENT_FIXTURES, removedIds);
       }
     } catch (error) {
-      // Ignore it if the person has changed to another club, where the rows are stored anyway, or if the device is
-      // full, which the store reports itself.
+      // A `RequestError` needs no report. Either the person has changed to another club, and the rows are stored
+      // anyway, or the device is full, and the store itself tells the person.
       if (!(error instanceof RequestError)) {
         console.error('The calendar was not stored', error);
       }

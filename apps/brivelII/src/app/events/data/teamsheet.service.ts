@@ -66,7 +66,8 @@ export class TeamsheetService {
     const notSelected = draftedPlayers.filter((_, index) => !results[index]);
     const isNobodySelected = notSelected.length > 0 && notSelected.length === draftedPlayers.length;
     if (isNobodySelected) {
-      // If the server refused the others, the person has already been told why.
+      // This message is only for players who have said "No". If the server refused others, the person has already been
+      // told why.
       if (notSelected.some(hasDeclinedSince)) {
         void this.toasts.presentToastWithOptions(this.notSelectedText(notSelected));
       }
@@ -86,8 +87,8 @@ export class TeamsheetService {
     notify: boolean,
     { eventFixtureId, publishOptions }: EventFixture,
   ): Promise<EventUser | false> {
-    // Selections can wait on the device for a network. Not so for a hidden event, because it would still be hidden when
-    // its players are notified.
+    // Selections can wait on the device for a network. For a hidden event they can't, because its players would be
+    // notified while the event is still hidden.
     const persisted = !publishOptions?.draftEvent;
     return this.events.selectForEvent(eventFixtureId, userAccountId, notify, position, { persisted });
   }

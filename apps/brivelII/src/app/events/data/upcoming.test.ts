@@ -65,7 +65,7 @@ it('asks people again if their answer was for another day', () => {
     return upcomingFamilyEvents([event], clock, { me, always: [] }, () => [me]).nearEvents[0]?.isSettled;
   };
   expect([said({}), said({ answeredFor: today })]).toEqual([true, false]);
-  // Even in a full event, they still have their place.
+  // Even if the event is full, somebody with a place has to answer again for the new day.
   expect(said({ answeredFor: today }, 1)).toBe(false);
 });
 

@@ -97,7 +97,7 @@ export function toFamilyEvent(
     places.set(eventUserStatus.userAccountId, eventUserStatus);
   }
   const mayBeInvited = ({ userAccountId }: Person) => {
-    // This field is null if the reader isn't invited.
+    // `eventUserStatus` is null if the reader isn't invited.
     const isReaderWithoutPlace = eventUserStatus === null && userAccountId === me.userAccountId;
     return !eventUsersData && !isReaderWithoutPlace;
   };

@@ -184,8 +184,8 @@ export class AssignMatchFeesPage extends FormScreen<void> {
   protected async loadPeople(): Promise<void> {
     this.hasPeopleError.set(false);
     const forceReload = true;
-    // Wait for all members, because people without a name would pay nothing. Load the invited people again, because
-    // another manager may have changed the team.
+    // Wait for all members, because people can only be charged once their names are loaded. Load the invited people
+    // again, because another manager may have changed the team.
     const [hasInvitees] = await Promise.all([
       this.events.getInviteData(this.eventFixtureId(), forceReload),
       this.addressBook.waitForAllMembers(),

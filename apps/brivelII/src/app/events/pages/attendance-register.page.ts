@@ -102,7 +102,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   protected readonly labels = this.eventRights.allLabels;
   private readonly areAllMembersLoaded = toSignal(this.addressBook.full2022AddressBookReady);
 
-  /** The id can also come from the address, because helpers get a link. */
+  /** The id can also come from the page's URL, because helpers get a link. */
   readonly eventFixtureId = input<string | number>();
   readonly multiEvents = input<EventFixture[]>();
   /** Whether to check in the players of a match at the venue. */
@@ -132,7 +132,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   protected readonly isKestroLocation = computed(() => hasCheckIn(this.singleEvent() ?? {}));
   /** Whether all people in the list have a name. Before that, rows may still move while the manager taps on them. */
   protected readonly isListComplete = computed(() => {
-    // Check this again when more members are loaded.
+    // Reading this signal checks the list again when more members are loaded.
     this.eventRights.members();
     const invitees = this.register
       .registerEvents()

@@ -9,10 +9,7 @@ import { SectionEventsListComponent } from '../components/section-events-list.co
 
 const SIGN_IN_TIMEOUT_MS = 20_000;
 
-/**
- * Shows a club's matches within the club's own website. The address of the page contains the key that signs in the
- * website.
- */
+/** Shows a club's matches within the club's own website. The page's URL contains the key that signs in the website. */
 @Component({
   selector: 'app-day-calendar-widget',
   imports: [ionic, SectionEventsListComponent],

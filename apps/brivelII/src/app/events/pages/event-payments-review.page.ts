@@ -123,7 +123,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   private readonly toasts = inject(ToastService);
   private readonly pickers = inject(EventPickersService);
 
-  // These are texts if they come from the address.
+  // These ids are texts if they come from the page's URL.
   readonly eventFixtureId = input.required<number | string>();
   readonly contactLabelId = input<number | string>();
   /** "matchFee", "training" or "social". If it is missing, the type of the event counts. */
@@ -149,7 +149,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   private readonly eventId = computed(() => Number(this.eventFixtureId()));
   protected readonly feeKind = computed(() => {
     const eventType = this.event()?.eventType;
-    // The fee type in the address may not match the event.
+    // The type of the event counts, because the `feeType` in the page's URL may not match the event.
     if (eventType) return eventType === 'Fixture' ? 'matchFee' : eventType.toLowerCase();
 
     const feeType = this.feeType();
@@ -161,7 +161,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   private readonly findMember = (userAccountId: number) => this.addressBook.getContactSync(userAccountId);
   protected readonly rows = computed(() => {
     const summary = this.summary();
-    // Update the rows when the members are loaded, which may be after the invoices.
+    // Reading this signal updates the rows when the members are loaded, which may be after the invoices.
     this.members();
     const isTakenMonthly = (invoice: Invoice, payer: Contact) =>
       this.usingAutoPay() && this.autoPay.isInvoiceAutoPayAble(this.club(), invoice, payer);
@@ -386,7 +386,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
       await this.stack?.pop();
       return;
     }
-    // If the page was opened by its address, there is no previous page.
+    // If the person opened this page by its URL, there is no previous page.
     const hasGoneBack = await tryGoBack(this.router, this.navigation);
     if (!hasGoneBack) {
       await this.navigation.navigateRoot('/app/events');

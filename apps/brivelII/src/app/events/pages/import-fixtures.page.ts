@@ -222,7 +222,7 @@ export class ImportFixturesPage {
   private readonly calendarEvents = toSignal(this.events.viewEvents);
   /** The rows of the table. A saved match may have been changed or deleted in the preview. */
   protected readonly fixsData = computed(() => {
-    // Find the matches again after each change of the calendar.
+    // Reading this signal finds the matches again after each change of the calendar.
     this.calendarEvents();
     return this.table().fixsData.map((row) => {
       const latestEvent = row.event && this.events.findEvent(row.event.eventFixtureId);

@@ -140,7 +140,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   protected readonly fullName = fullName;
 
-  /** The id comes from the address, or from the page that opens this one as a modal. */
+  /** The id comes from the page's URL, or from the page that opens this one as a modal. */
   readonly eventFixtureId = input.required<string | number>();
 
   private readonly invitedMembers = computed(() => {
@@ -713,7 +713,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       return;
     }
     const currentUrl = this.router.url;
-    // The event's own page has the same address, but with "open" in place of "details".
+    // The event's own page has the same URL, but with "open" in place of "details".
     const eventUrl = currentUrl.replace(/\/details(?=(-md)?\/)/, '/open');
     await this.navigation.navigateBack(eventUrl);
     const isStillHere = this.router.url === currentUrl;

@@ -144,7 +144,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   protected readonly isBesideCalendar = !this.isInModal && !!calendarPathBeside(this.router.url);
 
-  /** The id comes from the address, or from the page that opens this one as a modal. */
+  /** The id comes from the page's URL, or from the page that opens this one as a modal. */
   readonly eventFixtureId = input<string | number>();
   /** The event, if the page that opens this one already has it. */
   readonly event = input<EventFixture>();
@@ -237,7 +237,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   protected readonly showCancelledUser = computed(() => {
     const { cancelledById } = this.view.event()?.responseOptions ?? {};
     if (!cancelledById || !this.view.isCancelled()) return undefined;
-    // Update the name when the members are loaded, which takes longer on a new device.
+    // Reading this signal updates the name when the members are loaded, which takes longer on a new device.
     this.members();
     const contact = this.addressBook.getContactSync(cancelledById);
     return { name: contact ? fullName(contact) : '' };
@@ -315,7 +315,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     const areLabelsLoaded = !!this.view.contactLabels()?.length;
     const isFullPage = this.notPuppet && !this.justDayCal();
     if (!areLabelsLoaded || !isFullPage || !platformData?.fixtureId || !this.visitCount()) return '';
-    // The person's rights may be loaded later than the event.
+    // The key contains the person's rights, because these may be loaded later than the event.
     return `${this.visitCount()} ${eventFixtureId} ${this.view.isManager()}`;
   });
 
@@ -386,7 +386,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
 
   private markNotificationsAsRead(): void {
     effect(() => {
-      // Some notifications about the event may be loaded later than the event itself.
+      // Reading this signal runs the effect again when more notifications are loaded. Some arrive later than the event.
       this.areNotificationsLoaded();
       const eventFixtureId = this.isInView() ? this.view.event()?.eventFixtureId : undefined;
       if (eventFixtureId) {
@@ -443,7 +443,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
 
   private async storeRegistrationAnswers(playerIds: number[]): Promise<void> {
     const loadService = () => import('@app/registration/data/club-registration-options.service');
-    // Without a network, the code may not load, and the answers couldn't be loaded either.
+    // Without a network, the code of the service may not load. Then it couldn't load the answers either.
     const module = await loadService().catch(() => undefined);
     if (module) {
       await this.injector.get(module.ClubRegistrationOptionsService).preloadAnswers(playerIds);
@@ -451,8 +451,8 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   }
 
   /**
-   * Signs in the automated browser that makes a picture of the event. The address contains the member whose account it
-   * uses.
+   * Signs in the automated browser that makes a picture of the event. The page's URL contains the member whose account
+   * it uses.
    */
   private async initPuppet(): Promise<boolean> {
     const { e = '', uaId, userHash = '', clubCode = '', eventFixtureId } = this.addressParameters();
@@ -501,7 +501,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     });
   }
 
-  /** Returns the parameters in the path of the address and behind its question mark. */
+  /** Returns the parameters in the path of the page's URL and behind its question mark. */
   private addressParameters(): Record<string, string | undefined> {
     const { params, queryParams } = this.route.snapshot;
     return { ...queryParams, ...params };
@@ -682,7 +682,7 @@ const isPass = ({ stripeProductTypeId }: Product) => stripeProductTypeId === Pro
 
 const isArchived = ({ archiveSeasonId }: ContactLabel) => archiveSeasonId > 0;
 
-/** Reads an id from the address, which may contain anything. */
+/** Reads an id from the page's URL, which may contain anything. */
 function parseId(text: string | null): number {
   const isId = !!text && /^\d+$/.test(text);
   return isId ? Number(text) : 0;

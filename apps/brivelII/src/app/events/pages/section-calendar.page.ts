@@ -35,7 +35,7 @@ export class SectionCalendarPage extends ShownCalendar implements ViewDidEnter {
   private readonly pickers = inject(EventPickersService);
   private readonly resolution = inject(ResolutionService);
 
-  /** The id comes from the address. */
+  /** The id comes from the page's URL. */
   readonly contactLabelId = input.required<string>();
 
   private readonly eventsList = viewChild(SectionEventsListComponent);

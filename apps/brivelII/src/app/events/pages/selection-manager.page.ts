@@ -142,7 +142,7 @@ export class SelectionManagerPage {
       }
     });
     afterRenderEffect(() => {
-      // Scroll again when another day is chosen.
+      // Reading this signal makes the row of days scroll when another day is chosen.
       this.board.currentIndex();
       const chosenDay = this.dayStrip()?.nativeElement.querySelector('[aria-current]');
       chosenDay?.scrollIntoView({ inline: 'center', block: 'nearest' });
@@ -417,7 +417,7 @@ export class SelectionManagerPage {
       newPosition,
       action: 'positionChange',
       actionCategory: 'eventUser',
-      // A little earlier, so that it comes before a move at the same moment.
+      // The time is a little earlier, so that this change is saved before a move at the same moment.
       timeStamp: now - 1,
       eventTitle: `${column.contactLabel?.name ?? ''} ${event.title}`,
     };

@@ -147,7 +147,7 @@ function columnNamesBelow(heading: Element): string[] {
   return Array.from({ length: columnCount }, () => trimmedText(heading));
 }
 
-/** The texts of a row, with the addresses of links and images. */
+/** The texts of a row, with the URLs of links and images. */
 function recordOfRow(row: Element, columnNames: readonly string[]): Record<string, string> {
   const record: Record<string, string> = {};
   for (const [index, cell] of row.querySelectorAll('td').entries()) {
@@ -182,7 +182,7 @@ export interface LeagueTeam {
 const fullTimeTeamAddress = (teamId: string) =>
   `${Environment.fullTimeSite}/ff/TeamDetails?teamid=${encodeURIComponent(teamId)}`;
 
-/** Finds a team on Full-Time by its number, or by the address of its page. */
+/** Finds a team on Full-Time by its number, or by the URL of its page. */
 export function parseFullTimeTeam(numberOrAddress: string): LeagueTeam | undefined {
   const isAddress = isPageOfSite(numberOrAddress, Environment.fullTimeSite);
   const teamId = isAddress ? teamIdInAddress(new URL(numberOrAddress)) : numberOrAddress.trim();
@@ -193,7 +193,7 @@ export function parseFullTimeTeam(numberOrAddress: string): LeagueTeam | undefin
 const teamIdInAddress = ({ searchParams }: URL) =>
   searchParams.get('teamid') ?? searchParams.get('teamID') ?? searchParams.get('id') ?? '';
 
-/** Finds a team on Play-Cricket by its number, or by the address of its page. Each club has its own subdomain there. */
+/** Finds a team on Play-Cricket by its number, or by the URL of its page. Each club has its own subdomain there. */
 export function parsePlayCricketTeam(numberOrAddress: string): LeagueTeam | undefined {
   const text = numberOrAddress.trim();
   const isNumber = /^\d+$/.test(text);
@@ -205,7 +205,7 @@ export function parsePlayCricketTeam(numberOrAddress: string): LeagueTeam | unde
 }
 
 /**
- * Whether the text is the address of a page of this site. The server would load any page, so the app must only ask for
+ * Whether the text is the URL of a page on this site. The server would load any page, so the app must only ask for
  * pages of a league.
  */
 function isPageOfSite(text: string, siteAddress: string): boolean {

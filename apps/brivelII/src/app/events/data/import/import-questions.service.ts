@@ -242,7 +242,7 @@ export class ImportQuestionsService {
   ): SourceRows | undefined {
     if (!rows) return undefined;
 
-    // A team's page exists even if the team has no matches.
+    // These tables begin with a row of headings, even if the team has no matches. Only tables from Full-Time don't.
     const headingRowCount = source === 'fullTime' ? 0 : 1;
     const hasMatches = rows.length > headingRowCount;
     if (hasMatches) return { source, srcNameRef, rows };

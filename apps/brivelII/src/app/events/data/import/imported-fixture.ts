@@ -179,8 +179,8 @@ export function isSameMatch(match: EventFixture, otherMatch: EventFixture): bool
 }
 
 /**
- * Finds the matches of a list in the calendar. If a cancelled match gets a new day, it counts as a new match, because
- * people have to be invited again. So a cancelled match is only found on its own day.
+ * Finds the matches of a list in the calendar. A cancelled match is only found on its own day. On another day, it
+ * counts as a new match, because people have to be invited again.
  */
 export class KnownMatches {
   private readonly eventsByMatchKey: ReadonlyMap<string, EventFixture[]>;
@@ -221,7 +221,7 @@ export class KnownMatches {
     const sameEvent = eventsOfDay.find((event) => isSameMatch(event, listedMatch));
     if (sameEvent) return sameEvent;
 
-    // The match may have another time than in the calendar. Such matches are assigned in their order.
+    // The match may have another time in the calendar. Then the matches of the day are assigned in their order.
     const rowsOfDay = this.listedByMatchKey.get(key) ?? [];
     const isAmong = (match: EventFixture, otherMatches: readonly EventFixture[]) =>
       otherMatches.some((other) => isSameMatch(other, match));
@@ -281,7 +281,7 @@ export function fieldsMovedByLeague(
   }
   if (hasNewSide) {
     fields.homeFixture = homeFixture;
-    // The match isn't at the previous ground any more.
+    // The match is now at the other side's ground. If that ground isn't known, the event has no venue any more.
     fields.locationAddress = venue && cleanVenue(venue);
   }
   return fields;
@@ -309,9 +309,9 @@ export function hasUnknownPlace(knownMatch: EventPlace, listedMatch: EventPlace)
 }
 
 /**
- * Finds matches that a league has moved, if the list has no numbers for them. Such a match has the same opponent, but
- * another day, time or place, or home and away are swapped. Matches that belong to another row or have a result are
- * left out, and cancelled ones on another day.
+ * Finds matches that a league has moved, if the list has no numbers for them. The opponent is the same, but the day,
+ * time or place is another one, or home and away are swapped. Leaves out matches that have a result or belong to
+ * another row, and cancelled matches on another day.
  */
 export function findMovedMatches(
   listedMatches: readonly EventFixture[],
@@ -332,7 +332,8 @@ export function findMovedMatches(
     const eventsOfDay = eventsByKey.get(key) ?? [];
     const [firstEvent] = eventsOfDay;
     if (firstEvent) {
-      // Two sides may meet twice on the same day. So a match has only moved if none of that day is listed unchanged.
+      // The same sides may meet twice on a day. A match of this day has only moved if the list doesn't contain it
+      // unchanged.
       const rowsOfDay = listedByKey.get(key) ?? [];
       const hasMoved = (event: EventFixture) =>
         rowsOfDay.every((row) => fieldsMovedByLeague(event, row, reading.dates));

@@ -199,7 +199,7 @@ export class PaymentMessagesService {
     return { ...outcome, needsReload: needsReload || outcome.needsReload };
   }
 
-  /** Shows that the payment succeeded. Direct debits take a few days. */
+  /** Shows that the payment succeeded, or that it is on its way. Direct debits take a few days. */
   private async showPaymentSuccess(invoices: Invoice[]): Promise<void> {
     const amount = this.formatAmount(sumInvoices(invoices));
     const isInProgress = invoices.some(({ paidTimestamp }) => paidTimestamp <= 0);

@@ -207,7 +207,7 @@ export class NewStripeSetupComponent extends NoAlertBannerPage<{ accountCreated:
     if (hasNewAccount) {
       await this.leavePage(true);
     } else {
-      // The provider may need a moment.
+      // The provider may need a moment to report the new account.
       void this.toasts.presentToast('manageClub.accounts.setupStripe.notYet');
     }
   }

@@ -154,7 +154,8 @@ export class BuyProductService {
       paymentDueDate: -1,
       description: this.language.text('payments.memberships.purchasedBy', { name: buyerName }),
       invoiceItems: [item],
-      // The order already names the teams, because free products and those paid directly to the club skip the checkout.
+      // The order already names the teams. The checkout would ask for them, but free products and products that are
+      // paid directly to the club skip the checkout.
       ...selectedTeamsField(option, userAccountId),
     };
     const isPaidAtOnce = !isMembership && this.paymentUtils.canBePaidInApp(option);

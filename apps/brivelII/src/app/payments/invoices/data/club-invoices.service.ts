@@ -58,7 +58,7 @@ interface CachedReport {
   lastEditedTimestamp: number;
 }
 
-/** Used in place of a member's id. */
+/** Stands for the signed-in user, in place of a member's id. */
 const CURRENT_USER = 0;
 
 const CHANGES_DEBOUNCE_MS = 500;

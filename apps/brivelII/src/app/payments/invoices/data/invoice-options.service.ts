@@ -255,7 +255,8 @@ export class InvoiceOptionsService {
       const { stripeInvoiceId, contact } = invoice;
       const trackedInvoice = this.trackInvoice(invoice);
       const formRequest = this.createFormRequest<Invoice | false>(invoice);
-      // The form shows these notes even if the invoice is loaded again, so the server has to compare with them.
+      // The notes as the form shows them. They stay the same when the invoice is loaded again. The server compares them
+      // with the stored notes, to notice what other people have changed.
       const previousNotes = (invoice.notes ?? '').trim();
       const save = async (changes: ChangedAmounts) => {
         const savedInvoice = await formRequest.start(() =>
@@ -642,7 +643,7 @@ export class InvoiceOptionsService {
   }
 }
 
-/** Used in place of a concession's id. */
+/** Stands for the full price, in place of a concession's id. */
 const FULL_PRICE = 0;
 
 const fullNameOrEmpty = (contact: Pick<Contact, 'firstName' | 'lastName'> | undefined) =>

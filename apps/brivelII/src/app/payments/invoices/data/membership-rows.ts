@@ -122,7 +122,7 @@ function itemMemberId(item: InvoiceItem, invoice: Invoice): number {
 
 /**
  * Groups invoices by the members who owe them. An invoice for several people is only listed once, so that nobody is
- * charged twice: for the payer or, if they aren't in the table, for the first person who is.
+ * charged twice. It is listed for the payer or, if the payer isn't in the table, for the first person who is.
  */
 export function invoicesByDebtor(
   invoices: readonly Invoice[],
@@ -341,7 +341,7 @@ export function isInScope(
   const playedTeams = assignments.filter((assignment) => assignment.clubRole.isPlayer);
   if (playedTeams.some((assignment) => isInSections(assignment, excludedIds))) return false;
 
-  // If the user excludes certain sections, only the players of those are left out.
+  // If the user excludes certain sections, only the players of these sections are left out.
   const playsElsewhere =
     !excludedIds.size && playedTeams.some((assignment) => !isInSections(assignment, sectionIds));
   return assignments.some((assignment) => {

@@ -40,7 +40,7 @@ export function checkMembership(
   const validInvoices = [...new Set([...invoiceFilter(currentInvoices), ...settledInvoices])];
   const lines = validInvoices.flatMap((invoice) => invoice.invoiceProducts);
   const boughtIds = new Set(lines.map((line) => line.stripeProductId));
-  // A concession counts as the same membership.
+  // Somebody who has bought a concession of a membership has the same membership.
   const boughtProducts = products.filter(
     (product) =>
       boughtIds.has(product.stripeProductId) ||

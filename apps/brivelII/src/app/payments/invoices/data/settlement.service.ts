@@ -82,7 +82,7 @@ export class SettlementService {
     const allMembersArrived = this.addressBook.viewAddressBook.pipe(
       filter(() => !missingIds.some(isMissing)),
     );
-    // Some members may have left or be hidden from the user. Their invoices don't need them.
+    // This doesn't wait for long, because members who have left or are hidden from the user never arrive.
     await firstValueFrom(race(allMembersArrived, timer(MEMBERS_TIMEOUT_MS)));
   }
 

@@ -123,7 +123,7 @@ export class TeamFeesService {
     const invoices = await this.loadInvoices(members, filter, force);
     if (!invoices) return false;
 
-    // A family's invoice is only listed for one person.
+    // An invoice for several people is only listed for one of them, so that nobody is charged twice.
     const memberIds = new Set(members.map(({ userAccountId }) => userAccountId));
     const isMember = (userAccountId: number) => memberIds.has(userAccountId);
     const unpaidById = invoicesByDebtor(invoices.unpaid, isMember);

@@ -32,7 +32,10 @@ export const feeKinds = [
 export type FeeKind = (typeof feeKinds)[number];
 export type FeeFilter = 'all' | 'matchFee' | 'ticket' | 'membership';
 
-/** Used in place of a team's id. For managers without access to all payments, it stands for all of their teams. */
+/**
+ * Stands for the whole club, in place of a team's id. For managers without access to all payments, it means all of
+ * their teams.
+ */
 export const WHOLE_CLUB = -1;
 
 /** The data that the pages for team payments share: the user's teams and the selected one. */

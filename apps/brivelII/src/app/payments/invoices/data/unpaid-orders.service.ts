@@ -28,7 +28,7 @@ export class UnpaidOrdersService {
   /**
    * Creates an order that is paid right away. If the member has left the checkout before, for example by reloading the
    * page, the earlier order is used again, so that they don't owe it twice. If the price has changed, the new order
-   * replaces it. Only merchandise that the member has decided to pay later is ordered a second time.
+   * replaces the earlier one. Merchandise that the member has decided to pay later can be ordered a second time.
    */
   async placeOrder(
     request: CreateInvoicesRequest,

@@ -37,7 +37,7 @@ type StatementState = 'relisted' | 'settled' | 'failed' | 'paid' | 'resolved' | 
 
 /** The longest time to wait for the number of disputes and failed payments. */
 const SUMMARY_TIMEOUT_MS = 10_000;
-/** Used in place of a member's id. */
+/** Stands for all members, in place of a member's id. */
 const ALL_MEMBERS = -1;
 
 /** Lists disputed and failed monthly payments. */

@@ -76,7 +76,7 @@ const TABLE_NAME = 'paymentsReports';
 /** The smallest width of the column with the products, in pixels. Most names fit on two lines in it. */
 const MIN_PRODUCT_COLUMN_WIDTH = 180;
 const PRODUCT_COLUMN_WIDTH_ON_TABLETS = 220;
-/** Used in place of a season's id. */
+/** Stands for all seasons, in place of a season's id. */
 const ALL_SEASONS = -1;
 
 const defaultColumns = (): TableColumns =>

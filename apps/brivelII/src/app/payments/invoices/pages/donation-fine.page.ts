@@ -148,7 +148,7 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
   private replaceProductButKeepFields(product: Product): void {
     const typedName = this.name();
     const typedAmount = this.amount();
-    // This resets the fields, so fill them in again.
+    // Setting the product resets the fields, so fill them in again.
     this.product.set(product);
     this.name.set(typedName);
     this.amount.set(typedAmount);

@@ -42,7 +42,7 @@ export class InvoiceDetailComponent extends ModalScreen<void> {
   });
 
   protected async printIt(): Promise<void> {
-    // A hidden invoice would give an empty page.
+    // The printed page would be empty if the invoice was hidden.
     await this.showInvoice();
     await printElement(this.printedElement().nativeElement, this.invoice().reference);
   }

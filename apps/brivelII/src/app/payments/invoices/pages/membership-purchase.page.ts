@@ -372,7 +372,8 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
 
   constructor() {
     super();
-    // Reset the value, because it only concerns this visit of the page.
+    // The page that opened this one has stored the person in the service. Remove them there, so that a later visit
+    // doesn't use them.
     this.cps.personNeedingProduct.next(undefined);
     effect(() => {
       if (this.hasLoadedMember() && !this.isAdminView()) {

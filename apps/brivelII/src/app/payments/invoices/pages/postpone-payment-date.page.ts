@@ -40,10 +40,10 @@ export class PostponePaymentDateComponent extends ModalScreen<number> {
   protected readonly language = inject(LanguageService);
 
   readonly paymentDue = input.required<number>();
-  /** The original date of the payment. The user can't choose an earlier one. */
+  /** The date on which the payment was due at first. The user can't choose an earlier date. */
   readonly earliest = input(0);
 
-  /** The time at which the payment is due. If the original date has passed, this is the end of today. */
+  /** The date that the user has chosen. At first, this is the current due date, or today if the due date has passed. */
   protected readonly paymentTime = linkedSignal(() =>
     Math.max(this.paymentDue(), this.dates.getLocal().endOf('day').toMillis()),
   );

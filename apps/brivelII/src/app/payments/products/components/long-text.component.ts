@@ -52,7 +52,7 @@ export class LongTextComponent {
 
   constructor() {
     afterRenderEffect((onCleanup) => {
-      // Checks the length again when the text changes.
+      // Reading this signal checks the length again when the text changes.
       this.text();
       const { nativeElement } = this.paragraph();
       const observer = new ResizeObserver(() => this.checkLength(nativeElement));

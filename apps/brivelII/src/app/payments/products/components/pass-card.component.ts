@@ -179,7 +179,8 @@ export class PassCardComponent {
   private async orderPass(member: Contact, option: Price, teams: number[]): Promise<void> {
     const canBePaidInApp = this.pus.canBePaidInApp(this.pass());
     const teamsToJoin = teams.length ? { userTeams: [{ userAccountId: member.userAccountId, teams }] } : {};
-    // The order already names the teams, because free passes and those paid directly to the club skip the checkout.
+    // The order already names the teams. The checkout would ask for them, but free passes and passes that are paid
+    // directly to the club skip the checkout.
     const order = { ...this.createOrder(member, option), ...teamsToJoin };
     const invoices = await this.unpaidOrders.placeOrder(order, option);
     if (!invoices) {
@@ -246,7 +247,7 @@ export class PassCardComponent {
     if (!latestPass) return;
 
     this.pass.set(latestPass);
-    // If the pass has only one price left, this price is selected by now.
+    // If only one price is left, `selectedOption` already contains it.
     const selectedId = this.selectedOption()?.stripeProductId;
     this.selectedOption.set(this.options().find(({ stripeProductId }) => stripeProductId === selectedId));
   }

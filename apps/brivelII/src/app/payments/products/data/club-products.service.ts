@@ -483,7 +483,7 @@ export class ClubProductsService {
 
   /** Whether the club sells memberships and can receive payments. */
   async hasMembership({ dravoVoucherId }: Pick<ClubRecord, 'dravoVoucherId'>): Promise<boolean> {
-    // This also starts if the club can't receive payments yet, so that the answer is already known when it can.
+    // This is also requested if the club can't receive payments yet, so that the answer is already known when it can.
     const sellsMemberships = this.sellsMemberships(dravoVoucherId);
     return this.isAcceptingPayments() ? sellsMemberships : false;
   }

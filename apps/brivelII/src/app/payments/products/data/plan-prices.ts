@@ -22,8 +22,8 @@ function getDecimalSeparator(): string {
 
 /**
  * Reads a number that a person typed, or returns NaN. Both "." and "," can separate decimals. Before exactly three
- * digits they separate thousands, as in "1,200", unless the user's language uses that sign for decimals. Currencies
- * without decimals, such as yen, always have thousands there.
+ * digits they separate thousands, as in "1,200", unless the user's language uses this sign for decimals. In currencies
+ * without decimals, such as yen, they always separate thousands.
  */
 export function parseTypedNumber(text: string | number | null | undefined, currency = ''): number {
   const typedText = String(text ?? '').trim();

@@ -17,7 +17,7 @@ import { ProductTeamsService } from './product-teams.service';
 import { createProductsTable } from './products-table';
 import { SeasonSettingsService } from './season-settings.service';
 
-/** The season to show now, or what else has changed. */
+/** The season to show after the menu has closed, or what the user has changed. */
 export type SeasonMenuResult = ClubSeason | 'products' | 'archived' | undefined;
 
 /** The menu of a season, for example to copy its products or to archive it. */
