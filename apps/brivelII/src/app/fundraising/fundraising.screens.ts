@@ -17,7 +17,7 @@ export const rewardTransactions: ModalLoader<
   void
 > = () => import('./components/reward-transactions.component').then((m) => m.RewardTransactionsComponent);
 
-/** Lists the shops that take part. */
+/** Lists the shops that take part in the rewards. */
 export const popularRetailers: ModalLoader<object, void> = () =>
   import('./components/popular-retailers.component').then((m) => m.PopularRetailersComponent);
 

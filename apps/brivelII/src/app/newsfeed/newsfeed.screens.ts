@@ -7,7 +7,7 @@ import type { Author } from './data/newsfeed.service';
 /** The initial content of a new post. */
 export interface NewPost {
   prefilledText?: string;
-  /** By default, the text can be edited until the post is sent. */
+  /** Whether the text can be edited. By default, this is possible until the post is sent. */
   allowTextEdit?: boolean;
   allowPhotoAdd?: boolean;
   postEventFixtureId?: number;

@@ -15,7 +15,7 @@ export const completeProfile: ModalLoader<object, void> = () =>
  */
 export type NotValid = { result: 'notValid'; userAccountId: -1; mistyped?: boolean; unanswered?: boolean };
 
-/** Pass this style when opening a check, so that a tap beside it doesn't close it and discard the code. */
+/** Pass this style to a modal that asks for a code or password, so that a tap beside it doesn't close it. */
 export const stays: ModalStyle = { backdropDismiss: false };
 
 /** Asks for the code that was sent to a phone number. Closes with the account of the number's owner. */

@@ -145,7 +145,7 @@ export class RewardsPayoutsComponent extends ModalScreen<void> {
   }
 
   protected open(month: PayoutMonth): void {
-    // The list for the lottery contains both pending and completed payouts.
+    // The list for the lottery contains all payouts, so find out whether this one is complete.
     const isComplete = !month.pending && !month.approved;
     void this.togglePayoutDetails(!isComplete ? 'pending' : month.settled ? 'due' : 'complete', month);
   }

@@ -37,7 +37,7 @@ export class ClubRewardsService {
 
   /**
    * Loads the results, or shows an error and returns false. The payouts contain all money that the club receives. The
-   * totals only begin with the start date, but on the page of the lottery, they contain all tickets.
+   * totals leave out money from before the start date, except for tickets on the page of the lottery.
    */
   async load(club: ClubRecord, isLottery = false): Promise<ClubFigures | false> {
     const { fundraisingDate = club.createdDateTimestamp, target } = rewardsOf(club) ?? {};
@@ -69,9 +69,7 @@ export class ClubRewardsService {
     };
   }
 
-  /**
-   * Changes some of the settings, and keeps what others have changed meanwhile. Returns false if the server refuses.
-   */
+  /** Changes some of the settings without overwriting other people's changes. Returns false if the server refuses. */
   saveRewards(
     club: string,
     change: (known: RewardsPartnerData | undefined) => RewardsPartnerData,

@@ -14,7 +14,7 @@ export class GiftAidService {
   private readonly api = inject(SwiftAidApiService);
   private readonly modals = inject(ModalService);
 
-  /** Call this after a payment. An error here doesn't affect the donation. */
+  /** Offers Gift Aid after a payment that contains a donation. An error here doesn't affect the donation. */
   async offer(paid: readonly Pick<Invoice, 'stripeInvoiceId' | 'stripeInvoiceItems'>[]): Promise<void> {
     const { countryCode = '' } = this.account.clubService.getCurrentClub();
     const donations = paid.filter(({ stripeInvoiceItems }) =>

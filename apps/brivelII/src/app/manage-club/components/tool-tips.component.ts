@@ -48,7 +48,7 @@ export class ToolTipsComponent {
   protected readonly atEnd = signal(false);
 
   constructor() {
-    // If all cards fit on the screen, there is nothing to scroll.
+    // If all cards fit on the screen, disable the buttons for scrolling.
     afterRenderEffect(() => {
       this.tip();
       this.currentSeason();

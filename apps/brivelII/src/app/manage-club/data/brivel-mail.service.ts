@@ -36,7 +36,7 @@ export class BrivelMailService {
   /** The last result from the delivery log, by the email's `brivelUuid`. */
   private readonly scanned = new Map<string, MailStatsEntry>();
 
-  /** For each member, the result of emails to a team's address. */
+  /** For each member, what happened to the emails to a team's address. */
   getMailStatusMap(brivelMailAddress: string, from: number): Promise<Record<number, string> | undefined> {
     return this.quietly('getMailStatusMap', { brivelMailAddress, from });
   }

@@ -97,7 +97,7 @@ export class ManageService {
   }
 
   private async loadNews(file: string, news: BehaviorSubject<ProductNews[] | undefined>): Promise<void> {
-    // The changing address avoids an old copy in a cache.
+    // The time in the URL prevents an old copy from a cache.
     const address = `/bweb/adminNews/${file}.json?dt=${Date.now()}`;
     try {
       const text = await firstValueFrom(this.http.absoluteGetText(address));

@@ -6,7 +6,7 @@ export interface TipCard {
   name: string;
   icon: string;
   target: ToolName;
-  /** A help page about this. */
+  /** The help page about the subject of the card. */
   tutLink?: string;
 }
 

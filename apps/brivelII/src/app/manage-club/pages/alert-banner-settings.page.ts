@@ -90,7 +90,7 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
    */
   protected readonly end = new Task(() => this.save({ ...this.ticker(), expiry: Date.now() - MINUTE_MS }));
 
-  /** Saves the notice, and keeps what others have changed in the club. */
+  /** Saves the notice without overwriting other changes to the club. */
   private async save(alertTicker: AlertTicker): Promise<boolean> {
     const { club } = this.club();
     let wasOnWeb = false;

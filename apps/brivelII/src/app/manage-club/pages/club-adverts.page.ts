@@ -216,7 +216,7 @@ export class ClubAdvertsPage {
     }
   });
 
-  /** Saves the adverts, and keeps what others have changed in the club. */
+  /** Saves the adverts without overwriting other changes to the club. */
   private async save(change: (adverts: ClubAdvert[]) => ClubAdvert[]): Promise<boolean> {
     const { club } = this.currentClub();
     return !!(await this.account.editClub(club, ({ partnerData }) => ({

@@ -208,7 +208,7 @@ export class EditClubDetailsPage {
     await this.leave();
   });
 
-  /** Saves the changes, and keeps what others have changed in the club. */
+  /** Saves the changes without overwriting those of other people. */
   private async send(): Promise<boolean> {
     return !!(await this.account.editClub(this.clubCode, (latest) =>
       changedProperties(latest, this.changeProps()),

@@ -182,7 +182,7 @@ export class LazyImageComponent {
         : sketch
           ? await this.videos.sources(sketch)
           : [];
-      // The person has scrolled on while the addresses were loading, so another video may be in view.
+      // The person has scrolled on while the video's URLs were loading, so another video may be in view.
       if (!this.inView()) return;
       this.muted.set(this.videos.getAutoPlayMuted());
       this.sources.set(sources);

@@ -136,7 +136,10 @@ export class NewsfeedListComponent {
     sponsors: between(2, 7),
     leaderboard: between(1, 5),
   }));
-  /** The id of the post before which each block is shown. A block stays with its post when new posts arrive on top. */
+  /**
+   * For the advert, the sponsors and the leaderboard: the id of the post before which each is shown. They stay with
+   * this post when new ones arrive.
+   */
   private readonly rooms = linkedSignal<{ places: Places; posts: readonly NewsfeedPost[] }, Rooms>({
     source: () => ({ places: this.places(), posts: this.cards() }),
     computation: ({ places, posts }, before) => {

@@ -65,7 +65,7 @@ export class PostEventFixtureComponent {
     return event ? outcomeOf(event) : undefined;
   });
 
-  /** The two sides, with the home team first. Undefined if none of the club's teams plays. */
+  /** The two teams of the match, with the home team first. Undefined if none of them belongs to the club. */
   protected readonly sides = computed(() => {
     const [event, label] = [this.event(), this.contactLabel()];
     if (!event || !label) return undefined;

@@ -9,7 +9,7 @@ export const isSocial = ({ isFBFeed, isInstaFeed, isTweet }: NewsfeedPost) =>
 /** True for posts that members wrote in the app. Only these exist on the server. */
 export const isMembersPost = (post: NewsfeedPost) => !post.brivelPost && !isSocial(post);
 
-/** The oldest post without gaps before it. Older ones that were loaded on their own have `isApart` and don't count. */
+/** The oldest post up to which none is missing. Posts with `isApart` may be older, but were loaded on their own. */
 export const oldestOf = (posts: readonly NewsfeedPost[]) =>
   posts.filter((post) => isMembersPost(post) && !post.isApart).at(-1);
 

@@ -310,7 +310,7 @@ export abstract class NewsfeedSync {
       hasReels: !!user.addressLabels,
     };
     const isKnown = !!shown?.length || this.heard.value;
-    // While the person switches clubs there are no posts, and `heard` still belongs to the previous club.
+    // While the person switches clubs, `heard` still belongs to the previous club. Having no posts isn't an error then.
     const failed = !!posts && !isKnown && this.heard.value === false;
     this.view.next({ feedPosts: shown && isKnown ? withCards(shown, cards) : [], failed, event });
   }

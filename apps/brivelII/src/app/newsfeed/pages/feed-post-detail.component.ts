@@ -111,7 +111,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
   readonly currentClub = input.required<ClubRecord>();
   /** True if the person opened the post to write a comment. */
   readonly commentsFocused = input<boolean>();
-  /** The picture to scroll to. */
+  /** The index of the picture to scroll to. */
   readonly itemIndex = input<number>();
   /** True if the post should open with its private discussions. */
   readonly discussionsFirst = input<boolean>();

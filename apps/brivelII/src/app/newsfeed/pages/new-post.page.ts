@@ -162,7 +162,7 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
   private readonly sheet = inject(AttachmentSheetService);
 
   readonly prefilledText = input<string>();
-  /** By default, the text can be edited until the post is sent. */
+  /** Whether the text can be edited. By default, this is possible until the post is sent. */
   readonly allowTextEdit = input<boolean>();
   readonly allowPhotoAdd = input<boolean>();
   readonly postEventFixtureId = input<number>();

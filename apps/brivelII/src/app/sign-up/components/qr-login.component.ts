@@ -68,7 +68,7 @@ export class QrLoginComponent implements OnInit, OnDestroy {
   }
 }
 
-/** The page that the person originally wanted to open. Some addresses contain it as a parameter. */
+/** The page that the person originally wanted to open. Some URLs contain it as a parameter. */
 function targetOf(returnUrl: string): string | undefined {
   const [, target] = /targetUrl=(.*)$/.exec(returnUrl) ?? [];
   try {

@@ -11,7 +11,7 @@ export interface Campaign {
 
 const none: Campaign = { freeFolderCode: '', sqpTypeRef: '', referrer: '' };
 
-/** Stores the campaign for all tabs, because the link in the email for signing up opens in a new one. */
+/** Stores the campaign for all tabs, because the link in the email for signing up opens in a new tab. */
 export function keepCampaign(campaign: Campaign): void {
   try {
     localStorage.setItem(key, JSON.stringify({ ...campaign, time: Date.now() }));

@@ -664,8 +664,8 @@ export class ClubCreation {
   }
 
   /**
-   * Postpones this step. The club gets the colours from the preview instead of the original grey, and what was typed is
-   * saved.
+   * Postpones the step for the club's colours. The club gets those of the preview instead of the original grey, and
+   * what was typed is saved.
    */
   async customiseLater(): Promise<void> {
     const club = this.currentClub();

@@ -28,7 +28,10 @@ export class MobileConfirmationService {
 
   private recaptchaToken?: string;
 
-  /** If the person can't enter the code, their registration is still valid. The last page then explains what to do. */
+  /**
+   * Asks for the code that was sent to this number. Without the code, the registration is still valid, and its last
+   * page explains what to do.
+   */
   async confirmMobileAndContinue(number: string, club: string): Promise<void> {
     await this.account.logout(true, false);
     const sent = await this.sendCode(number);

@@ -75,8 +75,8 @@ export class OnboardingSlidesService {
   }
 
   /**
-   * Decides whether to show a greeting at the button with the administrator's tools. It may open the tour or offer free
-   * drills instead.
+   * Returns whether to greet a new administrator at the button for their tools. Instead of this, the method may open
+   * the tour or offer free drills.
    */
   async checkNewClub(): Promise<boolean> {
     const now = this.dates.getLocal();

@@ -101,7 +101,7 @@ export class OneTimeCodeService {
 
   /** Checks the code and signs the person in. Returns whether they have a club. */
   async signIn(code: string, remember: boolean): Promise<boolean> {
-    // A code can be used only once. The person is already signed in and only has to wait for a connection.
+    // This code was already accepted, and can't be used twice. The person only has to wait for a connection.
     if (code === this.accepted) throw new RequestError(this.language.text('platform.noConnection'));
 
     const { user, clubs } = await this.check(code);

@@ -65,7 +65,7 @@ export class CompleteProfileComponent extends ModalScreen<void> {
   private readonly modals = inject(ModalService);
   private readonly why = inject(ExplainWhyService);
 
-  // This doesn't wait for the person's teams, because somebody who has just created a club has none.
+  // Use `currentUser`, which doesn't wait for the person's teams. Somebody who has just created a club has none.
   private readonly latest = toSignal(this.account.currentUser);
   private readonly club = toSignal(this.account.clubService.currentClub);
   protected readonly user = computed(() => {
@@ -122,7 +122,7 @@ export class CompleteProfileComponent extends ModalScreen<void> {
   /** Fills in the known details, except in fields that the person has already changed. */
   private takeOver({ firstName, lastName, email, gender, dob, address }: CurrentUser): void {
     const { controls } = this.form;
-    // Without an email address, the person might not be able to sign in again.
+    // People who have an email address can't remove it, because they may need it to sign in.
     controls.email.setValidators(email ? [Validators.required, emailValidator] : emailValidator);
     controls.email.updateValueAndValidity();
     const known = {

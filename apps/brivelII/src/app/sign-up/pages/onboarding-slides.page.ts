@@ -40,7 +40,7 @@ export class OnboardingSlidesComponent extends ModalScreen<void> implements View
   /** The index of the first slide. If it is after the last one, the tour starts from the beginning. */
   readonly startIndex = input(0);
 
-  /** The labels of all teams and groups. Only the first few teams with an email address are shown. */
+  /** The slide about emails shows the first few teams that have an email address. */
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   protected readonly teams = computed(() =>
     (this.labels() ?? [])

@@ -18,7 +18,7 @@ import { NewClubSetupService } from '../data/new-club-setup.service';
 import { NewClubService } from '../data/new-club.service';
 import { OneTimeCodeService } from '../data/one-time-code.service';
 
-/** After this time, in milliseconds, the person can try again. */
+/** If the club isn't created within this time, in milliseconds, the person can try again. */
 const patience = 15_000;
 
 /** The codes of the countries, by the names that Brivel's website uses. All others count as the United Kingdom. */

@@ -40,7 +40,10 @@ import { SignUpComponent } from '../components/sign-up.component';
 import { ClubSearchService } from '../data/club-search.service';
 import { SqueezePageService } from '../data/squeeze-page.service';
 
-/** The first page of the app: an introduction, and the ways to sign in. On a phone, these cover the introduction. */
+/**
+ * The first page of the app, with an introduction and the ways to sign in. On a phone, the form to sign in covers the
+ * introduction.
+ */
 @Component({
   selector: 'app-welcome-slides',
   imports: [
