@@ -2,20 +2,23 @@ import type { Browser, BrowserContext, CDPSession } from '@playwright/test';
 
 interface Kept {
   context: BrowserContext;
-  /** The server's address and the kind of device, as JSON. */
+  /** The server's address and the kind of device, as JSON. Only a journey with the same ones can use this context. */
   like: string;
   lent: boolean;
   journeys: number;
 }
 
-/** The number of journeys after which a context is closed, because its process then uses half a gigabyte. */
+/** A context is closed after this number of journeys, because its process uses half a gigabyte of memory by then. */
 const MOST = 25;
-/** The timeout for emptying a context, in milliseconds. Sometimes a browser never reports that a page is closed. */
+/**
+ * How long to wait until a context is empty, in milliseconds. Sometimes the browser never reports that a page is
+ * closed.
+ */
 const PATIENCE = 20_000;
 
 /**
- * Browser contexts that several journeys use one after the other. Between two journeys, everything but the app's own files
- * is deleted. The browser keeps their compiled code, so the app starts twice as fast as in a new context.
+ * Browser contexts that several journeys use one after the other. Between two journeys, all data is deleted, but the
+ * browser keeps the compiled code of the app. So the app starts twice as fast as in a new context.
  */
 export class KeptContexts {
   private readonly all: Kept[] = [];
@@ -52,7 +55,7 @@ export class KeptContexts {
       kept.lent = false;
     } else {
       this.all.splice(this.all.indexOf(kept), 1);
-      // The next journey doesn't wait for this.
+      // Don't wait for this, so that the next journey can start.
       void Promise.allSettled([emptied, context.close()]);
     }
   }
@@ -61,7 +64,8 @@ export class KeptContexts {
     const used = context.pages();
     await context.setOffline(false);
     await context.unrouteAll({ behavior: 'ignoreErrors' });
-    // Open the new page first. The browser would end the process with the compiled code after its last page is closed.
+    // Open a new page before the others are closed. When a context has no page, the browser ends its process, and the
+    // compiled code is lost.
     const page = await context.newPage();
     for (const one of used) {
       await one.close();
@@ -75,8 +79,8 @@ export class KeptContexts {
 }
 
 /**
- * Closes windows that the last page was just opening, which aren't among the context's pages yet. They have a copy of its
- * session storage, so the next journey could start in one of them without being signed in.
+ * Closes windows that the last journey was just opening, and that Playwright doesn't know yet. They contain a copy of
+ * its session storage. In such a window, the next journey would start without being signed in.
  */
 async function closeOthers(device: CDPSession): Promise<void> {
   const { targetInfo: own } = await device.send('Target.getTargetInfo');

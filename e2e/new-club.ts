@@ -30,13 +30,13 @@ export async function makeClub(world: World): Promise<string> {
   if (team) {
     world.assignToTeam(world.joinClub(club, sian.userAccountId), team.teamId, 'Player');
   }
-  // Otherwise the payments menu would open automatically on Marta's first day.
+  // Mark the payments menu as seen, because it would open by itself on Marta's first day.
   noteAction(world, marta.userAccountId, 'openedQuickLinksDayOne');
   beginTour(world, club);
   return club;
 }
 
-/** Marks the tour of the app as started, because otherwise it would open automatically. */
+/** Marks the tour of the app as started. Otherwise, it would open by itself and cover the page. */
 export function beginTour(world: World, club: string): void {
   const { dravoVoucherId } = world.clubs.get(club)!;
   const now = Date.now();
@@ -51,7 +51,7 @@ export function beginTour(world: World, club: string): void {
   }
 }
 
-/** Closes the payments menu whenever it opens automatically, as it does on the first day of a new club. */
+/** On the first day of a new club, the payments menu opens by itself. This closes it each time. */
 export async function closePayments({ page }: { page: Page }): Promise<void> {
   const payments = page.locator('app-payment-request');
   const close = payments.getByRole('button', { name: /^(Close|Cerrar)$/ });

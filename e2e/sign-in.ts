@@ -12,9 +12,9 @@ export async function rememberLogin(context: BrowserContext, world: World, name:
   };
   return context.addInitScript((kept) => {
     if (!location.protocol.startsWith('http')) return;
-    // A window with a PDF has no session storage.
+    // Windows that show a PDF have no session storage.
     const session = window.sessionStorage as Storage | null;
-    // Sign in only at the first start, so that somebody who logs out stays logged out.
+    // Only sign in when the test begins. Otherwise, a person who logs out would be signed in again.
     if (!session || session.getItem('journey')) return;
     session.setItem('journey', 'started');
     for (const [key, value] of Object.entries(kept)) {

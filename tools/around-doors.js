@@ -1,6 +1,6 @@
 // A lint rule for the server. Only a door may turn an id from a request into a record, because it checks the person's
-// rights. The rule finds code that converts such an id into a number or text, that searches all stored records for it,
-// or that changes a record which was only opened with the right 'see'.
+// rights (see docs/architecture.md). The rule finds code that converts such an id into a number or text, that searches
+// all stored records for it, or that changes a record which was only opened with the right 'see'.
 const loose = ['Number', 'String', 'parseInt', 'parseFloat', 'BigInt'];
 const changes = ['push', 'unshift', 'pop', 'shift', 'splice', 'sort', 'reverse', 'fill'];
 const orders = ['filter', 'sort', 'toSorted', 'slice', 'reverse', 'toReversed'];
@@ -27,13 +27,13 @@ export default {
         context.report({ node, message: 'Only a door makes a number of an id in a request.' });
     };
 
-    /** Whether a record was only opened with 'see'. All of its fields are readonly then. */
+    /** Whether a record was opened with the right 'see'. All fields of such a record are readonly. */
     const isSeen = (node) => {
       const fields = node ? checker.getPropertiesOfType(services.getTypeAtLocation(node)) : [];
       return fields.length > 0 && fields.every(({ links }) => links?.checkFlags & READONLY);
     };
 
-    /** Returns the value that a constant was initialised with. */
+    /** If the node is the name of a constant, returns the expression that the constant stands for. */
     const meant = (node) => {
       if (node.type !== 'Identifier') return node;
       let scope = sourceCode.getScope(node);
@@ -42,7 +42,7 @@ export default {
       const { id, init } = definition?.type === 'Variable' ? definition.node : {};
       return id?.type === 'Identifier' && init ? init : node;
     };
-    /** Whether an expression contains all values of a map, without a filter for what the person may see. */
+    /** Whether an expression contains all values of a map. Such a list was never reduced to what the person may see. */
     const isAll = (node) => {
       const { type, elements, callee, arguments: given } = meant(node);
       if (type === 'ArrayExpression')
@@ -55,8 +55,8 @@ export default {
       return made.type === 'ArrowFunctionExpression' && isAll(made.body);
     };
     /**
-     * Whether a condition depends on the person who sends the request. If it only uses the record itself, it is the
-     * same for everybody.
+     * Whether a condition depends on the person who sends the request. If it only depends on the record, it gives
+     * everybody the same result and protects nothing.
      */
     const knowsWhoAsks = (node) => {
       const made = meant(node);
@@ -68,8 +68,8 @@ export default {
     const isOfMap = (node) => /^Map(Iterator)?$/.test(services.getTypeAtLocation(node).symbol?.name);
 
     /**
-     * Whether the code compares ids from a request, directly or in the functions that it calls. `calls` limits how deep
-     * to search.
+     * Whether the code compares ids from a request, directly or in a function that it calls. `calls` is the number of
+     * nested calls to follow.
      */
     const picks = (node, calls = Infinity, seen = new Set()) => {
       if (seen.has(node)) return false;

@@ -37,7 +37,10 @@ const phone = { ...config.use?.contextOptions, ...config.projects?.[0]?.use, bas
 const asked = process.argv.slice(2);
 type Aim = [what: string, unit: string, aim: number];
 
-/** Runs a measurement and prints its results. If it fails, the error is printed in its row, and the others continue. */
+/**
+ * Runs a measurement and prints its results in a row. If it fails, the row contains the error, and the next measurement
+ * starts.
+ */
 async function measure(name: string, aims: Aim[], work: () => Promise<number[]>): Promise<void> {
   if (asked.length && !asked.includes(name)) return;
   const inWords = (value: number, unit: string) =>
@@ -59,7 +62,7 @@ async function measure(name: string, aims: Aim[], work: () => Promise<number[]>)
   }
 }
 
-/** Runs `work` on a new device, with somebody signed in if `who` is given. */
+/** Runs `work` on a new device. If `who` is given, this person is signed in. */
 async function withDevice<T>(
   who: string,
   work: (context: BrowserContext) => Promise<T>,
@@ -237,7 +240,10 @@ async function reloading(context: BrowserContext): Promise<number> {
   return median(times);
 }
 
-/** Runs in the page from its start, and records the longest task and the time at which the home page can be used. */
+/**
+ * This function runs in the page from its start. It records the longest task, and the time at which people can use the
+ * home page.
+ */
 function watchPage(club: string) {
   window.longest = 0;
   new PerformanceObserver((list) => {
@@ -247,7 +253,7 @@ function watchPage(club: string) {
   }).observe({ type: 'longtask' });
   setInterval(() => {
     if (!document.querySelector('ion-tab-button') || document.querySelector('ion-skeleton-text')) return;
-    // Check this last, because `innerText` makes the browser lay out the whole page.
+    // Check the text last, because reading `innerText` makes the browser lay out the whole page.
     if (window.usable || !document.body.innerText.includes(club)) return;
     window.usable = performance.now();
     console.debug('usable');
@@ -255,8 +261,8 @@ function watchPage(club: string) {
 }
 
 /**
- * The size in kB of everything that a visitor has to load before the first page can be used, without pictures and
- * fonts.
+ * The size in kB of everything that a visitor has to download before they can use the first page. Pictures and fonts
+ * aren't included.
  */
 async function firstDownload(context: BrowserContext): Promise<number> {
   const page = await context.newPage();
@@ -279,7 +285,7 @@ async function firstDownload(context: BrowserContext): Promise<number> {
       .filter(
         ({ name, startTime }) => startTime < window.usable && !/\.(woff2|svg|webp|png|jpg)$/.test(name),
       );
-    // Preloaded files are listed a second time when they are imported from the cache.
+    // A preloaded file is listed again when it is imported from the cache. Count each file once.
     const sizes = new Map(entries.map(({ name, encodedBodySize }) => [name, encodedBodySize]));
     return [...sizes.values()].reduce((sum, bytes) => sum + bytes, 0);
   });
@@ -287,9 +293,9 @@ async function firstDownload(context: BrowserContext): Promise<number> {
 }
 
 /**
- * Measures the longest tasks while members and events are synchronised. Their data arrives only after the page has
- * finished loading, so that no other work is included. Playwright isn't connected during this time, because passing on
- * such long messages would take longer than the app itself.
+ * Measures the longest tasks while the app synchronises members and events. The data only arrives after the page has
+ * finished loading, so that no other work is included. Playwright disconnects from the browser during this time,
+ * because passing on such long messages would slow it down.
  */
 async function longestTasks() {
   const { executablePath = '', args = [] } = config.use?.launchOptions ?? {};
@@ -314,7 +320,7 @@ async function longestTasks() {
       await connection.close();
       return answer;
     };
-    /** Delays the reply to a method until the page is idle, and returns the longest task after it has arrived. */
+    /** Delays the server's reply until the page is idle, and returns the longest task after the reply has arrived. */
     const whileSyncing = async (
       method: 'syncAddressBook' | 'syncEvents',
       start: (page: Page) => Promise<unknown>,
@@ -359,7 +365,8 @@ async function longestTasks() {
     });
     return { members, events, changes };
   } finally {
-    // Also end the browser's child processes. Otherwise, they would still write into the folder while it is deleted.
+    // Also end the browser's child processes. They would otherwise write new files into the folder while it is being
+    // deleted.
     if (browser.pid) {
       process.kill(-browser.pid, 'SIGKILL');
     }
@@ -393,10 +400,10 @@ async function longestTasksOfMedia(
 
   const folder = mkdtempSync(join(tmpdir(), 'bench-'));
   const path = join(folder, 'match.mp4');
-  // Make the file larger. Players ignore the empty data after the video.
+  // Make the file as large as a long video. Players ignore the empty data at the end.
   writeFileSync(path, readFileSync('apps/server/src/demo/films/match.mp4'));
   truncateSync(path, 200_000_000);
-  // Use two files, because a single one would open its own page.
+  // Upload two files. After the upload of a single file, the app would open a page for it.
   const second = join(folder, 'warm-up.mp4');
   writeFileSync(second, readFileSync('apps/server/src/demo/films/match.mp4'));
   try {
@@ -412,7 +419,7 @@ async function longestTasksOfMedia(
   }
 }
 
-/** Waits until the browser prints the address for connections, and returns it. */
+/** Waits until the browser has printed the address at which Playwright can connect to it, and returns this address. */
 async function listening(output: Readable): Promise<string> {
   let text = '';
   for await (const part of output) {

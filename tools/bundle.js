@@ -19,8 +19,8 @@ const always = [
 ];
 
 /**
- * The files that are needed together, in the order in which they are loaded. Each group also includes everything that
- * its files import.
+ * Files that are needed at the same time, in the order in which the app loads the groups. Each group also contains
+ * everything that its files import.
  */
 const groups = {
   brivelII: {
@@ -33,7 +33,7 @@ const groups = {
       'search/components/search-tool.component',
       'side-menu/components/side-menu.component',
     ],
-    // The lists on the other tabs, which people may open as soon as the home page is visible.
+    // The lists on the other tabs, which people may open as soon as they see the home page.
     tabs: [
       'chats/pages/chats-list.page',
       'chats/pages/no-chat-selected.page',
@@ -42,7 +42,7 @@ const groups = {
       'events/pages/no-event-selected.page',
       'newsfeed/pages/notifications.page',
     ],
-    // The pages that open from these lists, and services that listen for changes.
+    // The pages that people open from the lists on the tabs, and services that listen for changes.
     details: [
       'chats/pages/chat.page',
       'events/pages/open-event.page',
@@ -58,25 +58,22 @@ const groups = {
   Kestro: {},
 };
 
-/** Packages without side effects. An import of one of their files does nothing if no names are imported from it. */
+/** Packages without side effects. If an import takes no names from such a package, it can be removed. */
 const packages = /node_modules\/(@angular|@ionic|@ngx-translate|rxjs)\//;
 const { sideEffects } = JSON.parse(readFileSync('package.json', 'utf8'));
 
-/**
- * The module that wraps each `import()`. In the finished files, `filesFor:…` is replaced with the names of the
- * necessary files.
- */
+/** The module that loads the files for each `import()`. `filesFor:…` is a placeholder for the names of these files. */
 const fetched = 'tools/fetched.js';
 const filesFor = (file) => `filesFor:${file}`;
 
-/** Files up to this size are added to the group of the files that they import. */
+/** A file up to this size doesn't need its own request. It is added to a group that contains the files it imports. */
 const SMALL = 6000;
 
 export async function bundle(app, folder) {
   const { inputs: graph, outputs } = JSON.parse(readFileSync(`${folder}/stats.json`, 'utf8'));
   const files = new Map(Object.entries(outputs).map(([path, output]) => [basename(path), output]));
-  // The build also imports files only to keep their order. Find the files that do nothing then, so that these imports
-  // can be removed.
+  // Angular's build contains imports that only keep the order of files. Find the files that do nothing except for this,
+  // so that their imports can be removed.
   const idle = new Set(
     [...files.keys()].filter((file) =>
       Object.entries(files.get(file).inputs ?? {}).every(
@@ -117,8 +114,8 @@ export async function bundle(app, folder) {
   const join = (found, group) => found.forEach((file) => groupOf.has(file) || groupOf.set(file, group));
   const needed = Object.entries(groups[app]).map(([group, sources]) => [group, closure(sources.map(fileOf))]);
   join(closure([main]), 'first');
-  // Files that visitors and members both need. They are in a group of their own, so that neither has to load the
-  // other's pages.
+  // Visitors and members both need these files. They form their own group, so that nobody has to load pages that only
+  // the others need.
   const [[, visitor] = [], [, home] = []] = needed;
   if (home) join(new Set([...visitor].filter((file) => home.has(file))), 'both');
   for (const [group, found] of needed) join(found, group);
@@ -143,15 +140,15 @@ export async function bundle(app, folder) {
       }
       if (!needs.length) continue;
       const last = Math.max(...needs);
-      // People wait for the first groups, so add only files that re-export a part of them.
+      // People have to wait for the first groups. Only add a file to them if it has no code of its own.
       if (last < 2 && !handsOn) continue;
       groupOf.set(file, handsOn ? order[last] : order.at(-1));
       joined = true;
     }
   }
 
-  // If a file of a group is loaded with `import()`, import the whole group instead. Otherwise, the build would create
-  // an additional file that only re-exports it.
+  // If code loads a file of a group with `import()`, make it load the whole group. Otherwise, the build would create an
+  // extra file for each of these imports.
   const lazy = /import\("\.\/([\w-]+\.js)"\)/g;
   const asked = new Map(order.map((group) => [group, new Set()]));
   for (const text of texts.values()) {
@@ -200,7 +197,7 @@ export async function bundle(app, folder) {
   const build = await rolldown({
     input: `${folder}/${main}`,
     plugins: [plugin],
-    // Tree shaking was already done. Doing it again could change the order in which modules run.
+    // Angular's build has already removed unused code. Doing this again could change the order in which modules run.
     treeshake: false,
     logLevel: 'warn',
   });
@@ -280,7 +277,9 @@ export async function bundle(app, folder) {
   writeFileSync(`${folder}/index.html`, page);
 }
 
-/** Builds the script that loads all files of the home page at once, and connects to the server in the meantime. */
+/**
+ * Builds the script that loads all files of the home page at once. In the meantime, it already connects to the server.
+ */
 async function ahead(files) {
   const build = await rolldown({
     input: 'apps/brivelII/src/app/startup/load-home-early.ts',
@@ -291,12 +290,13 @@ async function ahead(files) {
   return output[0].code;
 }
 
-/** Returns only the texts that the code uses. Keys can be complete, or only begin with a string in the code. */
+/** Returns only the texts whose keys appear in the code. The code may contain a whole key or only its beginning. */
 function words(dictionaries, code) {
   const named = new Set([
     ...code.match(/[a-z][\w-]*(\.[\w-]+)+/gi),
     ...[...code.matchAll(/(["'`])((?:(?!\1)[^\n\\]){1,80})\1/g)].map(([, , text]) => text),
-    // An apostrophe in a text confuses the search for pairs of quotes. This also finds the strings after it.
+    // An apostrophe in a text looks like the start of a string, so the search above misses some strings after it. This
+    // one finds them.
     ...code.match(/(?<=(["'`]))[^"'`\n\\]{1,80}(?=\1)/g),
   ]);
   const begun = new Set(code.match(/(?<=["'`])[a-z][\w-]*(\.[\w-]+)*\.(?=["'`]|\$\{)/gi));

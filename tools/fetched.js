@@ -1,13 +1,13 @@
-// This module is added to each build. `tools/bundle.js` wraps every `import()` with it.
+// This module is part of each build. `tools/bundle.js` makes every `import()` use it.
 
 import { preloadScript } from '../apps/brivelII/src/app/startup/cache-script.ts';
 
-/** The promises of all requested files, by name. */
+/** The promises of all files that were requested, by the name of the file. */
 const files = new Map();
 
 async function need(file) {
   const { href } = new URL(file, import.meta.url);
-  // Some files were already loaded at the start of the app.
+  // Don't request files that were already loaded when the app started.
   const hasCome = ({ responseStatus }) => responseStatus === 200;
   if (performance.getEntriesByName(href, 'resource').some(hasCome) || (await preloadScript(href))) return;
   files.delete(file);
@@ -15,8 +15,8 @@ async function need(file) {
 }
 
 /**
- * Loads the files in `names`, and then imports them. If an import itself failed, the browser would remember this until
- * the page is reloaded, and the person couldn't open the page or dialog even after the connection is back.
+ * Loads the files in `names`, and only then imports them. When an `import()` fails, the browser remembers this until
+ * the page is reloaded. Without this function, a page that couldn't be opened offline would also fail later.
  */
 export async function fetched(names, load) {
   await Promise.all(

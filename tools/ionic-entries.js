@@ -1,5 +1,5 @@
-// A lint rule: import Ionic's components from their own entry points, such as '@ionic/angular/ion-button'. The
-// package's index would make the first page load every component that any page uses.
+// A lint rule: import Ionic's components from their own files, such as '@ionic/angular/ion-button'. An import from
+// '@ionic/angular' would make the first page load the components of all pages.
 import { readFileSync } from 'node:fs';
 
 const index = '@ionic/angular';
@@ -31,6 +31,6 @@ export default {
 
 export function entryOf(name) {
   const entry = entries[name] ?? name.replace(/(?<=[a-z])(?=[A-Z])/g, '-').toLowerCase();
-  // Everything else is a function of Ionic's core.
+  // Names without a file of their own are functions, which are in Ionic's core.
   return exports[`./${entry}`] ? `${index}/${entry}` : '@ionic/core/components';
 }

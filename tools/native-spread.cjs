@@ -1,5 +1,5 @@
 // Loaded before `ng build`, to keep object spread such as `{ ...record }` in the output. Angular would replace it with
-// function calls that copy each field, which takes browsers ten times as long.
+// calls of a function, which takes browsers ten times as long.
 const { dirname, join } = require('node:path');
 
 const build = dirname(require.resolve('@angular/build/package.json'));

@@ -1,5 +1,4 @@
-// Converts the types of the requests in `wire/` into a file, which the server uses to check the requests that it
-// receives.
+// Creates a file that describes the requests in `wire/`. The server uses it to check the requests that it receives.
 import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import ts from 'typescript';
@@ -10,7 +9,9 @@ const program = ts.createProgram([root], { strict: true, noEmit: true, types: []
 const types = program.getTypeChecker();
 const { TypeFlags } = ts;
 
-/** The descriptions of all types. They refer to each other by their index, because types can be circular. */
+/**
+ * The descriptions of all types. A description refers to another one by its index, because a type can contain itself.
+ */
 const shapes = [];
 const places = new Map();
 
@@ -56,7 +57,7 @@ function union(parts) {
   return { any: [...(values.length ? [shapes.push({ values }) - 1] : []), ...others] };
 }
 
-/** Describes a field. It is optional if its type allows any value or undefined. */
+/** Describes a field. If its type is `any`, `unknown` or contains undefined, the field is optional. */
 function fieldOf(field) {
   const type = types.getTypeOfSymbol(field);
   const { Any, Unknown, Never } = TypeFlags;
@@ -69,7 +70,7 @@ function fieldOf(field) {
 
 const exported = types.getExportsOfModule(types.getSymbolAtLocation(program.getSourceFile(root)));
 const named = (name) => types.getDeclaredTypeOfSymbol(exported.find((symbol) => symbol.name === name));
-/** The type `request: object` stands for a request without fields. */
+/** In `wire/`, the type `object` means that a request has no fields. */
 const nothing = shapes.push({ fields: {} }) - 1;
 const requests = {};
 for (const method of types.getPropertiesOfType(named('Methods'))) {

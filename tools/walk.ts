@@ -50,7 +50,7 @@ const told = new Map<string, string>();
 const begun = Date.now();
 let taps = 0;
 let pictures = 0;
-/** The number of browsers that may still find new pages. */
+/** The number of browsers that are still working. They may find new pages for the others. */
 let atWork = 0;
 function tell(kind: string, way: string, more = ''): void {
   const known = plain(`${kind} ${more || way}`);
@@ -60,8 +60,8 @@ function tell(kind: string, way: string, more = ''): void {
 }
 
 /**
- * The translation keys of all areas, and the English texts that have a translation. If one of them appears on a page, a
- * translation is missing.
+ * The translation keys of all areas, and the English texts that exist in Spanish, too. If a key or, in Spanish, one of
+ * these English texts appears on a page, a translation is missing.
  */
 const keys = new Set<string>();
 const foreign = new Set<string>();
@@ -98,7 +98,7 @@ const ends =
   /log ?out|sign out|cerrar sesi|delete (my )?account|eliminar (mi )?cuenta|assume|restart|^español$|^english$/i;
 const skipped = values.skip ? new RegExp(values.skip, 'i') : undefined;
 const MOST_ALIKE = 3;
-/** Buttons that leave a part of the page. They are tapped after everything else in it. */
+/** Buttons that close something. They are tapped last, because the other buttons beside them disappear with them. */
 const leaves = /^(done|close|back|cancel|later|listo|cerrar|atrás|cancelar|más tarde)$/i;
 const isSame = (one: Control) => (other: Control) => other.name === one.name && other.kind === one.kind;
 
@@ -107,7 +107,7 @@ class Walker {
   private page!: Page;
   private way = '';
   private port = 0;
-  /** The number of windows, downloads and file pickers that have opened. */
+  /** How often a tap has opened something outside the page, such as a window, a download or a file picker. */
   private elsewhere = 0;
 
   constructor(private readonly browser: Browser) {}
@@ -138,7 +138,7 @@ class Walker {
     }
   }
 
-  /** Starts a new server with its original data, and a new device. */
+  /** Starts again with a new device, and with a new server that has only the demo data. */
   private async begin(): Promise<void> {
     for (const context of this.browser.contexts()) {
       await context.close();
@@ -157,7 +157,8 @@ class Walker {
     const isNew = who === 'new';
     const club = isNew ? await makeClub(world) : values.club;
     await rememberLogin(context, world, isNew ? 'Marta López' : who, club);
-    // The tool that runs this file adds calls of this function, which doesn't exist in the page.
+    // This file is compiled by a tool that adds calls of `__name()`. This function doesn't exist in the page, so create
+    // it.
     await context.addInitScript({ content: 'globalThis.__name ??= (named) => named;' });
     await context.addInitScript(watchTaps);
     const page = await context.newPage();
@@ -185,14 +186,14 @@ class Walker {
   }
 
   /**
-   * Taps everything on a page or in a dialog. The path starts with an address, followed by the buttons that open the
-   * dialogs.
+   * Taps everything on a page or in a dialog. `path` starts with the page's address. The buttons after it are those
+   * that open the dialog.
    */
   private async tapAll(path: [(typeof queue)[0], ...Control[]], isThere = false): Promise<void> {
     const [{ address }, ...steps] = path;
-    // Use the heading of the dialog, because it may open from several places.
+    // Several buttons may open the same dialog, so recognise it by its heading.
     let inside = steps.length ? plain((await this.look()).layer) : plain(address);
-    /** The buttons that opened further parts of the page, with everything that was there before. */
+    /** Buttons that have opened another part of the page, each with everything that was visible before. */
     const parts: { opener: Control; before: Control[] }[] = [];
     const keyOf = (one: Control) => `${one.everywhere ? '' : inside} ${plain(one.name)} ${one.kind}`;
     const isLeft = (one: Control) =>
@@ -270,7 +271,7 @@ class Walker {
       } else if (after.layer !== seen.layer) {
         isThere = false;
         const opens = after.layer && after.layers > seen.layers;
-        // The dialog has closed, and everything in it was tapped.
+        // The dialog has closed. Stop if everything in it was tapped.
         const isDone = steps.length && after.layers < seen.layers && !parts.length;
         if (isDone && !seen.controls.some((one) => isLeft(one) && !leaves.test(one.name))) return;
         if (opens && steps.length < 3) {
@@ -299,7 +300,7 @@ class Walker {
     }
   }
 
-  /** Opens the address and repeats the steps. Returns false if one of them is no longer possible. */
+  /** Opens the address and taps the buttons of the path again. Returns false if one of them doesn't exist any more. */
   private async reach([{ address }, ...steps]: [{ address: string }, ...Control[]]): Promise<boolean> {
     if (!steps.length) {
       this.way = address;
@@ -338,14 +339,14 @@ class Walker {
     return this.page.evaluate(() => window.walk.look());
   }
 
-  /** Waits until the page is idle, and reports what is wrong with it. */
+  /** Waits until the page is idle. Reports what is wrong with the page, for example that it never finishes loading. */
   private async settle() {
     const read = () => this.page.evaluate(() => window.walk.rest());
     const again = async () => {
       await this.page.waitForLoadState('domcontentloaded').catch(() => undefined);
       return read();
     };
-    // The page may be navigating at this moment, so try again.
+    // This fails while the page is being replaced by another one, so try again.
     const rest = await read().catch(again).catch(again);
     if (rest.loading) {
       tell('GOES ON LOADING', this.way, `${rest.loading} ${await this.picture()}`);

@@ -4,7 +4,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-/** A new device syncs for the first time after five seconds, so that it doesn't slow down the start of the app. */
+/** A new device only starts to load its chats after five seconds, so the tests have to wait longer for them. */
 const synced = { timeout: 30_000 };
 
 async function open(page: Page) {
@@ -120,7 +120,7 @@ test('a member creates a poll, and can try again after an error', async ({ page,
   server.trouble('savePoll', { refuse: 'Not now' });
   await send.click();
   await expect(page.getByText('Not now')).toBeVisible();
-  // The question and its options are still there.
+  // The form still has the question and its options, so the member can send the poll again.
   await send.click();
   await expect(form).toBeHidden();
   expect(server.received('savePoll')).toHaveLength(2);

@@ -4,7 +4,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-/** A new device syncs for the first time after five seconds, so that it doesn't slow down the start of the app. */
+/** A new device only starts to load its chats after five seconds, so the tests have to wait longer for them. */
 const synced = { timeout: 60_000 };
 
 test('a member who has blocked somebody can unblock them on their contact page', async ({ page, server }) => {

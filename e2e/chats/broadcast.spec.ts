@@ -33,9 +33,10 @@ test('an administrator sends a broadcast to a team, saves the list, and sends an
   expect(server.received('sendMessageMkII')).toHaveLength(1);
   expect(server.received('sendMessageMkII')[0]?.fields['message']).toContain('Kit is here!');
 
-  // The sent messages have a chat of their own, from which the same people get the next broadcast.
+  // After the broadcast, the app offers to open a chat with the sent messages. A message in this chat goes to the same
+  // people.
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
-  // A new broadcast to other people doesn't start with the saved list.
+  // The form is empty again, without the name of the saved list.
   await expect(composer.getByLabel('List name')).toBeHidden();
   await page
     .getByRole('alertdialog', { name: 'Open' })

@@ -15,7 +15,7 @@ test('a member sends a photo from their cloud drive, although the list of files 
   const drive = page.waitForEvent('popup');
   await page.getByRole('button', { name: 'Sign in to the drive' }).click();
   await (await drive).getByRole('link', { name: 'Allow' }).click();
-  // The member can try again without signing in a second time.
+  // The list of files can't be loaded at first. The member can try again without signing in a second time.
   await page.locator('app-cloud-drive').getByRole('button', { name: 'Try again' }).click();
   await page.getByRole('checkbox', { name: 'Cup final.jpg' }).click();
   await page.getByRole('button', { name: 'Add 1 file' }).click();

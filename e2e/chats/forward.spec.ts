@@ -2,7 +2,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-/** A new device syncs for the first time after five seconds, so that it doesn't slow down the start of the app. */
+/** A new device only starts to load its chats after five seconds, so the tests have to wait longer for them. */
 const synced = { timeout: 30_000 };
 
 test('an administrator forwards a message to everybody found by a search, and to a team', async ({

@@ -4,7 +4,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-/** A new device syncs for the first time after five seconds, so that it doesn't slow down the start of the app. */
+/** A new device only starts to load its chats after five seconds, so the tests have to wait longer for them. */
 const synced = { timeout: 60_000 };
 
 const row = (page: Page, title: string) => page.locator('app-chat-row', { hasText: title });
@@ -28,7 +28,7 @@ test('a chat with a new message moves to the top of the list, where a member rea
   await colleague.getByRole('button', { name: 'Send' }).click();
 
   const first = page.locator('app-chat-row').first();
-  // For a few seconds, the row says that the colleague is online instead of the message.
+  // The row first shows that the colleague is online. The message appears some seconds later.
   await expect(first).toContainText('Bring the spare bibs');
   await expect(first.locator('ion-badge')).toContainText('1');
 
@@ -37,7 +37,7 @@ test('a chat with a new message moves to the top of the list, where a member rea
   await first.click();
   await expect(page.locator('app-chat-message', { hasText: 'Bring the spare bibs' })).toBeVisible();
 
-  // Once all messages are read, the list shows the other chats again.
+  // The filter for unread chats ends when all messages are read. The list then shows all chats again.
   await leaveChat();
   await row(page, 'Club news').click();
   await expect(page.locator('app-chat-message', { hasText: 'Floodlights' })).toBeVisible();
@@ -78,7 +78,7 @@ test('a chat that a member has marked as unread stays unread until they open it 
   await page.getByText('Mark Unread', { exact: true }).click();
   await expect(page.getByText('Marked as Unread')).toBeVisible();
 
-  // The member switches to another app and back.
+  // Simulate that the member switches to another app and back.
   for (const state of ['hidden', 'visible']) {
     await page.evaluate((visibilityState) => {
       Object.defineProperty(document, 'visibilityState', { value: visibilityState, configurable: true });

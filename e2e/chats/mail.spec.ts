@@ -33,7 +33,7 @@ test('a coach emails the guardian of a child', async ({ page, server, announced 
   await expect(refusal).toBeVisible();
   server.trouble('cmSmartEmail', { delay: 1500 });
   await send.click();
-  // While the email is being sent, the coach can't leave the page.
+  // A loading indicator covers the page until the email is sent.
   await expect(page.locator('ion-loading')).toBeVisible();
   await expect(mail).toBeHidden();
   await expect(refusal).toBeHidden();

@@ -2,7 +2,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-/** A new device syncs for the first time after five seconds, so that it doesn't slow down the start of the app. */
+/** A new device only starts to load its chats after five seconds, so the tests have to wait longer for them. */
 const synced = { timeout: 60_000 };
 
 test('a member creates a group, and forwards a photo to it', async ({ page, context, server, announced }) => {
@@ -29,7 +29,7 @@ test('a member creates a group, and forwards a photo to it', async ({ page, cont
   server.trouble('createConversation', { refuse: 'Not now' });
   await create.click();
   await expect(page.getByText('Not now')).toBeVisible({ timeout: 30_000 });
-  // The name and the participants are still there.
+  // The form still has the group's name and participants, so the member can try again.
   await create.click();
   await expect(page.getByText('You created “Lift share”').last()).toBeVisible(synced);
   const { userAccountId } = server.world.personNamed('Callum Marsh');

@@ -4,13 +4,15 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-/** A new device syncs for the first time after five seconds, so that it doesn't slow down the start of the app. */
+/** A new device only starts to load its chats after five seconds, so the tests have to wait longer for them. */
 const synced = { timeout: 60_000 };
 
-/** Errors because the simulated iPhone has neither a setting for the text size nor a folder for cached photos. */
+/**
+ * Errors that only the simulated iPhone causes. It has no setting for the text size and no folder for cached photos.
+ */
 const standIn = /Native implementation will be used|status of 404/;
 
-/** The arguments of a call from the app to the phone. */
+/** What the app passes to the phone when it calls one of its functions. */
 interface Asked {
   key: string;
   value: string;
@@ -36,7 +38,7 @@ async function shareInto(page: Page, shared: string) {
       find: (isWanted: (method: { name: string }) => boolean) =>
         isWanted({ name: 'addListener' }) ? { rtype: 'callback' } : { rtype: 'promise' },
     };
-    // The phone keeps a link until the app asks for it.
+    // The phone stores the shared text or photo until the app asks for it.
     const shares = new Promise((happened) => addEventListener('shared', happened));
     const Capacitor = {
       PluginHeaders: Object.keys(answers).map((name) => ({ name, methods })),

@@ -9,7 +9,7 @@ test('support staff see the details of a member, send a prepared answer and look
 }) => {
   const late = { timeout: 30_000 };
   await page.goto('/app/chats');
-  // Noor isn't in the staff's address book, so her name only appears once her record is loaded.
+  // The staff's address book doesn't contain Noor. Her name only appears when the app has loaded her record.
   await page.locator('app-chat-row', { hasText: 'Noor Haddad' }).click(late);
   const tools = page.locator('app-support-tools');
   await expect(tools.getByRole('heading', { name: 'Noor Haddad' })).toBeVisible(late);

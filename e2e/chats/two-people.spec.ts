@@ -5,12 +5,12 @@ import { codeTo } from '../sign-in';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-/** "Women’s 2nds", in which both take part. */
+/** The chat of the team "Women’s 2nds", to which both members belong. */
 const chat = '/app/chats/open/1';
 
 const open = async (...pages: Page[]) => {
   await Promise.all(pages.map((page) => page.goto(chat)));
-  // On a busy machine, two devices that start at the same time are slow.
+  // Two apps that start at the same time can be slow on a busy computer.
   for (const page of pages) {
     await expect(message(page, 'I’ll cycle and regret it')).toBeVisible({ timeout: 60_000 });
   }
@@ -23,7 +23,7 @@ const write = async (page: Page, text: string) => {
 
 const message = (page: Page, text: string) => page.locator('app-chat-message', { hasText: text });
 
-/** The messages of this journey, which begin with a number, from top to bottom. */
+/** The messages that this test has sent, from top to bottom. Each begins with a number. */
 const written = (page: Page) =>
   page.locator('app-chat-message .text').filter({ hasText: /^\d / }).allTextContents();
 
@@ -116,7 +116,7 @@ test('a member answers a poll, and a colleague sees the new result at once', asy
   await expect(soup(page).getByRole('checkbox')).toBeChecked();
   await expect(soup(colleague).getByRole('button')).toHaveText(String(count + 1));
   await expect(soup(colleague).getByRole('checkbox')).not.toBeChecked();
-  // The open list of names changes at once, too.
+  // The list of people who chose this answer is open. It also changes immediately.
   await soup(colleague).getByRole('button').click();
   const name = colleague.locator('app-poll-details').getByText('Noor Haddad');
   await expect(name).toBeVisible();
@@ -128,10 +128,10 @@ test('a chat with many new messages opens at the first new one', async ({ page, 
   test.slow();
   const chats = chatsOf(server.world);
   const { userAccountId } = server.world.personNamed('Wren Ito');
-  // On a wide screen, the list of chats beside the open chat also shows the last message.
+  // Only look in the open chat. On a wide screen, the list of chats beside it also contains the last message.
   const opened = page.locator('app-chat');
   const lap = (count: number) => opened.getByText(`Lap ${count}`, { exact: true });
-  // First read the existing messages, so that only those sent later are new.
+  // Read the existing messages first. Only those that are sent later should count as new.
   await open(page);
   await expect.poll(() => server.received('viewedMessage').length).toBeGreaterThan(0);
   await page.goto('/app/events');
@@ -140,7 +140,8 @@ test('a chat with many new messages opens at the first new one', async ({ page, 
   for (let count = 1; count <= 60; count++) {
     chats.add(chats.all.get(1)!, { userAccountId, message: `Lap ${count}` });
   }
-  // Ignore receipts of earlier messages. The app may repeat one if the page was left before the answer came.
+  // The app may report an earlier message a second time, if the page was left before the server answered. Ignore such
+  // reports.
   const reports = () =>
     server.received('viewedMessage').filter(({ fields }) => Number(fields['conversationMessageId']) > last);
   await page.goto(chat);

@@ -1,7 +1,7 @@
 import type { BrowserContext, Page } from '@playwright/test';
 import { expect, test } from '../journey';
 
-/** A new device syncs for the first time after five seconds. */
+/** A new device only starts to load its chats after five seconds, so the tests have to wait longer for them. */
 const synced = { timeout: 30_000 };
 const team = 'Women’s 2nds';
 const row = (page: Page) => page.locator('app-chat-row', { hasText: team });
@@ -48,7 +48,7 @@ test('a message that arrives while the phone is offline stays unread on the comp
   await expect(row(computer).locator('ion-badge')).toBeVisible(synced);
   const small = await phone.newPage();
   await small.goto('/app/chats');
-  // Load the code of the chat page before the phone goes offline.
+  // Open a chat once, so that the phone has the code of this page when it goes offline.
   await small.locator('app-chat-row', { hasText: 'Bo Li' }).click();
   await expect(field(small)).toBeVisible();
   await small.getByRole('button', { name: 'Back' }).click();

@@ -50,12 +50,12 @@ test('a visitor checks in at the gate, and then checks in a second person', asyn
   await expect(page.getByRole('heading', { name: 'Thank you', exact: true })).toBeVisible();
   const told = rows.slice(before).map(({ name, number, checkInType }) => [name, number, checkInType]);
   expect(told).toEqual(['Tom', 'Ann'].map((name) => [name, '07700 900358', 'WEB']));
-  // The back button doesn't lead to the form that has already been sent.
+  // The form was sent. The back button must not lead to it again.
   await page.goBack();
   await expect(page.getByRole('button', { name: 'Someone else', exact: true })).toBeVisible();
   await expect(page.getByRole('button', { name: 'Confirm', exact: true })).toHaveCount(0);
 
-  // On a shared tablet, the next visitor starts with an empty form.
+  // Several visitors may use the same tablet. The next one gets an empty form.
   await page.getByRole('button', { name: 'Myself', exact: true }).click();
   await page.getByLabel('First name').fill('Bo');
   await expect(page.getByRole('checkbox', { name: 'Use my contact details', exact: true })).toHaveCount(0);
@@ -123,7 +123,7 @@ test.describe('a parent', () => {
     await page.goto(gate);
     await page.getByRole('button', { name: 'Myself', exact: true }).click();
     await page.getByRole('button', { name: 'Watch or meet people', exact: true }).click();
-    // The mother is there to watch, and the children to train.
+    // The mother came to watch, and her children came to train.
     const here = (name: string) =>
       page.getByRole('checkbox', { name: `${name} is also here Open day, Under 12 Otters` });
     for (const name of ['Sami', 'Laila']) {

@@ -9,7 +9,7 @@ test('an administrator activates the club’s documents, and can try again after
 }) => {
   // On a wide screen, the club's page is beside the home page.
   await page.goto(isMobile ? '/app/club' : '/app/dashboard');
-  // This button and the one in the menu only appear once the members are loaded.
+  // The app only knows the person's rights when the members are loaded. This button appears then.
   const start = page.getByRole('button', { name: 'Set up club documents' });
   await expect(start).toBeVisible();
   if (isMobile) {

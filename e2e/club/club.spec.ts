@@ -3,7 +3,7 @@ import type { Page } from '@playwright/test';
 import { siteFor } from '../../apps/server/src/website/demo';
 import { expect, test } from '../journey';
 
-/** On a wide screen, the club's page is beside the dashboard. */
+/** Opens the club's page. On a wide screen, it is a part of the dashboard. */
 async function openClub(page: Page) {
   const isWide = (page.viewportSize()?.width ?? 0) >= 568;
   await page.goto(isWide ? '/app/dashboard' : '/app/club');
@@ -14,7 +14,7 @@ test.describe('a club with articles and matches', () => {
   test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
   test('a member reads one article, and then the next', async ({ page }) => {
-    // The settings of the website never load, but the articles appear without them.
+    // The website's settings never arrive. The page has to show the articles without them.
     await page.route('**/site-settings.json*', () => undefined);
     const club = await openClub(page);
     await expect(club.getByRole('heading', { name: 'The Club' })).toBeVisible();
@@ -65,7 +65,7 @@ test.describe('a club with articles and matches', () => {
     test.use({ as: 'Tomasz Quill' });
 
     test('can try again if the matches couldn’t be loaded', async ({ page, server }) => {
-      // The matches are requested again whenever the list of teams grows.
+      // The app sends this request again each time it has loaded more teams, so refuse several requests.
       for (let time = 0; time < 3; time++) {
         server.trouble('clubEvents', { refuse: 'Not today' });
       }
@@ -106,7 +106,8 @@ test.describe('a new club', () => {
   }) => {
     const club = await openClub(page);
     await expect(club.getByText('Get exploring!')).toBeVisible();
-    // The menu only has the administrators' tools once the members are loaded.
+    // The app only knows the person's rights when the members are loaded. The menu contains the administrators' tools
+    // then.
     await expect(club.getByRole('button', { name: 'Set up club documents' })).toBeVisible();
     await club.getByRole('button', { name: 'Club options' }).click();
     await page.getByRole('button', { name: 'Match Reports' }).click();

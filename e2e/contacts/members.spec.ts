@@ -4,7 +4,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Oluwaseun Adébáyò-Fairweather', club: 'saltmarsh' });
 
-/** On a new device, the members only load after five seconds, so that the app itself starts faster. */
+/** A new device only starts to load the members after five seconds, so the tests have to wait longer for them. */
 const synced = { timeout: 60_000 };
 
 const row = (page: Page, name: string) => page.locator('app-contact', { hasText: name });
@@ -81,7 +81,7 @@ test('a coach restarts the app, and the members appear at once, with all changes
   await expect(row(page, 'Ade Abara')).toBeVisible();
 
   Object.assign(server.world.personNamed('Ade Abara'), { lastName: 'Abara-Quist', edited: Date.now() });
-  // The app saves its data on the device every two seconds, so repeat this until the data is there.
+  // The app saves its data on the device every two seconds. Reload the page until the data is there.
   await expect
     .poll(
       async () => {
@@ -159,7 +159,7 @@ test.describe('an administrator', () => {
     await page.getByRole('button', { name: 'Invite 1 person' }).click();
     await expect(page.getByText('Not now, please')).toBeVisible();
     await expect(page.getByRole('checkbox', { name: /Ida Berg/ })).toBeChecked();
-    // A second person with the same address can't be invited. The list says why, and doesn't select her again.
+    // Somebody in the list already has this email address. The list explains this, and doesn't select the new person.
     await page.getByLabel('First name').fill('Noa');
     await page.getByLabel('Last name').fill('Berg');
     await page.getByLabel('Or an email address').fill('ida@mail.example');
@@ -235,7 +235,7 @@ test('a coach opens an event in a child’s calendar, and the back buttons lead 
 test.describe('an administrator who adds people one by one', () => {
   test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-  /** The form that adds one person, and a function that fills it in. */
+  /** Returns the form to add a person, and a function that fills it in. */
   const adding = (page: Page) => {
     const form = page.locator('app-vimbly-create-player');
     const add = async (role: string, name: string, email = 'gil@casa.example') => {
@@ -280,7 +280,7 @@ test.describe('an administrator who adds people one by one', () => {
     await page.locator('app-contacts app-contact', { hasText: name }).click();
     await page.getByRole('button', { name: 'Delete member' }).click();
     const alert = page.getByRole('alertdialog');
-    // The child has a membership, so there is a second question.
+    // There is a second question, because the child has a membership.
     for (const text of ['cannot be undone', 'has a membership']) {
       await alert.filter({ hasText: text }).getByRole('button', { name: 'Yes' }).click();
     }
@@ -304,7 +304,7 @@ test.describe('a parent on a new device', () => {
     );
     await members!.filter({ hasText: 'Noor Haddad' }).waitFor(synced);
     await expect(others!).not.toHaveCount(0);
-    // The app tries again by itself.
+    // The app tries again by itself. The person doesn't have to do anything.
     await expect(others!).toHaveCount(0, synced);
     expect(await members!.count()).toBeGreaterThan(2);
   });
@@ -332,7 +332,7 @@ test.describe('an administrator', () => {
     // The administrator can still find the inactive member.
     await page.getByPlaceholder(/^Search \d+ members/).fill('nora gil');
     await expect(row(page, 'Nora Gil')).toBeVisible();
-    // The inactive member can also be added to a team.
+    // Managers can also add the inactive member to a team.
     const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!;
     await page.goto(`/app/club/team/${teamId}`);
     await page.locator('app-team').getByRole('button', { name: 'Add members' }).click();

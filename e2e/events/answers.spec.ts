@@ -20,7 +20,7 @@ test('a player answers an invitation on home, and her manager sees the answer', 
 
   const manager = await pageOf('Maëlle Kowalczyk', 'saltmarsh');
   await manager.goto('/app/events');
-  // If the device already has the answers, the numbers appear without a tap.
+  // The button is missing if the device already knows who is coming. It shows the numbers immediately then.
   const ask = match(manager).getByRole('button', { name: 'Who’s coming?' });
   await expect(async () => {
     if (await ask.isVisible()) {
@@ -29,7 +29,7 @@ test('a player answers an invitation on home, and her manager sees the answer', 
     await expect(match(manager).getByText('Going', { exact: true })).toBeAttached({ timeout: 3000 });
   }).toPass({ timeout: 30_000 });
 
-  // The player changes her mind. The app asks first, and then shows the three answers again.
+  // The player changes her answer. The app asks whether she is sure, and then shows the three answers again.
   await card.getByRole('button', { name: 'Yes. Change' }).click();
   await page.getByRole('button', { name: 'Change it' }).click();
   await card.getByRole('button', { name: 'No', exact: true }).click();
@@ -54,15 +54,17 @@ test('a player answers offline, and her answer is sent once she is back online',
   server,
   announced,
 }) => {
-  // Offline, the background script that merges the chats may fail to load. The app works without it.
+  // The app works without the background script that merges the chats. It may not be loaded yet when the connection is
+  // lost.
   announced.push(/ERR_INTERNET_DISCONNECTED/, /WebSocket connection/, /merge without their worker/);
-  // If the connection is lost within the first seconds, the app shows a warning.
+  // If the connection is lost within the first seconds, the app shows this warning. Close it.
   const warning = page.getByRole('alertdialog', { name: 'Network Protocol Error' });
   await page.addLocatorHandler(warning, () => warning.getByRole('button', { name: 'Ok' }).click());
   await page.goto('/app/dashboard');
   const card = match(page);
   await expect(card.getByRole('button', { name: 'Yes', exact: true })).toBeVisible();
-  // Wait until the app has loaded everything in the background. Otherwise it would report errors offline.
+  // Wait until the app has loaded everything in the background. Otherwise, the missing files would cause errors
+  // offline.
   await page.waitForLoadState('networkidle');
   await context.setOffline(true);
   server.cut();
@@ -107,7 +109,7 @@ test('a player sees which manager to ask after the deadline, whether or not she 
   await expect(page.getByRole('heading', { name: 'It’s too late to answer here' })).toBeVisible();
   await expect(page.getByText('Maëlle Kowalczyk').last()).toBeVisible();
 
-  // Once the match has begun, the button has gone.
+  // The match has begun, so the button to change the answer disappears.
   const justNow = Date.now() - MINUTE_MS;
   calendar.placesOf(event).set(noor, place);
   const begun = { ...closed, startDate: justNow, matchTime: justNow, editedDate: Date.now() };
@@ -131,7 +133,7 @@ test('a player can’t change “No” to “Yes” once a training session is f
   }
   const responseOptions = { ...training.responseOptions, spaces: places.size - 1 };
   calendar.events.set(training.eventFixtureId, { ...training, responseOptions });
-  // The player taps before the app knows how many people are coming.
+  // The player answers before the app knows how many people are coming.
   server.trouble('eventFixtureUsers', { delay: 1500 });
   await page.goto(`/app/events/open/${training.eventFixtureId}`);
   const event = page.locator('app-open-event');

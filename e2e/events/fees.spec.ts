@@ -32,7 +32,7 @@ test('an administrator charges the players of a match, each of them once and at 
     await expect(page.getByRole('button', { name: 'Selected Team Chat' })).toBeVisible();
   };
   const open = page.locator('ion-button', { hasText: 'Match fees' });
-  // Players don't pay for a cancelled match.
+  // There is no button for match fees, because players don't pay for a cancelled match.
   await openTeam(Date.now());
   await expect(open).toBeHidden();
   await openTeam(-1);
@@ -54,10 +54,10 @@ test('an administrator charges the players of a match, each of them once and at 
     await page.getByRole('button', { name: answer, exact: true }).last().click();
     await expect(page.getByText('Send a notification?')).toBeHidden();
   };
-  // If the administrator cancels at the last question, nobody is charged.
+  // If the administrator cancels the last question, nobody has to pay.
   await assign('Cancel');
   expect(server.received('confirmMatchFees')).toHaveLength(0);
-  // Somebody else has changed the fee. The server refuses the old one, and the page shows the new one.
+  // A colleague has changed the fee in the meantime. The server refuses the old fee, and the page shows the new one.
   const { products, nextPriceId } = shopOf(server.world)('saltmarsh');
   products.set(fee, { ...products.get(fee)!, cost: 9, currentStripeInvoiceProductId: nextPriceId() });
   await assign('No');
@@ -67,7 +67,7 @@ test('an administrator charges the players of a match, each of them once and at 
   const charged = server.received('confirmMatchFees').at(-1);
   expect(charged?.fields['confirmFeesJson']).toHaveLength(count - 1);
 
-  // Once the players are charged, the same button shows who has paid.
+  // The players now have their invoices. The same button shows who has paid.
   await open.click();
   await expect(page).toHaveURL(new RegExp(`/review/${match.eventFixtureId}`));
 });
@@ -89,7 +89,8 @@ test('an administrator charges people for a social before the day, but nobody a 
 
   const fees = page.locator('app-assign-match-fees');
   await expect(fees.getByText('£12.00', { exact: true }).first()).toBeVisible();
-  // A colleague has just charged one person less, and two others the full price on one invoice.
+  // In the meantime, a colleague has charged one person a lower price, and two others the full price on a common
+  // invoice.
   const labels = await fees
     .getByRole('button', { name: /^Leave / })
     .evaluateAll((buttons) => buttons.map((button) => button.getAttribute('aria-label') ?? ''));

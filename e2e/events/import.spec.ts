@@ -6,7 +6,7 @@ import { startEvent } from './new-training';
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
 const late = { timeout: 30_000 };
-/** The Saturday in that many weeks, such as 14/11/2026. */
+/** Returns the date of a Saturday, such as 14/11/2026. `week` is the number of weeks from now. */
 const saturday = (week: number) => {
   const day = new Date();
   day.setDate(day.getDate() + 7 * week + 6 - day.getDay());
@@ -48,7 +48,7 @@ test('an administrator imports a season’s matches from a spreadsheet, and late
   const question = page.getByRole('alertdialog');
   await question.getByRole('button', { name: 'Ok' }).click();
 
-  // The row's menu stays in view, even if the table is wider than the screen.
+  // The table may be wider than the screen, but the button for the row's options is always visible.
   await page.getByRole('button', { name: 'Options for row 5' }).click();
   await page.locator('app-save-fixs-import-options').getByText('Delete', { exact: true }).click();
   const next = page.getByRole('button', { name: 'Next step' });
@@ -96,7 +96,7 @@ test('an administrator imports a season’s matches from a spreadsheet, and late
   const timed = made.find(({ opponent }) => opponent === 'Quay Street');
   expect(timed?.meetTime).toBe((timed?.matchTime ?? 0) - 20 * MINUTE_MS);
 
-  // The league has since swapped home and away for one match.
+  // The league has changed one of the matches: the home team now plays away.
   const again = page.waitForEvent('filechooser');
   await page.getByRole('button', { name: 'Import more matches' }).click();
   await page.getByRole('button', { name: 'Upload File' }).click();
@@ -113,7 +113,7 @@ test('an administrator imports a season’s matches from a spreadsheet, and late
   const [match] = made.filter(({ opponent }) => opponent === 'Quay Street');
   expect(eventsOf(server.world)('saltmarsh').get(match!.eventFixtureId)?.homeFixture).toBe('Away');
 
-  // If the administrator opens an imported match and deletes it, its row can be imported again.
+  // The administrator deletes an imported match. Its row in the table can then be imported again.
   await page.getByRole('button', { name: 'See vs Quay Street' }).click();
   await page.getByRole('button', { name: 'More options' }).click();
   await page.getByText('Edit event', { exact: true }).click();
@@ -122,7 +122,8 @@ test('an administrator imports a season’s matches from a spreadsheet, and late
   await question.getByRole('button', { name: 'Delete', exact: true }).click();
   await expect(page.getByText('1 match ready, 1 in the calendar.')).toBeVisible();
 
-  // When every remaining row is in the calendar, the page can be left without a question.
+  // All matches in the table are now in the calendar. So the app doesn't ask for confirmation when the administrator
+  // leaves.
   await page.getByRole('button', { name: 'Save 1 match' }).click();
   const last = page.waitForEvent('filechooser');
   await page.getByRole('button', { name: 'Import more matches' }).click();

@@ -32,7 +32,8 @@ test.describe('a member', () => {
   test.use({ as: 'Wren Ito', club: 'tern' });
 
   test('opens the scorecard of a match in a cricket league', async ({ page, server, announced }) => {
-    // The club's server gets its copy of a scorecard when somebody first opens it.
+    // The server doesn't have this scorecard yet, which causes a 404. It loads the scorecard when somebody opens it for
+    // the first time.
     announced.push(/404/);
     const played = [...eventsOf(server.world)('tern').values()].find(
       ({ platformData, homeScore }) => platformData?.platformName === 'playCricket' && !!homeScore,

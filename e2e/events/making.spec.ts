@@ -8,7 +8,7 @@ import { expect, test } from '../journey';
 import { fillTraining, saveTraining, startEvent } from './new-training';
 
 test.use({ as: 'Maëlle Kowalczyk', club: 'saltmarsh' });
-// Each test fills in a whole form, and some start the app for two people.
+// Each test fills in a long form, and some tests start the app for two people.
 test.slow();
 
 const form = (page: Page) => page.locator('app-edit-event');
@@ -60,12 +60,12 @@ test('a coach is warned if the deadline for answers has already passed', async (
   const tomorrow = DateTime.now().setZone('Europe/London').plus({ days: 1 }).toFormat('cccc d MMMM');
   const day = picker.getByRole('button', { name: tomorrow, exact: true });
   const done = picker.getByRole('button', { name: 'Done' });
-  // On some days, the form already suggests tomorrow.
+  // The form suggests a date, which depends on the weekday. If it has already selected this day, deselect it first.
   if ((await day.getAttribute('aria-pressed')) === 'true') {
     await day.press('Enter');
   }
   await day.press('Enter');
-  // If Enter is pressed too early, it selects the day again.
+  // Wait until the button can be used. Otherwise, the Enter key would select the day again.
   await expect(done).toBeEnabled();
   await done.press('Enter');
   await form(page).getByText('Event settings', { exact: true }).click();
@@ -133,14 +133,14 @@ test('a coach creates training sessions on three dates, and the team sees them',
   await fillTraining(page, 'Throw-ins');
   await form(page).getByText('Date', { exact: true }).click();
   const picker = page.locator('app-select-dates');
-  // These three dates replace the Saturday that the form suggested.
+  // The form has suggested a Saturday. The three dates that are selected here replace it.
   const monday = DateTime.now().setZone('Europe/London').plus({ weeks: 1 }).startOf('week');
   for (const days of [0, 2, 4]) {
     const name = monday.plus({ days }).toFormat('cccc d MMMM');
     await picker.getByRole('button', { name, exact: true }).click();
   }
   await expect(picker.getByText('3 dates')).toBeVisible();
-  // A toast may cover the button for a while, so press it with the keyboard.
+  // Press the button with the keyboard, because a toast may cover it.
   await picker.getByRole('button', { name: 'Done' }).press('Enter');
   await expect(form(page).getByText('and 2 more')).toBeVisible();
 
@@ -162,7 +162,7 @@ test('the date picker opens at the selected date', async ({ page }) => {
   await form(page).getByText('Date', { exact: true }).click();
   await day.press('Enter');
   const done = picker.getByRole('button', { name: 'Done' });
-  // If Enter is pressed too early, it selects the day again.
+  // Wait until the button can be used. Otherwise, the Enter key would select the day again.
   await expect(done).toBeEnabled();
   await done.press('Enter');
   await expect(picker).toBeHidden();
@@ -185,7 +185,8 @@ test('the app asks before it replaces a venue’s address with the one that it h
   await venue.getByRole('button', { name: 'Replace', exact: true }).click();
   await expect(address).toHaveValue(/Ferry Lane|Mill Street|Park Road/);
 
-  // On a slow connection, the position for the first postcode arrives after the postcode was corrected.
+  // The member corrects the postcode. The position of the wrong postcode arrives later, and must not replace the new
+  // one.
   let answer = () => {};
   const isSlow = new Promise<void>((resolve) => (answer = resolve));
   const asked: string[] = [];
@@ -240,7 +241,7 @@ test('the browser’s back button closes an open form first, and asks about unsa
   await expect(form(page)).toBeHidden();
   await expect(page).toHaveURL(/\/app\/events\/open/);
 
-  // A menu that was open before a reload needs no extra step back.
+  // Reload the page while its menu is open. After this, the back button must leave the page at the first press.
   await page.getByRole('button', { name: 'More options' }).click();
   await expect(page.getByText('Edit event', { exact: true })).toBeVisible();
   await page.reload();
@@ -272,7 +273,7 @@ test('a coach cancels a match with a reason, and later restores it', async ({ pa
   await expect(shown(page, 'Frozen pitch')).toBeHidden();
   await expect(shown(page, 'Pitch 9')).toBeVisible();
 
-  // The coach moves a cancelled match to the next day, which restores it.
+  // A match was cancelled. When the coach moves it to the next day, it takes place again.
   const match = nextMatch(server.world);
   const events = eventsOf(server.world)('saltmarsh');
   events.set(match.eventFixtureId, { ...match, cancelledDate: Date.now(), editedDate: Date.now() });

@@ -5,7 +5,7 @@ import { completeRequest } from '../../apps/server/src/testing/whole';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
-// Most of these tests start the app for two people.
+// Most of these tests start the app for two people, so they need more time.
 test.slow();
 
 /** Moves the next event of the Under 12 Otters to `hours` from now, and returns its id. */
@@ -40,7 +40,7 @@ test('two managers mark attendance at the same time, and each sees what the othe
   const colleague = await pageOf('Oluwaseun Adébáyò-Fairweather', 'saltmarsh');
   await Promise.all([page, colleague].map((one) => one.goto(`/app/events/register/${id}`)));
   const rows = (one: typeof page) => one.locator('app-attendance-register').getByRole('checkbox');
-  // The demo data already has some people marked as here.
+  // Some people in the demo data are already marked as present. Choose two of the others.
   const missing = page.locator('app-attendance-register').getByRole('checkbox', { checked: false });
   const names = [
     await missing.first().locator('strong').innerText(),
@@ -80,13 +80,13 @@ test('a coach removes a child from the team on the day, and the parent sees it',
   await page.close();
   await Promise.all([coach.goto(`/app/events/details/${id}`), parent.goto(`/app/events/open/${id}`)]);
   const status = parent.locator('app-open-event').getByRole('button', { name: 'In the team' });
-  // Both apps start at the same time, which takes longer.
+  // Two apps start at the same time, so wait longer.
   await expect(status).toBeVisible({ timeout: 60_000 });
   await coach.locator('ion-segment-button', { hasText: 'Team sheet' }).click();
   await coach.getByRole('button', { name: /Sami Haddad/ }).click();
   await coach.getByRole('button', { name: 'Remove from the team' }).click();
   await coach.getByRole('button', { name: 'Yes', exact: true }).click();
-  // The server tells the others 5 seconds after the last of several changes.
+  // A coach often makes several changes at once, so the server waits for 5 seconds before it tells the player.
   await expect(status).toBeHidden({ timeout: 30_000 });
 });
 

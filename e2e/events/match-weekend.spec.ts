@@ -7,7 +7,7 @@ import { expect, test } from '../journey';
 
 /** A coach of the Under 12 Otters. */
 test.use({ as: 'Oluwaseun Adébáyò-Fairweather', club: 'saltmarsh' });
-// Some tests start the app for several people.
+// Some tests start the app for several people, so they need more time.
 test.slow();
 
 const OPPONENT = 'Heron Lake Rangers';
@@ -16,7 +16,10 @@ const start = { timeout: 60_000 };
 const idOf = (world: World, name: string) => world.personNamed(name).userAccountId;
 const card = (page: Page) => page.locator('app-event-item').filter({ hasText: OPPONENT }).first();
 
-/** Adds a match of the Otters in that many hours. Everybody is invited, and the `picked` players are in the team. */
+/**
+ * Adds a match of the Otters that starts in this number of hours. Everybody is invited, and the `picked` players are in
+ * the team.
+ */
 function plan(world: World, hours: number, picked: string[] = []): number {
   const member = world.membership('saltmarsh', idOf(world, 'Tomasz Quill'));
   if (member) {
@@ -102,12 +105,12 @@ test('a parent who opens the app again after a few minutes sees that a match has
   const parent = await pageOf('Noor Haddad', 'saltmarsh');
   await parent.goto('/app/dashboard');
   await expect(card(parent)).toBeVisible(start);
-  // The app saves this page on the device two seconds later.
+  // The app only saves this page on the device after two seconds.
   await parent.waitForTimeout(3000);
   await parent.close();
   const form = await edit(page, id);
   const time = form.locator('input[type=time]').first();
-  // Choose a time that the match doesn't already have.
+  // The match may already start at 07:45. Choose another time then.
   const moved = (await time.inputValue()) === '07:45' ? '09:15' : '07:45';
   await time.fill(moved);
   await form.getByRole('button', { name: 'Done', exact: true }).click();

@@ -1,12 +1,12 @@
 import { expect, type Page } from '@playwright/test';
 
-/** Adds an event from the calendar, up to the page that asks for its type. */
+/** Opens the form for a new event from the calendar, and stops at the question which type of event it is. */
 export async function startEvent(page: Page): Promise<void> {
   const isPhone = (page.viewportSize()?.width ?? 0) < 568;
   const add = page.getByRole('button', { name: 'Add event', exact: true });
-  // “Add event” appears once the app knows that the person is a coach.
+  // The button “Add event” only appears when the app knows that the person is a coach.
   await expect(async () => {
-    // The previous attempt may have worked after its timeout.
+    // The previous attempt may have opened the form after all, just after its timeout.
     if (await page.locator('app-new-event').isVisible()) return;
     if (isPhone && !(await add.isVisible())) {
       await page.keyboard.press('Escape');
@@ -22,7 +22,7 @@ export async function fillTraining(page: Page, title: string): Promise<void> {
   await page.locator('app-new-event').getByText('Training', { exact: true }).click();
   const form = page.locator('app-edit-event');
   await form.getByLabel('Title').fill(title);
-  // This is the coach's only team, so the form has already selected it.
+  // The coach only has this team, so the form selects it by itself.
   await expect(form.getByRole('heading', { name: 'Women’s 2nds' })).toBeVisible();
 }
 

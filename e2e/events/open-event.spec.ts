@@ -40,7 +40,7 @@ test('the app shows an event as a page of the club’s website, so that the serv
     userHash: world.issuePass({ userAccountId, club: 'saltmarsh', eventFixtureId: event?.eventFixtureId }),
   });
   await page.goto(`/app/events/open/${event?.eventFixtureId}?${who}`);
-  // The event looks as on the club's website, and covers the app's own page.
+  // The app shows the event as it is on the club's website, and not on its usual page.
   const card = page.locator('app-publish-event-page').getByRole('heading', { name: 'vs Hillside Rovers' });
   await expect(card).toBeVisible({ timeout: 40_000 });
 });
@@ -98,7 +98,7 @@ test.describe('a member opens a link', () => {
       const places = calendar.placesOf(event);
       places.set(child, { ...places.get(child)!, responseType: 'Yes', respondedDate: Date.now() });
     }
-    // The calendar has a match above this training session.
+    // Choose a training session that isn't the first event in the calendar, so that the list has to scroll to it.
     const { eventFixtureId } = own.filter(({ eventType }) => eventType === 'Training')[3]!;
     await page.goto(`/app/events/open-md/${eventFixtureId}`);
     const list = page.locator('app-calendar-list');

@@ -9,9 +9,9 @@ test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
 const innings = (runs: number, wickets: number) => JSON.stringify({ runs, wickets, overs: 10 });
 
-/** Moves the Otters' next match to two hours ago and gives it a result. Then the team changes its sport. */
+/** Moves the Otters' next match to two hours ago and gives it a result. It also changes the team's sport. */
 function played(world: World, scores: { homeScore: string; awayScore: string }, sportCodeId: number) {
-  // Teams have a sport of their own only in clubs with several sports.
+  // Only in clubs with several sports, teams have a sport of their own.
   world.clubs.get('saltmarsh')!.sportCodeId = MULTI_SPORT;
   const team = labelsOf(world, 'saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
   const events = eventsOf(world)('saltmarsh');

@@ -14,7 +14,7 @@ test('a member goes through a section’s calendar month by month, and opens a m
   await expect(list.getByText(/^\s*Today, /)).toBeInViewport({ timeout: 30_000 });
   await expect(page.getByRole('heading', { name: 'Seniors', exact: true })).toBeVisible();
 
-  // At first, only the months around today are loaded. The following ones are loaded when the member gets there.
+  // At first, the page only loads the months around today. When the member gets to later months, it loads them, too.
   const bar = page.locator('app-month-bar');
   const month = (ahead: number) => {
     const day = DateTime.now().setZone('Europe/London').plus({ months: ahead });
@@ -36,7 +36,7 @@ test('a member goes through a section’s calendar month by month, and opens a m
   await expect(match).toBeVisible();
   if (isMobile) return;
 
-  // On a wide screen, a month grid is beside the list. A day with many events shows the rest in a pop-up.
+  // On a wide screen, there is a month view beside the list. If a day has many events, a pop-up shows the rest of them.
   await page.goBack();
   const grid = page.locator('app-full-calendar');
   await grid.getByRole('button', { name: 'Previous month' }).click();

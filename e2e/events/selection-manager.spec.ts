@@ -3,7 +3,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-// The selection manager loads the whole calendar and the people of many teams.
+// The selection manager loads the whole calendar and the members of many teams, so these tests need more time.
 test.slow();
 
 const late = { timeout: 30_000 };
@@ -12,7 +12,7 @@ const column = (page: Page, team: string) =>
 
 async function open(page: Page, isMobile: boolean): Promise<void> {
   await page.goto('/app/events');
-  // The menu has this entry once the app knows which teams the person manages.
+  // The menu only has this entry when the app knows which teams the person manages.
   await expect(async () => {
     await page.keyboard.press('Escape');
     await page.getByRole('button', { name: 'More', exact: true }).press('Enter', { timeout: 3000 });
@@ -46,7 +46,7 @@ test('an administrator moves a player up into another team, and tries again when
   await open(page, isMobile);
   const [from, to] = [column(page, 'Men’s 2nds'), column(page, 'Men’s 1sts')];
   if (isMobile) {
-    // On a phone, the match covers the teams. The back button leads back to them.
+    // On a phone, the match covers the list of teams. Go back to the list.
     await to.getByRole('button').first().click();
     await expect(page.getByRole('heading', { name: 'Match', exact: true })).toBeVisible();
     await page.goBack();
@@ -59,7 +59,7 @@ test('an administrator moves a player up into another team, and tries again when
   await expect(to.getByText('Not saved', { exact: true })).toBeInViewport();
   expect(server.received('selectForEvent')).toHaveLength(0);
 
-  // The app asks before the administrator leaves with unsaved changes.
+  // There are unsaved changes, so the app asks for confirmation before the administrator leaves.
   await page.goBack();
   await expect(page.getByText('Unsaved Changes', { exact: true })).toBeVisible();
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
@@ -67,7 +67,7 @@ test('an administrator moves a player up into another team, and tries again when
   await page.evaluate(() => setTimeout(() => location.reload()));
   await (await asked).dismiss();
 
-  // A change that the server refuses stays in the list, to try again.
+  // If the server refuses a change, it stays in the list, and the administrator can try again.
   server.trouble('selectForEvent', { refuse: 'Not now' });
   await page.getByRole('button', { name: 'Review', exact: true }).click();
   await page.getByRole('button', { name: 'Save 1 change', exact: true }).click();

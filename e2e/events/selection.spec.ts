@@ -18,7 +18,7 @@ test('a coach selects a player, and the player sees that she is in the team', as
   pageOf,
   server,
 }) => {
-  // This test starts the app for two people.
+  // This test starts the app for two people, so it needs more time.
   test.slow();
   const player = await pageOf('Noor Haddad', 'saltmarsh');
   await Promise.all([page.goto('/app/events'), player.goto('/app/events')]);
@@ -26,12 +26,12 @@ test('a coach selects a player, and the player sees that she is in the team', as
     await calendar.getByRole('link', { name: match }).first().click();
   }
   await expect(player.getByRole('heading', { name: 'Match', exact: true })).toBeVisible();
-  // Wait until opening the match has marked its notifications as read.
+  // Opening the match also marks its notifications as read. Wait until this has happened.
   await expect.poll(() => server.received('setViewedNotifications').length).toBeGreaterThan(0);
 
   await page.getByRole('button', { name: 'Manage', exact: true }).click();
   await page.getByRole('button', { name: 'Select Noor Haddad', exact: true }).click();
-  // The server tells the others 5 seconds after the last of several changes.
+  // A coach often makes several changes at once, so the server waits for 5 seconds before it tells the player.
   await expect(player.locator('app-open-event').getByRole('button', { name: 'In the team' })).toBeVisible({
     timeout: 30_000,
   });

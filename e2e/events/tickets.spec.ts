@@ -19,7 +19,7 @@ test('a parent books tickets for herself and a guest an hour before a ball, and 
   events.set(ball.eventFixtureId, { ...ball, startDate, matchTime, meetTime: -1, endDate: -1 });
   await page.goto(`/app/events/open/${ball.eventFixtureId}`);
   const tickets = page.locator('app-ticket-booking');
-  // The app selects the parent herself until it knows that her son already has a ticket.
+  // Wait until the app knows that the son already has a ticket. Until then, it selects the parent by itself.
   await expect(tickets.getByText('not paid yet')).toBeVisible();
   await tickets.getByRole('checkbox', { name: 'Noor Haddad', exact: true }).click();
   await tickets.getByRole('button', { name: 'Add Guest', exact: true }).click();
@@ -59,7 +59,7 @@ test('a parent can still book a ticket after its price has changed', async ({ an
   events.set(ball.eventFixtureId, { ...ball, startDate, matchTime: startDate, meetTime: -1, endDate: -1 });
   await page.goto(`/app/events/open/${ball.eventFixtureId}`);
   const booking = page.locator('app-ticket-booking');
-  // Somebody in the family already has a ticket, so nobody is selected yet.
+  // The app selects nobody by itself, because the family already has a ticket.
   await booking.getByRole('checkbox').click();
   products.set(ticket.stripeProductId, { ...ticket, cost: 31, currentStripeInvoiceProductId: nextPriceId() });
   await booking.getByRole('button', { name: 'Book £25.00', exact: true }).click();

@@ -20,7 +20,8 @@ test('a visitor who opens a help page with a link can go back to all help pages'
 
 test('a visitor can try again if the help couldn’t be loaded', async ({ page, announced }) => {
   announced.push(/Failed to load resource/);
-  // On a wide screen, the list beside the help page sends the same request, so block all of them.
+  // On a wide screen, the list beside the help page sends the same request. So block all of them and not only the
+  // first.
   const pages = '**/pages.json*';
   await page.route(pages, (route) => route.abort());
   await page.goto('/features/teams');

@@ -16,7 +16,7 @@ test('an administrator activates BrivelRewards, sets a target, and switches the 
   await expect(page.getByText('Raised for the club')).toBeVisible();
   expect(scheme()).toMatchObject({ live: true, target: 500 });
 
-  // Somebody who changes nothing in the settings can go back to the totals.
+  // The administrator opens the settings and changes nothing. The back button leads to the totals again.
   await page.getByRole('button', { name: 'Settings', exact: true }).click();
   await page.locator('app-rewards-admin').getByRole('button', { name: 'Back', exact: true }).click();
   await expect(page.getByText('Raised for the club')).toBeVisible();

@@ -42,7 +42,7 @@ test('an administrator imports lottery tickets twice, and each is counted once, 
   await choose('Match one buyer to a member', 'Not a member: skip');
   await page.getByRole('button', { name: /^Only import the other/ }).click();
   await expect(page.locator('app-lottery-upload').getByLabel('Imported')).toHaveCount(7);
-  // A ticket that was being sent when the page was left may be sent again, but still counts once.
+  // The app may send a ticket again if the page was left while it was being sent. The server must count it only once.
   expect(ticketsOf(server.world)).toHaveLength(before + 7);
   await page.locator('app-lottery-upload ion-footer').getByRole('button', { name: 'Close' }).click();
   await expect(page.locator('app-lottery-upload')).toBeHidden();

@@ -55,7 +55,7 @@ test.describe('in a British club', () => {
     await expect(noor.getByRole('button', { name: 'Confirm', exact: true })).toBeDisabled();
     await noor.getByText('not made as part of a sweepstake').click();
     await noor.getByRole('button', { name: 'Confirm', exact: true }).click();
-    // Swiftaid emails the treasurer about the claim.
+    // The company that claims the Gift Aid sends an email to the treasurer.
     const claims = () => server.world.outbox.letters.filter(({ subject }) => subject.startsWith('Gift Aid'));
     await expect.poll(() => claims().map(({ to }) => to)).toContain(server.world.personNamed('Bo Li').email);
     await noor.locator('ion-segment-button', { hasText: 'History' }).click();

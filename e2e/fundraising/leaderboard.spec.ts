@@ -5,7 +5,7 @@ test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 async function openFeed(page: Parameters<Parameters<typeof test>[2]>[0]['page']) {
   await page.goto('/app/dashboard');
   const card = page.locator('app-leaderboards');
-  // The card is somewhere among the first posts, and more posts only load while scrolling.
+  // The card is between the first posts. Scroll down, because the page only loads more posts then.
   await expect(async () => {
     await page.locator('[data-post]').last().scrollIntoViewIfNeeded({ timeout: 2000 });
     await expect(card).toBeVisible({ timeout: 2000 });
@@ -28,7 +28,7 @@ test('a child sees how much the club has raised, but isn’t invited to shop', a
   const { world } = server;
   const child = world.personNamed('Noor Haddad');
   child.dob = `01/02/${new Date().getFullYear() - 15}`;
-  // Without a guardian, the app would first ask the child to add one.
+  // Add a guardian. Otherwise, the app would ask the child to add one before it shows anything else.
   const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');
   world.membership('saltmarsh', child.userAccountId)?.guardianIds.push(userAccountId);
   const card = await openFeed(page);
@@ -37,7 +37,7 @@ test('a child sees how much the club has raised, but isn’t invited to shop', a
   const board = page.locator('app-leaderboards-modal');
   await expect(board.getByText('All time', { exact: true })).toBeVisible();
   await expect(page.getByRole('button', { name: 'Get involved' })).toHaveCount(0);
-  // The child can still open the page with a link.
+  // The child can open the page with a link, but can't activate anything there.
   await page.goto('/app/rewards');
   await expect(page.getByText('BrivelRewards are for adults')).toBeVisible();
   await expect(page.getByRole('button', { name: /activate/i })).toHaveCount(0);

@@ -34,7 +34,7 @@ test('a member switches to another club, and the app uses that club’s colours'
   expect(await first()).toBe('#ffe27a');
   await page.goForward();
 
-  // When the app starts again, it opens the club that the member used last.
+  // After a restart, the app opens the club that the member used last.
   await page.reload();
   await expect(name).toBeVisible();
 });
@@ -133,7 +133,7 @@ test('a member follows a link to an event of another club, and the app switches 
   await tab('Home').click();
   await expect(page).toHaveURL(/dashboard$/);
   await tab('Calendar').click();
-  // In a wide window, the tab leads back to the calendar without the event.
+  // On a phone, the tab opens the event again. In a wide window, it opens the calendar without the event.
   await expect(page).toHaveURL((page.viewportSize()?.width ?? 0) < 568 ? isOpen : /\/app\/events$/);
 });
 

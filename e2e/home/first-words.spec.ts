@@ -12,7 +12,7 @@ test('home never shows the key of a text, even before all texts are loaded', asy
       }
     }, 20);
   });
-  // Delay the files with the other texts and the rest of the app.
+  // Delay the rest of the app and the other texts, so that only the first texts are there.
   await page.route(/\/chunk-/, async (route) => {
     await new Promise((later) => setTimeout(later, 300));
     await route.continue();

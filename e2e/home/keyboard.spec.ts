@@ -100,7 +100,7 @@ test('a keyboard user moves and deletes the options of a poll, and the focus sta
   test.skip((page.viewportSize()?.width ?? 0) < 568, 'On a phone, the screen keyboard would open.');
   await page.goto('/app/chats');
   await page.getByRole('button', { name: /^Under 12 Otters parents Team/ }).press('Enter');
-  // Wait until the focus has moved into the chat.
+  // Wait until the chat has the focus.
   await expect(page.locator('h1', { hasText: 'Under 12 Otters parents' })).toBeFocused();
   await page.getByRole('button', { name: 'Attach' }).press('Enter');
   await page.getByRole('button', { name: 'Create Poll' }).press('Enter');
@@ -133,7 +133,7 @@ test('a screen reader announces how many things are new, and the names of dialog
     page.getByRole('button', { name: /^Your profile and menu, \d+ payments? due$/ }),
   ).toBeVisible();
   await page.goto('/app/events');
-  // In a wide window, the month beside the list has its own filter button.
+  // In a wide window, the month view has a second filter button. Use the one of the list.
   await page.getByRole('button', { name: 'Filter', exact: true }).first().press('Enter');
   await expect(page.getByRole('dialog', { name: 'Filter', exact: true })).toBeVisible();
 });

@@ -6,7 +6,7 @@ test('a member changes the language to Spanish, and loads all data again', async
   await page.goto('/app/dashboard');
   await page.getByRole('button', { name: 'Your profile and menu' }).click();
   await page.getByRole('button', { name: 'Español' }).click();
-  // On a fast machine, this address only appears for a moment.
+  // Start to wait before the click. On a fast computer, the app leaves this address after a moment.
   const emptied = page.waitForURL(/resume$/, { waitUntil: 'commit' });
   await page.getByRole('button', { name: 'Actualizar' }).click();
   await emptied;

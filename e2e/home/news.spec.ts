@@ -25,11 +25,12 @@ test('the newsfeed stays in place when something loads above it, but not when a 
       }
       await new Promise((over) => setTimeout(over, 200));
     });
-  // Once the posts have loaded, the page is long enough to scroll.
+  // The page is too short to scroll until the posts are loaded, so try again until it works.
   await expect(async () => {
     await news.evaluate(async (element) => {
       const scroller = await element.closest('ion-content')!.getScrollElement();
-      // Turn off the browser's own scroll anchoring, which Safari doesn't have.
+      // Some browsers keep the visible content in place by themselves, but Safari doesn't. Turn this off to test the
+      // app's own solution.
       scroller.style.overflowAnchor = 'none';
       scroller.scrollTop += element.getBoundingClientRect().top - 200;
     });
@@ -73,7 +74,7 @@ test('the events on home don’t jump while a mother opens the app on a new devi
   server.trouble('eventFixturesUsers', { delay: 1500 });
   await page.goto('/app/dashboard');
   const match = page.locator('app-upcoming-events app-event-item', { hasText: 'Under 12 Otters' }).first();
-  // The first start on a new device takes longer.
+  // The app needs longer for its first start on a new device.
   await expect(match.getByRole('button', { name: 'Yes' })).toBeVisible({ timeout: 60_000 });
   await expect(page.locator('app-newsfeed')).toBeVisible();
   expect(await page.evaluate(() => (window as unknown as { moved: () => boolean }).moved())).toBe(false);

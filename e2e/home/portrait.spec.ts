@@ -2,7 +2,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Jó Baptista', club: 'saltmarsh' });
 
-/** One red pixel. */
+/** A picture that consists of one red pixel. */
 const picture = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR4nGP4z8DwHwAFAAH/iZk9HQAAAABJRU5ErkJggg==',
   'base64',
@@ -20,7 +20,7 @@ test('a member adds a profile photo, and removes it again', async ({ page, serve
     await choose.click();
   }
   await (await chosen).setFiles({ name: 'me.png', mimeType: 'image/png', buffer: picture });
-  // The frame is round, like the photo in the app.
+  // The frame is round, because the app shows members' photos in a circle.
   await expect(page.locator('app-crop-surface .frame.round')).toBeVisible();
   await page.getByRole('button', { name: 'Done' }).first().click();
   await expect.poll(() => jo.hasProfileImage).toBe(true);

@@ -22,7 +22,7 @@ test('home doesn’t say that there are no events while the member’s own detai
   page,
   server,
 }) => {
-  // The app asks for these details twice when it starts.
+  // When the app starts, it sends this request twice. Refuse both.
   for (let time = 0; time < 2; time++) {
     server.trouble('getContacts', { refuse: 'Not today' });
   }
@@ -31,7 +31,7 @@ test('home doesn’t say that there are no events while the member’s own detai
   await expect(page.getByText('We couldn’t load everything')).toBeVisible();
   await expect(events.getByText('You may have more events')).toBeVisible();
   await expect(events.getByText('Hillside Rovers')).toBeHidden();
-  // The details arrive a little later, together with all other members.
+  // The app also loads the list of all members, which contains the missing details.
   await expect(events.getByText('Hillside Rovers')).toBeVisible();
   await expect(events.getByText('You may have more events')).toBeHidden();
   await expect(page.getByText('We couldn’t load everything')).toBeHidden();

@@ -13,7 +13,7 @@ test('an administrator creates a team in a section, moves it, and deletes it', a
   await expect(page.getByLabel('Name in email addresses')).toHaveValue('under16sgirls');
   await expect(page.getByRole('switch', { name: 'Team', exact: true })).toBeChecked();
   await page.getByRole('button', { name: 'Create', exact: true }).click();
-  // Going back doesn't open the form again.
+  // The team was created. Going back must not open its form again.
   await expect(page).toHaveURL(/editTeams$/, late);
   await page.goBack();
   await expect(page).toHaveURL(/manage$/);
@@ -33,7 +33,7 @@ test('an administrator creates a team in a section, moves it, and deletes it', a
   await page.mouse.move(from.x + 8, to.y + 8, { steps: 8 });
   await page.mouse.up();
   await expect.poll(() => server.received('reorderContactLabel').length).toBe(1);
-  // The arrow keys also move the team, and the focus stays on it.
+  // The team can also be moved with the arrow keys. The focus stays on its handle.
   const grip = team.getByRole('button', { name: 'Move Under 16’s Girls' });
   await grip.press('ArrowDown');
   await expect.poll(() => server.received('reorderContactLabel').length).toBe(2);
@@ -56,7 +56,7 @@ test('an administrator who adds the first training session of a club creates its
   await page.getByRole('button', { name: 'Add a team', exact: true }).click();
   await page.getByLabel('Name', { exact: true }).fill('First Harriers');
   await page.getByRole('button', { name: 'Create', exact: true }).click();
-  // The form for the training session opens next.
+  // After the team, the app offers to create its first training session.
   await expect(page.locator('app-edit-event')).toBeVisible(late);
   expect(server.world.teamsOf('hollowood').map(({ name }) => name)).toEqual(['First Harriers']);
 });

@@ -14,7 +14,7 @@ test('an administrator can try again if the club’s details couldn’t be saved
   await page.goto('/app/manage');
   await page.getByText('Club details', { exact: true }).click();
   await page.getByRole('switch', { name: 'Photo consent', exact: true }).click();
-  // A wide screen shows the other tools beside the details.
+  // On a wide screen, the administrators' tools are beside the details.
   const others = page.locator('app-manage-panes').getByText('Club structure', { exact: true });
   await expect(others).toHaveCount(isMobile ? 0 : 1);
   const save = page.getByRole('button', { name: /^(Done|Save)$/ });
@@ -70,7 +70,7 @@ test('an administrator sees who didn’t get an email, and why', async ({ page, 
   await expect(page.getByRole('button', { name: 'Unsubscribed' }).first()).toBeVisible(late);
   if (!isMobile) return;
 
-  // On a phone, the report covers the list, and going back shows the list again.
+  // On a phone, the report covers the list of reports. Go back to the list.
   await page.goBack();
   await expect(page.getByRole('button', { name: 'This week’s matches' }).first()).toBeVisible();
 });
@@ -154,7 +154,7 @@ test('an administrator scrolls through the videos with the mouse, and with the a
   isMobile,
 }) => {
   test.skip(isMobile, 'Phones scroll by touch');
-  // On a wider screen, all videos would be visible without scrolling.
+  // Use a narrow window, because a wider one would show all videos without scrolling.
   await page.setViewportSize({ width: 900, height: 800 });
   await page.goto('/app/manage');
   const films = page.locator('lib-reel-player .slide');

@@ -6,7 +6,7 @@ import { expect, test } from '../journey';
 const coach = 'Oluwaseun Adébáyò-Fairweather';
 const administrator = 'Gwenllian Prys-Abercrombie';
 
-/** The members may take some time to load after the start of the app. */
+/** The app may take some time to load the members, so the tests have to wait longer for them. */
 const synced = { timeout: 60_000 };
 
 const list = (page: Page, name: string) => page.locator('app-contacts app-contact', { hasText: name });
@@ -42,7 +42,7 @@ test.describe('a parent', () => {
     await detail(page).getByRole('button', { name: 'Save', exact: true }).click();
     await expect(detail(page).getByText('Allergic to <b>bees</b>')).toBeVisible();
 
-    // Two people can't sign in with the same address, so the parent can't enter her own for the child.
+    // The child can't have the parent's email address, because two people can't sign in with the same one.
     await detail(page).getByRole('button', { name: 'Edit Profile', exact: true }).click();
     const form = page.locator('app-edit-contact');
     await form.getByLabel('Email', { exact: true }).fill(server.world.personNamed('Noor Haddad').email);
@@ -146,7 +146,8 @@ test.describe('an administrator', () => {
     server,
     announced,
   }) => {
-    // The email is shown in a frame that runs no scripts, not even the one that signs these tests in.
+    // The email is shown in a frame that blocks all scripts. It also blocks the script that signs people in for these
+    // tests, which causes this error.
     announced.push(/document is sandboxed/);
     await find(page, 'Beatriz Kaur');
     await part(page, 'Timeline').click();
@@ -159,7 +160,7 @@ test.describe('an administrator', () => {
     await expect(mail).toBeHidden();
     await part(page, 'Profile').click();
 
-    // Some members without a date of birth have this value.
+    // Some members have this date of birth. It means that none was entered.
     const beatriz = server.world.personNamed('Beatriz Kaur');
     beatriz.dob = '0/0/0';
     await detail(page).getByRole('button', { name: 'More options for this member' }).click();
@@ -208,7 +209,7 @@ test.describe('an administrator', () => {
     const changed = { lastName: 'Kaur-Quist', occupation: 'Boat builder' };
     expect(server.world.personIn('saltmarsh', userAccountId)).toMatchObject(changed);
 
-    // Some people have only one name.
+    // Some people have only one name, so the last name may be empty.
     server.world.membership('saltmarsh', userAccountId)!.correctedDetails = { ...changed, lastName: '' };
     await detail(page).getByRole('button', { name: 'More options for this member' }).click();
     await page.getByRole('button', { name: 'Edit Profile' }).click();
@@ -291,7 +292,7 @@ test('a child can add to the allergies that his mother has entered, but can’t 
   await detail(page).getByRole('button', { name: 'Save', exact: true }).click();
   await expect(detail(page).getByText('Nut allergy, and bees')).toBeVisible();
 
-  // The club changes the question to yes or no. The earlier answer stays, and the child can't change it to “No”.
+  // The club now expects yes or no as the answer. The earlier answer stays, and the child can't replace it with “No”.
   medical.type = 'BOOLEAN';
   await page.reload();
   await part(page, 'Medical').click();

@@ -17,7 +17,7 @@ test('an administrator links a child to an aunt, and removes the link again', as
   await expect(family.getByRole('heading', { name: 'Guardians of Sami' })).toBeVisible();
   await family.getByRole('button', { name: 'Connect', exact: true }).first().click();
   const editor = page.locator('app-family-relation-editor');
-  // The search also finds members without a team, such as a parent who has just been added.
+  // Rosa isn't in any team, like a parent who was just added. The search must find her, too.
   await editor.getByLabel('Name', { exact: true }).fill('rosa');
   await expect(editor.getByText('Rosa Webb', { exact: true })).toBeVisible();
   await editor.getByLabel('Name', { exact: true }).fill('wren');

@@ -11,7 +11,7 @@ test.beforeEach(({ isMobile }) => test.skip(isMobile, 'The tools for a new seaso
 
 const mother = 'Noor Haddad';
 
-/** Creates the next season with the products of the current one. Members can't see it yet. */
+/** Creates the next season, with the same products as the current one. Members can't see this season yet. */
 async function nextSeason(page: Page): Promise<void> {
   await page.goto('/app/manage/md/products');
   await page.getByRole('button', { name: 'Season and products' }).click();

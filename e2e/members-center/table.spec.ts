@@ -20,7 +20,7 @@ test('an administrator finds members, changes a shirt number and sends a notific
   const offered = table.getByRole('button', { name: 'ingroup: Women’s 2nds', exact: true });
   const rows = table.locator('tbody tr:not([aria-hidden])');
   server.trouble('clubRegistrationOptionAnswers', { refuse: 'Not today' });
-  // If the answers can't be loaded, the search must not say that nobody has signed the form.
+  // The answers can't be loaded. The page must not claim that nobody has signed the form.
   await search.fill('!regFormComplete');
   await expect(table.getByText(/^We can’t check who has signed/)).toBeVisible();
   await expect(rows).toHaveCount(0);
@@ -30,24 +30,24 @@ test('an administrator finds members, changes a shirt number and sends a notific
   await search.press('Escape');
   await expect(offered).toBeHidden();
   await search.pressSequentially('o');
-  // The suggestion can also be chosen with the keyboard.
+  // The suggestion can also be selected with the keyboard.
   await offered.focus();
   await offered.press('Enter');
   await search.fill('haddad');
   await expect(rows).toHaveCount(1);
 
-  // With the keyboard, the focus moves to the profile, and later back to the member in the table.
+  // After the Enter key, the focus moves to the member's profile. When the profile is closed, it returns to the table.
   const noor = table.getByRole('button', { name: 'Noor Haddad', exact: true });
   await noor.press('Enter');
   const profile = page.locator('app-contact-detail');
   await expect(profile.getByRole('heading', { name: 'Noor Haddad' })).toBeFocused();
-  // The app asks before another member replaces a profile with unsaved changes.
+  // The profile has unsaved changes. So the app asks for confirmation before it opens another member.
   await profile.getByRole('button', { name: 'More options for this member' }).click();
   await page.getByText('Edit Profile', { exact: true }).click();
   await page.locator('app-edit-contact').getByLabel('Occupation').fill('Baker');
   await noor.click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Leave', exact: true }).click();
-  // The profile closes when the table changes to the waiting room.
+  // Switching to the waiting room closes the profile.
   await table.getByRole('button', { name: 'Waiting Room', exact: true }).click();
   await expect(profile).toHaveCount(0);
   await table.getByRole('button', { name: 'Waiting Room', exact: true }).click();
@@ -59,7 +59,7 @@ test('an administrator finds members, changes a shirt number and sends a notific
   await page.getByText('Edit shirt numbers', { exact: true }).click();
   await page.getByRole('button', { name: 'Shirt Numbers', exact: true }).click();
   const save = table.getByRole('button', { name: 'Save Shirt Numbers', exact: true });
-  // The table scrolls to this column and draws its fields again, so repeat this until the text stays.
+  // The table scrolls to the column and then creates its text fields again. Repeat this until the number stays.
   await expect(async () => {
     await table.getByRole('textbox', { name: 'Noor Haddad', exact: true }).fill('88');
     await expect(save).toBeEnabled({ timeout: 1000 });
@@ -141,7 +141,7 @@ test('an administrator makes the window larger, and the table shows more columns
         (cell) => cell.getBoundingClientRect().left >= end,
       );
     });
-  // The table only draws columns that are visible or nearly visible.
+  // To stay fast, the table only contains the columns that are visible or nearly visible.
   await table.evaluate((box) => box.scrollTo({ left: 600 }));
   await expect.poll(() => table.locator('td[colspan]').count()).toBeGreaterThan(0);
   await table.evaluate((box) => box.scrollTo({ left: 0 }));

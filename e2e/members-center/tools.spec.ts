@@ -32,7 +32,7 @@ test('an administrator adds selected members to a team, and removes them again',
   };
   await open(page, 'Squad allocator');
   await page.getByRole('checkbox', { name: 'Sami Haddad', exact: true }).check();
-  // The boy's mother is also selected. She only joins his team as a guardian.
+  // The boy's mother is selected, too. She joins the team as his guardian and not as a player.
   await page.getByRole('checkbox', { name: 'Noor Haddad', exact: true }).check();
   const allocator = page.locator('app-squad-allocator');
   await allocator.getByText('Under 14 Herons', { exact: true }).click();
@@ -50,7 +50,7 @@ test('an administrator adds selected members to a team, and removes them again',
   await expect(page.getByText('1 member left Under 14 Herons')).toBeVisible();
   expect(teams()).not.toContain('Under 14 Herons');
 
-  // The result also counts a parent who leaves the team together with a child.
+  // Two people are selected: a child and a parent. The message counts both.
   await open(page, 'Squad de-allocator', 'Finn', 'Walsh');
   await page.getByRole('checkbox', { name: 'Finn Walsh', exact: true }).check();
   await page.getByRole('checkbox', { name: 'Iker Walsh', exact: true }).check();
@@ -103,7 +103,7 @@ test('an administrator moves a child to another team, and the parent moves too',
   };
   await choose('From Choose a team', 'Under 12 Otters');
   await choose('To Choose a team', 'Under 14 Herons');
-  // The list leaves out parents, so that nobody makes them players by mistake.
+  // The list doesn't contain the boy's mother. Parents are left out, so that nobody makes them players by mistake.
   await expect(migration.getByText('Noor Haddad')).toBeHidden();
   await migration.getByRole('checkbox', { name: /Sami Haddad/ }).click();
   await migration.getByRole('button', { name: 'Move', exact: true }).click();
@@ -113,7 +113,8 @@ test('an administrator moves a child to another team, and the parent moves too',
   expect(places('Noor Haddad')).toContain('Under 14 Herons: Guardian');
   expect(places('Noor Haddad')).not.toContain('Under 12 Otters: Guardian');
 
-  // The mother is already in the new team as a guardian. Moving her there as a player changes her role.
+  // The mother is already the guardian of a child in the new team. If she is moved there as a player, she gets this
+  // role instead.
   await choose('From Under 12 Otters', 'Women’s 2nds');
   await migration.getByRole('checkbox', { name: /Noor Haddad/ }).click();
   await migration.getByRole('button', { name: 'Move', exact: true }).click();

@@ -6,7 +6,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-/** Stores that this person sent the registration form without ticking the declaration. */
+/** Changes the demo data, so that this person has sent the registration form without the required declaration. */
 function leaveOpen(world: World, firstName: string) {
   const { questions, answers } = questionsOf(world);
   const person = [...world.accounts.values()].find((account) => account.firstName === firstName);
@@ -35,7 +35,7 @@ test('an administrator accepts and declines people, undoes both, and sends a rem
   await page.reload();
   await expect(priyanka).toContainText('Women’s 1sts');
   await expect(priyanka).toContainText('on the left');
-  // The server may be in another time zone, where it is still the previous day.
+  // The number of days depends on the server's time zone, where it may still be yesterday.
   await expect(priyanka).toContainText(/[456] days ago/);
 
   await priyanka.getByRole('button', { name: 'Decline' }).click();

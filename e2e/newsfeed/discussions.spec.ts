@@ -16,7 +16,8 @@ test('two members discuss a post in private', async ({ page, colleague, pageOf, 
   await box.click();
   await expect(detail.getByText('to open a private discussion')).toBeVisible();
 
-  // Noor types a name without choosing the member, so the app asks before it posts the comment to everybody.
+  // Noor types a name, but doesn't select the member. Before the comment becomes visible to everybody, the app asks
+  // whether she wants this.
   await box.fill('@wren a surprise');
   await expect(detail.locator('user-list-modal app-contact')).toHaveText(/Wren Ito/);
   await detail.getByRole('button', { name: 'Send' }).click();
@@ -36,7 +37,8 @@ test('two members discuss a post in private', async ({ page, colleague, pageOf, 
   await answer.fill('Not a word!');
   await theirs.getByRole('button', { name: 'Send' }).click();
   await expect(theirs.locator('.discussion .comment')).toHaveCount(2);
-  // The next reply is private, too. After the recipient is removed, the app asks before posting to everybody.
+  // The next reply is private, too. Then the member removes the recipient. The app asks before it shows the comment to
+  // everybody.
   await answer.fill('I promise');
   await theirs.getByRole('button', { name: 'Send' }).click();
   await expect(theirs.locator('.discussion .comment')).toHaveCount(3);
@@ -50,7 +52,7 @@ test('two members discuss a post in private', async ({ page, colleague, pageOf, 
   await expect(others.locator('.comment')).toHaveCount(3);
   await expect(others.getByText('Discussions')).toHaveCount(0);
 
-  // Reading the reply below the post also marks its notification as read.
+  // The member reads the reply on the page of the post. This also marks its notification as read.
   const { userAccountId } = server.world.personNamed('Noor Haddad');
   const viewed = () =>
     server.received('setViewedNotifications').filter((request) => request.userAccountId === userAccountId);

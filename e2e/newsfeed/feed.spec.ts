@@ -20,7 +20,7 @@ test('a member reacts to a post and changes their mind', async ({ page, server }
   const way = post.getByRole('button', { name: 'React', exact: true });
   const react = (name: string) => post.getByRole('button', { name, exact: true }).click();
   const count = (name: string) => post.locator('.chip', { has: page.getByAltText(name, { exact: true }) });
-  // The reactions only appear once the members are loaded.
+  // The reactions only appear when the members are loaded, so wait longer.
   await expect(count('Like')).toHaveText('21', { timeout: 20_000 });
   await way.press('Enter');
   await react('Win');
@@ -49,7 +49,7 @@ test('a member sees a result with the scores in the right order, even if nobody 
 }) => {
   const events = eventsOf(server.world)('saltmarsh');
   const { teamId } = server.world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
-  // A tournament without an opponent.
+  // A tournament has no opponent, only a title.
   const cup = { opponent: '', title: 'Coast Cup', homeFixture: 'Unknown', homeScore: '3', awayScore: '1' };
   for (const event of events.values()) {
     const isPlayed = event.startDate < Date.now() && event.contactLabelIds.includes(teamId);
@@ -57,7 +57,7 @@ test('a member sees a result with the scores in the right order, even if nobody 
       events.set(event.eventFixtureId, { ...event, ...(cup as Partial<typeof event>) });
     }
   }
-  // Delete other posts, so that the result is among those that are loaded at first.
+  // Delete all other posts, because the page only loads the newest ones at first.
   const feed = feedOf(server.world);
   for (const [id, { post }] of feed) {
     if (!events.has(post.eventFixtureId ?? -1)) {
@@ -77,7 +77,7 @@ test('an administrator deletes a post for everybody, while a member can only blo
   const cardOn = (reader: Page) => reader.locator('app-newsfeed-card-new', { hasText: 'Walk-on films' });
   const tap = async (reader: Page, button: string | RegExp, opened: Locator) => {
     await reader.goto('/app/dashboard');
-    // Products that load above the post may move it while it is being clicked, so try again.
+    // The app may load products above the post, which move it during the click. Try again then.
     await expect(async () => {
       if (await opened.isVisible()) return;
       if (!(await cardOn(reader).isVisible())) {
@@ -133,7 +133,7 @@ test('posts from social media that load late don’t move the post that a member
   }).toPass();
   await expect(late).toBeAttached({ timeout: 30_000 });
   expect(Math.abs((await top()) - before)).toBeLessThan(3);
-  // All other posts are still visible.
+  // Loading this post must not leave any other post invisible.
   const unseen = () =>
     page
       .locator('[data-post]')
@@ -198,7 +198,7 @@ test('a member who starts a comment finds it again after reloading the page, unl
   await page.reload();
   await comment.click();
   await expect(box).toHaveValue('I bring the tea');
-  // A private comment isn't stored, because it would come back as a comment to everybody.
+  // The app stores unsent comments, but not private ones. After a reload, such a comment would be visible to everybody.
   await box.fill('@Bo only between us');
   const kept = await page.evaluate(() => {
     dispatchEvent(new Event('pagehide'));
@@ -223,7 +223,7 @@ test('a member replies to a comment, and reports another one', async ({ page, se
   for (const count of [1, 0]) {
     await comment('We heard flapjacks').getByRole('button', { name: 'Comment options' }).click();
     await page.getByText('It’s inappropriate').click();
-    // The error disappears when the member tries again.
+    // When the member tries again, the previous error disappears.
     await expect(page.getByText('Not today')).toHaveCount(count);
     await expect(comment('We heard flapjacks')).toHaveCount(count);
   }
@@ -320,13 +320,13 @@ test('a member posts a photo, and finds their draft again after reloading the pa
   await composer.getByRole('button', { name: 'Remove', exact: true }).click();
   await expect(composer.getByText('1 file uploaded')).toBeHidden();
   await choose();
-  // The photo never finishes uploading, until the page is reloaded.
+  // The upload of the photo gets no answer before the page is reloaded.
   const uploads = '**/storage/uploads/**';
   await page.route(uploads, () => undefined);
   await composer.getByRole('button', { name: 'Post', exact: true }).click();
   await expect(composer.getByText('Uploading Files')).toBeVisible();
   await composer.getByRole('button', { name: 'Close' }).click();
-  // The requests that are already waiting stay without an answer.
+  // After the reload, uploads work again. Those that have already started still get no answer.
   await page.unroute(uploads);
   await page.reload();
   const post = page.locator('app-newsfeed-card-new', { hasText: 'Bring a mug' });
@@ -384,7 +384,7 @@ test('an administrator finds separate drafts for a match and for the whole club'
   await shareResult();
   const text = composer.getByPlaceholder('What’s new');
   await text.fill('What a save!');
-  // Phones sometimes reload a page that was in the background.
+  // Phones sometimes reload a page that was in the background. The text must not get lost.
   await page.reload();
   await shareResult();
   await expect(text).toHaveValue('What a save!');

@@ -118,7 +118,7 @@ test.describe('a parent', () => {
     await expect(page.getByRole('alertdialog')).toHaveCount(0);
     expect(server.received('transferInvoicesProduct')).toHaveLength(0);
     const order = page.getByRole('alertdialog').getByRole('button', { name: 'Order' });
-    // The button does nothing until the page has loaded the prices again.
+    // The page loads the prices again, and the button does nothing during this time. So try until it works.
     await expect(async () => {
       if (!(await order.isVisible())) {
         await student.click({ timeout: 5000 });
@@ -129,7 +129,8 @@ test.describe('a parent', () => {
     await expect(page).toHaveURL(/\/app\/payments$/);
     expect(server.received('transferInvoicesProduct')).toHaveLength(1);
 
-    // The treasurer connects the first account while the app is open.
+    // The treasurer sets up online payments while the member's app is open. Until then, members can only pay the club
+    // directly.
     const payNow = page.getByRole('button', { name: /^Pay now/ });
     await expect(page.getByText('Pay the club directly', { exact: true }).first()).toBeVisible();
     await expect(payNow).toHaveCount(0);
@@ -193,7 +194,7 @@ test.describe('a parent', () => {
       }
     }
 
-    // The invoice keeps its price, although the membership costs more now.
+    // The price of the membership goes up. The invoice still has the old price.
     const { products } = shopOf(world)('saltmarsh');
     const adult = [...products.values()].find(({ title }) => title === 'Adult membership')!;
     products.set(adult.stripeProductId, { ...adult, cost: 200 });
@@ -288,7 +289,7 @@ test.describe('a parent', () => {
     );
     const paid = { paidTimestamp: Date.now(), paymentType: 'STRIPE' } as const;
     ledgerOf(world)('saltmarsh').changeInvoice(order!.stripeInvoiceId, paid, parent);
-    // The app uses the previous answer again for a few seconds.
+    // For a few seconds, the app doesn't ask the server again, but uses its previous answer.
     await page.waitForTimeout(3000);
     await page.getByRole('button', { name: 'Buy for £40', exact: true }).click();
     await expect(page.getByText('Sami already has this pass')).toBeVisible();
@@ -412,7 +413,7 @@ test.describe('a treasurer without other rights', () => {
     await sale.locator('app-number-input input').pressSequentially('2500');
     await ask.click();
     await page.getByRole('button', { name: 'Continue', exact: true }).click();
-    // Unlike merchandise, a donation isn't handed out, so the next question is about the orders.
+    // For merchandise, the app would first ask whether it was handed out. For a donation, it doesn't.
     await expect(page.getByText('Review Orders')).toBeVisible();
     const { userAccountId } = world.personNamed('Noor Haddad');
     const asked = ledgerOf(world)('saltmarsh').findInvoices((one) => one.userAccountId === userAccountId);

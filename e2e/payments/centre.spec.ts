@@ -33,7 +33,7 @@ test('a treasurer assigns a membership in the payments centre, and finds overdue
   await page.locator('app-membership-product-option').getByRole('button', { name: 'Set' }).first().click();
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await page.getByRole('button', { name: 'No', exact: true }).click();
-  // While an alert is open, getByRole doesn't find anything in the table.
+  // While an alert is open, `getByRole` finds nothing behind it. So look for the field in another way.
   await expect(table.locator(`input[aria-label="${name}"]`)).toHaveCount(0);
   expect(server.received('confirmMembership')).toHaveLength(1);
 
@@ -98,7 +98,8 @@ test('a treasurer can type the end date of a report, although it is before the s
   const end = page.getByLabel('Select end date', { exact: true });
   await page.getByLabel('Select start date', { exact: true }).fill('2026-12-01');
   await end.focus();
-  // Until the year is typed, January comes before the start date in December.
+  // The date is typed digit by digit. Before the year is complete, the end is earlier than the start in December. The
+  // start must not change because of this.
   await page.keyboard.type('01312027', { delay: 50 });
   await end.blur();
   await expect(end).toHaveValue('2027-01-31');
@@ -122,7 +123,7 @@ test('a treasurer selects everybody found by one search, and then by another', a
     await expect(table.getByRole('status')).toContainText(`${count} selected`);
   }
 
-  // When a search word is opened to change it, the word being typed becomes a tag and isn't lost.
+  // The treasurer clicks on a search word to change it. The word that is still in the text field must not get lost.
   const field = table.locator('app-tag-search input');
   await field.fill('Noor,');
   await field.fill('Haddad');
@@ -205,7 +206,7 @@ test('a treasurer ends the payment plan of somebody who has left the club', asyn
   await page.getByRole('button', { name: 'End the payment plan' }).click();
   await page.getByRole('button', { name: 'End the plan', exact: true }).click();
   await expect(page.locator('app-payment-details')).toHaveCount(0);
-  // The first instalment was already due, so only the later ones are gone.
+  // The first instalment was already due, so it stays. The later ones are deleted.
   const ids = stripeInvoices.map(({ stripeInvoiceId }) => stripeInvoiceId);
   expect(ledgerOf(world)('saltmarsh').findInvoices((one) => ids.includes(one.stripeInvoiceId))).toHaveLength(
     1,
@@ -216,7 +217,7 @@ test('a treasurer can load a table of the payments centre again after an error',
   project,
 }) => {
   test.skip(project.name === 'phone', 'The centre needs a wide window');
-  // The question about the sections may appear before or after the error.
+  // This question appears at some point during the test. Answer it whenever it does.
   const sections = page.locator('app-club-sections').getByRole('button', { name: 'Show', exact: true });
   await page.addLocatorHandler(sections, (show) => show.click());
   for (const [path, row] of [

@@ -36,12 +36,12 @@ test('the founder of a club creates a season and products, sells them, and sees 
   await button(page.locator('app-create-edit-season-modal'), 'Confirm').click();
   const list = page.locator('app-products');
   await expect(list.locator('app-change-season')).toBeVisible();
-  // Members only see the new season once the current one is archived.
+  // Archive the current season, because members can't see the new one until then.
   await button(page, 'Season and products').click();
   await page.getByText('Archive season', { exact: true }).click();
   const archive = page.locator('app-season-archive-dialog');
   await button(archive, 'Archive').click();
-  // The app asks again, because the current season hasn't ended yet.
+  // The current season hasn't ended yet, so the app asks for confirmation.
   await button(page.locator('ion-alert'), 'Archive').click();
   await button(archive, 'Done').click();
 
@@ -122,7 +122,7 @@ test('the founder of a club creates a season and products, sells them, and sees 
   await answer('No');
   await answer('Yes');
 
-  // The member pays for the scarf in cash at once.
+  // The member has already paid for the scarf in cash.
   await page.getByText('1 × Club scarf').click();
   await page.getByText('Cash or BACS payment taken').click();
   await button(page, 'Confirm').last().click();
@@ -142,7 +142,7 @@ test('the founder of a club creates a season and products, sells them, and sees 
   await reports.locator('ion-select').first().click();
   await page.locator('ion-popover').getByText('Date created').click();
   await button(reports, 'Search').click();
-  // Three instalments of £20, the pass for £30 and the scarf for £12.50.
+  // The total consists of three instalments of £20, the pass for £30 and the scarf for £12.50.
   await expect(reports.locator('tfoot')).toContainText('£102.50');
   await expect(reports.locator('.money')).toContainText('£12.50');
 });

@@ -15,14 +15,14 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-/** Marks all open invoices as paid, so that a journey begins without debts. */
+/** Marks all open invoices as paid, so that a test begins without debts. */
 function clear(world: World) {
   const ledger = ledgerOf(world)('saltmarsh');
   for (const { stripeInvoiceId, userAccountId } of ledger.findInvoices((one) => one.paidTimestamp === -1)) {
     const paid = { paidTimestamp: 1, paymentType: 'CASH', goCardlessStatus: null } as const;
     ledger.changeInvoice(stripeInvoiceId, { ...paid, paidById: userAccountId }, { userId: userAccountId });
   }
-  // Laila is waiting for the club to accept her, and would be asked for a membership, too.
+  // Laila is waiting for the club to accept her. Remove her, because the app would also ask for her membership.
   world.leaveClub('saltmarsh', world.personNamed('Laila Haddad').userAccountId);
 }
 
@@ -39,14 +39,14 @@ function ask(world: World, title: string, people: string[], club = 'saltmarsh') 
   });
 }
 
-/** Gives Noor a card without funds, so that her next payment fails. */
+/** Gives Noor a card without any money on it, so that her next payment fails. */
 function addEmptyCard(world: World) {
   const card = { number: '4000000000009995', expMonth: 3, expYear: 2040, cvc: '123' };
   const noor = new Session(world, world.personNamed('Noor Haddad').userAccountId, 'saltmarsh');
   ownWallet(noor).addCard(providerOf(world).saveCard(card));
 }
 
-/** Pays by card. The app asks how to pay, because the club also accepts direct debits. */
+/** Pays by card. The club also accepts direct debits, so the app asks which of them to use. */
 async function payByCard(where: Locator | Page) {
   await where.getByRole('button', { name: 'Pay now' }).click();
   const page = 'page' in where ? where.page() : where;
@@ -82,7 +82,7 @@ test('a parent pays for two people at once, and the treasurer sees the payment',
   await expect(page.getByText('You have nothing to pay')).toBeVisible();
   expect(server.received('makePayments')).toHaveLength(1);
 
-  // The treasurer's page updates itself.
+  // The treasurer doesn't have to reload the page. The invoice disappears by itself.
   await expect(due).toHaveCount(0);
   await treasurer.locator('ion-segment-button').filter({ hasText: 'History' }).click();
   await expect(
@@ -120,7 +120,7 @@ test('a parent whose card is refused adds another card and pays with it', async 
   await payByCard(page);
   const refusal = page.locator('ion-toast', { hasText: 'Your card has no funds.' });
   await expect(refusal).toBeVisible();
-  // The error disappears when the parent tries again.
+  // When the parent tries again, the previous error disappears.
   server.trouble('makePayments', { delay: 1500 });
   await payByCard(page);
   await expect(refusal).toHaveCount(0);
@@ -247,7 +247,7 @@ test('a parent who was offline sees that an invoice has been paid meanwhile', as
   const ledger = ledgerOf(world)('saltmarsh');
   const paid = { paidTimestamp: Date.now(), paymentType: 'CASH' } as const;
   ledger.changeInvoice(fee!.stripeInvoiceId, paid, { userId: 0 });
-  // The server tells everybody who is connected, but the parent is offline.
+  // The parent is offline while the server reports this change. So the app has to load it afterwards.
   ledger.takeChangedUserIds();
   await context.setOffline(false);
   await expect(page.getByText('You have nothing to pay')).toBeVisible();

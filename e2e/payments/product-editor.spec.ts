@@ -38,7 +38,7 @@ test('an administrator creates a product, and promotes it in the newsfeed', asyn
 
   await expect(page.locator('app-products').getByText('Training ball', { exact: true })).toBeVisible();
   expect(saved()).toMatchObject({ cost: 12.5, concessionaryProducts: [{ cost: 9 }] });
-  // Going back doesn't open the editor again.
+  // The product was saved. Going back must not open its form again.
   await page.goBack();
   await expect(page).toHaveURL(/\/manage$/);
   await products.click();
@@ -138,7 +138,7 @@ test('an administrator copies products into a new season, and puts two of them i
   await group.getByRole('textbox', { name: 'Name', exact: true }).fill('Members');
   await group.getByText('Choose products').click();
   await group.getByRole('checkbox').first().click();
-  // Closing would also lose the name from the previous step, so the app asks first.
+  // Closing the form would also delete the name from the previous step. So the app asks for confirmation.
   await group.getByRole('button', { name: 'Close' }).click();
   await page.locator('ion-alert').getByRole('button', { name: 'Cancel' }).click();
   await group.getByRole('checkbox').nth(1).click();
@@ -205,7 +205,7 @@ test('the student price stays the same when an administrator changes the number 
   await page.getByRole('textbox', { name: 'Number of instalments' }).fill('4');
   await expect(first).toHaveValue('22.50');
   await expect(total).toHaveValue('90.00');
-  // Once the student price of an instalment is entered by hand, it stays as it is.
+  // The administrator enters a student price by hand. If other prices change later, this one stays.
   const students = page.getByRole('region', { name: 'Student' });
   await students.getByRole('button', { name: 'Edit: Student' }).click();
   await first.fill('30');

@@ -12,7 +12,7 @@ test('a coach sees which players have paid their membership, and what a match ha
 }, { project }) => {
   const team = server.world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters');
   const page = await pageOf('Oluwaseun Adébáyò-Fairweather', 'saltmarsh');
-  // This link is for phones and the next one for wide screens, but both work everywhere.
+  // This is the link for phones, and the next one is that for wide screens. Both must work on every device.
   await page.goto(`/app/teamPayments/memberships/${team?.teamId}`);
   await expect(page.getByRole('heading', { name: /^Have a membership/ })).toBeVisible();
   await page.goto(`/app/teamPayments/md/matchFee/${team?.teamId}`);
@@ -74,7 +74,7 @@ test('a treasurer learns that somebody who has left the club can’t be reminded
   server,
 }) => {
   const { userAccountId: targetUserAccountId } = server.world.personNamed('Dai Delacroix');
-  // The demo invoices are created when the ledger is first read.
+  // Read the invoices once, because the demo invoices are only created then.
   expect(ledgerOf(server.world)('saltmarsh').findInvoices()).not.toEqual([]);
   await requestSender(server.world)('Gwenllian Prys-Abercrombie', 'deleteContact', { targetUserAccountId });
   const page = await pageOf('Bo Li', 'saltmarsh');
@@ -90,7 +90,7 @@ test('a treasurer can’t send reminders for invoices that AutoPay will collect'
   server,
 }) => {
   const { world } = server;
-  // Create the demo's past statements first, so that they don't include the new invoice.
+  // Create the demo's earlier statements now. Otherwise, they would include the new invoice.
   statementsOf(world);
   const { products } = shopOf(world)('tern');
   const bottle = [...products.values()].find(({ title }) => title === 'Water bottle')!;
@@ -150,7 +150,7 @@ test('an administrator sees the total owed together with the part that AutoPay w
   pageOf,
   server,
 }) => {
-  // On a new device, loading the members takes a while.
+  // Delay the members, as on a new device.
   server.trouble('syncAddressBook', { delay: 3000 });
   const page = await pageOf('Wren Ito', 'tern');
   await page.goto('/app/teamPayments');

@@ -14,7 +14,7 @@ test('a mother registers her child and herself one after the other', async ({ pa
   await page.getByRole('button', { name: 'Continue' }).click();
 
   await expect(page.getByRole('heading', { name: 'Who’s going to play?' })).toBeVisible();
-  // The earlier pages stay in the document behind the current one.
+  // The previous pages are still in the document, hidden behind the current one. So look in each page separately.
   const [player, family, guardian] = ['app-page3', 'app-page2', 'app-page4'].map((one) => page.locator(one));
   await name(player!, 'Leo');
   await birthday(player!, 11);
@@ -29,7 +29,7 @@ test('a mother registers her child and herself one after the other', async ({ pa
   await guardian!.getByRole('button', { name: 'Continue' }).click();
   const second = family!.filter({ hasText: 'Ana Ruiz' });
   await expect(second.getByText('Ana Ruiz', { exact: true })).toBeVisible();
-  // The mother enters the child twice by mistake, and removes the second entry.
+  // The mother adds the same child twice by mistake, and removes the second entry.
   await second.getByRole('button', { name: 'Add another player' }).click();
   await name(player!.last(), 'Leo');
   await birthday(player!.last(), 11);

@@ -22,7 +22,7 @@ test('a mother registers her child with a team’s link, and waits for the club 
   await birthday.nth(0).selectOption('5');
   await birthday.nth(1).selectOption({ index: 3 });
   await birthday.nth(2).selectOption(String(new Date().getFullYear() - 11));
-  // This number belongs to somebody who is already in the club.
+  // Somebody in the club already has this number.
   await page.getByLabel('Mobile').fill('07700900124');
   await next(page);
   await page.getByRole('button', { name: 'No, Leo doesn’t need an account' }).click();
@@ -52,7 +52,7 @@ test('a mother registers her child with a team’s link, and waits for the club 
 
 test('a new member reloads the page, and doesn’t have to accept the terms again', async ({ page }) => {
   await page.goto('/club/register/saltmarsh');
-  // During the transition, both steps are in the document.
+  // While one step replaces the other, the document contains both. Use the button of the new one.
   const goOn = page.getByRole('button', { name: 'Continue' }).last();
   await page.getByRole('checkbox', { name: 'I agree to the T&C’s' }).click();
   await page.reload();
@@ -83,7 +83,7 @@ test('a new member registers with the keyboard, and the focus starts at the head
   await page.getByLabel('First name').fill('Ana');
   await page.getByLabel('Last name').fill('Ruiz');
   await page.getByLabel('Email').fill('ana@people.example');
-  // A landline is allowed, because some people have no mobile phone.
+  // Some people have no mobile phone, so a landline is allowed.
   await page.getByLabel('Mobile').fill('020 7946 0123');
   await expect(page.getByText('That’s a landline')).toBeVisible();
   await press('Next');
@@ -159,7 +159,7 @@ test('a mother registers two children on a bad connection, and nobody is registe
   test.slow();
   announced.push(/Failed to load resource/);
   const { world } = server;
-  // The registration form doesn't offer this team, so new members need the link.
+  // New members can't choose this team in the registration form. They need this link.
   const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 14 Herons')!;
   await page.goto(`/welcome/joinTeam/${team.teamId.toString(29)}`);
   await beginAsMother(page);
@@ -168,13 +168,13 @@ test('a mother registers two children on a bad connection, and nobody is registe
   await page.getByLabel('First name').fill('Mia');
   const birthday = page.getByRole('group', { name: 'Date of birth' });
   await birthday.getByLabel('Day').selectOption('5');
-  // A phone may reload the page after the mother has looked up something in another app.
+  // The mother looks up something in another app, and the phone reloads the page. The form must keep its content.
   await page.reload();
   await expect(page.getByLabel('First name')).toHaveValue('Mia');
   await expect(birthday.getByLabel('Day')).toHaveValue('5');
   await page.getByRole('button', { name: 'Back', exact: true }).click();
 
-  // The server registers the first child, but its answer gets lost.
+  // The server registers the first child, but the app never gets the answer.
   await page.route(
     '**/Club/SaveRegistration.do*',
     async (route) => {
@@ -246,7 +246,7 @@ test.describe('a parent', () => {
     server: { world },
   }) => {
     const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 14 Herons')!;
-    // The other children have already answered the club's questions.
+    // Mark the club's questions as answered for all other children, so that the app only asks about the new one.
     for (const { addressId } of world.members('saltmarsh')) {
       checkedOf(world).set(addressId, Date.now());
     }
@@ -273,7 +273,7 @@ test.describe('a parent who is already a member', () => {
     server: { world },
   }) => {
     test.slow();
-    // The other children have already answered the club's questions.
+    // Mark the club's questions as answered for all other children, so that the app only asks about the new one.
     for (const { addressId } of world.members('saltmarsh')) {
       checkedOf(world).set(addressId, Date.now());
     }
@@ -326,7 +326,7 @@ async function child(page: Page, firstName: string) {
   await next(page);
 }
 
-/** Fills in the form as a mother, from the team's page up to the details of the first child. */
+/** Fills in the registration form as a mother, from the page of the team to the details of the first child. */
 async function beginAsMother(page: Page) {
   await page.getByRole('button', { name: 'Join this team' }).click();
   await page.getByRole('checkbox', { name: 'I agree to the T&C’s' }).click();

@@ -14,7 +14,7 @@ test('a member answers the club’s questions, and isn’t asked again', async (
   await expect(next).toBeDisabled();
   await page.getByLabel('Medical conditions and allergies').fill('Asthma');
   await page.getByLabel('Emergency contact', { exact: true }).fill('Ola');
-  // A phone may reload the page after the member has looked up a number in another app.
+  // The member looks up a number in another app, and the phone reloads the page. The form must keep its content.
   await page.reload();
   await expect(page.getByLabel('Medical conditions and allergies')).toHaveValue('Asthma');
   await page.getByLabel('Emergency contact number').fill('07700 900123');
@@ -23,13 +23,13 @@ test('a member answers the club’s questions, and isn’t asked again', async (
   await expect(page.getByText('We couldn’t save the answer')).toBeVisible();
   await next.click();
   await expect(page.getByRole('heading', { name: 'Member Information' })).toBeVisible();
-  // The error disappears, because its “Try again” would save the old answer.
+  // The error has a button “Try again”, which would save the old answer. So it must disappear.
   await expect(page.getByText('We couldn’t save the answer')).toBeHidden({ timeout: 1500 });
   await page.goBack();
   await expect(page.getByLabel('Emergency contact', { exact: true })).toHaveValue('Ola');
   await next.click();
   await page.getByRole('radio', { name: 'A friend' }).click();
-  // The member goes back to check an answer, and then the phone reloads the page.
+  // The member goes back and forth between two questions, and then the phone reloads the page. The answer must stay.
   await page.getByRole('button', { name: 'Back', exact: true }).click();
   await next.click();
   await expect(page.getByRole('radio', { name: 'A friend' })).toBeChecked();
@@ -94,7 +94,7 @@ test('a member sees the request for answers below the events at first, and above
   await page.reload();
   await expect(due).toBeVisible();
   expect(await topOf(due)).toBeLessThan(await topOf(events));
-  // The request also works before the app has loaded the questions again.
+  // The app is still loading the questions. The member can already open them.
   await due.click();
   await expect(page.getByRole('heading', { name: 'Medical Information & Consent' })).toBeVisible();
 });

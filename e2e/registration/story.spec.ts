@@ -24,7 +24,7 @@ test('a family of four with one email address joins two teams, and changes its d
   await fill(page, { 'First name': 'Ana', 'Last name': 'Ruiz', Email: email });
   await next(page);
   await page.getByRole('button', { name: 'No, I’m the one joining' }).click();
-  // The mother has made a mistake, because she doesn't play herself.
+  // The mother has answered wrongly, because she doesn't play herself. She goes back to correct this.
   await back(page, 'About you');
   await next(page);
   await page.getByRole('button', { name: 'Yes, I’m registering them' }).click();
@@ -96,7 +96,7 @@ test('a father opens his child’s invitation, adds himself, and then uses the a
 }) => {
   test.skip(!isMobile, 'This family uses a phone.');
   const dob = `01/02/${new Date().getFullYear() - 11}`;
-  // The club has entered the child with her father's email address.
+  // The club has added the child with the email address of her father.
   const ada = world.addAccount({ firstName: 'Ada', lastName: 'Ruiz', gender: 'female', email, dob });
   const [otters] = labelsOf(world, 'saltmarsh').filter(({ name }) => name === 'Under 12 Otters');
   world.assignToTeam(world.joinClub('saltmarsh', ada.userAccountId), otters!.contactLabelId, 'Player');
@@ -164,7 +164,7 @@ async function next(page: Page) {
 }
 
 async function back(page: Page, heading: string) {
-  // A question may still be closing, so choose the button of the page itself.
+  // A dialog with its own back button may still be closing. Use the button of the page.
   await page.locator('app-create-profile').getByRole('button', { name: 'Back', exact: true }).click();
   await expect(page.getByRole('heading', { name: heading })).toBeVisible();
 }

@@ -57,13 +57,13 @@ test.describe('an administrator', () => {
   test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
   test('tries again when the waiting room can’t be loaded', async ({ page, server }) => {
-    // The list of all members also says who is waiting, so refuse it as well. The app requests it several times.
+    // The list of all members also says who is waiting, so refuse it, too. The app requests it several times.
     for (let time = 0; time < 9; time++) {
       server.trouble('syncAddressBook', { refuse: 'Not today' });
     }
     await page.goto('/app/notifications');
     await expect(page.getByText(/in the waiting room/)).toBeVisible();
-    // The menu also requests the waiting room from time to time.
+    // The menu requests the waiting room, too. Refuse several requests, so that the page gets an error.
     for (let time = 0; time < 3; time++) {
       server.trouble('waitingUsers', { refuse: 'Not today' });
     }

@@ -18,7 +18,7 @@ test('an administrator finds a member despite a typing error, and sees them amon
   await page.goto('/app/dashboard');
   await search(page, 'oluwasuen');
   const found = page.locator('app-search-results');
-  // The chats below the members have his name, too.
+  // His name also appears in the chats below the members. Use the first result.
   const seun = found.getByText('Oluwaseun Adébáyò-Fairweather').first();
   await expect(seun).toBeVisible();
   await seun.click();
@@ -54,7 +54,7 @@ test('an administrator finds a message, and opens it in the chat', async ({ page
   await page.goto('/app/dashboard');
   await search(page, 'keys tea');
   const found = page.locator('app-search-results').getByText('The spare keys are in the tea tin');
-  // On a new device, the chats are loaded last.
+  // A new device loads the chats last, so this takes a while.
   await found.click();
   await expect(page.locator('app-chat').getByText('The spare keys are in the tea tin')).toBeInViewport();
 });

@@ -4,7 +4,7 @@ import { askForCode, linkTo } from '../sign-in';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-/** The content of each database on the device, as text. */
+/** Returns the content of each database on the device, as text. */
 const kept = (page: Page) =>
   page.evaluate(async () => {
     const texts: Record<string, string> = {};
@@ -57,7 +57,7 @@ test('a second person signs in on the same device, and doesn’t see the first o
   await expect(page.locator('.band').first()).toContainText('Saltmarsh');
   await expect.poll(async () => (await kept(page))['managerMasterDB']).toContain('Bo');
   const { managerMasterDB: own = '' } = await kept(page);
-  // His chats may contain her name, so look for her email address.
+  // His chats may mention her name. Her email address is only in the data of her own account.
   expect(own).not.toContain(server.world.personNamed('Noor Haddad').email);
   expect(own).not.toContain('Tern Point');
 });

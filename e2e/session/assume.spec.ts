@@ -3,7 +3,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-/** The link with which an administrator sees the app as another member. */
+/** Returns the link with which an administrator sees the app as another member. */
 const link = (userAccountId: number, userHash: string, time = Date.now()) =>
   `/logAdminIn/${userAccountId}/${userHash}/tern/${[...String(time)].reverse().join('')}`;
 

@@ -16,7 +16,7 @@ test('a coach saves several training sessions on a bad connection, each of them 
   announced.push(/WebSocket connection/);
   let state = seed;
   const random = () => (state = (state * 48_271 + 11) % 2_147_483_647) / 2_147_483_647;
-  // Only the websocket breaks. Without any network, the browser couldn't load later parts of the page.
+  // Only end the connection to the server. If the browser were offline, it couldn't load other parts of the app.
   const tunnel = async () => {
     await page.evaluate(() => dispatchEvent(new Event('offline')));
     server.cut();
@@ -27,7 +27,7 @@ test('a coach saves several training sessions on a bad connection, each of them 
   const titles = Array.from({ length: 5 }, (_, count) => `Throw-ins ${count + 1}`);
   for (const title of titles) {
     await fillTraining(page, title);
-    // The first request gets lost in every run.
+    // The answer to the first request always gets lost. What happens to the other requests is random.
     const luck = title === titles[0] ? 0.5 : random();
     if (luck < 0.3) {
       await tunnel();
@@ -83,10 +83,10 @@ test('a member switches clubs, and a late answer for the first club doesn’t ap
   await page.getByText('You’re in more than one club').click();
   await page.getByRole('button', { name: 'Go', exact: true }).last().click();
   await page.getByText('Calendar', { exact: true }).first().click();
-  // Home is behind this page, and also contains this name.
+  // The home page is still in the document, hidden behind the calendar. It also contains this name.
   await expect(page.getByText('Tern Point Sports Hall').filter({ visible: true }).first()).toBeVisible();
   await late;
-  // Wait until the page could have shown the late answer.
+  // Give the page the time to show the late answer, which it must ignore.
   await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn))));
   await expect(page.getByText('Saltmarsh Ground')).toHaveCount(0);
 });
@@ -98,7 +98,7 @@ test('a member refreshes the app offline, and keeps all data', async ({
   announced,
 }) => {
   announced.push(/ERR_INTERNET_DISCONNECTED/, /WebSocket connection/, /dynamically imported module/);
-  // Some scripts hadn't loaded yet, which causes this warning.
+  // Some background scripts aren't loaded yet when the connection is lost. The app then reports this warning.
   announced.push(/without their worker/);
   await page.goto('/app/dashboard');
   await page.getByRole('button', { name: 'Your profile and menu' }).click();

@@ -1,7 +1,8 @@
 import config from '../../playwright.config';
 import { expect, test } from '../journey';
 
-// This browser says that it is automated, so the app treats it as the server's own browser for making pictures.
+// This browser reports that it is automated. The app takes it for the server's own browser, which makes pictures of
+// pages.
 test.use({ launchOptions: { executablePath: config.use?.launchOptions?.executablePath } });
 
 test('an automated browser without a sign-in can open any page, but gets no data', async ({

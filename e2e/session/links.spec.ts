@@ -21,7 +21,7 @@ test('a member opens the registration form with a link from an email, as often a
   await open();
   await open();
   expect(page.url()).not.toContain(reversed(hash));
-  // A phone may reload the page after the member has looked up a number in another app.
+  // The member looks up a number in another app, and the phone reloads the page. The question must stay open.
   await page.reload();
   await expect(page.getByRole('heading', { name: 'Emergency contact number' })).toBeVisible(late);
   expect(page.url()).not.toContain(reversed(hash));
@@ -70,7 +70,7 @@ test('a person who has left the club is told that an old link has expired', asyn
 test('a member logs out, and the device’s credential stops working', async ({ page, server }) => {
   const { userAccountId } = server.world.personNamed('Noor Haddad');
   const before = server.world.sharedCredentialOf(userAccountId);
-  // This device signed in when all devices of an account still had the same credential.
+  // In the past, all devices of a person had the same credential. This device signed in at that time.
   await page.addInitScript(
     (kept) => {
       if (sessionStorage.getItem('journey')) return;
@@ -132,9 +132,9 @@ test('a member gets from the club’s emails to the registration form and to the
   await expect(question).toHaveCount(0);
   const season = world.clubs.get(club)?.requireOptInSeasonId;
   expect(directoryOf(world).addresses.get(reader.addressId)?.requireOptInSeasonId).toBe(season);
-  // The link gives access to nothing else, so the member only sees a thank-you page.
+  // The link doesn't sign the member in. It only lets them answer this question, so a thank-you page follows.
   await expect(page.getByRole('heading', { name: 'Thank you!' })).toBeVisible();
-  // After logging in, the member gets to the club that has sent the email.
+  // After signing in, the member sees the club that has sent the email, and not another of their clubs.
   const { email } = world.accounts.get(userAccountId)!;
   expect(world.clubsOf(userAccountId).length).toBeGreaterThan(1);
   await page.getByRole('button', { name: 'Log in', exact: true }).click();

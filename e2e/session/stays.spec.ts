@@ -5,7 +5,7 @@ import { askForCode, codeTo } from '../sign-in';
 const band = (page: Page) => page.locator('.band').first();
 const databases = (page: Page) =>
   page.evaluate(async () => (await indexedDB.databases()).map(({ name }) => name));
-/** Waits until the device has stored these rows. The app saves its data every two seconds. */
+/** Waits until these rows are on the device. The app saves its data there every two seconds. */
 const saved = (page: Page, rows = 'clubs') =>
   expect
     .poll(() =>
@@ -61,7 +61,7 @@ test.describe('a member who stays signed in', () => {
   test('stays signed in on a very slow connection', async ({ page, server }) => {
     server.trouble('initUser', { delay: 20_000 });
     await page.goto('/');
-    // While the app is waiting, it offers to log out.
+    // While the app is waiting for the server, it shows a button to log out.
     await page.getByRole('button', { name: 'Log out' }).click({ trial: true, timeout: 30_000 });
     await expect(band(page)).toContainText('Tern Point', { timeout: 30_000 });
     await expect(page.getByRole('button', { name: 'Log out' })).toBeHidden();
@@ -89,20 +89,20 @@ test.describe('a member who stays signed in', () => {
     await saved(page);
     await saved(page, 'contactLabels');
     await saved(page, 'eventFixtures');
-    // The app saves the time of the last sync a little later.
+    // A little later, the app also saves the time of the last sync. Wait for this.
     await page.waitForTimeout(2500);
 
     await page.reload();
     await expect(page.locator('app-upcoming-events')).toBeVisible();
-    // After the reload, the app only requests the changes in the calendar.
+    // The events are already on the device. So the app only requests what has changed since then.
     await expect.poll(() => asked().slice(0, 3)).toEqual([2, 1, 2]);
-    // Any unnecessary requests would follow a little later.
+    // Wait a moment, in case the app sends more requests than necessary.
     await page.waitForTimeout(1500);
     expect(asked().slice(0, 3)).toEqual([2, 1, 2]);
   });
 
   test('logs out, and nothing stays on the device', async ({ page }) => {
-    // Delay the copy of a picture until after the logout.
+    // The app is still storing a copy of a picture when the member logs out. This copy must not stay on the device.
     const isOut = page.waitForURL(/\/welcome/, { timeout: 0 });
     const isCopy = (request: Request) => request.resourceType() === 'fetch' && /svg$/.test(request.url());
     await page.route(/svg$/, async (route) => {

@@ -15,7 +15,7 @@ test('a member starts the app from the data on the device, which is deleted when
   await page.getByRole('button', { name: 'Your profile and menu' }).click();
   await page.getByRole('button', { name: 'Log out' }).click();
   await expect(page).toHaveURL(/\/welcome/);
-  // The app reloads after the logout, and the databases can't be read during that time.
+  // After the logout, the page reloads. The databases can't be read during that time, so try again.
   await expect.poll(() => stored(page).catch(() => 'loading')).toEqual({});
 });
 

@@ -56,7 +56,8 @@ test.describe('a coach who has been signed out from another device', () => {
     const form = page.locator('app-edit-event');
     await form.getByRole('button', { name: 'Done', exact: true }).press('Enter');
     server.world.endCredential(await page.evaluate(() => localStorage.getItem('brivel.userHash') ?? ''));
-    // The server may already have told the app before the coach saves.
+    // The app may show the question before the coach presses “Save”, because the server also tells it that the sign-in
+    // has ended.
     await form.getByRole('button', { name: 'Save', exact: true }).press('Enter');
     await page.getByRole('alertdialog').getByRole('button', { name: 'Sign in' }).click();
     await expect(page.getByText('Leave without saving your changes?')).toBeVisible();

@@ -28,7 +28,8 @@ test('an administrator changes the club’s colours and logo', async ({ page, se
   await page.locator('ion-segment-button', { hasText: 'My own' }).click();
   await expect(page.getByText('The quick brown fox')).toBeVisible();
 
-  // The cover images from the web search aren't offered as logos.
+  // The web search finds different images for the cover and for the logo. Those for the cover must not be offered as
+  // logos.
   const found = page.locator('app-images .found');
   await page.locator('ion-segment-button', { hasText: 'Cover Image' }).click();
   await page.getByRole('button', { name: 'Choose a cover' }).click();
@@ -51,7 +52,7 @@ test('an administrator changes the club’s colours and logo', async ({ page, se
   await expect(logo).toHaveAttribute('src', /^data:image\/png/);
   const plain = (await logo.getAttribute('src')) ?? '';
 
-  // The white border can still be removed after switching to the colours and back.
+  // The administrator switches to the colours and back. After this, the white border can still be removed.
   const border = page.getByText('White border');
   await border.click();
   await expect(logo).not.toHaveAttribute('src', plain);
@@ -75,7 +76,7 @@ test('an administrator changes the club’s colours and logo', async ({ page, se
   await save(page);
   await expect(page.getByText('Not today')).toBeVisible();
   await expect(page.locator('app-app-branding')).toBeVisible();
-  // Another administrator changes the shape at the same time, and this change stays.
+  // At the same time, another administrator changes the shape of the logo. Both changes must be saved.
   const club = server.world.clubs.get('hollowood')!;
   server.world.clubs.set('hollowood', { ...club, branding: { ...club.branding, logoShape: 'square' } });
   await save(page);

@@ -12,10 +12,10 @@ test('a coach changes her settings, and a setting that the server refuses change
   server,
 }) => {
   const { world } = server;
-  // Only hockey clubs have the settings of a governing body.
+  // Make this a hockey club, because only these have the settings of a governing body.
   Object.assign(world.clubs.get('saltmarsh')!, { sportCodeId: HOCKEY });
   Object.assign(world.personNamed('Maëlle Kowalczyk'), { countryId: 1237 });
-  // The settings can be changed even before the sign-in has finished.
+  // The sign-in isn't complete yet, but the settings can already be changed.
   server.trouble('initUser', { delay: 1500 });
   await page.goto('/app/settings');
   await toggle(page, 'Fewer notifications').click();
@@ -27,14 +27,14 @@ test('a coach changes her settings, and a setting that the server refuses change
   server.trouble('recordConsent', { refuse: 'Not today' });
   await toggle(page, 'News and offers').click();
   await expect(toggle(page, 'News and offers')).not.toBeChecked();
-  // If the app can't load the current consent, it must not change it, because it may have been withdrawn elsewhere.
+  // The coach may have withdrawn her consent on another device. If the app can't check this, it must not save anything.
   server.trouble('findConsent', { refuse: 'Not now' });
   await toggle(page, 'News and offers').click();
   await expect(page.getByText('Not now')).toBeVisible();
   await expect(toggle(page, 'News and offers')).not.toBeChecked();
   expect(server.received('recordConsent')).toHaveLength(1);
 
-  // At the same time, the coach blocks somebody on her phone.
+  // At the same time, the coach blocks somebody on her phone. This must not get lost.
   const maelle = world.personNamed('Maëlle Kowalczyk');
   const contactsFilter = { blockedUserAccountIds: [world.personNamed('Bo Li').userAccountId] };
   Object.assign(maelle, { brivelSettings: { ...maelle.brivelSettings, contactsFilter } });
@@ -57,7 +57,7 @@ test('a coach changes settings just before she closes the page, or offline, and 
   const maelle = world.personNamed('Maëlle Kowalczyk');
   await page.goto('/app/settings');
   await toggle(page, 'Fast image upload').click();
-  // At the same time, the coach blocks somebody on her phone.
+  // At the same time, the coach blocks somebody on her phone. This must not get lost.
   const contactsFilter = { blockedUserAccountIds: [world.personNamed('Bo Li').userAccountId] };
   Object.assign(maelle, { brivelSettings: { ...maelle.brivelSettings, contactsFilter } });
   await page.reload();
@@ -84,7 +84,8 @@ test('a coach changes settings just before she closes the page, or offline, and 
   await expect.poll(() => maelle.brivelSettings?.quickUpload).toBe(false);
   expect(maelle.brivelSettings).toMatchObject({ contactsFilter });
   expect(maelle.notificationSettings?.brivelSettings?.silent).toBeGreaterThan(0);
-  // Both the old and the new page may send this request. The server recognises its uuid and does it only once.
+  // The page may send this request before and after the reload. Both have the same uuid, so the server does it only
+  // once.
   await expect.poll(() => server.received('updateSubscribe')).not.toEqual([]);
 });
 

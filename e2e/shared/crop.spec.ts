@@ -6,7 +6,7 @@ test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'hollowood' });
 
 const LOGO_WIDTH_PX = 400;
 
-/** A picture with four squares in a row: red, green, blue and white. */
+/** Creates a picture with four squares in a row: red, green, blue and white. */
 const flag = () =>
   sharp(
     Buffer.from(
@@ -36,7 +36,7 @@ test('an administrator crops a logo with the keyboard, the mouse or two fingers'
   await drawn();
   expect(await cut(page)).toEqual(['255,0,0', '255,255,255']);
 
-  // At first, the whole logo is visible. After zooming in, a single square fills the frame.
+  // Chooses the picture and zooms in until one square fills the frame.
   const chooseAndEnlarge = async () => {
     await choose(page, isMobile, file);
     await drawn();
@@ -46,7 +46,7 @@ test('an administrator crops a logo with the keyboard, the mouse or two fingers'
   };
   await chooseAndEnlarge();
   const frame = (await page.locator('app-crop-surface .frame').boundingBox())!;
-  // Move the picture to the left, up to the white square at its right end.
+  // Move the picture to the left until the frame contains the white square, which is the last one.
   for (let moved = 0; moved < 1.5 * LOGO_WIDTH_PX; moved += 50) {
     await picture.press('Shift+ArrowLeft');
   }
@@ -64,7 +64,7 @@ test('an administrator crops a logo with the keyboard, the mouse or two fingers'
 
   await chooseAndEnlarge();
   if (isMobile) {
-    // Two fingers move apart over the green square, left of the middle.
+    // Zoom in with two fingers on the green square, which is left of the middle.
     const touch = await page.context().newCDPSession(page);
     const fingers = (apart: number) => [x - 60 - apart, x - 60 + apart].map((at, id) => ({ x: at, y, id }));
     await touch.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: fingers(20) });
@@ -77,7 +77,7 @@ test('an administrator crops a logo with the keyboard, the mouse or two fingers'
     await chooseAndEnlarge();
   }
   await page.getByRole('button', { name: 'Mirror' }).click();
-  // In the middle of the picture, green is left of blue. Mirrored, it is the other way round.
+  // In the original picture, the green square is left of the blue one. After mirroring, it is on the right.
   expect(await cut(page)).toEqual(['0,0,255', '0,255,0']);
 });
 

@@ -53,7 +53,7 @@ test('a member adds files offline, and they are uploaded after a restart', async
   announced.push(/ERR_INTERNET_DISCONNECTED|WebSocket/);
   await page.goto('/app/media');
   await expect(page.getByText('No photos or videos yet')).toBeVisible();
-  // The app must have loaded the list of uploads before it goes offline.
+  // Wait until the app has loaded the list of uploads, because it can't do this offline.
   await page.waitForLoadState('networkidle');
   await page.context().setOffline(true);
   await add(page, { name: 'cup.mp4', ...film }, { name: 'again.mp4', ...film });

@@ -7,7 +7,8 @@ test('a member sees stored pictures on the second visit, even offline, until she
   page,
   announced,
 }) => {
-  // The newsfeed also has pictures from other websites, which the device doesn't store.
+  // The newsfeed also contains pictures from other websites. The device doesn't store them, so they cause errors in
+  // this test.
   announced.push(/ERR_FAILED/);
   const fetched: string[] = [];
   page.on('request', (request) => fetched.push(request.url()));
@@ -18,7 +19,7 @@ test('a member sees stored pictures on the second visit, even offline, until she
   await expect(crest).toHaveAttribute('src', /^http/);
   await expect(portrait).toHaveAttribute('src', /^http/);
   const own = (await portrait.getAttribute('src')) ?? '';
-  // The app stores copies of the pictures once the page has finished loading.
+  // When the page has finished loading, the app starts to store copies of its pictures. Wait until all are stored.
   let before = 0;
   const isComplete = async () => {
     const last = before;
@@ -26,7 +27,7 @@ test('a member sees stored pictures on the second visit, even offline, until she
     return before > 1 && before === last;
   };
   await expect.poll(isComplete, { timeout: 30_000, intervals: [2000] }).toBe(true);
-  // A picture that is already visible isn't replaced by its copy, because it would flicker.
+  // This picture is already visible. The app must not replace it with the stored copy, because it would flicker.
   await expect(portrait).toHaveAttribute('src', own);
 
   await page.route('**/media/{portraits,crests}/**', (route) => route.abort());

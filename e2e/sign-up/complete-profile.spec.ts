@@ -17,9 +17,9 @@ test.beforeEach(async ({ server, page }) => {
 test('a new member completes her profile, and isn’t asked again', async ({ page, server }) => {
   const next = page.getByRole('button', { name: 'Continue' });
   const fullName = page.getByRole('textbox', { name: 'Full name' });
-  // The server accepts no longer names, so the field is limited.
+  // The server refuses longer names, so the field accepts no more characters.
   await expect(fullName).toHaveAttribute('maxlength', '255');
-  // A parent may think that this page is for their own details, although it is the child's.
+  // This page is about the child. A parent may enter their own name by mistake.
   await fullName.fill('Omar Haddad');
   await page.locator('ion-select').click();
   await page.getByRole('radio', { name: 'Male', exact: true }).click();
@@ -34,14 +34,14 @@ test('a new member completes her profile, and isn’t asked again', async ({ pag
   await fullName.fill('Noor Lina Haddad');
   await page.locator('ion-select').click();
   await page.getByRole('radio', { name: 'Female' }).click();
-  // 31 June doesn't exist.
+  // 31 June doesn't exist, so the member can't continue.
   await page.getByLabel('Day', { exact: true }).selectOption('31');
   await page.getByLabel('Month', { exact: true }).selectOption('June');
   await page.getByLabel('Year', { exact: true }).selectOption('1990');
   await expect(next).toBeDisabled();
   await page.getByLabel('Month', { exact: true }).selectOption('July');
 
-  // An update from the server must not replace what the member has typed.
+  // The server sends an update of the member. It must not replace what the member has typed.
   const member = server.world.membership(club, person(server.world, 'Noor').userAccountId) as Member;
   const known = new Contacts(server.world, club).contact(member);
   server.push('activateUser', club, { contact: visibleContact(EVERYTHING_VISIBLE, known) });

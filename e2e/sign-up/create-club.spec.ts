@@ -29,7 +29,7 @@ test('a new person creates a club, and it opens', async ({ page, server }) => {
   await page.getByLabel('TEAM NAME').first().press('Enter');
   await page.keyboard.type('A mistake');
   await next(page);
-  // Going back shows the teams again. Now their names are changed in the club itself.
+  // The member goes back to the teams. They already exist in the club, so this changes their names there.
   await page.getByRole('button', { name: 'Back' }).click();
   await page.getByRole('button', { name: /A mistake/ }).click();
   await page.getByLabel('TEAM NAME').first().fill('First fifteen');
@@ -37,7 +37,7 @@ test('a new person creates a club, and it opens', async ({ page, server }) => {
   await page.getByRole('button', { name: 'Invite Members Later' }).click();
   await page.getByRole('radio', { name: 'Colours 3' }).click();
   await next(page);
-  // The toast about the saved details must not cover the next heading or the buttons.
+  // A toast says that the details were saved. It must not cover the next heading or the buttons.
   const top = (what: Locator) => what.evaluate((element) => element.getBoundingClientRect().top);
   let saved = 0;
   await expect
@@ -80,7 +80,7 @@ test('a founder loses the connection and reloads the page, and continues at the 
   server,
   announced,
 }) => {
-  // This test starts the app three times.
+  // This test starts the app three times, so it needs more time.
   test.slow();
   announced.push(/Failed to load resource/);
   await signUp(page, server.world);
@@ -89,7 +89,7 @@ test('a founder loses the connection and reloads the page, and continues at the 
   await next(page);
   await page.getByLabel('Name', { exact: true }).fill('Riverside Rovers');
   await page.getByRole('radio', { name: 'Cricket' }).click();
-  // The server creates the club, but its answer gets lost.
+  // The server creates the club, but the app never gets the answer.
   await page.route(
     '**/Club/Create.do*',
     async (route) => {
@@ -105,7 +105,7 @@ test('a founder loses the connection and reloads the page, and continues at the 
   await expect(page.getByLabel('Name', { exact: true })).toHaveValue('Riverside Rovers');
   await page.getByRole('button', { name: 'Create it' }).click();
   await proveNumber(page, server.world);
-  // For a single team, the step with the teams is left out, and so is the back button.
+  // The club has only one team, so the page with the teams is left out. There is nothing to go back to.
   await expect(page.getByRole('heading', { name: 'Invite members' })).toBeVisible();
   await expect(page.getByRole('button', { name: 'Back' })).toBeHidden();
   await page.getByRole('switch', { name: 'Ask me first' }).click();
@@ -164,7 +164,7 @@ test('a new person who has followed a link to free drills gets them after creati
   await proveNumber(page, server.world);
   await page.getByRole('button', { name: 'Customise Later' }).click();
   await expect(page).toHaveURL(/\/app\/dashboard/);
-  // The profile and the drills may appear in either order.
+  // The app shows both the profile and the drills. Either of them may come first.
   const drills = page.getByText('FREE Cricket Drills').first();
   const profile = page.getByRole('heading', { name: 'Complete your profile' });
   await expect(profile.or(drills).first()).toBeVisible();
@@ -179,7 +179,7 @@ test('a founder uses the colours of the club’s website for the app', async ({
   server: { world },
 }) => {
   const code = await makeClub(world);
-  // New clubs start with grey.
+  // Give the club the grey colours with which new clubs start.
   const { bgColor, textColor, highlight } = brandPresets[0]!;
   Object.assign(world.clubs.get(code)!.branding, { bgColor, textColor, highlight });
   const { userAccountId } = world.personNamed('Marta López');

@@ -19,7 +19,7 @@ test('a member signs in with the code from an email', async ({ page, server }) =
   await paste(page, `Your one-time code is ${code.slice(0, 2)} ${code.slice(2)}.`);
   await expect(page).toHaveURL(/\/app\//);
 
-  // After going back, the member is still signed in.
+  // Going back doesn't lead to the login form, because the member is signed in.
   await page.goBack();
   await expect(page.getByText('Calendar', { exact: true }).first()).toBeVisible();
   await expect(page).toHaveURL(/\/app\//);
@@ -39,7 +39,7 @@ test('a member gets a longer code after too many wrong ones, and signs in with i
   await expect(page.getByText('We’ve sent a code with 8 digits to')).toBeVisible();
   await page.keyboard.type(codeTo(server, noor));
   await expect(page).toHaveURL(/\/app\//);
-  // The focus is on the heading, so that a screen reader announces the page.
+  // When a page opens, the focus moves to its heading, so that a screen reader announces it.
   await expect(page.locator('.ion-page h1:focus')).toHaveCount(1);
 });
 
@@ -167,7 +167,7 @@ test('a member signs in with the link in the email, which works only once', asyn
   await expect(page).toHaveURL(/\/app\//);
 
   const used = 'This code has already been used. Please ask for a new one.';
-  // Opening the used link again doesn't sign the member out.
+  // The member opens the same link again. It no longer works, but the member stays signed in.
   await page.goto(link);
   await expect(page.getByText(used)).toBeVisible();
   await expect(page.locator('.band').first()).toContainText('Saltmarsh');
@@ -176,7 +176,7 @@ test('a member signs in with the link in the email, which works only once', asyn
   await elsewhere.goto(link);
   await expect(elsewhere.getByRole('alert')).toHaveText(used);
   await elsewhere.getByRole('button', { name: 'Send a new code' }).click();
-  // The login form stays open after a reload.
+  // After a reload, the login form is still open.
   await expect(elsewhere.getByLabel('Email')).toBeVisible();
   await elsewhere.reload();
   await expect(elsewhere.getByLabel('Email')).toBeVisible();
@@ -233,7 +233,7 @@ test('a member types the code while an alert still covers the page, and no digit
   await page.getByLabel('Email').fill(noor);
   await page.getByRole('button', { name: 'Log in with email' }).click();
   await expect(page.getByText('Enter your code')).toBeVisible();
-  // The alert about the email still covers the page.
+  // An alert says that the email was sent, and still covers the page. The digits must get into the form behind it.
   await page.keyboard.type(codeTo(server, noor));
   await expect(page).toHaveURL(/\/app\//);
   await expect(page.getByRole('alertdialog')).toBeHidden();

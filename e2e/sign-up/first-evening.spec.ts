@@ -66,7 +66,7 @@ test('a founder creates a club, adds a match and invites a member, who says that
 
   await page.goto('/app/events');
   const calendar = page.locator('app-events');
-  // In a wide window, the month beside the list has its own button.
+  // In a wide window, the month view beside the list has a second button to add an event. Use the one of the list.
   await calendar.getByRole('button', { name: 'Add event' }).first().click();
   await page.getByRole('button', { name: /^Match/ }).click();
   await page.getByRole('button', { name: /^One match/ }).click();

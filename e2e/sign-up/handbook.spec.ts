@@ -22,7 +22,7 @@ test('a visitor downloads the handbook, after a first attempt that failed', asyn
   await expect(page.locator('ion-loading')).toHaveCount(0);
   await expect(page.getByLabel('Club/Team Name')).toHaveValue('Oxley & Sons');
 
-  // Some browsers show the PDF in a new window, and others save it. So wait for the request.
+  // Some browsers open the PDF in a new window, and others save it. Both send this request.
   const handbook = context.waitForEvent('request', (request) => /BrivelHandbook\.pdf/.test(request.url()));
   await download.click();
   await expect(page.getByRole('heading', { name: 'Thank you for downloading...' })).toBeVisible();
@@ -30,13 +30,14 @@ test('a visitor downloads the handbook, after a first attempt that failed', asyn
   expect([letter?.to, letter?.text]).toEqual(['zoe@club.example', expect.stringContaining('Zoé Łuczak')]);
   await handbook;
 
-  // Copying isn't allowed if the app is in a frame of another website, so the app needs another way.
+  // In a frame of another website, the app may not use this function of the browser. It has to copy the link in another
+  // way.
   await page.evaluate(() => {
     navigator.clipboard.writeText = () => Promise.reject(new DOMException('Denied', 'NotAllowedError'));
   });
   await page.getByRole('button', { name: 'EMAIL TO A FRIEND' }).first().click();
   await expect(page.getByText('Link copied to clipboard')).toBeVisible();
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(`${server.url}/bweb/handbook/`);
-  // The app's other texts have loaded by now, and must not replace the title.
+  // The app has loaded all of its texts by now. They must not replace the title of this page.
   await expect(page).toHaveTitle(/^Be confident running your club/);
 });

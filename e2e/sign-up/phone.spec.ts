@@ -8,7 +8,7 @@ test('a member signs in with the code from a text message', async ({ page, serve
   await expect(page.getByLabel('Character 1')).toBeFocused();
 
   const code = await lastCode(server.world.outbox.letters, 5);
-  // A phone may reload the page after the member has looked at the text message.
+  // The member looks at the text message, and the phone reloads the page. The form for the code must stay open.
   await page.reload();
   await expect(page.getByLabel('Character 1')).toBeFocused();
   await page.keyboard.type(code === '12345' ? '12346' : '12345');
@@ -48,7 +48,9 @@ async function enterNumber(page: Page, number: string) {
   await page.getByRole('button', { name: 'Log in with phone' }).click();
 }
 
-/** Waits for the text message, which may be sent only after the page for the code has opened. */
+/**
+ * Returns the code in the last text message. The page for the code may open before the message is sent, so wait for it.
+ */
 async function lastCode(letters: { text: string }[], digits: number): Promise<string> {
   const code = () => new RegExp(`^\\d{${digits}}\\b`).exec(letters.at(-1)?.text ?? '')?.[0];
   await expect.poll(code).toBeDefined();

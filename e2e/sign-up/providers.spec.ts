@@ -16,7 +16,7 @@ test('a new person signs in with Apple, goes back, and then signs in as a member
   await choose(page, 'Apple', 'Sam Newcomer');
   await expect(page).toHaveURL(/\/welcome\/create$/);
 
-  // The previous page may still be closing, so choose the button of the new one.
+  // The previous page may still be closing. Use the button of the new one.
   await page.locator('app-new-club-step').getByRole('button', { name: 'Back' }).click();
   await expect(page.getByRole('heading', { name: 'Login' })).toBeVisible();
   await choose(page, 'Apple', 'Wren Ito');

@@ -16,7 +16,7 @@ const club = 'rioalberche';
 const english =
   /\b(the|is|due|on|pay|open|your|invites|sign|cancelled|message|join|hello|saturday|january|december)\b/i;
 
-/** Creates Lucía's club with its only team, in the same way as the app does. */
+/** Creates Lucía's club with one team, with the same request as the app. */
 function found(world: World) {
   const query = new URLSearchParams({
     uuid: crypto.randomUUID(),
@@ -35,7 +35,7 @@ function found(world: World) {
   create?.({ query, fields: {}, userId: 0 } as Parameters<typeof create>[0]);
   const lucia = world.personNamed('Lucía Fernández');
   Object.assign(lucia, { gender: 'female', dob: '12/06/1984' });
-  // Otherwise, the tips for the first day would open and cover the page.
+  // Mark the tips for the first day as seen. Otherwise, they would open by themselves and cover the page.
   noteAction(world, lucia.userAccountId, 'openedQuickLinksDayOne');
   beginTour(world, club);
 }
@@ -274,7 +274,7 @@ test.describe('a Spanish founder in a wide window @wide', () => {
       .getByRole('button', { name: /^Entrenamiento/ })
       .last()
       .click();
-    // The form has already selected the only team.
+    // The club has only one team, so the form has already selected it.
     await expect(page.getByRole('button', { name: 'Equipos Alevín A' })).toBeVisible();
     await page.getByLabel('Título').fill('Entreno de porteros');
     await page.getByRole('button', { name: 'Listo', exact: true }).click();

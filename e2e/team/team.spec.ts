@@ -53,7 +53,7 @@ test.describe('a parent', () => {
     await expect(strip.getByText(match.opponent).first()).toBeVisible();
     const slides = strip.locator('.slides');
     const place = () => slides.evaluate(({ scrollLeft }) => scrollLeft);
-    // The list starts at the next event, so it is scrolled past the earlier ones.
+    // The list opens at the next event, with the earlier ones before it. Wait until it has scrolled there.
     await expect.poll(place).toBeGreaterThan(0);
     await slides.evaluate((row) => row.scrollTo({ left: row.scrollWidth, behavior: 'instant' }));
     const before = await place();
@@ -61,7 +61,7 @@ test.describe('a parent', () => {
     const data = { eventFixture: { ...match, ...changes } };
     world.sendPush({ method: 'saveEvent', club: 'saltmarsh', data });
     await expect(strip.getByText('Hilltop United')).toBeVisible();
-    // The change doesn't scroll the list away from the event that the parent was looking at.
+    // The name of the opponent changes. The list must not scroll away from the event that the parent is looking at.
     expect(await place()).toBe(before);
   });
 });
@@ -76,7 +76,7 @@ test.describe('a coach of a team with a Strivo league', () => {
     await page.locator('app-strivo-team-league .list > button', { hasNotText: 'Maëlle' }).first().click();
     const member = page.locator('app-strivo-personal');
     await expect(member.getByText(/\d steps$/).first()).toBeVisible();
-    // Only your own activity can be updated from the phone.
+    // On the page of another member, there is no button to load the steps from the phone.
     await expect(member.getByRole('button', { name: /from your phone/ })).toHaveCount(0);
     await member.getByRole('button', { name: 'Last week' }).click();
     const league = page.locator('app-strivo-team-league').last();
@@ -151,7 +151,8 @@ test.describe('a coach', () => {
     const search = picker.getByPlaceholder('Name or team');
     await search.fill('Tomasz');
     await picker.getByRole('checkbox', { name: 'Tomasz Quill' }).click();
-    // This member is in no other team, so the list shows the whole club again.
+    // The coach has searched for one member and selected him. Afterwards, the search is empty and the list shows the
+    // whole club again.
     await picker.getByRole('button', { name: 'Done' }).click();
     await expect(search).toHaveValue('');
     await expect(picker.locator('app-contact').nth(3)).toBeVisible();

@@ -10,7 +10,7 @@ const coach = 'Oluwaseun Adébáyò-Fairweather';
 test.use({ as: coach, club: 'saltmarsh' });
 
 test('a coach creates an image of a result, although the first try fails', async ({ page, server }) => {
-  // Without tags, the app doesn't ask whether the people in the photos agree.
+  // Remove all tags of people, because the app would ask whether they agree to be published.
   for (const item of mediaOf(server.world).values()) {
     item.resourceTags = [];
   }
@@ -74,14 +74,14 @@ test('a coach edits a draft on two devices, and both keep all changes', async ({
     return builder;
   };
   const mine = await start();
-  // The draft is saved now, with the first version of the headline.
+  // Wait until the app has saved the draft with the first version of the headline.
   await expect.poll(() => server.received('makeVimblyPostThumbnail').length).toBeGreaterThan(0);
   const other = await pageOf(coach, 'saltmarsh');
   await other.goto('/app/vimbly');
   await other.locator('app-post-tile .open').click();
   const theirs = other.locator('app-vimbly-builder');
   await expect(theirs.locator('.poster[role=img]')).toContainText('DERBY');
-  // The draft is saved on another device before the second device changes anything.
+  // Simulate that the draft was saved on another device. The second device still has the older version.
   const posts = postsOf(server.world);
   for (const [id, post] of posts) {
     posts.set(id, { ...post, modified: post.modified + 1 });
@@ -96,7 +96,7 @@ test('a coach edits a draft on two devices, and both keep all changes', async ({
   await mine.getByRole('button', { name: 'Done' }).first().click();
   await mine.getByRole('button', { name: 'Close' }).click();
   await expect(mine).toHaveCount(0);
-  // The small image in the list of drafts is up to date, too.
+  // The list of drafts shows a small image of each post. The app has to update it, too.
   const small = () => JSON.stringify(server.received('makeVimblyPostThumbnail').at(-1));
   await expect.poll(small).toContain('Derby day');
 
@@ -293,7 +293,7 @@ test('a coach types another end date, and the post shows the matches until then'
   const until = builder.locator('app-vimbly-events').getByLabel('To');
   const type = async (days: number) => {
     await until.click();
-    // Move to the month, which is the first part of the field.
+    // The date field starts with the month. Move the cursor there.
     for (let part = 0; part < 3; part++) {
       await page.keyboard.press('ArrowLeft');
     }
@@ -322,7 +322,7 @@ test('a coach finds a post again that wasn’t saved before the app was closed',
   const unsaved = home.getByRole('heading', { name: 'Not saved yet' });
   await expect(unsaved).toBeVisible();
 
-  // The coach first starts and saves another post.
+  // Before this, the coach creates and saves another post.
   await page.getByRole('button', { name: 'Results', exact: true }).click();
   await builder.locator('.kinds').getByRole('button', { name: 'Text' }).click();
   await builder.getByLabel('Headline').fill('What a weekend');

@@ -13,7 +13,7 @@ test('an administrator uploads, renames and tags a photo, removes its background
 }) => {
   const picture = sharp({ create: { width: 900, height: 600, channels: 3, background: '#2a7' } });
   const file = { name: 'save.png', mimeType: 'image/png', buffer: await picture.png().toBuffer() };
-  // She renames the photo before the server has answered the start of the upload.
+  // The server answers late. The administrator renames the photo before the upload has really started.
   server.trouble('initUpload', { delay: 1500 });
   await page.goto('/app/media');
   const library = page.locator('app-media-library');
@@ -67,7 +67,7 @@ test('an administrator continues an interrupted upload, and the photo is in the 
   await expect(tile).toHaveCount(1);
   expect(server.received('initUpload')).toHaveLength(1);
 
-  // The photo only opens when it is tapped, and not when its menu is opened.
+  // A tap on the photo opens it. A tap on its menu must not.
   const whole = page.locator('ion-modal.image-preview-modal');
   for (let looks = 0; looks < 2; looks++) {
     await tile.click();
@@ -103,10 +103,10 @@ test('an administrator can try again if the new name of a photo couldn’t be sa
   const tile = library.getByRole('button', { name: 'The corner.png', exact: true });
   await expect(tile).toBeVisible();
 
-  // After editing an existing photo, she gets back to the library and isn't asked to create a graphic.
+  // After this change, the library must be visible again. The app only offers to create a graphic after a new photo.
   await library.getByRole('button', { name: 'More about The corner.png' }).click();
   await page.locator('app-media-menu').getByText('Edit', { exact: true }).click();
-  // A colleague renames the photo at the same time.
+  // At the same time, a colleague renames the photo.
   const items = [...mediaOf(server.world).values()];
   items.find(({ originalFileName }) => originalFileName === 'The corner.png')!.originalFileName = 'Ours.png';
   await tools.getByRole('button', { name: 'Background', exact: true }).click();
@@ -115,7 +115,7 @@ test('an administrator can try again if the new name of a photo couldn’t be sa
   const renamed = library.getByRole('button', { name: 'Ours.png', exact: true });
   await expect(renamed).toBeVisible();
   await library.getByRole('button', { name: 'Select several' }).click();
-  // The checkbox can't get the focus separately, because the photo itself can be selected with the keyboard.
+  // The photo itself can be selected with the keyboard. So its checkbox doesn't need the focus, too.
   const tick = library.locator('ion-checkbox').first();
   await tick.focus();
   await expect(tick).not.toBeFocused();

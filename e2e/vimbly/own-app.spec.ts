@@ -44,6 +44,6 @@ test('a coach opens the separate Vimbly app, which only has posts and no other p
   const chooser = page.locator('app-vimbly-template-chooser');
   await chooser.getByRole('button', { name: 'Result' }).click();
   await expect(page.locator('app-vimbly-builder .poster[role=img]')).toBeVisible();
-  // Some files may still be loading.
+  // Some files may still be loading when the test ends. Ignore the errors that this causes.
   await page.unrouteAll({ behavior: 'ignoreErrors' });
 });

@@ -9,7 +9,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Oluwaseun Adébáyò-Fairweather', club: 'saltmarsh' });
 
-/** A match of the coach's team: the last one that was played, or the next. */
+/** Returns a match of the coach's team: the last one that was played, or the next one. */
 function matchOf(world: World, isPlayed: boolean): EventFixture {
   const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters');
   const matches = [...eventsOf(world)('saltmarsh').values()]
@@ -30,7 +30,7 @@ test('a coach creates an image of a result on the page of the match, and shares 
   server,
   isMobile,
 }) => {
-  // Record the files that the browser would pass to another app.
+  // Simulate a browser that can share files with other apps, and record which files it gets.
   await page.addInitScript(() => {
     const shared: string[] = [];
     Object.assign(window, { shared });
@@ -70,28 +70,28 @@ test('a coach creates an image of a result on the page of the match, and shares 
     expect((await download).suggestedFilename()).toMatch(/\.png$/);
   }
 
-  // Phones may close the page while the other app is open.
+  // While the other app is open, the phone may close this page. So the app has to save the post now.
   await page.evaluate(() => dispatchEvent(new Event('pagehide')));
   await expect
     .poll(() => server.received('saveVimblyPost').at(-1))
     .toMatchObject({
       fields: { vimblyPost: { socialHandles: { instagram: { onOff: true, detail: '@otters' } } } },
     });
-  // Back in the app, the coach removes the post from the gallery.
+  // The coach returns to the app and removes the post from the gallery.
   const stored = () => [...postsOf(server.world).values()][0];
   await expect.poll(() => stored()?.joinGallery).toBe(true);
   await gallery.click();
   await preview.getByRole('button', { name: 'Close' }).click();
   await expect.poll(() => stored()?.joinGallery).toBe(false);
 
-  // Somebody corrects the score afterwards.
+  // After this, somebody corrects the score of the match.
   const events = eventsOf(server.world)('saltmarsh');
   events.set(match.eventFixtureId, { ...events.get(match.eventFixtureId)!, homeScore: '17' });
   await page.goto('/app/vimbly');
   await page.locator('app-post-tile .open').click();
   await expect(preview.getByText('Some details in this post have changed')).toBeVisible();
 
-  // Then the match is cancelled.
+  // After this, the match is cancelled.
   const eventFixture = { ...match, cancelledDate: Date.now(), editedDate: Date.now() };
   server.push('saveEvent', 'saltmarsh', { eventFixture });
   await expect(preview.getByText('The match has been cancelled')).toBeVisible();
@@ -142,12 +142,13 @@ test('a coach changes the order, numbers and captain of a line-up, and adds a gu
   await order.getByRole('button', { name: 'Done' }).click();
   await expect(poster).toContainText(`10${surname} (C)`);
 
-  // A player who is added only to this post also appears on it.
+  // The coach adds a player who only exists in this post.
   await builder.getByRole('button', { name: 'Change order' }).click();
   await order.getByRole('button', { name: 'Add a player' }).click();
   await page.getByLabel('Player’s name').fill('Ann Marie Guest');
   await page.locator('app-vimbly-create-player').getByRole('button', { name: 'Create' }).click();
-  // A position from the calendar may be longer than what can be typed here.
+  // The field for the position accepts few letters. A position from the calendar may be longer, and must not be cut
+  // off.
   const keeper = page.locator('app-vimbly-create-player');
   await order.getByRole('button', { name, exact: true }).click();
   await expect(keeper.getByLabel('Position')).toHaveValue(/.{4}/);
@@ -219,7 +220,10 @@ test('the description of an image has the new date of a match that was moved', a
   }
 });
 
-/** The demo matches assume that today is a Thursday. This moves the next ones to the actual weekend. */
+/**
+ * Moves the next matches to the coming weekend. In the demo data, they are on the right days only if today is a
+ * Thursday.
+ */
 function playThisWeekend(world: World): void {
   const saturday = new Date();
   saturday.setUTCDate(saturday.getUTCDate() + ((13 - (saturday.getUTCDay() || 7)) % 7));
@@ -250,7 +254,7 @@ test('a coach creates a video of the weekend’s matches', async ({ page, server
   await picker.locator('ion-checkbox', { hasText: first }).first().click();
   const leftOut = picker.getByRole('heading', { name: 'Not included' });
   await expect(leftOut).toBeVisible();
-  // The matches of a longer period can't be loaded, so the old list disappears.
+  // The coach chooses a longer period, but its matches can't be loaded. The old list must disappear.
   const until = picker.getByLabel('To', { exact: true });
   const sunday = await until.inputValue();
   server.trouble('clubEvents', { refuse: 'Not now' });
@@ -293,14 +297,14 @@ test('a coach uses the old version of Vimbly, which remembers the name of the op
   await design.getByLabel('Opposition').fill('The Rovers');
   const poster = design.locator('.poster[role=img]');
   await expect(poster).toContainText('THE ROVERS');
-  // Somebody corrects the score at the same time.
+  // At the same time, somebody corrects the score.
   const eventFixture = { ...match, homeScore: '17', editedDate: Date.now() };
   server.push('saveEvent', 'saltmarsh', { eventFixture });
   await expect(poster).toContainText('17');
   await design.getByRole('button', { name: 'Generate' }).click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Image' }).click();
   await expect.poll(() => server.received('vimblyGenerate')).toHaveLength(1);
-  // Otherwise this alert would cover the page of the match.
+  // Close the alert, because it would cover the page of the match.
   await page.getByRole('button', { name: 'Later', exact: true }).click();
 
   await open();
@@ -316,7 +320,7 @@ test('a member learns that a graphic for another club is ready when they switch 
   await page.goto('/app');
   const band = page.locator('.band').first();
   await expect(band).toContainText('Tern Point');
-  // Once there is a badge, the app also receives news from the server.
+  // Wait for the number on the notifications. From then on, the app also receives messages from the server.
   const news = isMobile
     ? page.locator('ion-tab-button', { hasText: 'Notifications' })
     : page.locator('ion-button', { has: page.locator('[name="notifications-outline"]') });

@@ -7,7 +7,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-/** Photos that all differ in colour and size. */
+/** Creates photos that all differ in colour and size. */
 const photos = (count: number) =>
   Promise.all(
     Array.from({ length: count }, async (_, at) => {
@@ -25,7 +25,7 @@ const film = (name: string) => ({
 
 const upload = (page: Page) => page.locator('app-media-publish-footer');
 
-/** Everything that the device has stored for this club, as text. */
+/** Returns everything that the device has stored for this club, as text. */
 const kept = (page: Page) =>
   page.evaluate(async () => {
     const request = indexedDB.open('managerDB-saltmarsh');
@@ -84,7 +84,7 @@ test('a member creates a post with 40 photos and 2 videos, with captions and tag
     .locator('input[type=file]')
     .first()
     .setInputFiles([broken, ...(await photos(40)), film('first'), film('second')]);
-  // The alert appears once, after all 43 files have been checked.
+  // The app checks all 43 files first, and then shows one alert for all errors.
   await expect(alert).toContainText('rain.jpg: We can’t read this picture', { timeout: 60_000 });
   await alert.getByRole('button').click();
   await upload(page).getByRole('textbox', { name: 'Caption for the collection' }).fill('Cup day in the sun');
@@ -120,7 +120,7 @@ test('a member creates a post with 40 photos and 2 videos, with captions and tag
   expect(server.received('addResourceTags')).toHaveLength(1);
   const { postItems = [], resourceTags = [] } = [...feedOf(server.world).values()].at(-1)?.post ?? {};
   expect([postItems.length, resourceTags.length, postItems[1]?.resourceTags?.length]).toEqual([41, 1, 1]);
-  // The photos in the library have the same tags.
+  // The photos in the library have the same tags as in the post.
   const shown = postItems
     .slice(0, 2)
     .map(({ clubMedia }) => clubMedia?.resourceTags.map((tag) => tag.targetType));
@@ -190,7 +190,7 @@ test('a member continues an interrupted upload after reloading the page, and cho
   const field = upload(page).locator('input[type=file]').first();
   await field.setInputFiles([one, two] as NonNullable<typeof one>[]);
   await expect.poll(() => server.received('initUpload').length).toBe(2);
-  // The server doesn't answer for the other two photos.
+  // The uploads of the other two photos can't start, because the server doesn't answer.
   server.trouble('initUpload', { delay: 600_000 });
   server.trouble('initUpload', { delay: 600_000 });
   await field.setInputFiles([three, four] as NonNullable<typeof three>[]);
@@ -202,12 +202,12 @@ test('a member continues an interrupted upload after reloading the page, and cho
   await upload(page).getByRole('textbox', { name: 'Caption for match-3.jpg' }).fill('What a save');
   await upload(page).getByRole('button', { name: 'Publish' }).click();
   await expect.poll(() => kept(page)).toContain('What a save');
-  // The device loses its copy of one photo.
+  // The browser may delete files to save space. Simulate this for one photo.
   await expect.poll(() => dropFile(page, three!.buffer.length)).toBe(true);
 
   await page.unroute('**/storage/uploads/**');
   await page.reload();
-  // Closing the question with Escape deletes nothing.
+  // The app asks whether to finish the post. The Escape key closes the question, but keeps the post.
   await expect(page.getByRole('alertdialog')).toContainText('finish it?');
   await page.keyboard.press('Escape');
   await expect(page.getByRole('alertdialog')).toHaveCount(0);
@@ -259,7 +259,7 @@ test('a member publishes a post, although one of its photos has been deleted fro
 }) => {
   await open(page);
   await addPhotos(page, 3);
-  // A child whom the club hasn't accepted yet can't be tagged.
+  // The club hasn't accepted Laila yet, so she can't be tagged in photos.
   const picker = page.locator('app-media-tag-picker');
   await picker.getByRole('searchbox').fill('Haddad');
   await expect(picker.getByRole('checkbox', { name: 'Sami Haddad' })).toBeVisible();

@@ -46,7 +46,7 @@ test('a webmaster can try again if the venues for the contact page couldn’t be
   page,
   server,
 }) => {
-  // The first request is for the preview, and the second one for the form.
+  // The preview and the form both send this request. Refuse both.
   for (const refuse of ['Not today', 'Not today']) {
     server.trouble('eventFixtureAddresses', { refuse });
   }
@@ -66,7 +66,7 @@ test('a webmaster changes the title of the “page not found” page, which keep
   await page.getByRole('button', { name: 'Edit page', exact: true }).click();
   const form = page.locator('app-create-page');
   await form.getByRole('textbox', { name: 'Page title' }).fill('Lost ball');
-  // The page name can't be changed, because the address would change with it.
+  // There is no field for the page's name, because a new name would also change its address.
   await expect(form.getByRole('textbox', { name: 'Page name' })).toHaveCount(0);
   await form.getByRole('button', { name: 'Done', exact: true }).click();
   await expect(form).toHaveCount(0, late);

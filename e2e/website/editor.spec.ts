@@ -35,7 +35,7 @@ test('a webmaster edits a page and adds a table, and the page is no longer locke
   await expect(editor.getByRole('textbox', { name: 'Row 1, column 1', exact: true })).toBeFocused();
   await page.keyboard.type('Who');
   await editor.getByRole('textbox', { name: 'Row 2, column 2', exact: true }).fill('Tuesday');
-  // The Tab key in the last cell adds a row. In an empty row, it leaves the table.
+  // In the last cell, the Tab key adds a row. If this row stays empty, the next Tab key leaves the table.
   await page.keyboard.press('Tab');
   await expect(editor.getByRole('textbox', { name: 'Row 3, column 1', exact: true })).toBeFocused();
   await page.keyboard.press('Tab');
@@ -71,7 +71,7 @@ test('a webmaster adds a link and moves a section with the keyboard only', async
   await text.fill('By the sea');
   await text.press('ControlOrMeta+a');
   const linked = editor.getByRole('button', { name: 'Link', exact: true });
-  // After cancelling, the same words are still selected.
+  // The webmaster cancels the dialog for the link. The same words are still selected, so the next attempt works.
   for (const [typed, key] of [
     ['sea', 'Escape'],
     ['sea.example', 'Enter'],
@@ -102,7 +102,7 @@ test('a webmaster’s changes are saved when they leave the editor with the phon
 }) => {
   const editor = await openAbout(page);
   await editor.getByRole('textbox', { name: 'Heading', exact: true }).fill('It began with a buoy');
-  // An empty title isn't saved, because the page would have no name in lists.
+  // The app doesn't save an empty title, because lists of pages would show nothing for this page.
   await editor.getByRole('textbox', { name: 'Page title', exact: true }).fill('');
   await page
     .locator('#diy-page')
@@ -126,7 +126,7 @@ test('a webmaster can follow links in the preview while editing a page', async (
   await editor.getByRole('button', { name: 'Done', exact: true }).click();
   await expect(editor).toHaveCount(0, late);
 
-  // Closing the form for a new article doesn't open the list of news in the editor.
+  // The webmaster closes the form for a new article. The app must not open the list of news in the editor instead.
   await page.goto('/app/website/pages/preview?page=news');
   const form = page.locator('#create-page');
   for (let time = 0; time < 2; time++) {
@@ -161,7 +161,7 @@ test('a page stays locked for other webmasters after saving has failed', async (
   await theirs.getByRole('button', { name: 'Back', exact: true }).click();
   await expect(theirs).toHaveCount(0, late);
 
-  // Wait for the automatic save, so that only the next one is refused.
+  // Wait until the app has saved the page automatically. Only the next attempt should fail.
   await expect(mine.getByText(/Saved \d/)).toBeVisible(late);
   server.trouble('saveSitesPage', { refuse: 'Not today' });
   await mine.getByRole('button', { name: 'Done', exact: true }).click();
@@ -216,7 +216,7 @@ test('a webmaster can edit a page that was locked by somebody who has left the c
   await heading.fill('It began with a buoy');
   server.trouble('saveSitesPage', { delay: 1500 });
   await editor.getByRole('button', { name: 'Done', exact: true }).click();
-  // A colleague changes the address while the page is being saved.
+  // A colleague changes the address of the page while it is being saved. The text must not get lost.
   await expect.poll(() => server.received('saveSitesPage').length).toBeGreaterThan(0);
   await ask('Maëlle Kowalczyk', 'saveSitesPage', { sitesPage: { ...about(), url: 'about-us' } });
   await expect(editor).toHaveCount(0, late);
@@ -349,7 +349,8 @@ test('a webmaster who leaves a page that couldn’t be saved doesn’t keep it l
   await leave(editor);
   await expect.poll(isHeld, late).toBe(false);
 
-  // If even the lock can't be removed, the app does it after the next start.
+  // While somebody edits a page, it is locked for others. If the app can't remove the lock, it tries again at the next
+  // start.
   await openAbout(page);
   await expect(heading).toHaveText('Written in the rain', late);
   await page.route('**/WriteWebsiteJSON.do*', (route) => route.abort());
@@ -460,7 +461,8 @@ test.describe('a team manager', () => {
     await noor.locator('a', { hasText: /open/i }).last().click();
     const editor = noor.locator('app-diy-layout-one');
     await editor.getByRole('textbox', { name: 'Text', exact: true }).click();
-    // Only webmasters can add questions for the chat assistant, or publish the report on the website.
+    // Noor isn't a webmaster. So she can't add questions for the chat assistant, and can't publish the report on the
+    // website.
     await expect(editor.getByRole('button', { name: 'Table', exact: true })).toBeVisible();
     await expect(editor.getByRole('button', { name: 'Questions', exact: true })).toHaveCount(0);
     await expect(editor.getByText('A webmaster can also publish it on the club’s website')).toBeVisible();

@@ -47,7 +47,7 @@ test('a visitor sees the title of a match whose opponent isn’t known yet', asy
   const entry = page.getByRole('listitem').filter({ hasText: 'Cup, third round' });
   await expect(entry).toBeVisible(late);
   await expect(entry).not.toContainText(/\bv\b/);
-  // The page only has the last months, so visitors can't go back further.
+  // The calendar contains only the last months, so visitors can't go back further.
   await expect(page.locator('.ct-cols .cell').first()).toBeVisible();
   const back = page.getByRole('button', { name: 'Previous month' });
   let months = 0;
@@ -55,7 +55,7 @@ test('a visitor sees the title of a match whose opponent isn’t known yet', asy
     await back.click();
   }
   expect([2, 3]).toContain(months);
-  // The very long word in the title doesn't make the page wider than the screen.
+  // The title contains a very long word. It must not make the page wider than the screen.
   const { width } = page.viewportSize()!;
   expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(width);
 });
@@ -103,7 +103,7 @@ test('a visitor writes to the juniors with the contact form, and the message goe
   server,
 }) => {
   test.slow();
-  // On a slow connection, the form can't be sent until the website's script is loaded.
+  // The website's script is still loading. Visitors can't send the form until it has arrived.
   let comes = () => undefined as void;
   const line = new Promise<void>((done) => (comes = done));
   await page.route('**/site.js', async (route) => {
@@ -160,7 +160,7 @@ test.describe('a manager', () => {
     await visitor.goto(address, late);
     await expect(visitor.getByRole('heading', { level: 1 })).toContainText('Hillside Rovers');
 
-    // Mark this tip as seen, so that it doesn't cover the page.
+    // Mark this tip as seen. Otherwise, it would cover the page.
     const seen = { name: 'seenPublishedEventUpdate', latestDate: 1 };
     for (const actions of marksOf(world).actions.values()) {
       actions.set(seen.name, seen);

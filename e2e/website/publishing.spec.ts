@@ -195,7 +195,7 @@ test('a webmaster loses the connection while publishing, which continues when th
   for (const one of [about!, joining!]) {
     Object.assign(one, changed);
   }
-  // Delay the second page, so that it is still being published when the connection is lost.
+  // Delay the second page. The connection is lost while this page is being published.
   let sent = 0;
   await page.route('**/sites/saltmarsh/publish', async (route) => {
     if (sent++ === 1) {
@@ -288,7 +288,7 @@ test.describe('in a new club', () => {
     viewport,
   }) => {
     test.slow();
-    // The new website has no menu yet.
+    // The new website has no menu yet, so the request for it causes a 404.
     announced.push(/404/);
     const { world, url: baseURL } = server;
     world.clubs.get('hollowood')!.countryCode = 'ES';
@@ -319,7 +319,7 @@ test.describe('in a new club', () => {
     await visitor.goto('/sites/hollowood/news');
     await expect(visitor.getByRole('link', { name: /Ya somos once/i })).toBeVisible();
 
-    // There is no address yet for messages from visitors.
+    // The club hasn't entered an email address for messages from visitors yet.
     await page.goto('/app/club-website');
     await page.getByText('Assign Webmaster').click();
     await page.getByRole('button', { name: 'I’ll be the webmaster' }).click();

@@ -8,7 +8,7 @@ test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
 type World = Parameters<typeof sitesOf>[0];
 
-/** Adds a request by Noor to feature something on the home page. */
+/** Adds a request from Noor to feature something on the website's home page. */
 function ask(world: World): void {
   const { features } = sitesOf(world).get(world.clubs.get('saltmarsh')!.dravoVoucherId)!;
   const websiteFeatureId = world.nextId('websiteFeature');

@@ -11,7 +11,7 @@ test('an administrator opens the sponsors from the club tools, and renames one',
   await page.goto('/app/manage');
   await page.locator('app-manage-club').getByText('Sponsors', { exact: true }).first().click();
   const list = page.locator('app-sponsor-list');
-  // A wide screen shows the first group beside the list automatically.
+  // A wide screen opens the first group beside the list by itself.
   if (isMobile) {
     await page.getByText('Headline sponsors', { exact: true }).click();
   }

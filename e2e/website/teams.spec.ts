@@ -36,7 +36,7 @@ test('a webmaster organises the squad of a team, and visitors see it after it is
   const organiser = page.locator('app-organise-squad');
   await expect(organiser.getByRole('button', { name: 'Noor Haddad', exact: true })).toBeVisible(late);
   await expect(organiser.getByText('Wren Ito')).toHaveCount(0);
-  // An administrator changes the same squad at the same time.
+  // At the same time, an administrator changes the squad.
   const { sitesData } = labelsOf(world, 'saltmarsh').find(({ contactLabelId }) => contactLabelId === teamId)!;
   const squadData = { lastUpdated: 1, squadInfo: [...squad()!, { subtitle: 'On loan' }] };
   await requestSender(world)('Gwenllian Prys-Abercrombie', 'saveUpdateContactLabel', {
@@ -88,7 +88,7 @@ test('a webmaster who leaves without saving finds the old text, and can reload w
   const stored = await introduction.innerText();
   await introduction.click();
   await page.keyboard.type('Never saved. ');
-  // There are no tabs on this page on a phone.
+  // On a phone, this page has no tabs. Leave it with the back button.
   if (isMobile) {
     await page.goBack();
   } else {

@@ -4,8 +4,8 @@ import type { BrowserContext } from '@playwright/test';
 const row = 'app-chat-row';
 
 /**
- * Returns the times in milliseconds: from the start of a new device to its list of chats, and from a tap to the
- * rendered messages.
+ * Returns two times in milliseconds: how long a new device needs to show its list of chats, and how long it takes from
+ * a tap on a chat until its messages are visible.
  */
 export async function benchChats(
   context: BrowserContext,
@@ -18,10 +18,10 @@ export async function benchChats(
 
   const openings: number[] = [];
   for (let run = 0; run < 5; run++) {
-    // Load the page again, so that the chat is read from the device's database.
+    // Load the page again. The app then has to read the chat from the device's database.
     await page.goto('/app/chats');
     const chat = page.locator(row, { hasText: title }).locator('ion-item');
-    // Open another chat first, so that the page's code is already loaded.
+    // Open another chat first, so that the code of the chat page is already loaded.
     await page.locator(row).filter({ hasNotText: title }).first().click();
     await page.locator('app-chat app-chat-message').first().waitFor();
     await page.getByRole('button', { name: 'Back', exact: true }).click();
@@ -33,7 +33,7 @@ export async function benchChats(
   return { sync, opening: openings.sort((one, other) => one - other)[2] ?? NaN };
 }
 
-/** Runs in the page. */
+/** This function runs in the page. */
 async function open(item: HTMLElement | SVGElement): Promise<number> {
   const start = performance.now();
   item.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true }));

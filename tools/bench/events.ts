@@ -1,7 +1,10 @@
 // Measures how smoothly people can scroll through a calendar with thousands of events.
 import type { BrowserContext } from '@playwright/test';
 
-/** At 60 frames a second, a frame takes 16.7 ms. If it takes longer than 25 ms, the next one was skipped. */
+/**
+ * At 60 frames a second, there is a new frame every 16.7 ms. If one takes longer than 25 ms, the browser has skipped at
+ * least one frame.
+ */
 const LATE = 25;
 
 /** Returns how many of 100 frames were late, and the longest task in milliseconds. */
@@ -17,7 +20,7 @@ export async function benchEvents(context: BrowserContext): Promise<{ late: numb
   return result;
 }
 
-/** Runs in the page. */
+/** This function runs in the page. */
 async function scroll(list: HTMLElement | SVGElement, late: number) {
   let longest = 0;
   const observer = new PerformanceObserver((tasks) => {

@@ -4,7 +4,10 @@ import { type BrowserContext, expect } from '@playwright/test';
 const searches = ['marsh', 'under 14 herons', 'an'];
 const row = 'app-contacts app-contact';
 
-/** Returns the times in milliseconds: until the first rows are rendered, and the longest time for a key press. */
+/**
+ * Returns two times in milliseconds: until the first members are visible, and the longest time that the list needed to
+ * react to a key press.
+ */
 export async function benchMembers(context: BrowserContext): Promise<{ opening: number; typing: number }> {
   const page = await context.newPage();
   // Open the list once, so that the members and the page's code are already on the device.
@@ -19,7 +22,7 @@ export async function benchMembers(context: BrowserContext): Promise<{ opening: 
     openings.push(await page.locator('nav a[href="/app/contacts"]').evaluate(open, row));
   }
   const bar = page.locator('app-contacts ion-searchbar input');
-  // Wait a moment, because nobody types immediately.
+  // Wait a moment, as people do before they start typing.
   await bar.focus();
   await page.waitForTimeout(500);
   const times: number[] = [];
@@ -32,7 +35,7 @@ export async function benchMembers(context: BrowserContext): Promise<{ opening: 
   return { opening: openings.sort((one, other) => one - other)[2] ?? NaN, typing: Math.max(...times) };
 }
 
-/** Runs in the page, like the next function. */
+/** This function and the next one run in the page. */
 async function open(link: HTMLElement | SVGElement, wanted: string): Promise<number> {
   const start = performance.now();
   link.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true }));

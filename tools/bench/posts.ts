@@ -43,14 +43,14 @@ export async function benchPosts(context: BrowserContext) {
   return { opening, keystroke: Math.max(...keystrokes), picture, video: await render('mp4') };
 }
 
-/** Runs in the page. Returns the time until the preview shows the typed text. */
+/** This function runs in the page. It returns the time until the preview shows the typed text. */
 async function type(input: HTMLElement | SVGElement, text: string): Promise<number> {
   await new Promise((next) => requestAnimationFrame(() => setTimeout(next)));
   const since = performance.now();
   (input as HTMLInputElement).value = text;
   input.dispatchEvent(new InputEvent('input', { bubbles: true }));
   const poster = document.querySelector('app-vimbly-builder .poster');
-  // Ignore case and line breaks, because they depend on the design.
+  // Some designs use capitals or break the text into several lines. Ignore both.
   const shown = text.replace(/\s/g, '').toUpperCase();
   while (!poster?.textContent?.replace(/\s/g, '').toUpperCase().includes(shown)) {
     await new Promise((next) => requestAnimationFrame(next));

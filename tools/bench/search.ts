@@ -8,7 +8,7 @@ export async function benchSearch(page: Page): Promise<{ usual: number; longest:
   await page.getByRole('button', { name: 'Search', exact: true }).first().click();
   const bar = page.locator('app-mobile-header-search input');
   await bar.fill('mar');
-  // On a new device, the members are loaded last.
+  // On a new device, the members are loaded last. Wait until the search finds some.
   await expect(page.locator('app-search-results app-contact').first()).toBeVisible({ timeout: 60_000 });
   await page.waitForLoadState('networkidle');
 
@@ -22,7 +22,7 @@ export async function benchSearch(page: Page): Promise<{ usual: number; longest:
   return { usual: times[times.length >> 1] ?? NaN, longest: times.at(-1) ?? NaN };
 }
 
-/** Runs in the page. */
+/** This function runs in the page. */
 async function type(input: HTMLInputElement | SVGElement, text: string): Promise<number> {
   await new Promise((next) => requestAnimationFrame(() => setTimeout(next)));
   const start = performance.now();

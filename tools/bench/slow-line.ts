@@ -1,14 +1,14 @@
 import { once } from 'node:events';
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
 
-/** The number of bytes that are sent at once. Then other connections get their turn. */
+/** How many bytes are sent before it is the turn of the next connection. */
 const PIECE = 4000;
 const pause = (ms: number) => new Promise((later) => setTimeout(later, ms));
 
 /**
- * Starts a proxy with a slow connection to a server: `down` and `up` are in bytes a second, `latency` is in
- * milliseconds. The browser's own throttling isn't used, because it counts websocket messages after decompression,
- * which makes them ten times as slow.
+ * Starts a proxy that simulates a slow connection to a server. `down` and `up` are in bytes a second, `latency` is in
+ * milliseconds. The browser could slow down the connection itself, but it counts websocket messages at their
+ * uncompressed size, which makes them ten times too slow.
  */
 export async function slowLine(to: string, { down, up, latency }: Record<'down' | 'up' | 'latency', number>) {
   const { port, hostname } = new URL(to);

@@ -2,8 +2,8 @@ import type { BrowserContext, Page } from '@playwright/test';
 import { slowLine } from './slow-line';
 
 /**
- * Measures how long a member waits on a cheap phone with a weak signal. The pages of the context have to set
- * `window.usable`.
+ * Measures how long people wait for the app on a cheap phone with a weak signal. The pages of the context have to store
+ * the time at which they can be used in `window.usable`.
  */
 export async function benchSlowPhone(context: BrowserContext, server: string) {
   const line = await slowLine(server, { down: 1_600_000 / 8, up: 750_000 / 8, latency: 150 });
@@ -13,7 +13,7 @@ export async function benchSlowPhone(context: BrowserContext, server: string) {
   await browser.send('Emulation.setCPUThrottlingRate', { rate: 4 });
 
   await page.addInitScript(() => performance.setResourceTimingBufferSize(9999));
-  // Wait for a console message, because asking the page repeatedly would slow it down.
+  // Wait until the page writes to the console. Asking the page again and again would slow it down.
   const usableAfter = async (start: () => Promise<unknown>) => {
     const stands = page.waitForEvent('console', {
       predicate: (message) => message.text() === 'usable',
@@ -28,7 +28,7 @@ export async function benchSlowPhone(context: BrowserContext, server: string) {
       .getEntriesByType('resource')
       .map((entry) => entry as PerformanceResourceTiming)
       .filter(({ name, startTime }) => startTime < window.usable && name.endsWith('.js'));
-    // Preloaded files are listed a second time when they are imported from the cache.
+    // A preloaded file is listed again when it is imported from the cache. Count each file once.
     return [...new Map(entries.map(({ name, encodedBodySize }) => [name, encodedBodySize / 1000])).values()];
   });
   await page.waitForLoadState('networkidle');
@@ -65,14 +65,14 @@ export async function benchSlowPhone(context: BrowserContext, server: string) {
   return { first, files: scripts.length, size, reload: median(reloads), slowestTab: Math.max(...tabs) };
 }
 
-/** Returns the median, because single results vary by up to a quarter. */
+/** Returns the median. The average would depend too much on single slow runs. */
 export function median(times: number[]): number {
   return [...times].sort((a, b) => a - b)[times.length >> 1] ?? NaN;
 }
 
 /**
- * Waits until the app has stored its data, which happens every two seconds. Otherwise, the next start would load the
- * whole calendar again.
+ * Waits until the app has saved its data on the device, which it does every two seconds. Without this data, it would
+ * load the whole calendar again at the next start.
  */
 export async function kept(page: Page): Promise<void> {
   await page.waitForLoadState('networkidle');

@@ -11,7 +11,7 @@ import type { StoreFigures, StoreTimes } from './store';
 type Times = Record<keyof StoreTimes, number[]>;
 
 const collectionName = StoreCollection.CONTACTS;
-/** The store divides a collection into this number of texts. */
+/** The store saves each collection as this number of texts. */
 const TEXTS = 32;
 
 async function measure(count: number): Promise<StoreFigures> {
@@ -47,7 +47,7 @@ async function measure(count: number): Promise<StoreFigures> {
 }
 Object.assign(window, { measure });
 
-/** Measures the browser's own database with the same data, without the worker and the other features of the store. */
+/** Measures the same work with only the browser's database, to find out how much time the store itself needs. */
 async function measureBrowser(rows: Contact[], times: Times): Promise<void> {
   const db = await openDB(`bare-${crypto.randomUUID()}`, 1, {
     upgrade: (opened) => void opened.createObjectStore('texts'),
@@ -72,7 +72,7 @@ async function measureBrowser(rows: Contact[], times: Times): Promise<void> {
   db.close();
 }
 
-/** Creates a store and starts its worker, as in a running app. */
+/** Creates a store with its own worker, as in the app. */
 async function newStore(): Promise<StoreWorkerAdapterService> {
   const store = Injector.create({
     providers: [{ provide: AppStateService, useValue: { paused: NEVER } }, StoreWorkerAdapterService],

@@ -16,7 +16,7 @@ export interface StoreTimes {
 
 export interface StoreFigures extends StoreTimes {
   rows: number;
-  /** The times of the browser's own database, for comparison. */
+  /** The times with only the browser's database, for comparison. */
   alone: StoreTimes;
 }
 

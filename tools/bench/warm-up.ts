@@ -5,8 +5,8 @@ import type { serve } from '../../apps/server/src/serve';
 const MONTH = 30 * DAY_MS;
 
 /**
- * The demo data of events is only created when it is first requested. Real servers don't have this delay, so request it
- * before the measurements.
+ * Requests the events once before the measurements. The local server only creates its demo events at the first request,
+ * and this delay would be included in the results.
  */
 export async function warmUp({ url, world }: Awaited<ReturnType<typeof serve>>, name: string) {
   const { userAccountId } = world.personNamed(name);

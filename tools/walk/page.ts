@@ -1,8 +1,11 @@
 export interface Control {
-  /** Identifies the element for the next tap. */
+  /** The number with which the element can be found for the next tap. */
   at: number;
   name: string;
-  /** Describes the structure of the element. The rows of a list have the same one. */
+  /**
+   * Describes the element's structure. All rows of a list have the same description, so that only a few of them are
+   * tapped.
+   */
   kind: string;
   /** True for elements that are visible on every page, such as the tabs. */
   everywhere: boolean;
@@ -10,10 +13,10 @@ export interface Control {
 
 interface Seen {
   pathname: string;
-  /** The heading of the topmost dialog, or the name of its element. */
+  /** The heading of the dialog on top. If it has no heading, the name of its element. */
   layer: string;
   layers: number;
-  /** The number of changes in the page so far, without those that only show that a button is pressed. */
+  /** How often the page has changed so far. Changes that only show that a button is being pressed aren't counted. */
   changes: number;
   controls: Control[];
 }
@@ -31,7 +34,7 @@ declare global {
   }
 }
 
-/** Runs in the page, so it can't use anything outside this function. */
+/** This function runs in the page, so it can't use anything outside itself. */
 export function watchTaps(): void {
   const overlays = [
     'ion-modal.show-modal',
@@ -55,7 +58,7 @@ export function watchTaps(): void {
       (target as Element).matches('ion-ripple-effect, html, body') ||
       (attributeName === 'class' &&
         withoutPress((target as Element).getAttribute('class')) === withoutPress(oldValue)));
-  // Ignore the preview of a video, because it never stops changing.
+  // Ignore videos, because their preview never stops changing.
   const isFilm = ({ target }: MutationRecord) =>
     !!(target instanceof Element ? target : target.parentElement)?.closest('[role=img]');
   const observer = new MutationObserver((records) => {
@@ -140,8 +143,8 @@ export function watchTaps(): void {
     },
     rest: async () => {
       const start = performance.now();
-      // Only check the visible area, because content further down loads later. Content behind a dialog waits for the
-      // person.
+      // Only look at the visible part of the page, because content further down is loaded later. If a dialog is open,
+      // only look at the dialog.
       const isWaiting = () => {
         const top = open().at(-1);
         return [...(top ?? document).querySelectorAll(waits), ...(top?.matches(waits) ? [top] : [])].find(
@@ -152,7 +155,7 @@ export function watchTaps(): void {
       while (performance.now() - start < 7000) {
         const quiet = performance.now() - last;
         if (quiet > 120 && !isWaiting()) break;
-        // Stop waiting after a while, because an endless animation keeps changing the page.
+        // Don't wait forever, because an endless animation keeps changing the page.
         await new Promise((done) => setTimeout(done, 40));
         if (performance.now() - start > 1500 && !isWaiting()) break;
       }
