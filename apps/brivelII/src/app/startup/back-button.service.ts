@@ -31,7 +31,10 @@ export class BackButtonService {
     backButton.subscribeWithPriority(-1, () => minimiseApp());
   }
 
-  /** Tries the steps one after another until one of them has done something. If none has, calls `next`. */
+  /**
+   * Runs the steps one after another until one of them has done something. If none has, `next` lets Ionic handle the
+   * press.
+   */
   async handlePress(next: () => void): Promise<void> {
     const alert = await this.alerts.getTop();
     if (alert) {

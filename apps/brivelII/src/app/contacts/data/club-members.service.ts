@@ -90,7 +90,6 @@ export class ClubMembersService {
     }
   }
 
-  /** Replaces the record of a member. */
   replaceMember(member: Contact): Promise<void> {
     this.showMembers([member]);
     return this.storedContacts.replaceContact(member);

@@ -47,7 +47,6 @@ export class FirstViewService {
     reportFirstPageVisible();
   }
 
-  /** Delays a job until the first page is visible. */
   delayUntilFirstPageVisible<Result>(job: Job<Result>): Job<Result> {
     return async (app) => {
       await this.firstPageVisible;

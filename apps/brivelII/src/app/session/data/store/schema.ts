@@ -104,7 +104,6 @@ export interface StoreRows {
 }
 type Unnamed<Key> = Key & { [field: string]: unknown };
 
-/** All collections in which rows can be stored. */
 export type Collection = keyof StoreRows;
 
 /**

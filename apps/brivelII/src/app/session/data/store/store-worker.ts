@@ -7,7 +7,10 @@ import { type Collection, collections, type Key, StoreCollection } from './schem
 const MASTER_DB = 'managerMasterDB';
 /** A time in milliseconds has fewer digits than this. */
 const MAX_DIGITS = 15;
-/** The code of the current club after a logout that keeps the login details. It has no database. */
+/**
+ * Replaces the code of the current club after a sign-out that keeps the login details. There is no database with this
+ * name.
+ */
 const LOGOUT_CLUB = 'logoutClub';
 
 /**
