@@ -539,7 +539,8 @@ export class Chats {
           viewedId: here(member.viewedId),
         }));
     });
-    // Parents may have a second copy in their child’s chat. The one that they have read counts.
+    // Parents may have a second copy in their child’s chat. If they have read one of the two, the message counts as
+    // read.
     readers.sort((one, other) => one.viewedId - other.viewedId);
     return [...new Map(readers.map((reader) => [reader.userAccountId, reader])).values()];
   }

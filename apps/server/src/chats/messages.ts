@@ -165,8 +165,8 @@ export const messageHandlers: Handlers<ChatsMethods> = {
     chat.read.set(userId, viewedTimestamp);
     const receipt = { ...presence(access), conversationMessageId: id, viewedTimestamp };
     tell(access, session, 'viewedMessage', () => receipt);
-    // The request may have waited for a network. So tell all devices of the person how many messages are unread now,
-    // also the one that sent it.
+    // New messages may have arrived while this request was waiting for a network. So tell all devices of the person how
+    // many messages are unread now, including the device that sent the request.
     const { newMessages = 0, latestMessageId } = chats.show(chat, userId);
     const counted = { newMessages, countedId: latestMessageId ?? 0 };
     world.push('viewedMessage', club, { ...receipt, counted }, [userId]);
@@ -269,15 +269,15 @@ function isSo(text: string, { chat: { record, members }, own }: Access): boolean
   }
 }
 
-/** Whether this is the message that somebody has left. The app sends it right after they have done so. */
+/** Whether this message says that its sender has left the conversation. The app sends it right after they have left. */
 function saysGoodbye({ message, statusMessage }: Outgoing, { own }: Access): boolean {
   const isGoodbye = statusMessage && message === ChatStatusMessage.leftTheGroup;
   return isGoodbye && Date.now() - own.removedDateTimestamp < MINUTE_MS;
 }
 
 /**
- * Finds a message that was already sent. A device that got no answer sends it again, even if the server has restarted
- * meanwhile.
+ * Finds a message that was already sent. If a device got no answer, it sends the message again, even if the server has
+ * restarted meanwhile.
  */
 const sentBefore = (chat: Chat, { userAccountId, sentLocal, message }: NewMessage) =>
   chat.messages.find(
@@ -357,7 +357,8 @@ function postToEach(
   // Some people on the list may have left the club. The others still get the message.
   refuseUnless(people.length, 'None of these people are in the club any more');
   const missed = new Set(userAccountIds).size - asked.length;
-  // Only current teams count. People who shared a team in an earlier season may never have met.
+  // People may write to the members of their current teams. People who only shared a team in an earlier season may
+  // never have met.
   const teams = new Set(member.roles.map(({ teamId }) => teamId).filter((id) => world.teams.has(id)));
   const near = members.every(
     (one) =>

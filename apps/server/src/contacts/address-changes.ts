@@ -172,7 +172,7 @@ function keepPaymentMethod({ contact, fields }: AddressChange): void {
   fields.clubData = { ...clubData, ...fields.clubData, autoPay: clubData?.autoPay };
 }
 
-/** The mark tells first aiders that there is medical information, so nobody can remove it here. */
+/** The mark tells first aiders that there is medical information, so it can’t be removed by editing the profile. */
 function keepMedicalMark({ fields }: AddressChange): void {
   if (!fields.hasMedicalData) {
     delete fields.hasMedicalData;

@@ -19,8 +19,8 @@ export function isFamily({ world, userId, pass }: Who, account: Account): boolea
 }
 
 /**
- * Whether the person never signed up and only this club knows them. Then their guardians in this club speak for them,
- * or if they have none, everybody who may edit them.
+ * Whether a change in this club counts as the person’s own: they never signed up, and no other club knows them. If they
+ * have guardians, only a guardian can make such a change.
  */
 const isClubs = (
   { world, userId, pass }: Who,

@@ -84,7 +84,10 @@ function demoDevice({ userAccountId, brivelSettings }: Account) {
   return { ...app, brivelSettings: { appVersions, ...brivelSettings } };
 }
 
-/** The fields of an account that its clubs may see. Others are private, such as the club that was opened last. */
+/**
+ * The fields of an account that the person’s clubs may see. All others are private, such as the club that the person
+ * opened last.
+ */
 function profileOf(account: Account) {
   const { userAccountId, firstName, lastName, email, dob, gender, occupation, mobiles } = account;
   const { portraitSource, hasProfileImage, countryId, countryName, timezoneOffset, registered } = account;

@@ -68,7 +68,8 @@ export function leagueNow(leagueId: string, now = DateTime.now()): League | unde
 }
 
 /**
- * The matches of one round. All teams but the first move on by one place each round, so that everybody meets everybody.
+ * The matches of one round. The first team keeps its place, and all others move on by one place each round. So every
+ * team plays against every other team.
  */
 function pairs(round: number): [string, string][] {
   const [first, ...others] = teams as [string, ...string[]];

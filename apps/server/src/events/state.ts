@@ -60,7 +60,10 @@ export class Calendar {
   private readonly said = new Map<string, { time: number; by: number }>();
   /** The earlier start times of each event, and until when they were valid. */
   private readonly movedFrom = new Map<number, { until: number; startDate: number }[]>();
-  /** The batch id of each series, by the person who created it and the name that their app gave it. */
+  /**
+   * The batch id of each series of events. The key consists of the creator’s id and the name that the app gave the
+   * series.
+   */
   private readonly batches = new Map<string, number>();
 
   constructor(
@@ -118,8 +121,8 @@ export class Calendar {
   }
 
   /**
-   * Invites one more person. If they were invited before, they get their answer back, unless they had accepted and all
-   * places are taken by now.
+   * Invites one more person. If they were invited before, their earlier answer applies again. But a “Yes” is dropped if
+   * all places are taken by now.
    */
   add(event: KeptEvent, member: Member): EventUser {
     const places = this.placesOf(event);

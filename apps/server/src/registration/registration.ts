@@ -386,7 +386,7 @@ export class Registration {
     return member;
   }
 
-  /** Moves people whom the club had declined back among those who wait, so that administrators see them again. */
+  /** Moves people whom the club had declined back to the waiting room, so that administrators see them again. */
   private waitAgainIfDeclined(member: Member): Member {
     const { addresses } = directoryOf(this.world);
     const kept = addresses.get(member.addressId);

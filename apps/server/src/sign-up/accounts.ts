@@ -147,8 +147,8 @@ export const isClaimed = (world: World, account: Account): boolean =>
   waysInto(account).some((way) => isProven(world, account, way));
 
 /**
- * Whether a membership is meant for the owner of this account. If a club invited somebody by an address or number, they
- * must have confirmed it, because anybody could enter it as theirs.
+ * Whether a membership is meant for the owner of this account. If the club has invited an address or number, the owner
+ * must have confirmed it. Otherwise, anybody could enter that address as their own.
  */
 export function isMeant(
   world: World,

@@ -54,7 +54,7 @@ export class PublishedSite {
 
   constructor(private readonly dirRoute: string) {}
 
-  /** Replaces all files of one drawing at once, so that visitors never see half of them. */
+  /** Stores all files of a drawn page at once, so that visitors never see only some of them. */
   put(files: readonly PublishFile[], origin?: DrawnPage): void {
     const paths = files.map(({ outputFilename }) => plain(outputFilename));
     const page = paths.find((path) => path.endsWith('.ejs') && !path.startsWith('partials/'));
@@ -104,7 +104,7 @@ export class PublishedSite {
     this.changed = Date.now();
   }
 
-  /** Stops showing pages that name this person, until they are drawn again. */
+  /** Stops showing the pages that name this person, until the pages are drawn again. */
   hide(userAccountId: number): void {
     this.hidden.set(userAccountId, Date.now());
     for (const [path, { url }] of this.pictures) {
@@ -115,7 +115,10 @@ export class PublishedSite {
     this.served.clear();
   }
 
-  /** The published data of a page, so that it can be drawn again without publishing later changes. */
+  /**
+   * The data from which a page was published. With this data, the page can be drawn again without publishing later
+   * changes.
+   */
   originOf(url: string): DrawnPage | undefined {
     return this.hasPage(url) ? this.origins.get(url) : undefined;
   }
@@ -246,8 +249,8 @@ export class PublishedSite {
   }
 
   /**
-   * Creates a page for a visitor. If it has a list, it shows one page of the entries with this tag, without those that
-   * `isGone`.
+   * Creates a page for a visitor. If the page has a list, it shows one part of the entries with this `tag`, and leaves
+   * out entries for which `isGone` returns true.
    */
   serve(
     url: string,

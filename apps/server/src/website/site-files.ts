@@ -127,7 +127,10 @@ function unlessHeld({ world, club, userId }: Session, name: string, text: string
   return JSON.stringify({ ...layout, lockUserId: undefined, lockTimeStamp: undefined });
 }
 
-/** This checks the file’s name, because the text of a new page is saved before its record. */
+/**
+ * Whether somebody may write the page to which a file belongs. This depends on the file’s name, because the text of a
+ * new page is saved before its record.
+ */
 const isWriter = (session: Session, file: string) => {
   const { isMember, canEditWebsite } = readerOf(session);
   return canEditWebsite || (isMember && reports(session, file));

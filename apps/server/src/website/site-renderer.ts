@@ -224,8 +224,8 @@ export class SiteRenderer {
   }
 
   /**
-   * Chooses the next order from the club whose last turn was the longest ago, so that a club with many pages doesn’t
-   * block the others.
+   * Chooses the order of the club whose last turn was the longest ago. Otherwise, a club with many pages would block
+   * all others.
    */
   private next(queue: Waiting[]): Waiting | undefined {
     const last = ({ club }: Waiting) => this.served.get(club) ?? 0;

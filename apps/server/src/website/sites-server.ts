@@ -39,7 +39,8 @@ export const sitesServerPaths = (world: World): Paths => ({
     const [club = '', action = ''] = subpath.split('/');
     const site = siteFor(world, club);
     refuseUnless(site, 'We can’t find this site');
-    // Only the app sends files, when it draws pages for this server. Large requests of anybody else aren’t even parsed.
+    // Files only come from the app, when it draws pages for this server. Check this before parsing the request, because
+    // others could send very large ones.
     if (action === 'files') {
       refuseUnless(pass?.purpose === 'render', 'Nobody has asked for these files');
       return rendererOf(world).take(club, pass, parseForm('siteFiles', body));
@@ -125,7 +126,7 @@ export const sitesServerPaths = (world: World): Paths => ({
     if (!record) return sitePage(noClubHere(language, `${world.origin}/`), 404);
 
     const site = siteFor(world, club);
-    // Nobody has opened the club’s website in the app yet.
+    // The website is created when somebody opens it in the app for the first time.
     if (!site) return sitePage(notice('notYet', record), 404);
 
     const published = publishedSite(world, club);
@@ -218,7 +219,7 @@ async function bring(world: World, club: string, site: Site, url: string): Promi
   if (published.isDue(url, since) && (isKept || wasPublished(world, club, site, url))) {
     await drawOnce(world, club, formatRenderTarget({ page: url, partials: [], noPartials }));
   }
-  // Only a finished page says which parts it needs.
+  // The drawn page says which shared parts it includes, so these parts are drawn afterwards.
   const [parts] = together(published.dueParts(url, since).map((path) => `partial=${path}`));
   if (parts) {
     await drawOnce(world, club, parts);
@@ -284,7 +285,10 @@ export function isOffered(world: World, club: string, contact: string): boolean 
   return !!site && publishedSite(world, club).offers(contact, (url) => isGone(world, club, site, url));
 }
 
-/** The new address of a page that was published here before. Undefined until it is published there. */
+/**
+ * Finds the new address of a page that has moved away from this address. Returns undefined until the page is published
+ * at its new address.
+ */
 function movedTo(world: World, club: string, site: Site, url: string): string | undefined {
   if (recordsAt(site, url).length) return undefined;
 
