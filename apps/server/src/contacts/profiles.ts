@@ -80,8 +80,8 @@ export function keepPerson(who: Who, member: Member, said: Partial<PersonalField
 }
 
 /**
- * A guardian confirms that a child belongs to a club. Missing details are filled in with what the guardian says, or
- * else with what the club typed.
+ * Stores that a guardian has confirmed a child’s membership. Missing details are filled in with what the guardian says,
+ * or else with what the club typed.
  */
 export function bringIn(who: Who, member: Member, said: Partial<PersonalFields> = {}): void {
   const { detailsTypedByClub, club, userAccountId } = member;

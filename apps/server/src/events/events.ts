@@ -350,7 +350,9 @@ function askAnew({ calendar }: EventView, event: KeptEvent, known: KeptEvent): v
   }
 }
 
-/** A time for the next change. It is later than that of every earlier change, so that a sync can tell them apart. */
+/**
+ * Returns a time for the next change that is later than all previous changes. Otherwise, a sync could miss a change.
+ */
 export function now({ calendar }: EventView): number {
   let latest = 0;
   for (const { editedDate } of calendar.events.values()) {

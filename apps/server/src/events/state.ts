@@ -133,7 +133,7 @@ export class Calendar {
     return place;
   }
 
-  /** Whether somebody was invited before. Their device may not know yet that they no longer are. */
+  /** Whether somebody was invited before. Their device may not know yet that they aren’t invited any more. */
   wasInvited({ eventFixtureId }: KeptEvent, { userAccountId }: Member): boolean {
     return !!this.uninvited.get(eventFixtureId)?.has(userAccountId);
   }
@@ -614,7 +614,7 @@ export const roleAt = (
   { roles }: Pick<Member, 'roles'>,
 ) => roles.find(({ teamId }) => contactLabelIds.includes(teamId)) ?? roles[0];
 
-/** A member’s entry in the list of an event, without an answer. */
+/** A member’s entry in the list of people who are invited to an event, without an answer. */
 export function placeOf(
   event: Pick<KeptEvent, 'eventFixtureId' | 'contactLabelIds'>,
   member: Pick<Member, 'userAccountId' | 'roles'>,

@@ -83,7 +83,8 @@ export class Registration {
 
     const registrant = this.findRegistrant(family);
     this.sendLetters(family, registrant);
-    // People who register in a browser aren’t signed in there, so the app can’t note this itself.
+    // People who register in a browser aren’t signed in there, so the app can’t report that they have completed their
+    // profile.
     if (registrant.gender) {
       noteAction(world, registrant.userAccountId, 'hasCompletedProfile');
     }
@@ -269,7 +270,7 @@ export class Registration {
     }
   }
 
-  /** The person who goes on in the app: adults who register themselves, or else the first guardian. */
+  /** The person who continues in the app after the form: adults who register themselves, or else the first guardian. */
   private findRegistrant({ guardians, players }: Family): Account {
     const playerAccounts = players.map(({ account }) => account);
     const isAdultPlayer = this.form.registered === 'myself' && isAdult(ageOf(playerAccounts[0]?.dob));
@@ -342,7 +343,10 @@ export class Registration {
     );
   }
 
-  /** Registering counts as opening the club, for people whom the club had entered and invited. */
+  /**
+   * Stores that people have opened the club if the club had entered and invited them, because registering counts as
+   * opening it.
+   */
   private markAsOpened(): void {
     const { world, form } = this;
     for (const id of this.accounts.returningIds) {

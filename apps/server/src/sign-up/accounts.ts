@@ -118,7 +118,7 @@ export function proved(world: World, account: Account, way: string, asker = 0): 
         world.issuedCodes.delete(proves);
       }
     }
-    // Somebody who is already signed in only adds an address or number.
+    // If the account’s owner is signed in, they only add an address or number, so their account isn’t reset.
     if (asker !== userAccountId) {
       beginAnew(world, account);
     }

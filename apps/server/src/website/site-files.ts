@@ -49,7 +49,7 @@ export const siteFilePaths = (world: World): Paths => ({
     return club && name.includes('_template_') ? unlessHeld(reader, name, text) : text;
   },
 
-  /** Saves a file. The header proves who sends it, and the `userAccountId` in the form doesn’t. */
+  /** Saves a file. Only the credential in the header proves who sends it, because the form could name anybody. */
   'POST /brivel/WriteWebsiteJSON.do': allowUpload(({ fields, ...request }: PathRequest) => {
     const { addressBookId, contents = '', fileName = '', before } = fields;
     const club = [...world.clubs.values()].find((one) => one.addressBookId === Number(addressBookId));

@@ -256,7 +256,10 @@ async function drawOnce(world: World, club: string, route: string): Promise<void
 
 const drawing = new WeakMap<PublishedSite, NodeJS.Timeout>();
 
-/** Draws the last of several new events soon, because somebody may just be sharing a link to it. */
+/**
+ * Draws the page of a new event after two seconds, because somebody may be sharing a link to it. If several events are
+ * created in a row, only the last one is drawn.
+ */
 function drawSoon(world: World, club: string, site: Site, event: string): void {
   const published = publishedSite(world, club);
   clearTimeout(drawing.get(published));
