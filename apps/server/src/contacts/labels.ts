@@ -120,7 +120,8 @@ export const labelHandlers: Handlers<ContactsMethods> = {
       withdrawFromPlanned(world, club, left, id);
     });
     chatsOf(world).endTeam(id);
-    // Store this last: ending the invitations to events of the section above still needs the team.
+    // Store the deletion last. Invitations that the team got through the section above can only be withdrawn while the
+    // team exists.
     keepLabel(session, { ...gone, deletedDate: Date.now() });
     return { deletedContactLabelIds: [id] };
   },

@@ -170,7 +170,7 @@ export class PublishedSite {
     return (this.drawn.get(path)?.startedAt ?? 0) <= Math.max(this.changed, since) || this.isHidden(path);
   }
 
-  /** A list of today’s matches says in the page until when it is valid. */
+  /** When a page with a list of today’s matches becomes outdated. The page itself contains this time. */
   private refreshOf(url: string): number {
     const page = this.files.get(templateOf(url)) ?? '';
     return Number(/class="refreshDue"[^>]* refresh="(\d+)"/.exec(page)?.[1] ?? Infinity);

@@ -160,7 +160,8 @@ export class SiteRenderer {
         return [id, known?.has(id) ? known.get(id) : now];
       }),
     );
-    // Events can be shared before the club has a website. Then the menu has nowhere to lead.
+    // Events can be shared before the club has a website. Their menu is empty, because there are no pages to which it
+    // could lead.
     const hasNoSite = !isWhole && !!site && !hasWebsite(this.world, club, site);
     const drawnMenu =
       site && menu && hasNoSite

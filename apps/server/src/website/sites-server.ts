@@ -299,7 +299,7 @@ function movedTo(world: World, club: string, site: Site, url: string): string | 
   const shown = site.pages.get(published.recordOf(url) ?? 0);
   if (shown) return isOnline(shown) && published.hasPage(shown.url) ? `/${shown.url}` : undefined;
 
-  // The page was last published before this server started.
+  // If the page was published before this server started, only the page’s own list of earlier addresses leads to it.
   const moved = [...site.pages.values()].find(({ data }) => data.formerUrls?.includes(url));
   return moved && wasPublished(world, club, site, moved.url) ? `/${moved.url}` : undefined;
 }
@@ -362,7 +362,7 @@ function forgetPages(world: World, club: string, site: Site): void {
   const published = publishedSite(world, club);
   const kept = new Set([...routes, '/', '/404']);
   for (const url of published.pages) {
-    // The page has moved, and visitors are redirected to it.
+    // Keep the record of a page that has moved, because it leads visitors from the old address to the new one.
     if (site.pages.has(published.recordOf(url) ?? 0) && !recordsAt(site, url).length) continue;
     const isBelow = routes.some((route) => url.startsWith(`${route}/comp`));
     if (!kept.has(url) && !url.startsWith('events/') && !isBelow) {
