@@ -60,8 +60,8 @@ function tell(kind: string, way: string, more = ''): void {
 }
 
 /**
- * The translation keys of all areas, and the English texts that exist in Spanish, too. If a key or, in Spanish, one of
- * these English texts appears on a page, a translation is missing.
+ * The translation keys of all areas, and the English texts that have a Spanish translation. If a key appears on a page,
+ * or an English text on a Spanish page, a translation is missing.
  */
 const keys = new Set<string>();
 const foreign = new Set<string>();

@@ -4,7 +4,6 @@ import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { filter, switchMap } from 'rxjs';
 import { HelpTexts, readArticle } from '../data/help-texts';
 
-/** Shows a help article. */
 @Component({
   selector: 'app-article',
   imports: [SafePipe],

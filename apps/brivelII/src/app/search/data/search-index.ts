@@ -69,7 +69,7 @@ export class SearchIndex {
 
   /**
    * Returns the documents that match, with the best ones first. They must contain all words with a "+". If no word has
-   * one, a single match is enough. A "*" before or after a word stands for any letters.
+   * a "+", one matching word is enough. A "*" before or after a word stands for any letters.
    */
   search(query: string): Match[] {
     const terms = query.split(/\s+/).flatMap(readTerm);

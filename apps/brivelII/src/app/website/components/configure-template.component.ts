@@ -58,8 +58,8 @@ export class ConfigureTemplateComponent {
   private readonly labels = toSignal(this.labelService.currentContactLabels);
   protected readonly kinds = ['fixtures', 'training', 'socials'] as const;
   /**
-   * The teams that the person can select, each with its section's name above the section's first team. For a news
-   * index, the person selects sections instead.
+   * The teams that the person can select. The first team of each section also has the section's name, which is shown
+   * above it. For a news index, the list contains the sections themselves.
    */
   protected readonly teamLabels = computed(() => {
     const labels = this.labels() ?? [];

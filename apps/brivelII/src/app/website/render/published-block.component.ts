@@ -10,7 +10,6 @@ import { SiteHtmlPipe } from './site-html.pipe';
 import { SitePersonComponent } from './site-person.component';
 import { SiteWordPipe } from './site-word.pipe';
 
-/** A block of a published page. */
 @Component({
   selector: 'app-published-block',
   imports: [SiteFilmComponent, SiteHtmlPipe, SitePersonComponent, SiteWordPipe],

@@ -11,7 +11,6 @@ import { WebPagesService } from '../data/web-pages.service';
 import { loaded } from './loaded';
 import { SiteEventsService } from './site-events.service';
 
-/** A match between two clubs. */
 export interface CompMatch {
   event: EventFixture;
   /** The name of the home team, as HTML. */

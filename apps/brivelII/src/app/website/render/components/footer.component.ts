@@ -12,7 +12,6 @@ import { joinButton, SiteLinksComponent, socialLinks } from '../site-links.compo
 import { SiteWordPipe } from '../site-word.pipe';
 import { templateTag } from '../template-tags';
 
-/** The footer of every page. */
 @Component({
   selector: 'app-footer',
   imports: [SiteLinksComponent, SiteWordPipe],
