@@ -186,7 +186,10 @@ export class SelectionColumnComponent {
     }
   }
 
-  /** Only matches have a team to select. In a training, being selected means that somebody was present. */
+  /**
+   * The buttons that move people to this event. Only matches have a team to select. In a training, being selected means
+   * that somebody was present.
+   */
   protected readonly moveButtons = computed((): Move[] => {
     const isMatch = this.event()?.eventType === 'Fixture';
     return isMatch ? ['selectForEvent', 'addToEvent', 'makeAvailable'] : ['addToEvent', 'makeAvailable'];

@@ -105,7 +105,10 @@ export class EventChangesService {
     return true;
   }
 
-  /** Saves changes without notifying anybody, because people are notified of something else that is done with the event. */
+  /**
+   * Saves changes without a notification, because people are already notified of something else, such as a
+   * cancellation.
+   */
   async saveWithoutNotification(event: EventFixture, changedFields: string[]): Promise<boolean> {
     if (!changedFields.length) return true;
     const change = { ...this.changeRequest(event, changedFields), sendPrompts: false };

@@ -107,7 +107,10 @@ export function editsForNewerVersion(
   return adapted;
 }
 
-/** Merges the person's version of a list with the newer version of others. Both began with the ids in `before`. */
+/**
+ * Merges two versions of a list: the person's own, and a newer one with the changes of others. `before` is the list
+ * from which both began.
+ */
 function mergeIds(edited: number[], before: number[], newer: number[]): number[] {
   if (isDeepEqual(before, newer)) return edited;
 

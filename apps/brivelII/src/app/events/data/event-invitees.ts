@@ -354,7 +354,7 @@ export abstract class EventInvitees extends EventSync {
     return answer ? answer.selectedEventUsers : false;
   }
 
-  /** Loads who has paid for a place, if the event sells tickets. Returns true if that has brought something new. */
+  /** Loads who has paid for a place, if the event sells tickets. Returns true if anything has changed. */
   async checkPaymentData(
     { eventFixtureId }: Pick<EventFixture, 'eventFixtureId'>,
     forceReload = false,

@@ -74,8 +74,8 @@ export class EventPickersService {
   private readonly sheets = inject(SheetsService);
 
   /**
-   * Lets the person choose a day, or several with `multiple`. If the days are only `proposed`, the first choice
-   * replaces them.
+   * Lets the person choose a day, or several with `multiple`. Days that are only `proposed` disappear with the first
+   * choice.
    */
   selectDates(
     dates: number | number[],

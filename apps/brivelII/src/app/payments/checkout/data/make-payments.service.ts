@@ -220,7 +220,7 @@ export class MakePaymentsService {
     return { paymentsMade, deferredInvoices, deferredBalances, needsReload: false };
   }
 
-  /** Lets the user confirm the last of the payments with their bank. All others are complete already. */
+  /** Lets the user confirm the last payment with their bank. All earlier payments are already complete. */
   private async completePaymentWithBank(
     invoices: Invoice[],
     reply: Reply<'makePayments'>,
