@@ -200,7 +200,9 @@ export function editsForNewDay(event: EventFixture, startDate: number, dates: Da
   return edits;
 }
 
-/** Leaves out the new day, and the times that only moved with it. The other changes can also be applied to other events. */
+/**
+ * Leaves out the new day, and the times that only moved with it. The other changes can also be applied to other events.
+ */
 export function editsBesidesDay(stored: EventFixture, edits: EventEdits, dates: DateTimeService): EventEdits {
   const newDay = edits.startDate ?? stored.startDate;
   const dayEdits = new Map(Object.entries(editsForNewDay(stored, newDay, dates)));

@@ -433,7 +433,9 @@ export abstract class EventInvitees extends EventSync {
     }
   }
 
-  /** Changes one person's entry in the list of invited people. Returns false if the server refuses, after saying why. */
+  /**
+   * Changes one person's entry in the list of invited people. Returns false if the server refuses, after saying why.
+   */
   private async changeInvitedUser<M extends InvitedUserMethod>(
     method: M,
     fields: Request<M>,

@@ -101,7 +101,9 @@ export class EventPickersService {
     return choice;
   }
 
-  /** Lets an administrator edit the club's venues. After each venue, the list opens again until the person closes it. */
+  /**
+   * Lets an administrator edit the club's venues. After each venue, the list opens again until the person closes it.
+   */
   async editVenues(): Promise<void> {
     const isAdminEdit = true;
     const openList = () =>
@@ -181,7 +183,10 @@ export class EventPickersService {
     return this.modals.open(contactDetail, { contactId, adminSource }, sidePanel);
   }
 
-  /** Offers the calendars of the club's sections, in a menu beside the tapped button or at the bottom of a phone's screen. */
+  /**
+   * Offers the calendars of the club's sections, in a menu beside the tapped button or at the bottom of a phone's
+   * screen.
+   */
   async openClubSectionMenu(
     sections: ContactLabel[],
     { current, anchor }: { current?: number; anchor?: Event } = {},

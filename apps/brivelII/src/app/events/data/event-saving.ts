@@ -153,8 +153,8 @@ const placeFields = ['locationAddress', 'matchLocation'];
 type MatchSide = Pick<EventFixture, 'eventType' | 'homeFixture'>;
 
 /**
- * Returns a function that says whether a changed field of `event` can also be changed in `other`. For example, the place
- * of a home match doesn't apply to an away match.
+ * Returns a function that says whether a changed field of `event` can also be changed in `other`. For example, the
+ * place of a home match doesn't apply to an away match.
  */
 export const appliesToEvent = (event: MatchSide, other: MatchSide) => (fieldName: string) => {
   if (!batchFields.includes(fieldName)) return false;

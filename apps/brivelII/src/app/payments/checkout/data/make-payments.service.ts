@@ -297,8 +297,8 @@ export class MakePaymentsService {
   }
 
   /**
-   * Returns those invoices that are no longer due, because they have been paid or deferred. Returns undefined if the app
-   * can't find this out.
+   * Returns those invoices that are no longer due, because they have been paid or deferred. Returns undefined if the
+   * app can't find this out.
    */
   private async findSettledInvoices(invoices: Invoice[], club: string): Promise<Invoice[] | undefined> {
     // The ids are sent as a list, because a list can include a child who has left the club.

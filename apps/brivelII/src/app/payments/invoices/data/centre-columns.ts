@@ -53,7 +53,6 @@ export function withSelectedColumns(columns: TableColumns, selectedKeys: readonl
   return Object.fromEntries(updatedColumns);
 }
 
-/** The columns of the table with all members. */
 export const membersCenterColumns = (): TableColumns =>
   createColumns({
     membershipId: ['optional', 'hidden', 98],
