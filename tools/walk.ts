@@ -60,8 +60,8 @@ function tell(kind: string, way: string, more = ''): void {
 }
 
 /**
- * The translation keys of all areas, and the English texts that have a Spanish translation. If a key appears on a page,
- * or an English text on a Spanish page, a translation is missing.
+ * The translation keys of all areas, and the English texts that exist in Spanish, too. If a key or, in Spanish, one of
+ * these English texts appears on a page, a translation is missing.
  */
 const keys = new Set<string>();
 const foreign = new Set<string>();
@@ -214,7 +214,10 @@ class Walker {
       }
       const seen = await this.look();
       const isOutside = (one: Control) => !!parts.at(-1)?.before.some(isSame(one));
-      const place = (one: Control) => (leaves.test(one.name) ? 2 : isOutside(one) ? 1 : 0);
+      const place = (one: Control) => {
+        if (leaves.test(one.name)) return 2;
+        return isOutside(one) ? 1 : 0;
+      };
       const inOrder = [...seen.controls].sort((one, other) => place(one) - place(other));
       const control = inOrder.find((one) => {
         const group = `${inside} ${one.kind}`;

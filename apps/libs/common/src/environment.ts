@@ -29,6 +29,7 @@ export const Environment = {
   webHost: origin,
   /** On phones, links to this domain and its subdomains open in the app. */
   webDomain: here?.host ?? '127.0.0.1',
+  /** The host of the web app. */
   webAppHost: here?.host ?? '127.0.0.1',
   /** Links in emails begin with this address. */
   webAppBaseAddress: origin,

@@ -131,7 +131,7 @@ function keyOf(entry: Entry): unknown {
   return JSON.stringify(identity, sortFields);
 }
 
-/** Sorts the fields of a record, so that `JSON.stringify()` gives the same text for equal records. */
+/** For `JSON.stringify()`, so that records with the same fields give the same text. */
 function sortFields(_: string, value: unknown): unknown {
   if (!isRecord(value)) return value;
   const fields = Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1));

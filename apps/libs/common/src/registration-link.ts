@@ -4,7 +4,7 @@ import { decodeUriSafely } from './parse-url';
 export interface RegistrationLink {
   club: string;
   userAccountId: number;
-  /** The credential with which the link signs the member in. */
+  /** Signs the member in. */
   userHash: string;
 }
 

@@ -27,6 +27,7 @@ export const defaultClubOption: ClubRegistrationOption = {
 
 export interface QuestionFilter {
   ageGroup?: RegistrationAgeGroup;
+  /** Returns only the privacy notices. */
   privacyOnly?: boolean;
   /** Leaves out questions that the club has switched off. */
   live?: boolean;

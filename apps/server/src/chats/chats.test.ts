@@ -240,7 +240,7 @@ it('reports a conversation only to administrators who are not in it', async () =
   addresses.set(addressId, { ...addresses.get(addressId), clubAccesses: { roleRef: 'safeGuarding' } });
   const parents = chat('Under 12 Otters parents').key.conversationId;
   expect((await report(parents)).map(({ to }) => to)).toEqual(['wren@club.example']);
-  // The safeguarding officer is in this conversation, so the complaint may be about the officer.
+  // This complaint may be about the safeguarding officer.
   expect(await report(tour)).toHaveLength(1 + others.length);
   world.personNamed('Wren Ito').lastActive = -1;
   expect((await report(parents)).map(({ to }) => to)).toEqual(['gwenllian@club.example']);

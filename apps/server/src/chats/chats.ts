@@ -37,9 +37,9 @@ export interface Chat {
   changed: Map<number, number>;
   /** When members marked the conversation as unread. */
   markedUnread: Map<number, number>;
-  /** When members last read something, so that a sync can tell their other devices. */
+  /** When members last read something. A sync then tells their other devices. */
   read: Map<number, number>;
-  /** The title and people at the time when somebody left. People who have left don’t see later changes. */
+  /** The title and people at the time when somebody left. They don’t see later changes. */
   leftAt: Map<number, Pick<Chat, 'record' | 'members'>>;
 }
 
@@ -267,8 +267,8 @@ export class Chats {
   }
 
   /**
-   * Removes somebody from the chat of a match after they have left its team. Guardians who were only in the chat for
-   * this person leave, too.
+   * Removes somebody from the chat of a match after they have left its team. Guardians who were there for them leave,
+   * too.
    */
   leaveMatch(chat: Chat, userAccountId: number, stays: (userAccountId: number) => boolean): void {
     for (const id of this.withGuardians(chat.club, [userAccountId], isByChoice(chat))) {
@@ -539,8 +539,7 @@ export class Chats {
           viewedId: here(member.viewedId),
         }));
     });
-    // Parents may have a second copy in their child’s chat. If they have read one of the two, the message counts as
-    // read.
+    // Parents may have a second copy in their child’s chat. The one that they have read counts.
     readers.sort((one, other) => one.viewedId - other.viewedId);
     return [...new Map(readers.map((reader) => [reader.userAccountId, reader])).values()];
   }

@@ -99,7 +99,7 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     const { record, members } = chat;
     const isApart = record.conversationType === 'Standard';
     const administrators = world.members(chat.club).filter(({ isAdministrator }) => isAdministrator);
-    // The report may be about one of the administrators, so administrators who are in the conversation don’t get it.
+    // The report may be about one of the administrators, so those in the conversation don’t get it.
     const outside = administrators.filter(
       (one) => !members.some(({ userAccountId }) => userAccountId === one.userAccountId),
     );
@@ -224,7 +224,7 @@ function create(chats: Chats, wish: WithUntrustedIds<NewConversation>, session: 
     refuseUnless(mayStart, 'Only the team of the event can start its chat');
   }
   const asked = acceptedAmong(session, others);
-  // Some of the chosen people may have left the club meanwhile. The group is still created with everybody else.
+  // Some of the chosen people may have left the club meanwhile. The others still get their group.
   refuseUnless(asked.length || !others.length, 'We can’t find this member');
   const onTeams = membersOn({ world, club }, labels, true);
   const chosen = [...asked, ...onTeams].map(({ userAccountId }) => userAccountId);

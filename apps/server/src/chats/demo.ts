@@ -52,13 +52,14 @@ class Telling {
     const picked = match ? selectedFor({ world, club }, match.eventFixtureId) : [];
     const people = [...new Set([...named, ...picked, ...this.teamMembers()])];
     const isSupport = script.people?.includes('Support');
+    const usualType = script.title ? 'Group' : 'Standard';
     const chat = this.chats.start(
       isSupport ? support.club : this.club,
       people,
       {
         title: match ? `${script.title}: ${match.opponent}` : (script.title ?? ''),
         creatorId: people[0],
-        conversationType: match ? 'SelectedTeam' : script.title ? 'Group' : 'Standard',
+        conversationType: match ? 'SelectedTeam' : usualType,
         broadcast: !!script.broadcast,
         labels: this.team ? [{ contactLabelId: this.team.teamId }] : null,
         ...(match && { eventFixtureId: match.eventFixtureId }),

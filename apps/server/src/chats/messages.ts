@@ -42,18 +42,22 @@ export const messageHandlers: Handlers<ChatsMethods> = {
     ({ lastReceivedMessageId: last, syncTimestamp, ...key }, session) => {
       const { chats, chat } = reading(key, session);
       const seen = chats.seenBy(chat, session.userId);
-      const since = (time: number) =>
+      const changedSince = (time: number) =>
         seen.filter(
           ({ conversationMessageId: id, sentTimestamp }) =>
             sentTimestamp >= time || (chat.changed.get(id) ?? 0) >= time,
         );
-      const asked = syncTimestamp
-        ? since(syncTimestamp).slice(-MOST)
-        : isMissingId(last)
-          ? seen.slice(-BATCH)
-          : seen.filter(({ conversationMessageId }) => isNewerId(last, conversationMessageId)).slice(-MOST);
+      const findMessagesToSend = () => {
+        if (syncTimestamp) return changedSince(syncTimestamp).slice(-MOST);
+        if (isMissingId(last)) return seen.slice(-BATCH);
+        return seen
+          .filter(({ conversationMessageId }) => isNewerId(last, conversationMessageId))
+          .slice(-MOST);
+      };
       return {
-        conversationMessages: asked.map((message) => chats.showMessage(chat, message, session.userId)),
+        conversationMessages: findMessagesToSend().map((message) =>
+          chats.showMessage(chat, message, session.userId),
+        ),
       };
     },
   ),
@@ -165,8 +169,8 @@ export const messageHandlers: Handlers<ChatsMethods> = {
     chat.read.set(userId, viewedTimestamp);
     const receipt = { ...presence(access), conversationMessageId: id, viewedTimestamp };
     tell(access, session, 'viewedMessage', () => receipt);
-    // New messages may have arrived while this request was waiting for a network. So tell all devices of the person how
-    // many messages are unread now, including the device that sent the request.
+    // The request may have waited for a network. So tell all devices of the person how many messages are unread now,
+    // also the one that sent it.
     const { newMessages = 0, latestMessageId } = chats.show(chat, userId);
     const counted = { newMessages, countedId: latestMessageId ?? 0 };
     world.push('viewedMessage', club, { ...receipt, counted }, [userId]);
@@ -269,15 +273,15 @@ function isSo(text: string, { chat: { record, members }, own }: Access): boolean
   }
 }
 
-/** Whether this message says that its sender has left the conversation. The app sends it right after they have left. */
+/** Whether this is the message that somebody has left. The app sends it right after they have done so. */
 function saysGoodbye({ message, statusMessage }: Outgoing, { own }: Access): boolean {
   const isGoodbye = statusMessage && message === ChatStatusMessage.leftTheGroup;
   return isGoodbye && Date.now() - own.removedDateTimestamp < MINUTE_MS;
 }
 
 /**
- * Finds a message that was already sent. If a device got no answer, it sends the message again, even if the server has
- * restarted meanwhile.
+ * Finds a message that was already sent. A device that got no answer sends it again, even if the server has restarted
+ * meanwhile.
  */
 const sentBefore = (chat: Chat, { userAccountId, sentLocal, message }: NewMessage) =>
   chat.messages.find(
@@ -357,8 +361,7 @@ function postToEach(
   // Some people on the list may have left the club. The others still get the message.
   refuseUnless(people.length, 'None of these people are in the club any more');
   const missed = new Set(userAccountIds).size - asked.length;
-  // People may write to the members of their current teams. People who only shared a team in an earlier season may
-  // never have met.
+  // Only current teams count. People who shared a team in an earlier season may never have met.
   const teams = new Set(member.roles.map(({ teamId }) => teamId).filter((id) => world.teams.has(id)));
   const near = members.every(
     (one) =>

@@ -72,7 +72,7 @@ function selectAllowedFields(
       case 'manager':
         return isManager && (rights.canSetUpClub || !hasOffice(session, member));
       case 'canSetUpClub':
-        // Somebody who uses the app as another member can’t give rights to people.
+        // Somebody who uses the app as another member can't give rights to people.
         return rights.canSetUpClub && !pass;
       default:
         return rights[writer];
@@ -81,7 +81,7 @@ function selectAllowedFields(
   return allowedChanges(requested, addressWriters, canWrite);
 }
 
-/** If photos or publication were refused for a child, the child can’t allow them again. Only the parents can. */
+/** If photos or publication were refused for a child, the child can't allow them again. Only the parents can. */
 function keepRefusalsOfParents({ session, member, contact, fields }: AddressChange): void {
   if (!isChildsWord(session, member)) return;
 
@@ -172,7 +172,7 @@ function keepPaymentMethod({ contact, fields }: AddressChange): void {
   fields.clubData = { ...clubData, ...fields.clubData, autoPay: clubData?.autoPay };
 }
 
-/** The mark tells first aiders that there is medical information, so it can’t be removed by editing the profile. */
+/** The mark tells first aiders that there is medical information, so nobody can remove it here. */
 function keepMedicalMark({ fields }: AddressChange): void {
   if (!fields.hasMedicalData) {
     delete fields.hasMedicalData;
@@ -194,7 +194,7 @@ function nameAcceptingPerson({ session, fields }: AddressChange): void {
   }
 }
 
-/** A treasurer’s rights are stored in two places: in the changed fields and in the member’s record. */
+/** The treasurer’s rights are also stored with the member. */
 function updatePaymentRights({ member, fields }: AddressChange): void {
   if (!fields.clubAccesses) return;
 

@@ -47,7 +47,8 @@ export const labelHandlers: Handlers<ContactsMethods> = {
     );
 
     const parentId = above?.contactLabelId ?? 0;
-    const kind = fields.displayTeam ? 'team' : fields.displayAddressBook ? 'section' : 'group';
+    const kindWithoutPlayers = fields.displayAddressBook ? 'section' : 'group';
+    const kind = fields.displayTeam ? 'team' : kindWithoutPlayers;
     const id = known?.contactLabelId ?? world.addTeam({ club, name, kind, parentId }).teamId;
     const before = known ?? {
       ...plainLabel(id, clubRecord.addressBookId, name, id),
@@ -120,8 +121,7 @@ export const labelHandlers: Handlers<ContactsMethods> = {
       withdrawFromPlanned(world, club, left, id);
     });
     chatsOf(world).endTeam(id);
-    // Store the deletion last. Invitations that the team got through the section above can only be withdrawn while the
-    // team exists.
+    // Store this last: ending the invitations to events of the section above still needs the team.
     keepLabel(session, { ...gone, deletedDate: Date.now() });
     return { deletedContactLabelIds: [id] };
   },

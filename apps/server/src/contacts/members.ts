@@ -198,8 +198,8 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     }
 
     const isAnew = !!known && isNobodysWord(session, known);
-    // If everything known about the person was entered by clubs that have removed them since, the new details replace
-    // the old ones.
+    // Only clubs that have removed this person again had entered their details. So the new details replace the old
+    // ones.
     if (isAnew && !findAccount(session, person, known)) {
       Object.assign(known, profileOf(person));
     }
@@ -380,7 +380,7 @@ const withoutClub = ({ userAccountId, registered, edited }: Account): Member => 
   guardianIds: [],
 });
 
-/** Returns what support staff see of a person: all their clubs, beginning with the clubs that they run. */
+/** Returns what support staff see of a person: all their clubs, with those that they run first. */
 function forSupport(world: World, userAccountId: number): Contact | undefined {
   const runs = ({ club }: StoredClub) => Number(!!world.membership(club, userAccountId)?.isAdministrator);
   const clubs = world.clubsOf(userAccountId).sort((one, other) => runs(other) - runs(one));
@@ -469,7 +469,7 @@ function findAccount(
 
 /**
  * Whether everything known about a person was typed by clubs that have removed them again, for example after importing
- * a wrong list. This means that the person never signed up and never had a guardian.
+ * a wrong list. Then the person never signed up, and has never had a guardian.
  */
 function isNobodysWord({ world }: Session, { userAccountId, registered }: Account): boolean {
   if (registered !== -1 || world.clubsOf(userAccountId).length) return false;
@@ -603,8 +603,8 @@ const givesWayIn = (session: Session, userAccountId: number): boolean =>
   session.canActFor(userAccountId) || session.rights.canSeeAllDetails;
 
 /**
- * Gives a member’s place in the club to the other account that has this email address. This needs a password or
- * credential as a proof that the owner of that account agrees.
+ * Gives a member’s place in the club to the other account that has this email address. The owner of that account has to
+ * prove it with a password or credential.
  */
 function handOver(
   session: Session,

@@ -19,8 +19,8 @@ export function isFamily({ world, userId, pass }: Who, account: Account): boolea
 }
 
 /**
- * Whether a change in this club counts as the person’s own: they never signed up, and no other club knows them. If they
- * have guardians, only a guardian can make such a change.
+ * Whether the person never signed up and only this club knows them. Then their guardians in this club speak for them,
+ * or if they have none, everybody who may edit them.
  */
 const isClubs = (
   { world, userId, pass }: Who,
@@ -80,8 +80,8 @@ export function keepPerson(who: Who, member: Member, said: Partial<PersonalField
 }
 
 /**
- * Stores that a guardian has confirmed a child’s membership. Missing details are filled in with what the guardian says,
- * or else with what the club typed.
+ * A guardian confirms that a child belongs to a club. Missing details are filled in with what the guardian says, or
+ * else with what the club typed.
  */
 export function bringIn(who: Who, member: Member, said: Partial<PersonalFields> = {}): void {
   const { detailsTypedByClub, club, userAccountId } = member;

@@ -84,10 +84,7 @@ function demoDevice({ userAccountId, brivelSettings }: Account) {
   return { ...app, brivelSettings: { appVersions, ...brivelSettings } };
 }
 
-/**
- * The fields of an account that the person’s clubs may see. All others are private, such as the club that the person
- * opened last.
- */
+/** The fields of an account that its clubs may see. Others are private, such as the club that was opened last. */
 function profileOf(account: Account) {
   const { userAccountId, firstName, lastName, email, dob, gender, occupation, mobiles } = account;
   const { portraitSource, hasProfileImage, countryId, countryName, timezoneOffset, registered } = account;
@@ -249,9 +246,12 @@ export class Contacts {
   }
 
   private relationship(guardianId: number, childId: number): string {
-    const known = this.directory.relationships.get(`${guardianId} ${childId}`);
+    const storedRelationship = this.directory.relationships.get(`${guardianId} ${childId}`);
+    if (storedRelationship !== undefined) return storedRelationship;
+
     const gender = parseGender(this.world.personIn(this.club, guardianId)?.gender);
-    return known ?? (gender === 'female' ? 'Mother' : gender === 'male' ? 'Father' : 'Guardian');
+    if (gender === 'female') return 'Mother';
+    return gender === 'male' ? 'Father' : 'Guardian';
   }
 }
 

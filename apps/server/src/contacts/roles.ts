@@ -186,7 +186,7 @@ export function bringGuardians(
   }
 }
 
-/** Keeps parents on a team as guardians if they stop coaching or playing there and their child still plays. */
+/** Keeps parents on the team as guardians if they stop coaching or playing there while their child still plays. */
 function keepForChild(world: World, { club, userAccountId }: Member, teamId: number): void {
   const children = world.members(club).filter((one) => one.guardianIds.includes(userAccountId));
   for (const child of children) {

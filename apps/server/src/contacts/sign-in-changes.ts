@@ -220,7 +220,7 @@ export function mayChange({ world, club, userId, pass }: Session, account: Accou
   const age = ageOf(dob);
   const isGrownUp = age !== 'Unknown' && isAdult(age);
   const isInCare = hasNoWay || !isAdult(age);
-  // Whether no other club knows this person, and no family has said whose child they are.
+  // No other club knows this person, and no family has said whose child they are.
   const isClubs = clubs.every((member) => member.club === club) && (isGrownUp || !parentIds?.length);
   return (
     userId === userAccountId ||

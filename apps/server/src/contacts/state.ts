@@ -249,7 +249,7 @@ export function demoAddress({ addressId, roles, club }: Member): Partial<Contact
 /** The member’s id in Play-Cricket. */
 export const playCricketId = (addressId: number) => 6_000_000 + addressId;
 
-/** When somebody comes back to a club, stores the day on which they joined it for the first time. */
+/** Stores when somebody who has come back first joined the club. */
 export function sinceFirst(world: World, member: Member): void {
   const before = directoryOf(world).left.get(member.club)?.get(member.userAccountId);
   if (before) {

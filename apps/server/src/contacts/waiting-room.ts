@@ -130,7 +130,7 @@ function announceDecline(session: Session, member: Member): void {
   if (!isOnlyGuardian(member)) {
     emailDecisionLater(session, member, 'declined', isStillDeclined);
   }
-  // The payment requests also have to be withdrawn if the member has been removed from the club meanwhile.
+  // This also has to happen if the member has been removed from the club meanwhile.
   runLater(DECISION_EMAIL_DELAY_MS, () => {
     if (isStillDeclined()) {
       withdrawPaymentRequests(member.userAccountId, session);

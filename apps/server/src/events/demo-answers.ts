@@ -40,15 +40,22 @@ export function demoPlaces(
   return places;
 }
 
+/** The share of the invited people who have answered so many days before an event. */
+function shareOfAnswers(daysBefore: number): number {
+  if (daysBefore < 0) return 0.92;
+  if (daysBefore < 8) return 0.6;
+  return daysBefore < 15 ? 0.25 : 0.03;
+}
+
 /** Makes up an answer. The closer the event, the more people have answered. */
 function answered(event: KeptEvent, place: EventUser, dice: Dice): EventUser {
-  const ahead = (event.startDate - Date.now()) / DAY_MS;
-  const eager = ahead < 0 ? 0.92 : ahead < 8 ? 0.6 : ahead < 15 ? 0.25 : 0.03;
+  const daysBefore = (event.startDate - Date.now()) / DAY_MS;
+  const eager = shareOfAnswers(daysBefore);
   const isLimited = !!event.responseOptions?.spaces || !!event.stripeProductIds?.length;
   if (place.roleInTeam === 'Guardian' || !dice.chance(isLimited ? 0.25 : eager)) return place;
 
   const responseType = dice.pick<ResponseType>(['Yes', 'Yes', 'Yes', 'Yes', 'Yes', 'No', 'Maybe']);
-  const came = event.eventType !== 'Fixture' && ahead < 0 && responseType === 'Yes' && dice.chance(0.9);
+  const came = event.eventType !== 'Fixture' && daysBefore < 0 && responseType === 'Yes' && dice.chance(0.9);
   return {
     ...place,
     responseType,
@@ -76,8 +83,10 @@ function castAnswer(world: World, { eventType, startDate }: KeptEvent, { userAcc
     respondedDate: responseType ? Date.now() - 30 * HOUR_MS : -1,
   });
   const name = fullName({ firstName, lastName });
-  if (name === 'Noor Haddad')
-    return answer(eventType === 'Training' ? 'Maybe' : eventType === 'Social' ? 'Yes' : null);
+  if (name === 'Noor Haddad') {
+    const answerToOthers = eventType === 'Social' ? 'Yes' : null;
+    return answer(eventType === 'Training' ? 'Maybe' : answerToOthers);
+  }
   return name === 'Sami Haddad' ? answer(eventType === 'Fixture' ? 'Yes' : null) : {};
 }
 

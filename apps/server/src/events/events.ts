@@ -157,8 +157,8 @@ export const eventHandlers: Handlers<EventsMethods> = {
       const telling = { reason, isOneOfMany };
       const isAsked =
         others.length > 0 && tell(view, session, event, 'invited', { ...telling, userIds: others });
-      // If parents are asked to answer for one child, that message also contains the manager’s note. So they get no
-      // second message about another child who has already answered.
+      // Parents who are asked to answer for one child get the manager’s note in that message. They need no second
+      // message about another child who has already answered.
       const except = (!hasNews && isAsked) || undefined;
       if (knew.length) {
         tell(view, session, event, 'changed', {
@@ -350,9 +350,7 @@ function askAnew({ calendar }: EventView, event: KeptEvent, known: KeptEvent): v
   }
 }
 
-/**
- * Returns a time for the next change that is later than all previous changes. Otherwise, a sync could miss a change.
- */
+/** A time for the next change. It is later than that of every earlier change, so that a sync can tell them apart. */
 export function now({ calendar }: EventView): number {
   let latest = 0;
   for (const { editedDate } of calendar.events.values()) {
@@ -480,7 +478,8 @@ function change(
       (one) => one.eventFixtureId === event.eventFixtureId,
     );
   }
-  // Only tell people about future events. If two managers cancel an event at the same time, people are told only once.
+  // Only tell people about events that are still to come, and only once if two managers cancel an event at the same
+  // time.
   if (news && isUpcoming(event) && isCancelled(event) !== isCancelled(known)) {
     const isOff = news === 'cancelled';
     const reason = isOff ? event.responseOptions?.cancelledMessage : undefined;

@@ -47,8 +47,8 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const lists = [...new Set(eventFixtureIds)].flatMap((id) => {
       const event = seen.find((one) => matchesId(id, one.eventFixtureId));
       if (!event) return [[id, []]];
-      // When the app starts, it loads the lists of many events in advance. Long lists are left out of this request. The
-      // app loads them when the event is on the screen.
+      // When the app starts, it loads the lists of many events in advance. Long lists are left out then. The app loads
+      // them when the event is on the screen.
       const isLong = ahead && view.calendar.placesOf(event).size > MOST_AHEAD;
       return isLong ? [] : [[id, view.invited(event)]];
     });

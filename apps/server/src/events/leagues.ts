@@ -68,8 +68,7 @@ export function leagueNow(leagueId: string, now = DateTime.now()): League | unde
 }
 
 /**
- * The matches of one round. The first team keeps its place, and all others move on by one place each round. So every
- * team plays against every other team.
+ * The matches of one round. All teams but the first move on by one place each round, so that everybody meets everybody.
  */
 function pairs(round: number): [string, string][] {
   const [first, ...others] = teams as [string, ...string[]];
@@ -96,8 +95,15 @@ function standings(results: Game[]): Standing[] {
       if (!row) continue;
       row.played++;
       row.difference += difference;
-      row[difference > 0 ? 'won' : difference < 0 ? 'lost' : 'drawn']++;
-      row.points += difference > 0 ? 3 : difference < 0 ? 0 : 1;
+      if (difference > 0) {
+        row.won++;
+        row.points += 3;
+      } else if (difference < 0) {
+        row.lost++;
+      } else {
+        row.drawn++;
+        row.points++;
+      }
     }
   }
   return [...table.values()].sort((a, b) => b.points - a.points || b.difference - a.difference);

@@ -75,7 +75,9 @@ type Forms = [reader: string, child: string, children: string, all: string];
 function spanish({ isForReader, children }: About, verbs: Forms, before = '') {
   if (!children.length) return before + verbs[0];
   const names = new Intl.ListFormat('es-ES').format([...children, ...(isForReader ? ['tú'] : [])]);
-  return `${names} ${before}${verbs[isForReader ? 3 : children.length > 1 ? 2 : 1]}`;
+  const [, ofChild, ofChildren, ofAll] = verbs;
+  const verbOfChildren = children.length > 1 ? ofChildren : ofChild;
+  return `${names} ${before}${isForReader ? ofAll : verbOfChildren}`;
 }
 const está: Forms = ['estás', 'está', 'están', 'estáis'];
 const puede: Forms = ['puedes', 'puede', 'pueden', 'podéis'];

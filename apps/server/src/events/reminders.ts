@@ -163,9 +163,9 @@ const administratorOf = ({ world, club }: Calendar) =>
   world.members(club).find(({ isAdministrator }) => isAdministrator)?.userAccountId;
 
 /**
- * The people who are notified about an event: the managers of its teams. The creator of a match is only notified if no
- * team manager uses the app, because one person often enters the matches of a whole season. If the event is limited to
- * certain managers, only these are notified.
+ * The people who are notified about an event: the managers of its teams. For matches, its creator is only included if
+ * no team manager uses the app, because one person often enters a whole season. If the event is limited to certain
+ * managers, only these are notified.
  */
 function managersOf(calendar: Calendar, event: KeptEvent): number[] {
   const { world, club } = calendar;

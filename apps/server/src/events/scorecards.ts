@@ -54,12 +54,12 @@ export function demoScorecard(match: PlatformMatch, dice: Dice): CricketScorecar
   const lead = Number(first.runs) - Number(second.runs);
   const won = (club: string, by: number, what: string) =>
     `${club} - Won by ${by} ${what}${by === 1 ? '' : 's'}`;
-  const result_description =
-    lead > 0
-      ? won(home.club, lead, 'run')
-      : lead < 0
-        ? won(away.club, 10 - Number(second.wickets), 'wicket')
-        : 'Match Tied';
+  let result_description = 'Match Tied';
+  if (lead > 0) {
+    result_description = won(home.club, lead, 'run');
+  } else if (lead < 0) {
+    result_description = won(away.club, 10 - Number(second.wickets), 'wicket');
+  }
   return { ...noScorecard(match), result_description, innings: [first, second] };
 }
 

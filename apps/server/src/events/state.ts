@@ -60,10 +60,7 @@ export class Calendar {
   private readonly said = new Map<string, { time: number; by: number }>();
   /** The earlier start times of each event, and until when they were valid. */
   private readonly movedFrom = new Map<number, { until: number; startDate: number }[]>();
-  /**
-   * The batch id of each series of events. The key consists of the creator’s id and the name that the app gave the
-   * series.
-   */
+  /** The batch id of each series, by the person who created it and the name that their app gave it. */
   private readonly batches = new Map<string, number>();
 
   constructor(
@@ -121,8 +118,8 @@ export class Calendar {
   }
 
   /**
-   * Invites one more person. If they were invited before, their earlier answer applies again. But a “Yes” is dropped if
-   * all places are taken by now.
+   * Invites one more person. If they were invited before, they get their answer back, unless they had accepted and all
+   * places are taken by now.
    */
   add(event: KeptEvent, member: Member): EventUser {
     const places = this.placesOf(event);
@@ -133,7 +130,7 @@ export class Calendar {
     return place;
   }
 
-  /** Whether somebody was invited before. Their device may not know yet that they aren’t invited any more. */
+  /** Whether somebody was invited before. Their device may not know yet that they no longer are. */
   wasInvited({ eventFixtureId }: KeptEvent, { userAccountId }: Member): boolean {
     return !!this.uninvited.get(eventFixtureId)?.has(userAccountId);
   }
@@ -614,7 +611,7 @@ export const roleAt = (
   { roles }: Pick<Member, 'roles'>,
 ) => roles.find(({ teamId }) => contactLabelIds.includes(teamId)) ?? roles[0];
 
-/** A member’s entry in the list of people who are invited to an event, without an answer. */
+/** A member’s entry in the list of an event, without an answer. */
 export function placeOf(
   event: Pick<KeptEvent, 'eventFixtureId' | 'contactLabelIds'>,
   member: Pick<Member, 'userAccountId' | 'roles'>,

@@ -86,7 +86,7 @@ interface Choice {
   isOneOfMany?: boolean;
   /** People who get this news in another message. */
   except?: ReadonlySet<number>;
-  /** Whether this is an automatic reminder. It also goes to the manager in whose name it is sent. */
+  /** Whether this is an automatic reminder. Then the manager in whose name it is sent gets it, too. */
   isDue?: boolean;
   /** The manager’s own words, which follow the usual ones. */
   reason?: string;
@@ -152,7 +152,7 @@ export function tell(
       // A reminder about a child says nothing about the reader’s own answer.
       (isPrompt ? reader.concernedUserIds : people).some((id) => {
         const place = places.get(id);
-        // People who have answered only get a reminder if the event has moved to another day or if they were invited
+        // If people get a reminder although they have answered, their answer was for another day, or they were invited
         // again.
         if (isPrompt) return !!place?.responseType;
         // Selected players can’t change their answer themselves, so they aren’t asked again.
@@ -210,8 +210,7 @@ export function withoutCompanions(
 }
 
 /**
- * Whether the reader has turned off the notifications of the event’s teams. Parents always get the notifications about
- * their children.
+ * Whether the reader has turned off the notifications of the event’s teams. They still get those about their children.
  */
 export function isSwitchedOff(sender: Sender, event: KeptEvent, { id, dependantIds }: Recipient): boolean {
   return !dependantIds.length && hasStopped(sender, event, id, 'stopEventNotifications');
@@ -230,8 +229,8 @@ export function wantsMessages(
 }
 
 /**
- * Whether somebody has turned off notifications in all their teams that are invited. Managers who are on none of these
- * teams can turn them off for their section instead.
+ * Whether somebody has turned off notifications in all their teams that are invited. If they are on none of these, the
+ * setting of the section that they manage counts.
  */
 function hasStopped(
   { world, club }: Sender,

@@ -59,8 +59,7 @@ export function ticketPages(world: World): Paths {
       if (!file) return ticketPage(club);
 
       const draw = officeOf(world).draws.get(file);
-      // Only treasurers may see who has bought tickets. They are signed in, or use the link with the random name that
-      // they got by email.
+      // Only treasurers may see who has bought tickets. They are signed in, or have a link with the random name.
       refuseUnless(
         draw ?? sessionIn(code).canManagePayments,
         'Only people who manage the club’s payments can do this',

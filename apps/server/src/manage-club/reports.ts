@@ -82,10 +82,7 @@ function recordsOf(session: Session, mail: Bulletin | Letter): Delivery[] {
   });
 }
 
-/**
- * What has happened to a letter that somebody has written to certain members. Letters to children also go to their
- * parents.
- */
+/** What has happened to a letter that somebody has written here. Letters to children also go to their parents. */
 function deliveriesOf({ world, club }: Session, mail: Letter): Delivery[] {
   return mail.to.map((userAccountId) => {
     const { email = '' } = world.personIn(club, userAccountId) ?? {};

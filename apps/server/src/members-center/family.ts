@@ -39,7 +39,9 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
       }
     }
     directoryOf(world).relationships.set(`${guardianId} ${childId}`, relationshipType.trim());
-    adult.edited = child.edited = Date.now();
+    const now = Date.now();
+    adult.edited = now;
+    child.edited = now;
     tellOf(session, 'activateUser', adult, [guardianId]);
     const view = new View(session);
     return { guardian: view.member(adult), dependant: view.member(child) };
@@ -50,7 +52,9 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
     const deleted = unlink(session, adult.userAccountId, child);
     if (!deleted) return { deleted };
 
-    adult.edited = child.edited = Date.now();
+    const now = Date.now();
+    adult.edited = now;
+    child.edited = now;
     const contact = new View(session).contacts.contact(adult);
     const isOnTeam = adult.roles.some(({ teamId }) => session.world.teams.has(teamId));
     const isNeeded = isOnTeam || isOfficer(contact) || Object.keys(contact.dependants).length;

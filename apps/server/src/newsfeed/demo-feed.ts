@@ -143,18 +143,21 @@ class Teller {
    * Finds a member by first name, or the manager of a team with "@Women’s 2nds", or anybody with a number such as "#7".
    */
   private person(name: string): number {
+    const member = this.findMember(name);
+    if (!member) throw new Error(`${this.club} has no ${name}`);
+    return member.userAccountId;
+  }
+
+  private findMember(name: string) {
     const members = this.world.members(this.club).filter(({ waiting }) => !waiting);
-    const adults = members.filter(({ guardianIds }) => !guardianIds.length);
-    const found = name.startsWith('#')
-      ? adults[Number(name.slice(1)) % adults.length]
-      : name.startsWith('@')
-        ? members.find(({ roles }) =>
-            roles.some(
-              ({ teamId, isManager }) => isManager && this.world.teams.get(teamId)?.name === name.slice(1),
-            ),
-          )
-        : members.find(({ userAccountId }) => this.world.accounts.get(userAccountId)?.firstName === name);
-    if (!found) throw new Error(`${this.club} has no ${name}`);
-    return found.userAccountId;
+    if (name.startsWith('#')) {
+      const adults = members.filter(({ guardianIds }) => !guardianIds.length);
+      return adults[Number(name.slice(1)) % adults.length];
+    }
+    if (name.startsWith('@')) {
+      const isTeam = (teamId: number) => this.world.teams.get(teamId)?.name === name.slice(1);
+      return members.find(({ roles }) => roles.some(({ teamId, isManager }) => isManager && isTeam(teamId)));
+    }
+    return members.find(({ userAccountId }) => this.world.accounts.get(userAccountId)?.firstName === name);
   }
 }

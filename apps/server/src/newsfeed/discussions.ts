@@ -42,8 +42,8 @@ export function discussionFor(
 }
 
 /**
- * Notifies the other people in a discussion of a new comment, and then not again until they have read it. Members who
- * have blocked the author get nothing, unless they read along with their child.
+ * Notifies the others of a new comment, but only once until they have read it. Members who have blocked its author get
+ * nothing, unless they read along with their child.
  */
 export function tellOfDiscussion(
   { world, club, userId }: Session,

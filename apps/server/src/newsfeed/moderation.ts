@@ -45,7 +45,7 @@ export const moderation: Handlers<NewsfeedMethods> = {
     }
 
     const list = item ? (item.comments ??= []) : (entry.post.comments ??= []);
-    // The answered comment may have been hidden meanwhile. Nobody could read a reply to it.
+    // Nobody could read a reply to a hidden comment.
     const answered = list.find((other) => matchesId(commentId, other.commentId) && isSeen(other, session));
     refuseUnless(answered ?? isMissingId(commentId), 'This comment no longer exists');
     (answered ? (answered.replies ??= []) : list).push(comment);
@@ -82,7 +82,7 @@ function isSeen(comment: NewsfeedComment, { isAdministrator }: Session): boolean
 
 /**
  * Creates a handler that changes a comment. All members then get the changed post. If the comment is in a private
- * discussion, only people who may read the discussion get it.
+ * discussion, only those who may read it do.
  */
 function change(method: Method, apply: (comment: NewsfeedComment, session: Session) => void) {
   return ({ commentId, newsfeedPostId }: Asked, session: Session) => {

@@ -21,10 +21,7 @@ export type News = Partial<Notification> & Pick<Notification, 'contentType'>;
 type Ending = (notification: Notification, userId: number) => boolean;
 
 interface StillAsked {
-  /**
-   * Whether somebody still has to answer an invitation. For parents, this is true as long as one of their children has
-   * to answer.
-   */
+  /** Whether somebody still has to say if they come. Parents are asked as long as one of their children is. */
   toCome: (userId: number) => boolean;
   /** Whether the result of the match is still missing. */
   result: boolean;
@@ -64,8 +61,8 @@ class Notifications {
   constructor(private readonly world: World) {}
 
   /**
-   * The notifications that somebody may see. Notifications from a club are left out if the person has left the club, or
-   * hasn’t confirmed the address to which the club invited them.
+   * The notifications that somebody may see. Those of a club are left out if the person has left it, or hasn’t
+   * confirmed the address to which it invited them.
    */
   of(userId: number): Notification[] {
     return this.all(userId).filter(({ dravoVoucher }) => {

@@ -23,8 +23,8 @@ import { isSamePerson } from './same-person';
 export const isAcceptedMember = (member?: Member): boolean => !!member && !member.waiting;
 
 /**
- * Finds or creates the accounts of the people in a registration form. People are “present” if they have signed in, have
- * proven that an account is theirs, or just got a new account. All others are children whom a present person registers.
+ * Finds or creates the accounts of the people in a registration form. People are “present” if they have signed in, proven
+ * that an account is theirs, or just got a new one. The others are children whom somebody present registers.
  */
 export class FamilyAccounts {
   readonly presentIds = new Set<number>();
@@ -109,8 +109,8 @@ export class FamilyAccounts {
   }
 
   /**
-   * If the server’s answer gets lost, the family may correct the form and send it again. This finds the account that
-   * the first attempt created, by the name, email address or phone number.
+   * If the answer to a form gets lost, the family may correct it and send it again. This finds the account that the first
+   * attempt created, by the name, email address or phone number.
    */
   private findPreviouslyCreated(person: RegistrationPerson): Account | undefined {
     const ways = [person.email.trim().toLowerCase(), plain(person.mobileNumber)];
@@ -194,8 +194,8 @@ export class FamilyAccounts {
     if (!isInCare(account)) return false;
     if (world.parentIdsOf(userAccountId).some((id) => presentIds.has(id))) return true;
 
-    // If nobody has used this account and only one club has entered the child, the first guardian whom that club names
-    // may take the account to another club.
+    // Nobody has used this account, and only one club has entered the child. The first guardian whom that club names may
+    // take the account to another club.
     const isUnclaimed = !parentIds && !waysInto(account).length && lastActive < 0;
     return (
       isUnclaimed &&

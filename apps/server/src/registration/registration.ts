@@ -83,8 +83,7 @@ export class Registration {
 
     const registrant = this.findRegistrant(family);
     this.sendLetters(family, registrant);
-    // People who register in a browser aren’t signed in there, so the app can’t report that they have completed their
-    // profile.
+    // People who register in a browser aren’t signed in there, so the app can’t note this itself.
     if (registrant.gender) {
       noteAction(world, registrant.userAccountId, 'hasCompletedProfile');
     }
@@ -270,7 +269,7 @@ export class Registration {
     }
   }
 
-  /** The person who continues in the app after the form: adults who register themselves, or else the first guardian. */
+  /** The person who goes on in the app: adults who register themselves, or else the first guardian. */
   private findRegistrant({ guardians, players }: Family): Account {
     const playerAccounts = players.map(({ account }) => account);
     const isAdultPlayer = this.form.registered === 'myself' && isAdult(ageOf(playerAccounts[0]?.dob));
@@ -343,10 +342,7 @@ export class Registration {
     );
   }
 
-  /**
-   * Stores that people have opened the club if the club had entered and invited them, because registering counts as
-   * opening it.
-   */
+  /** Registering counts as opening the club, for people whom the club had entered and invited. */
   private markAsOpened(): void {
     const { world, form } = this;
     for (const id of this.accounts.returningIds) {
@@ -390,7 +386,7 @@ export class Registration {
     return member;
   }
 
-  /** Moves people whom the club had declined back to the waiting room, so that administrators see them again. */
+  /** Moves people whom the club had declined back among those who wait, so that administrators see them again. */
   private waitAgainIfDeclined(member: Member): Member {
     const { addresses } = directoryOf(this.world);
     const kept = addresses.get(member.addressId);

@@ -118,7 +118,7 @@ export function proved(world: World, account: Account, way: string, asker = 0): 
         world.issuedCodes.delete(proves);
       }
     }
-    // If the account’s owner is signed in, they only add an address or number, so their account isn’t reset.
+    // Somebody who is already signed in only adds an address or number.
     if (asker !== userAccountId) {
       beginAnew(world, account);
     }
@@ -147,8 +147,8 @@ export const isClaimed = (world: World, account: Account): boolean =>
   waysInto(account).some((way) => isProven(world, account, way));
 
 /**
- * Whether a membership is meant for the owner of this account. If the club has invited an address or number, the owner
- * must have confirmed it. Otherwise, anybody could enter that address as their own.
+ * Whether a membership is meant for the owner of this account. If a club invited somebody by an address or number, they
+ * must have confirmed it, because anybody could enter it as theirs.
  */
 export function isMeant(
   world: World,

@@ -13,9 +13,7 @@ import { codeLetter } from './one-time-codes';
  */
 const [answers, answersThere, confirmed] = ['answers ', 'answers there ', 'confirmed '];
 
-/**
- * If somebody requests a code again within this time, no new one is sent, unless a wrong code was entered meanwhile.
- */
+/** How long a repeated request gets the same code, if no wrong one was entered meanwhile. */
 const patience = MINUTE_MS;
 
 const refusals = {

@@ -102,7 +102,7 @@ async function finish(
     if (!post) return;
     const reason =
       error instanceof Refusal ? error.message : 'We couldn’t create the image. Please try again.';
-    // If the post hasn’t changed since, the picture that was created before is still up to date.
+    // The picture that was created before is still up to date.
     const status = before === 'Generated' && hasSamePicture(asked, post) ? before : 'Draft';
     tell({ vimblyPost: put(session, { ...post, status }), error: reason });
   }

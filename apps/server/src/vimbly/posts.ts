@@ -116,11 +116,11 @@ export function takeFromDesigns({ world, clubRecord }: Session, gone: ReadonlySe
     const sections = without(post.sections, (id) => gone.has(id));
     if (JSON.stringify(sections) === JSON.stringify(post.sections)) continue;
     const changed = { ...post, sections, modified: Math.max(Date.now(), post.modified + 1) };
-    // The picture that was created from the post still contains the deleted pictures.
+    // The picture that was created from the post still contains them.
     if (post.status === 'Generated') {
       changed.status = 'Draft';
     }
-    // The small picture of a draft contains them, too, so it is deleted. The app creates a new one if it is missing.
+    // The small picture of a draft contains them, too. The app creates a new one if it is missing.
     if (!post.generatedClubMedia && post.thumbnailFileName) {
       storageOf(world).remove(`${post.directory}/${post.thumbnailFileName}`);
       changed.thumbnailFileName = 'none.png';

@@ -2,8 +2,8 @@ import type { MenuItem, SiteMenu } from '@common/wire/website';
 import type { RenamedTeam } from '../world';
 
 /**
- * Renames a team in the text of a website’s menu. Entries whose name the webmaster has changed stay as they are.
- * Renamed entries get a new time, so that open apps notice them.
+ * Renames a team in the text of a website’s menu. Entries whose name the webmaster has changed stay as they are. The
+ * changed entries get a new time, so that open apps notice them.
  */
 export function renamedInMenu(menu: string, { teamId, previousName, name }: RenamedTeam): string {
   const lastEditedTimestamp = Date.now();

@@ -48,8 +48,8 @@ export const hasWebsite = (world: World, club: string, site: Site): boolean =>
 
 /** Whether a page, or the team or event that it is about, was deleted or is no longer public. */
 export function isGone(world: World, club: string, site: Site, url: string): boolean {
-  // Check the page that was published at this address, even if it has moved since. Otherwise, visitors would still see
-  // the text of a deleted page.
+  // Check the page that was published at this address, which may have moved since. Otherwise, visitors would still see
+  // its text.
   const shown = site.pages.get(publishedSite(world, club).recordOf(url) ?? 0);
   if (shown && !isOnline(shown)) return true;
   const own = recordsAt(site, url);

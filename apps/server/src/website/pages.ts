@@ -21,8 +21,8 @@ import { page as pageDoor } from './record-access';
 import { readerOf, reports } from './rights';
 
 /**
- * Returns a page’s record for drawing the website. Other pages, to which the drawn page may link, appear with their
- * published titles, and not with titles that a webmaster is still editing.
+ * Returns a page’s record for drawing the website. Other pages appear with their published titles, and not with those
+ * that a webmaster is still editing.
  */
 function asDrawn(page: SitePage, { record, hasLatestTitles }: DrawnPage, session: Session): SitePage {
   if (page.sitesPageId === record?.sitesPageId) return record;

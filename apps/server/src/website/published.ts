@@ -54,7 +54,7 @@ export class PublishedSite {
 
   constructor(private readonly dirRoute: string) {}
 
-  /** Stores all files of a drawn page at once, so that visitors never see only some of them. */
+  /** Replaces all files of one drawing at once, so that visitors never see half of them. */
   put(files: readonly PublishFile[], origin?: DrawnPage): void {
     const paths = files.map(({ outputFilename }) => plain(outputFilename));
     const page = paths.find((path) => path.endsWith('.ejs') && !path.startsWith('partials/'));
@@ -104,7 +104,7 @@ export class PublishedSite {
     this.changed = Date.now();
   }
 
-  /** Stops showing the pages that name this person, until the pages are drawn again. */
+  /** Stops showing pages that name this person, until they are drawn again. */
   hide(userAccountId: number): void {
     this.hidden.set(userAccountId, Date.now());
     for (const [path, { url }] of this.pictures) {
@@ -115,10 +115,7 @@ export class PublishedSite {
     this.served.clear();
   }
 
-  /**
-   * The data from which a page was published. With this data, the page can be drawn again without publishing later
-   * changes.
-   */
+  /** The published data of a page, so that it can be drawn again without publishing later changes. */
   originOf(url: string): DrawnPage | undefined {
     return this.hasPage(url) ? this.origins.get(url) : undefined;
   }
@@ -170,7 +167,7 @@ export class PublishedSite {
     return (this.drawn.get(path)?.startedAt ?? 0) <= Math.max(this.changed, since) || this.isHidden(path);
   }
 
-  /** When a page with a list of today’s matches becomes outdated. The page itself contains this time. */
+  /** A list of today’s matches says in the page until when it is valid. */
   private refreshOf(url: string): number {
     const page = this.files.get(templateOf(url)) ?? '';
     return Number(/class="refreshDue"[^>]* refresh="(\d+)"/.exec(page)?.[1] ?? Infinity);
@@ -249,8 +246,8 @@ export class PublishedSite {
   }
 
   /**
-   * Creates a page for a visitor. If the page has a list, it shows one part of the entries with this `tag`, and leaves
-   * out entries for which `isGone` returns true.
+   * Creates a page for a visitor. If it has a list, it shows one page of the entries with this tag, without those that
+   * `isGone`.
    */
   serve(
     url: string,
@@ -309,6 +306,7 @@ const plain = (path: string) => path.replace(/^\/+/, '');
 /** Addresses have no leading "/", except for the home page and the “Page not found” page. */
 const urlOf = (path: string) => {
   const address = path.replace(/\.ejs$/, '');
-  return address === 'index' ? '/' : address === '404' ? '/404' : address;
+  if (address === 'index') return '/';
+  return address === '404' ? '/404' : address;
 };
 const templateOf = (url: string) => `${url === '/' ? 'index' : plain(url)}.ejs`;

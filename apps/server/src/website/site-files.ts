@@ -49,7 +49,7 @@ export const siteFilePaths = (world: World): Paths => ({
     return club && name.includes('_template_') ? unlessHeld(reader, name, text) : text;
   },
 
-  /** Saves a file. Only the credential in the header proves who sends it, because the form could name anybody. */
+  /** Saves a file. The header proves who sends it, and the `userAccountId` in the form doesn’t. */
   'POST /brivel/WriteWebsiteJSON.do': allowUpload(({ fields, ...request }: PathRequest) => {
     const { addressBookId, contents = '', fileName = '', before } = fields;
     const club = [...world.clubs.values()].find((one) => one.addressBookId === Number(addressBookId));
@@ -127,10 +127,7 @@ function unlessHeld({ world, club, userId }: Session, name: string, text: string
   return JSON.stringify({ ...layout, lockUserId: undefined, lockTimeStamp: undefined });
 }
 
-/**
- * Whether somebody may write the page to which a file belongs. This depends on the file’s name, because the text of a
- * new page is saved before its record.
- */
+/** This checks the file’s name, because the text of a new page is saved before its record. */
 const isWriter = (session: Session, file: string) => {
   const { isMember, canEditWebsite } = readerOf(session);
   return canEditWebsite || (isMember && reports(session, file));

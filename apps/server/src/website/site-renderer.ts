@@ -160,8 +160,7 @@ export class SiteRenderer {
         return [id, known?.has(id) ? known.get(id) : now];
       }),
     );
-    // Events can be shared before the club has a website. Their menu is empty, because there are no pages to which it
-    // could lead.
+    // Events can be shared before the club has a website. Then the menu has nowhere to lead.
     const hasNoSite = !isWhole && !!site && !hasWebsite(this.world, club, site);
     const drawnMenu =
       site && menu && hasNoSite
@@ -225,8 +224,8 @@ export class SiteRenderer {
   }
 
   /**
-   * Chooses the order of the club whose last turn was the longest ago. Otherwise, a club with many pages would block
-   * all others.
+   * Chooses the next order from the club whose last turn was the longest ago, so that a club with many pages doesn’t
+   * block the others.
    */
   private next(queue: Waiting[]): Waiting | undefined {
     const last = ({ club }: Waiting) => this.served.get(club) ?? 0;

@@ -39,8 +39,7 @@ export const sitesServerPaths = (world: World): Paths => ({
     const [club = '', action = ''] = subpath.split('/');
     const site = siteFor(world, club);
     refuseUnless(site, 'We can’t find this site');
-    // Files only come from the app, when it draws pages for this server. Check this before parsing the request, because
-    // others could send very large ones.
+    // Only the app sends files, when it draws pages for this server. Large requests of anybody else aren’t even parsed.
     if (action === 'files') {
       refuseUnless(pass?.purpose === 'render', 'Nobody has asked for these files');
       return rendererOf(world).take(club, pass, parseForm('siteFiles', body));
@@ -126,7 +125,7 @@ export const sitesServerPaths = (world: World): Paths => ({
     if (!record) return sitePage(noClubHere(language, `${world.origin}/`), 404);
 
     const site = siteFor(world, club);
-    // The website is created when somebody opens it in the app for the first time.
+    // Nobody has opened the club’s website in the app yet.
     if (!site) return sitePage(notice('notYet', record), 404);
 
     const published = publishedSite(world, club);
@@ -219,7 +218,7 @@ async function bring(world: World, club: string, site: Site, url: string): Promi
   if (published.isDue(url, since) && (isKept || wasPublished(world, club, site, url))) {
     await drawOnce(world, club, formatRenderTarget({ page: url, partials: [], noPartials }));
   }
-  // The drawn page says which shared parts it includes, so these parts are drawn afterwards.
+  // Only a finished page says which parts it needs.
   const [parts] = together(published.dueParts(url, since).map((path) => `partial=${path}`));
   if (parts) {
     await drawOnce(world, club, parts);
@@ -256,10 +255,7 @@ async function drawOnce(world: World, club: string, route: string): Promise<void
 
 const drawing = new WeakMap<PublishedSite, NodeJS.Timeout>();
 
-/**
- * Draws the page of a new event after two seconds, because somebody may be sharing a link to it. If several events are
- * created in a row, only the last one is drawn.
- */
+/** Draws the last of several new events soon, because somebody may just be sharing a link to it. */
 function drawSoon(world: World, club: string, site: Site, event: string): void {
   const published = publishedSite(world, club);
   clearTimeout(drawing.get(published));
@@ -288,10 +284,7 @@ export function isOffered(world: World, club: string, contact: string): boolean 
   return !!site && publishedSite(world, club).offers(contact, (url) => isGone(world, club, site, url));
 }
 
-/**
- * Finds the new address of a page that has moved away from this address. Returns undefined until the page is published
- * at its new address.
- */
+/** The new address of a page that was published here before. Undefined until it is published there. */
 function movedTo(world: World, club: string, site: Site, url: string): string | undefined {
   if (recordsAt(site, url).length) return undefined;
 
@@ -299,7 +292,7 @@ function movedTo(world: World, club: string, site: Site, url: string): string | 
   const shown = site.pages.get(published.recordOf(url) ?? 0);
   if (shown) return isOnline(shown) && published.hasPage(shown.url) ? `/${shown.url}` : undefined;
 
-  // If the page was published before this server started, only the page’s own list of earlier addresses leads to it.
+  // The page was last published before this server started.
   const moved = [...site.pages.values()].find(({ data }) => data.formerUrls?.includes(url));
   return moved && wasPublished(world, club, site, moved.url) ? `/${moved.url}` : undefined;
 }
@@ -362,7 +355,7 @@ function forgetPages(world: World, club: string, site: Site): void {
   const published = publishedSite(world, club);
   const kept = new Set([...routes, '/', '/404']);
   for (const url of published.pages) {
-    // Keep the record of a page that has moved, because it leads visitors from the old address to the new one.
+    // The page has moved, and visitors are redirected to it.
     if (site.pages.has(published.recordOf(url) ?? 0) && !recordsAt(site, url).length) continue;
     const isBelow = routes.some((route) => url.startsWith(`${route}/comp`));
     if (!kept.has(url) && !url.startsWith('events/') && !isBelow) {

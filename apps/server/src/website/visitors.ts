@@ -50,8 +50,8 @@ const administratorsOf = (world: World, club: string): number[] =>
     .map(({ userAccountId }) => userAccountId);
 
 /**
- * Sends a visitor’s message to the addresses in the club’s website settings, or to the club’s administrators if there
- * are none. Returns false if the readers have received too many letters today.
+ * Sends a message to the people whom the club has named for this in its website’s settings, or otherwise to its
+ * administrators. Returns false if they have received too many letters today.
  */
 export function writeToClub(visit: Visit, list: string, written: LetterText): boolean {
   const { world, club } = visit;
@@ -112,7 +112,7 @@ function takeFromPages(world: World, club: string, userAccountId: number, teamId
     if (sitesData === label.sitesData) continue;
     labels.set(label.contactLabelId, { ...label, sitesData });
     const record = world.clubs.get(club);
-    // Other devices load the teams again when the club’s record is newer than theirs.
+    // This makes other devices load the teams again.
     if (record) {
       record.lastEditedTimestamp = Date.now();
     }

@@ -302,10 +302,10 @@ it('distinguishes old addresses by their parameters, and does not redirect from 
   expect(await lead('about?old=1')).toBe('/contact');
   // Social networks add the parameter `fbclid` when somebody shares a link.
   expect(await lead('page.php?fbclid=x&id=1')).toBe('/about');
-  // Only one old page had the path “cup.php”, so other parameters don’t matter.
+  // Only one old page had this path.
   expect(await lead('cup.php?year=9&from=mail')).toBe('/about');
   const { redirects } = publishedSite(world, 'saltmarsh');
-  // Two old pages had the first path, so the path alone isn’t enough. The second path would redirect to itself.
+  // Two old pages had the first path, and the second one would redirect to itself.
   expect(['/page.php', '/gone'].map((path) => redirects?.get(path))).toEqual([undefined, undefined]);
   publishedSite(world, 'saltmarsh').put([{ outputFilename: 'about.ejs', content: 'About us' }]);
   expect(await lead('about?from=mail')).toBe(200);

@@ -31,10 +31,7 @@ export class BackButtonService {
     backButton.subscribeWithPriority(-1, () => minimiseApp());
   }
 
-  /**
-   * Runs the steps one after another until one of them has done something. If none has, `next` lets Ionic handle the
-   * press.
-   */
+  /** Tries the steps one after another until one of them has done something. If none has, calls `next`. */
   async handlePress(next: () => void): Promise<void> {
     const alert = await this.alerts.getTop();
     if (alert) {

@@ -17,6 +17,7 @@ export class OpenedPageService {
   private readonly seo = inject(SeoService);
   private readonly start = inject(StartService);
 
+  /** The page that is open now. */
   private openPage = document.querySelector('ion-router-outlet > .ion-page');
   /** The page for which the title was last set. */
   private titledPage?: Element | null;

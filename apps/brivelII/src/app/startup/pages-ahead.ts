@@ -41,7 +41,7 @@ export class PagePreloader implements PreloadingStrategy {
   }
 
   /**
-   * Downloads the parent of the page that a link has opened. The person hasn't seen it yet, and may want to go there
+   * Downloads the page above the one that a link has opened. The person hasn't seen it yet, and may want to go there
    * when the network is gone.
    */
   private async downloadParentPage(): Promise<void> {

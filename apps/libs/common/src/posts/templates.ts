@@ -138,6 +138,7 @@ export const templates: readonly Template[] = (Object.keys(layersByKind) as Post
     ),
 );
 
+/** The kind of poster for each type of post. */
 const kindByPostType: Partial<Record<VimblyPostType, PosterKind>> = {
   teamsheet: 'teamsheet',
   result: 'result',

@@ -200,11 +200,8 @@ function owing(...titles: string[]) {
   const states = () =>
     ids.map((id) => {
       const one = ledger.getInvoice(id);
-      return one.paidTimestamp > 0
-        ? 'paid'
-        : monthlyPaymentRules(world, club)?.willTake(one)
-          ? 'monthly'
-          : 'due';
+      if (one.paidTimestamp > 0) return 'paid';
+      return monthlyPaymentRules(world, club)?.willTake(one) ? 'monthly' : 'due';
     });
   return { ask, club, goTo, ids, ledger, month, noor, states, world };
 }

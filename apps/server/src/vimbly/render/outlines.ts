@@ -72,7 +72,7 @@ function draw(text: string, stretch: number, weight: number): Outline | undefine
   return { path, width, emojis };
 }
 
-/** How many characters at the beginning of a text exist in a font. */
+/** How many characters at the beginning exist in a font. */
 function written(signs: string[], letters: Font): number {
   const end = signs.findIndex((sign) => !letters.hasGlyphForCodePoint(sign.codePointAt(0) ?? 0));
   return end < 0 ? signs.length : end;

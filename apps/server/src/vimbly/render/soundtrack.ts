@@ -28,8 +28,8 @@ const RATE = 48_000;
 const second = 1_000_000;
 
 /**
- * Adds sounds to a video that has none. It also corrects which pictures the encoder has marked as complete. Otherwise,
- * the video would turn grey when somebody jumps to another place in it.
+ * Adds sounds to a video that has none. It also corrects the encoder’s marks that say which pictures can be shown on
+ * their own. Otherwise, the video would turn grey when somebody jumps to another place.
  */
 export async function withSound(video: Uint8Array, sounds: readonly Sound[]): Promise<Uint8Array> {
   const picture = await new Input({

@@ -49,6 +49,7 @@ export class PollMessageComponent {
 
   /** The latest version of the poll from the server. */
   private readonly latestPoll = linkedSignal(() => this.message().poll);
+  /** Answers that are being sent. */
   private readonly answersBeingSent = signal<readonly PollAnswer[]>([]);
   /** Answers that are stored on the device until there is a connection. They may be from an earlier visit. */
   protected readonly waitingAnswers = computed(() =>

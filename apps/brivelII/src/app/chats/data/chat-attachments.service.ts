@@ -141,8 +141,8 @@ export class ChatAttachmentsService {
   /** Returns the files to upload with this message: `files`, or by default those that are attached in the chat. */
   private prepareUpload(message: ConversationMessage, chat: Conversation, files?: File[]): PendingFile[] {
     const { sentLocal } = message;
-    // The time of the message serves as the id for `files`. So they don't mix with files that the person is attaching
-    // in the chat.
+    // The time of the message serves as the id for `files`. So they don't mix with files that the person is attaching in
+    // the chat.
     const ids = { currentChatId: files ? sentLocal : chat.conversationId };
     if (files) {
       this.picker.fileSelected(ids, files);

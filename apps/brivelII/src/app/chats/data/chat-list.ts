@@ -126,8 +126,8 @@ const NEW_CHAT_TILES = [
 const MAX_CHATS_WITH_SUPPORT_TILE = 6;
 
 /**
- * The eight tiles that a wide screen shows while no chat is open: the latest chats, and buttons to start new ones.
- * Empty tiles are undefined.
+ * The eight tiles that a wide screen shows while no chat is open: the latest chats, and buttons to start new ones. Empty
+ * tiles are undefined.
  */
 export function tilesWithoutOpenChat(
   latestChats: readonly Conversation[],

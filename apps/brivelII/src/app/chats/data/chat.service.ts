@@ -41,8 +41,8 @@ export type ConversationInput =
 /** How long the answers of `getResources()` are cached. */
 const RESOURCES_CACHE_MS = MINUTE_MS;
 /**
- * The description of a chat that a team gets automatically. If it can't be created, no error is shown, because nobody
- * is waiting for it.
+ * The description of a chat that a team gets automatically. If it can't be created, no error is shown, because nobody is
+ * waiting for it.
  */
 const DEFAULT_TEAM_CHAT_DESCRIPTION = 'chatPages.defaultTeamChat';
 /**
@@ -127,8 +127,8 @@ export class ChatService extends Sending {
   }
 
   /**
-   * When the last message was sent in a chat with the support. The result is 1 if there was none, and false if there
-   * are no chats at all.
+   * When the last message was sent in a chat with the support. The result is 1 if there was none, and false if there are
+   * no chats at all.
    */
   lastChatWithSupport(): number | false {
     const chats = this.stored.list;

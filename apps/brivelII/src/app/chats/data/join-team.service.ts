@@ -138,8 +138,8 @@ export class JoinTeamService {
   }
 
   /**
-   * If the chat belongs to a child of the person, returns only that child's id. Otherwise returns the ids of all
-   * members of the family who are in the chat.
+   * If the chat belongs to a child of the person, returns only that child's id. Otherwise returns the ids of all members
+   * of the family who are in the chat.
    */
   private familyIdsInChat(conversation: Conversation | undefined): number[] {
     if (!conversation) return [];

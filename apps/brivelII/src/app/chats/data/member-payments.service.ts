@@ -13,6 +13,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord } from '@common/wire/session';
 import type { PaymentFilter } from './recipients';
 
+/** The ids of the members who match each payment filter. */
 export type MemberIdsByPaymentFilter = Record<PaymentFilter, ReadonlySet<number>>;
 
 /** Finds members by the state of their payments, so that treasurers can write to them. */

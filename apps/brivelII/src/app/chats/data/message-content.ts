@@ -251,8 +251,8 @@ export abstract class MessageContent extends Conversations {
   }
 
   /**
-   * Loads a message's poll again if it is outdated. With `returnMessage` it returns the message with its poll, and
-   * stores nothing.
+   * Loads a message's poll again if it is outdated. With `returnMessage` it returns the message with its poll, and stores
+   * nothing.
    */
   async fetchPollData(
     message: ConversationMessage,

@@ -166,9 +166,7 @@ function withLoadedFile(attachment: Attachment, otherVersion: Attachment): Attac
 /** Whether the server has received the message and given it an id. */
 export const isSent = ({ conversationMessageId }: ConversationMessage) => conversationMessageId > 0;
 
-/**
- * Sorts messages by their ids, because clocks differ. Unsent messages have no id, so they are inserted by their time.
- */
+/** Sorts messages by their ids, because clocks differ. Unsent messages have no id, so they are inserted by their time. */
 export function sortBySentAsc(messages: readonly ConversationMessage[]): ConversationMessage[] {
   const sentMessages = messages
     .filter(isSent)

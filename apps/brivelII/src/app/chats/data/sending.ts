@@ -364,8 +364,8 @@ export abstract class Sending extends Messages {
   }
 
   /**
-   * Translates a status message, such as "addUserToGroup Noor", into a sentence for this person. Returns an empty text
-   * if the message isn't meant for them.
+   * Translates a status message, such as "addUserToGroup Noor", into a sentence for this person. Returns an empty text if
+   * the message isn't meant for them.
    */
   prepareStatusMessage(
     text: string,
@@ -552,8 +552,8 @@ export abstract class Sending extends Messages {
   }
 
   /**
-   * Sends a message after all earlier ones, and shows the result in its conversation. If the server refuses the
-   * message, it is marked as failed.
+   * Sends a message after all earlier ones, and shows the result in its conversation. If the server refuses the message,
+   * it is marked as failed.
    */
   private async sendAndUpdate(
     conversationId: number,
@@ -972,9 +972,7 @@ function withReceipt(user: ConversationUser, receipt: ReceiptPush): Conversation
   return { ...user, deliveredId: conversationMessageId, deliveredDateTimestamp: deliveredTimestamp };
 }
 
-/**
- * Prepares a typed message to be shown and sent: with bold and italic text, and with all its attachments in one list.
- */
+/** Prepares a typed message to be shown and sent: with bold and italic text, and with all its attachments in one list. */
 function formatMessage(message: ConversationMessage, bot?: BotOptions): ConversationMessage {
   const { preUploadedAttachments = [], ...otherFields } = message;
   const formattedMessage: ConversationMessage = {

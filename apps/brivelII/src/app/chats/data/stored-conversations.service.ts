@@ -366,8 +366,7 @@ export class StoredConversationsService {
   ): Promise<void> {
     await this.loadNewestPages(stored);
 
-    // A new message may be the server's version of an unsent one, which it then replaces. Both have the same
-    // `sentLocal`.
+    // A new message may be the server's version of an unsent one, which it then replaces. Both have the same `sentLocal`.
     const unsentMessages = stored.conversation.messages.filter((message) => !isSent(message));
     const newTimes = new Set(newMessages.map(({ sentLocal }) => sentLocal));
     const otherUnsentMessages = unsentMessages.filter(({ sentLocal }) => !newTimes.has(sentLocal));
@@ -456,6 +455,7 @@ export class StoredConversationsService {
     return true;
   }
 
+  /** Updates the conversation's messages from the pages in memory. */
   private updateMessagesInMemory(stored: StoredConversation): void {
     const { conversation, pages } = stored;
     const unsentMessages = conversation.messages.filter((message) => !isSent(message));

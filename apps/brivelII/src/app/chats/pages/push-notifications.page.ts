@@ -136,10 +136,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   readonly isModal = input(false);
   /** Recipients that were chosen before this page was opened. The person can't change them. */
   readonly recipientUserAccounts = input<Contact[]>();
-  /**
-   * A saved list of recipients, to write to them again. When the message is sent, the list is saved again with the same
-   * name.
-   */
+  /** A saved list of recipients, to write to them again. The list is then saved again with the same name. */
   readonly savedList = input<SavedList>();
   readonly event = input<EventFixture>();
   /** Which of the event's participants receive the message, such as "available". */

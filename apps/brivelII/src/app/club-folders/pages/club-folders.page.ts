@@ -205,8 +205,9 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     return folder?.contactLabelIds.length ? lockLabels(folder, this.labels() ?? []) : undefined;
   });
   protected readonly lockedSentence = computed(() => {
-    const [first, second, third] = this.lockedTo()?.map(({ name }) => name) ?? [];
-    const count = third ? 'more' : second ? 'two' : 'one';
+    const names = this.lockedTo()?.map(({ name }) => name) ?? [];
+    const [first, second] = names;
+    const count = ['one', 'one', 'two'][names.length] ?? 'more';
     return first ? this.language.text(`clubFolders.lockedTo.${count}`, { first, second }) : '';
   });
 
@@ -325,8 +326,10 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     this.popover.set(undefined);
   }
 
-  protected readonly kindOf = (item: FolderItem) =>
-    isFolder(item) ? 'folder' : isDocument(item) ? 'file' : 'media';
+  protected kindOf(item: FolderItem): 'folder' | 'file' | 'media' {
+    if (isFolder(item)) return 'folder';
+    return isDocument(item) ? 'file' : 'media';
+  }
 
   protected async createFolder(): Promise<void> {
     this.popover.set(undefined);

@@ -32,7 +32,10 @@ export class ClubTeamsComponent {
   protected readonly footerHeight = linkedSignal<'full' | 'bar'>(() =>
     this.isMobile() || this.standsAlone() ? 'full' : 'bar',
   );
-  private readonly listLength = computed(() => (this.isMobile() ? 8 : this.isAdmin() ? 4 : 5));
+  private readonly listLength = computed(() => {
+    if (this.isMobile()) return 8;
+    return this.isAdmin() ? 4 : 5;
+  });
   protected readonly teams = computed(() => shownTeams(this.entries(), this.listLength()));
 
   protected toggleFooter(): void {

@@ -551,7 +551,7 @@ export abstract class AddressBook {
     if (hasStoredMembers) {
       this.areMembersVisible.next(true);
       this.basics.familyLoaded.next(true);
-      // Without a sync time, the device has only stored single members, and not the whole club.
+      // The device may have stored single members before the first complete sync.
       const lastSyncedAt = await this.store.getClubSyncTime(SyncTimeKey.addressBookSyncTime);
       if (lastSyncedAt) {
         this.areAllMembersLoaded.next(true);
@@ -602,10 +602,7 @@ export abstract class AddressBook {
     return undefined;
   }
 
-  /**
-   * Loads the person's family first, and then all members. A puppet only needs the family of the person for whom it
-   * makes a picture.
-   */
+  /** A puppet only needs the family of the person for whom it makes a picture. */
   private async loadFamilyThenEverybody(changedSince: number): Promise<Contact[] | undefined> {
     if (!this.account.getCurrentUser().userAccountId) return undefined;
 

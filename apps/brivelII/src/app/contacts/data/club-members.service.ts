@@ -90,6 +90,7 @@ export class ClubMembersService {
     }
   }
 
+  /** Replaces the record of a member. */
   replaceMember(member: Contact): Promise<void> {
     this.showMembers([member]);
     return this.storedContacts.replaceContact(member);

@@ -206,8 +206,8 @@ export class AvailabilityViewComponent {
   }
 
   /**
-   * When the person answers, the button that they tapped disappears. This moves the keyboard's focus to the next
-   * button. The service that usually does this is loaded too late for home.
+   * After an answer, its button disappears, so move the keyboard's focus to the next button. The service that usually
+   * does this is loaded too late for home.
    */
   private moveFocusAfterAnswer(): void {
     const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
@@ -297,8 +297,7 @@ export class AvailabilityViewComponent {
   }
 
   /**
-   * Whether the person may delete their answer. In a full event, only somebody with a place can do this, because nobody
-   * else could answer again.
+   * In a full event, people can only give up their place. Anybody else who deletes their answer couldn't answer again.
    */
   private async canDeleteAnswer(): Promise<boolean> {
     const hasPlace = this.answer() === 'Yes' || this.inTeam();

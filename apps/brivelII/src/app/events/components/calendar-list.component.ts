@@ -163,8 +163,7 @@ export class CalendarListComponent {
   }
 
   /**
-   * How far today is from the top of the list. 1 means that today is one screen further down, and -1 that it is one
-   * screen further up.
+   * How far today is from the top of the visible part, as a multiple of its height. Positive if today is further down.
    */
   distanceToToday(): number {
     const visibleHeight = this.scroller()?.nativeElement.clientHeight;

@@ -90,8 +90,8 @@ export class EventMapCardComponent {
     );
   });
   /**
-   * The people whose names are shown above their answers. If the signed-in person is selected for the team, their own
-   * name is left out.
+   * The people whose names are shown above their answers. This leaves out the signed-in person if they are selected for
+   * the team.
    */
   protected readonly namedPeople = computed(() => {
     const amISelected = isSelected(this.event().eventUserStatus);

@@ -186,10 +186,7 @@ export class SelectionColumnComponent {
     }
   }
 
-  /**
-   * The buttons that move people to this event. Only matches have a team to select. In a training, being selected means
-   * that somebody was present.
-   */
+  /** Only matches have a team to select. In a training, being selected means that somebody was present. */
   protected readonly moveButtons = computed((): Move[] => {
     const isMatch = this.event()?.eventType === 'Fixture';
     return isMatch ? ['selectForEvent', 'addToEvent', 'makeAvailable'] : ['addToEvent', 'makeAvailable'];

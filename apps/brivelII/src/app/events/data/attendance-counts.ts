@@ -50,7 +50,7 @@ export function countAttendance(event: EventFixture, summary: InviteSummary): At
 
 /**
  * The number of places that were paid for, or whose payment is on its way. Until the invoices are loaded, this is the
- * number that the server has sent with the event.
+ * server's own count.
  */
 export function paidPlaceCount({ eventUsersData, spacesTaken = 0 }: EventFixture): number {
   const summary: EventInvoiceSummary | undefined = eventUsersData?.paymentData;

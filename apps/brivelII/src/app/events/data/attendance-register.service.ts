@@ -121,9 +121,7 @@ export class AttendanceRegisterService {
   private readonly waitingMarks = computed(
     () => new Map(this.waitingWrites.waitingRequests().flatMap(markMadeBy)),
   );
-  /**
-   * Check-ins from before a restart of the app that were sent just now. They stay visible until their result is loaded.
-   */
+  /** Check-ins from before a restart of the app that were sent just now. They stay visible until their result is loaded. */
   private readonly recentlySentMarks = signal<Marks>(new Map());
 
   private readonly loadAttempts = signal(0);
@@ -298,9 +296,7 @@ export class AttendanceRegisterService {
     return this.setMark(row, !isMarked);
   }
 
-  /**
-   * Marks several people as signed out if `isSignOut` is true, and otherwise as present. Can also remove these marks.
-   */
+  /** Marks several people as signed out if `isSignOut` is true, and otherwise as present. Can also remove these marks. */
   markAll(rows: readonly RegisterRow[], isMarked: boolean, isSignOut = this.isSignOuts()): void {
     for (const row of rows) {
       const wasMarked = isSignOut ? row.isSignedOut : row.isPresent;

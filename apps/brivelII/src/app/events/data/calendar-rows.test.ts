@@ -35,7 +35,8 @@ describe.each(['Europe/London', 'Pacific/Auckland', 'America/New_York'])('in %s'
     );
     const texts = rows.map(({ kind, startDate }) => {
       const date = dates.toFormat(startDate, 'dLLL');
-      return kind === 'start' || kind === 'end' ? kind : kind === 'today' ? `today(${date})` : date;
+      if (kind === 'start' || kind === 'end') return kind;
+      return kind === 'today' ? `today(${date})` : date;
     });
     expect(texts.join(' ')).toBe(`${expected} end`);
   });

@@ -46,8 +46,8 @@ export class CompetitionsService {
   private readonly hasLoadingFailed = this.clubs.createClubState<boolean>();
   private lastFetch?: { club: string; at: number };
   /**
-   * The ids of competitions that events refer to, but that were missing in the list. The app asks the server for each
-   * of them only once, because the server may not have them either.
+   * The ids of competitions that events refer to, but that weren't in the list. The app has asked the server for them.
+   * It does so only once, because the server may not have them either.
    */
   private readonly requestedUnknownIds = this.clubs.createClubState<Set<number>>();
 

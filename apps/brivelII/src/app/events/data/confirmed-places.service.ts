@@ -4,7 +4,7 @@ import { MINUTE_MS } from '@common/time';
 import type { EventFixture, EventUser, EventUserRequest } from '@common/wire/events';
 import { replaceOrAddUser } from './invited';
 
-/** How long this service remembers what the server has confirmed. All older requests are answered by then. */
+/** How long this service remembers what the server has confirmed. No request is answered later than that. */
 const KEPT_FOR_MS = MINUTE_MS;
 
 /**

@@ -107,9 +107,7 @@ export class EventBatchesService {
     }
   }
 
-  /**
-   * Creates events that were read from a table. `onCreated` is called after each event, also if the server refuses it.
-   */
+  /** Creates events that were read from a table. `onCreated` is called after each event, also if the server refuses it. */
   async importMultiple(
     events: readonly EventFixture[],
     sendPrompts = false,
@@ -223,9 +221,7 @@ export class EventBatchesService {
     return this.forEachEvent(heading, changes, saveNext);
   }
 
-  /**
-   * Calls `save` for each event and shows the progress. Unless `stopsIfRefused` is false, it stops when one is refused.
-   */
+  /** Calls `save` for each event and shows the progress. Unless `stopsIfRefused` is false, it stops when one is refused. */
   async forEachEvent<Item>(
     heading: string,
     items: readonly Item[],

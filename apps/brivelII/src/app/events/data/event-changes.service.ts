@@ -63,8 +63,8 @@ export class EventChangesService {
   private readonly account = inject(UserAccountService);
 
   /**
-   * Creates a new event, or saves the changed fields of an existing one. Returns "settings" if the person wants to
-   * change the reminders first. `onDatesLeft` gets the dates of a series for which no event could be created.
+   * Creates a new event, or saves the changed fields of an existing one. Returns "settings" if the person wants to change
+   * the reminders first. `onDatesLeft` gets the dates of a series for which no event could be created.
    */
   async save(
     event: EventFixture,
@@ -105,10 +105,7 @@ export class EventChangesService {
     return true;
   }
 
-  /**
-   * Saves changes without a notification, because people are already notified of something else, such as a
-   * cancellation.
-   */
+  /** Saves changes without notifying anybody, because people are notified of something else that is done with the event. */
   async saveWithoutNotification(event: EventFixture, changedFields: string[]): Promise<boolean> {
     if (!changedFields.length) return true;
     const change = { ...this.changeRequest(event, changedFields), sendPrompts: false };
@@ -159,8 +156,7 @@ export class EventChangesService {
     if (eventFixtureId <= 0 || !batchId || !isAffected(event)) return [];
 
     const batch = await this.events.getBatchEvents(batchId);
-    // The batch couldn't be loaded, and the person was told. Change nothing, because they may want to change all
-    // events.
+    // The batch couldn't be loaded, and the person was told. Change nothing, because they may want to change all events.
     if (!batch) return undefined;
 
     const others = batch.filter((other) => canChangeTogether(before, other) && isAffected(other));
@@ -238,10 +234,7 @@ export class EventChangesService {
     return !!cancelled;
   }
 
-  /**
-   * Asks whether a cancelled event takes place after all. With `namesDay`, the question names its day, or else its
-   * title.
-   */
+  /** Asks whether a cancelled event takes place after all. With `namesDay`, the question names its day, or else its title. */
   askToRestore({ eventType, title, startDate }: EventFixture, namesDay: boolean): Promise<boolean> {
     return this.alerts.confirm(
       `events.editEvent.restore${eventType}`,

@@ -107,10 +107,7 @@ export function editsForNewerVersion(
   return adapted;
 }
 
-/**
- * Merges two versions of a list: the person's own, and a newer one with the changes of others. `before` is the list
- * from which both began.
- */
+/** Merges the person's version of a list with the newer version of others. Both began with the ids in `before`. */
 function mergeIds(edited: number[], before: number[], newer: number[]): number[] {
   if (isDeepEqual(before, newer)) return edited;
 
@@ -200,9 +197,7 @@ export function editsForNewDay(event: EventFixture, startDate: number, dates: Da
   return edits;
 }
 
-/**
- * Leaves out the new day, and the times that only moved with it. The other changes can also be applied to other events.
- */
+/** Leaves out the new day, and the times that only moved with it. The other changes can also be applied to other events. */
 export function editsBesidesDay(stored: EventFixture, edits: EventEdits, dates: DateTimeService): EventEdits {
   const newDay = edits.startDate ?? stored.startDate;
   const dayEdits = new Map(Object.entries(editsForNewDay(stored, newDay, dates)));

@@ -284,8 +284,8 @@ export class EventFeesService {
   }
 
   /**
-   * Shows the match fees of an event. If nobody was charged yet, or not the given member, opens the page to charge
-   * people.
+   * Shows the match fees of an event. If they weren't charged yet, or not to the given member, opens the page to charge
+   * them.
    */
   async setUpMatchFees(eventFixtureId: number, memberId?: number, event?: EventFixture): Promise<void> {
     const fees = await this.matchFees.checkHasMatchFees();

@@ -262,8 +262,8 @@ export class EventFixtureUtilsService {
   }
 
   /**
-   * Leaves out drafts that the member may not see yet. With `isMarked`, the events already say whether the member
-   * manages them.
+   * Leaves out drafts that the member may not see yet. With `isMarked`, the events already say whether the member manages
+   * them.
    */
   filterDraftEvents<Event extends EventFixture & { canManageEvent?: boolean }>(
     events: readonly Event[],

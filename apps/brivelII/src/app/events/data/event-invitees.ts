@@ -354,7 +354,7 @@ export abstract class EventInvitees extends EventSync {
     return answer ? answer.selectedEventUsers : false;
   }
 
-  /** Loads who has paid for a place, if the event sells tickets. Returns true if anything has changed. */
+  /** Loads who has paid for a place, if the event sells tickets. Returns true if that has brought something new. */
   async checkPaymentData(
     { eventFixtureId }: Pick<EventFixture, 'eventFixtureId'>,
     forceReload = false,
@@ -433,9 +433,7 @@ export abstract class EventInvitees extends EventSync {
     }
   }
 
-  /**
-   * Changes one person's entry in the list of invited people. Returns false if the server refuses, after saying why.
-   */
+  /** Changes one person's entry in the list of invited people. Returns false if the server refuses, after saying why. */
   private async changeInvitedUser<M extends InvitedUserMethod>(
     method: M,
     fields: Request<M>,

@@ -74,8 +74,8 @@ export class EventPickersService {
   private readonly sheets = inject(SheetsService);
 
   /**
-   * Lets the person choose a day, or several with `multiple`. Days that are only `proposed` disappear with the first
-   * choice.
+   * Lets the person choose a day, or several with `multiple`. If the days are only `proposed`, the first choice
+   * replaces them.
    */
   selectDates(
     dates: number | number[],
@@ -101,9 +101,7 @@ export class EventPickersService {
     return choice;
   }
 
-  /**
-   * Lets an administrator edit the club's venues. After each venue, the list opens again until the person closes it.
-   */
+  /** Lets an administrator edit the club's venues. After each venue, the list opens again until the person closes it. */
   async editVenues(): Promise<void> {
     const isAdminEdit = true;
     const openList = () =>
@@ -183,10 +181,7 @@ export class EventPickersService {
     return this.modals.open(contactDetail, { contactId, adminSource }, sidePanel);
   }
 
-  /**
-   * Offers the calendars of the club's sections, in a menu beside the tapped button or at the bottom of a phone's
-   * screen.
-   */
+  /** Offers the calendars of the club's sections, in a menu beside the tapped button or at the bottom of a phone's screen. */
   async openClubSectionMenu(
     sections: ContactLabel[],
     { current, anchor }: { current?: number; anchor?: Event } = {},

@@ -40,8 +40,8 @@ export class EventRightsService {
   }
 
   /**
-   * The event's teams for which the person may create a copy of the event. If a joint training also has teams of other
-   * managers, these are left out. A social is for all of its teams.
+   * The event's teams for which the person may plan the same event again. A joint training may also have other
+   * managers' teams. A social is for all of its teams.
    */
   teamIdsToPlanFor({
     contactLabelIds,

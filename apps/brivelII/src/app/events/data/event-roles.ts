@@ -24,9 +24,7 @@ export const roleOptions: readonly RoleOption[] = [
   ...['coach', 'nonPlayer', 'umpire', 'referee', 'scorer', 'physio'].map((name) => roleOption(name, false)),
 ];
 
-/**
- * The role as the server stores it, for example "captainManager". Words such as "Manager" in it give somebody rights.
- */
+/** The role as the server stores it, for example "captainManager". Words such as "Manager" in it give somebody rights. */
 export function userTypeFor({ name, managerOptional }: RoleOption, isManager: boolean): string {
   return managerOptional && isManager ? `${name}Manager` : name;
 }

@@ -75,8 +75,8 @@ function reminderTimes(
 }
 
 /**
- * The previous values of the changed records and lists, which are sent as a whole. By comparing them, the server can
- * keep what somebody else has changed in the same list.
+ * The previous values of the records and lists that are sent as a whole. With them, the server keeps what somebody else
+ * has changed in another part of the same list.
  */
 export function previousValues(stored: EventFixture, changedFields: string[]): Pick<EventChange, 'before'> {
   const before: Partial<EventFixture> = {};
@@ -94,10 +94,7 @@ export function previousValues(stored: EventFixture, changedFields: string[]): P
 
 type Result = Pick<EventFixture, 'homeScore' | 'awayScore' | 'homeFixture'>;
 
-/**
- * The result in the server's format. It always says whether the club played at home, because this decides which score
- * is the club's.
- */
+/** The result in the server's format. A score always needs to say whether the club played at home. */
 export const resultToSend = ({ homeScore, awayScore, homeFixture }: Result): Result => ({
   homeScore: scoreText(homeScore),
   awayScore: scoreText(awayScore),
@@ -109,10 +106,7 @@ function scoreText(score: FixtureScore | undefined): string | null {
   return typeof score === 'object' ? JSON.stringify(score) : String(score);
 }
 
-/**
- * Moves an event to another day. Its times keep their hour, and its reminders are sent as long before the event as
- * planned.
- */
+/** Moves an event to another day. Its times keep their hour, and its reminders stay as long before it. */
 export function eventOnDay<Event extends EventFixture>(
   event: Event,
   startDate: number,
@@ -153,8 +147,8 @@ const placeFields = ['locationAddress', 'matchLocation'];
 type MatchSide = Pick<EventFixture, 'eventType' | 'homeFixture'>;
 
 /**
- * Returns a function that says whether a changed field of `event` can also be changed in `other`. For example, the
- * place of a home match doesn't apply to an away match.
+ * Returns a function that says whether a changed field of `event` can also be changed in `other`. For example, the place
+ * of a home match doesn't apply to an away match.
  */
 export const appliesToEvent = (event: MatchSide, other: MatchSide) => (fieldName: string) => {
   if (!batchFields.includes(fieldName)) return false;

@@ -310,7 +310,7 @@ export class EventSelectionService {
     }
   }
 
-  /** Saves a change for one person. Their row can't be tapped until the change is saved, or waits for a network. */
+  /** Saves a change for one person. Their row can't be tapped meanwhile, or until the change waits for a network. */
   private async saveForMember(
     userAccountId: number,
     saveChange: () => Promise<EventUser | false>,

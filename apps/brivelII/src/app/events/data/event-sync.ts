@@ -530,9 +530,7 @@ export abstract class EventSync {
     return newestChange ? Math.min(newestChange, lastSyncAt) : lastSyncAt;
   }
 
-  /**
-   * Updates the calendar after somebody else has changed an event. With `persist`, the event is stored on the device.
-   */
+  /** Updates the calendar after somebody else has changed an event. With `persist`, the event is stored on the device. */
   private async applyPushedEvent(
     { eventFixture, originUuid }: { eventFixture?: EventFixture; originUuid?: string },
     persist: boolean,

@@ -189,8 +189,8 @@ export class EventViewService {
     return isMatch && this.canSeeTeam() && this.selectedTeam().length > 0;
   });
   /**
-   * Whether there will probably be a team sheet. The invited people are still loading, but the event itself often shows
-   * that somebody was selected.
+   * Whether there will probably be a team sheet. The invited people are loaded a moment after the event, which often
+   * shows already that somebody was selected.
    */
   readonly expectsTeamSheet = computed(() => {
     const event = this.event();

@@ -6,8 +6,8 @@ import type { EventFixture, EventUser, EventUsersData, ResponseType } from '@com
 import type { EventInvoiceSummary, Invoice } from '@common/wire/payments/invoices';
 
 /**
- * Adds the invited people to an event, with their payments and the viewer's own place. If a place says whether the
- * person has paid, this is newer than the stored invoices.
+ * Adds the invited people to an event, with their payments and the viewer's own place. If a person's place already says
+ * whether they have paid, that is newer than the stored invoices.
  */
 export function withInvited(event: EventFixture, users: EventUser[], viewerId: number): EventFixture {
   const storedData = event.eventUsersData;

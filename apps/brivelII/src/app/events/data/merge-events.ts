@@ -37,8 +37,8 @@ export function mergeEvents(
 }
 
 /**
- * Replaces an event by the one that the server has sent, unless that one is older because the reply was slow. Keeps the
- * list of invited people, which the server leaves out.
+ * Replaces an event by the one that the server has sent, unless that is older, which happens if an answer is slow. The
+ * server leaves out the list of invited people, so this is kept.
  */
 export function mergeNewerEvent(
   knownEvent: Stored<EventFixture>,

@@ -74,8 +74,8 @@ interface CheckedPlatform {
 }
 
 /**
- * Compares matches with a league's platform: their date, time and result. Also loads the scorecards of cricket matches.
- * If something can't be read, tells the person and returns false.
+ * Matches that are also on a league's platform: compares their date, time and result, and loads the scorecards of
+ * cricket matches. If something can't be read, tells the person and returns false.
  */
 @Injectable({ providedIn: 'root' })
 export class PlayCricketService {

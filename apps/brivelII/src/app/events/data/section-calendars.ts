@@ -14,8 +14,8 @@ export function clubSectionsIManage(user: CurrentUser, labels: readonly ContactL
 }
 
 /**
- * The calendars that a member can open. These are the calendars that they manage. People who may see all fixtures also
- * get the calendars of all sections, and of the teams that aren't in any of these.
+ * The calendars that a member can open. People who may see all fixtures get those of the sections, which include their
+ * teams, those of teams without a section, and those of their own teams.
  */
 export function calendarsFor(user: CurrentUser, labels: readonly ContactLabel[]): ContactLabel[] {
   const managedCalendars = clubSectionsIManage(user, labels);

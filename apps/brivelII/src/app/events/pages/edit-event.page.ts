@@ -232,7 +232,7 @@ export class EditEventComponent extends FormScreen<void> {
     return this.eventRights.canManage({ ...event, responseOptions });
   });
   /**
-   * The texts exactly as they were typed. The event's own texts never end with a space, but people type one before the
+   * The texts exactly as they were typed. The event's own texts have no space at the end, which people type before the
    * next word.
    */
   private readonly typedTexts = signal<{ kit?: string; notes?: string }>({});
@@ -780,8 +780,8 @@ export class EditEventComponent extends FormScreen<void> {
   }
 
   /**
-   * Repeats the cancellation until it succeeds or the person gives up. Otherwise, they might believe that the event is
-   * cancelled.
+   * Repeats the cancellation until it succeeds or the person gives up, because they would otherwise believe that the
+   * event is cancelled.
    */
   private async cancelWithRetries(event: EventFixture, reason: string): Promise<boolean> {
     const isCancelled = await this.tryToCancel(event, reason);

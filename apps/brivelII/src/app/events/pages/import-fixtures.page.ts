@@ -262,6 +262,7 @@ export class ImportFixturesPage {
   private explainedMissingData = false;
   private readonly venues = signal<EventVenue[]>([]);
 
+  /** The key of the row in the preview. */
   protected readonly previewedRowKey = signal<number | undefined>(undefined);
   protected readonly headerLeft = signal(0);
   protected readonly spotlight = signal('');

@@ -4,6 +4,7 @@ import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { filter, switchMap } from 'rxjs';
 import { HelpTexts, readArticle } from '../data/help-texts';
 
+/** Shows a help article. */
 @Component({
   selector: 'app-article',
   imports: [SafePipe],

@@ -50,10 +50,7 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
 
   private readonly search = viewChild(MobileHeaderSearchComponent);
 
-  /**
-   * Whether this is a phone. This doesn't change if the window is resized, because the URLs of the help pages depend on
-   * it.
-   */
+  /** Doesn't change if the window is resized, because the URLs of the help pages depend on it. */
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   /**

@@ -18,7 +18,7 @@ const icons: Record<string, string> = {
   Preview: 'eye-outline',
 };
 
-/** A tour of the app for administrators, with a welcome page and a tab for each main feature. */
+/** The demos, with a welcome page and a tab for each main feature. */
 @Component({
   selector: 'app-onboarding-demos',
   imports: [ionic, ModalHeadComponent, OnboardingIndexContentComponent, TranslatePipe],

@@ -63,7 +63,8 @@ export class FundraisingLeaderboardService {
     ]).subscribe(([labels, club]) => {
       if (this.currentClub && club.club !== this.currentClub.club) {
         // The results of the previous club are removed, and loaded again if the user returns to it.
-        this.currentClub = this.latest = undefined;
+        this.currentClub = undefined;
+        this.latest = undefined;
         this.paymentData.next({});
         this.isKnown.set(undefined);
       }

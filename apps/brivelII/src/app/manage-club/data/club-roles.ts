@@ -96,11 +96,12 @@ export function choiceOf(
   // separately.
   const isOfPost = !!post?.access?.clubFixturesReadOnly && access.noTeamAdmin !== false;
   const readsFixtures = access.clubFixturesReadOnly && !isOfPost;
+  const managingRole = access.clubFixtures ? 'clubFixtures' : undefined;
   return {
     title,
     // The founder of a club also has the role of treasurer, but is a full administrator.
     specialRole: isAdministrator && !access.noClubAdmin ? 'brivelAdmin' : roleRef || undefined,
-    fixtureRole: readsFixtures ? 'readOnlyFixtures' : access.clubFixtures ? 'clubFixtures' : undefined,
+    fixtureRole: readsFixtures ? 'readOnlyFixtures' : managingRole,
     socialMedia: !!access.socialMedia,
   };
 }

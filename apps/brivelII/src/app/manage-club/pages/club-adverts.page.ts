@@ -119,7 +119,9 @@ export class ClubAdvertsPage {
     this.currentAdvert.set(known ?? blank());
     // If the advert hasn't ended yet, suggest keeping its end.
     const [first = 14] = this.spans();
-    this.days.set(known && known.expiry < 0 ? 0 : first < 0 ? first : 14);
+    const daysOfNewAdvert = first < 0 ? first : 14;
+    const isWithoutEnd = !!known && known.expiry < 0;
+    this.days.set(isWithoutEnd ? 0 : daysOfNewAdvert);
     this.progress.set(1);
     this.uploading.set(undefined);
     this.isChanged = false;

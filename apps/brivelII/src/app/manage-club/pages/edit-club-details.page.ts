@@ -88,7 +88,8 @@ export class EditClubDetailsPage {
   });
   protected readonly ecbChoice = computed(() => {
     const { ecbOptIn, ecbOptOut } = this.currentClub().registrationSettings ?? {};
-    return ecbOptIn ? 'on' : ecbOptOut ? 'off' : '';
+    if (ecbOptIn) return 'on';
+    return ecbOptOut ? 'off' : '';
   });
   protected readonly hasCutOff = computed(
     () => this.dayIsWrong() || (this.club().registrationSettings?.juniorCutOffDate ?? -1) > 1,

@@ -50,14 +50,20 @@ export class EditClubRolesPage extends FormScreen<Contact> implements OnInit {
   private readonly rights = computed(() => rightsOf(this.contact(), this.labels() ?? []));
   protected readonly badges = computed(() => {
     const rights = this.rights();
-    const manager = rights.sectionManager
-      ? ['sectionManager']
-      : rights.subSectionManager
-        ? ['subSectionManager']
-        : rights.isTeamManager
-          ? ['teamManager']
-          : [];
-    return [...(rights.clubAdmin ? ['admin'] : manager), ...(rights.noPayments ? ['noPayments'] : [])];
+    const badges: string[] = [];
+    if (rights.clubAdmin) {
+      badges.push('admin');
+    } else if (rights.sectionManager) {
+      badges.push('sectionManager');
+    } else if (rights.subSectionManager) {
+      badges.push('subSectionManager');
+    } else if (rights.isTeamManager) {
+      badges.push('teamManager');
+    }
+    if (rights.noPayments) {
+      badges.push('noPayments');
+    }
+    return badges;
   });
 
   ngOnInit(): void {

@@ -103,9 +103,10 @@ export class NewsfeedListComponent {
   );
 
   /** Undefined while the first posts are loading, false if they couldn't be loaded. */
-  protected readonly known = computed(() =>
-    this.brivelNewsFeed().length || this.doneLoading() ? true : this.view().failed ? false : undefined,
-  );
+  protected readonly known = computed(() => {
+    if (this.brivelNewsFeed().length || this.doneLoading()) return true;
+    return this.view().failed ? false : undefined;
+  });
 
   protected again(): void {
     void this.newsfeed.refreshNewsFeed().catch((error: unknown) => {

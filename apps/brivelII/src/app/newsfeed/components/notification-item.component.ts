@@ -128,12 +128,9 @@ export class NotificationItemComponent {
   protected readonly icon = computed(() => {
     const not = this.not();
     const event = not.eventFixtures?.[0] ?? this.linkedEvent();
-    if (event)
-      return event.eventType === 'Social'
-        ? 'wine-outline'
-        : event.eventType === 'Training'
-          ? 'barbell-outline'
-          : 'calendar-outline';
+    if (event?.eventType === 'Social') return 'wine-outline';
+    if (event?.eventType === 'Training') return 'barbell-outline';
+    if (event) return 'calendar-outline';
     if (not.clubMedia) return not.clubMedia.bgRemoved ? 'person-outline' : 'image-outline';
     if (not.vimblyPost) return 'image-outline';
     if (not.websiteFeature) return 'globe-outline';

@@ -66,7 +66,8 @@ export class PostHeadComponent {
   protected readonly picture = computed(() => toMediaUrl(this.cardData().socialUser?.profileImageURL ?? ''));
   protected readonly platform = computed(() => {
     const { isFBFeed, isTweet } = this.cardData();
-    return isFBFeed ? 'logo-facebook' : isTweet ? 'logo-twitter' : 'logo-instagram';
+    if (isFBFeed) return 'logo-facebook';
+    return isTweet ? 'logo-twitter' : 'logo-instagram';
   });
   protected readonly name = computed(() => {
     const { socialUser } = this.cardData();

@@ -89,12 +89,14 @@ export function sentenceOf(not: Notification, wording: Wording): Sentence {
   }
   if (not.forwardedEmail) {
     // An email to the club may come from an unknown sender, or have no subject.
-    const kind = interaction === 'reported' ? 'reported' : who.name ? 'received' : 'unnamed';
+    const receivedKind = who.name ? 'received' : 'unnamed';
+    const kind = interaction === 'reported' ? 'reported' : receivedKind;
     return { key: `${S}forwardedEmail.${kind}`, values: who, text: not.forwardedEmail.subject };
   }
   if (not.stripeInvoice) {
     const { amount, currency, paidTimestamp } = not.stripeInvoice;
-    const kind = paidTimestamp > -1 ? 'Made' : interaction === 'overdue' ? 'Overdue' : 'Requested';
+    const unpaidKind = interaction === 'overdue' ? 'Overdue' : 'Requested';
+    const kind = paidTimestamp > -1 ? 'Made' : unpaidKind;
     return { key: `notifications.payment${kind}`, text: wording.money(amount, currency) };
   }
   if (not.pushCampaign) return { text: not.pushCampaign.messageReplaced ?? not.pushCampaign.message };

@@ -455,11 +455,10 @@ export class NotificationService {
       await open?.dismiss();
     }
     const kind = mimeType.includes('video') ? 'video' : 'image';
-    const message = isOld
-      ? 'Vimbly.ready.changed'
-      : caption
-        ? this.language.text('Vimbly.ready.message', { caption: firstCaptionLine(caption) })
-        : 'Vimbly.ready.untitled';
+    const readyMessage = caption
+      ? this.language.text('Vimbly.ready.message', { caption: firstCaptionLine(caption) })
+      : 'Vimbly.ready.untitled';
+    const message = isOld ? 'Vimbly.ready.changed' : readyMessage;
     const header = `Vimbly.ready.${kind}.heading`;
     if (!(await this.alerts.confirm(header, message, 'Vimbly.ready.ok', 'Vimbly.ready.later'))) return;
     await actionOf(this.slots, 'openVimblyPreview')?.(this.injector, vimblyPost);

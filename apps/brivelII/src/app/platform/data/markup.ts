@@ -118,6 +118,7 @@ export function sanitiseIcon(text: string): string {
   return DOMPurify.sanitize(text, ICON_RULES);
 }
 
+/** The rules for chat messages. */
 const MESSAGE_RULES: Config = {
   ALLOWED_TAGS: ['br', 'p', 'b', 'strong', 'i', 'em', 'ul', 'ol', 'li', 'span', 'a', 'img'],
   ALLOWED_ATTR: ['href', 'target', 'class', 'data-link', 'data-href', 'src', 'alt'],

@@ -18,10 +18,8 @@ it('keeps nine results, without repetitions and with the newest first', () => {
 });
 
 it('removes the first search after 96 hours, and the eighth after 12', () => {
-  const terms = Array.from({ length: 8 }, (_, at) => ({
-    term: `search ${at}`,
-    time: now - (at === 0 ? 95 : at === 7 ? 13 : 1) * HOUR_MS,
-  }));
+  const ages = [95, 1, 1, 1, 1, 1, 1, 13];
+  const terms = ages.map((hours, at) => ({ term: `search ${at}`, time: now - hours * HOUR_MS }));
   expect(
     withoutOld(terms, now)
       .map(({ term }) => term.slice(-1))

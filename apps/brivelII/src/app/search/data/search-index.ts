@@ -69,7 +69,7 @@ export class SearchIndex {
 
   /**
    * Returns the documents that match, with the best ones first. They must contain all words with a "+". If no word has
-   * a "+", one matching word is enough. A "*" before or after a word stands for any letters.
+   * one, a single match is enough. A "*" before or after a word stands for any letters.
    */
   search(query: string): Match[] {
     const terms = query.split(/\s+/).flatMap(readTerm);
@@ -93,8 +93,8 @@ export class SearchIndex {
   private scores({ word, openStart, openEnd, field }: Term): Map<number, number> {
     const scores = new Map<number, number>();
     for (const [known, places] of this.vocabulary()) {
-      const at = openStart ? known.indexOf(word) : known.startsWith(word) ? 0 : -1;
-      if (at < 0) continue;
+      const at = known.indexOf(word);
+      if (at < 0 || (at > 0 && !openStart)) continue;
       const whole = known.length === word.length;
       const ends = at + word.length === known.length || known.endsWith(word);
       if (!openEnd && !ends) continue;

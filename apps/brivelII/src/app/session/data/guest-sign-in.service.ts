@@ -11,7 +11,7 @@ export interface PuppetRecord {
   userHash: string;
   clubCode: string;
   eventFixtureId: number;
-  /** The id of the server's order to make this picture. */
+  /** The id of the order for this picture. */
   e: string;
 }
 

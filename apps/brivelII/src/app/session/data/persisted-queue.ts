@@ -60,7 +60,7 @@ export class PersistedQueue {
     this.publishRequests([...storedRequests, ...unstoredRequests]);
   }
 
-  /** Called when a session ends. Requests that still wait for the database of this session to open are dropped. */
+  /** Called when a session ends. Requests that still wait for its database to open are dropped. */
   startNewSession(): void {
     this.sessionNumber++;
   }

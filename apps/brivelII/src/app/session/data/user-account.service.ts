@@ -116,6 +116,7 @@ const signInPages = /^\/(welcome(?!\/(create|joinTeam))|doQR)/;
  */
 const pagesWithoutClub =
   /^\/(welcome\/(create|joinTeam)|club\/(register|team)|teamCode|kestro|features|fundraising\/forecast|bweb)/;
+/** The pages that complete a registration. */
 const registrationPages = /^\/(registrationForm|payments)(\/|$)/;
 /** Matches pages that were opened from one of the tabs, such as an event. */
 const pageWithinTab = /^\/app\/[^/?]+\/./;

@@ -89,7 +89,7 @@ export class AdminAppFrameComponent {
       )
       .subscribe((code) => {
         this.voucherCode.set(code);
-        // Submit the form after Angular has put the club's code into it.
+        // Submit the form after Angular has put the new code into it.
         setTimeout(() => this.form()?.nativeElement.submit(), 100);
       });
   }

@@ -204,6 +204,7 @@ export class CentreTableComponent<Row> {
   readonly getColumnTotal = input<(column: string) => string>();
   /** Returns true for a row that contains the sums of other rows. */
   readonly isTotalRow = input<(row: Row) => boolean>(() => false);
+  /** Returns true if a row can be selected with its checkbox. */
   readonly canSelectRow = input<(row: Row) => boolean>(() => true);
   /** The number of columns at the left that stay visible while the table scrolls. */
   readonly pinnedColumnCount = input(0);

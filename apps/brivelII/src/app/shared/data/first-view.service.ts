@@ -47,6 +47,7 @@ export class FirstViewService {
     reportFirstPageVisible();
   }
 
+  /** Delays a job until the first page is visible. */
   delayUntilFirstPageVisible<Result>(job: Job<Result>): Job<Result> {
     return async (app) => {
       await this.firstPageVisible;

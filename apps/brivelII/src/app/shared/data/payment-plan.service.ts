@@ -3,6 +3,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyService } from '@app/platform/data/money.service';
 
+/** The instalments of a product. */
 export interface Instalments {
   instalmentCount: number;
   instalmentCost: number;

@@ -2,6 +2,7 @@ import type { AbstractControl, ValidationErrors } from '@angular/forms';
 // This file contains the number ranges of all countries and is large, so import it only when it is needed.
 import { type CountryCode, parsePhoneNumberFromString } from 'libphonenumber-js/max';
 
+/** The value of the phone field. */
 export interface PhoneValue {
   internationalNumber?: string;
   countryCode?: string;

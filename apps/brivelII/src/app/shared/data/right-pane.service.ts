@@ -69,6 +69,7 @@ export class RightPaneService {
     return this.topPage === page;
   }
 
+  /** Returns to the first page. */
   returnToFirstPage(): Promise<void> {
     this.isOpen.set(false);
     return this.queueStackChange(async (pageStack) => {

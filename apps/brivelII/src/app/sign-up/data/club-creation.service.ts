@@ -268,7 +268,7 @@ export class ClubCreation {
     if (!(await this.checkStepClubAttribute(pending))) return;
 
     const club = this.currentClub();
-    const first = pending === SetupStep.Customise ? 6 : (await this.hasTeams(club)) ? 5 : 4;
+    const first = await this.firstStepToShow(pending, club);
     const isLeft = !!left && left.club === club?.club;
     if (isLeft) {
       this.takeTyped(left);
@@ -286,6 +286,11 @@ export class ClubCreation {
     this.websiteDomain.set(websiteDomain);
     this.twitter.set(twitter);
     this.instagram.set(instagram);
+  }
+
+  private async firstStepToShow(pending: number, club: ClubRecord | undefined): Promise<number> {
+    if (pending === SetupStep.Customise) return 6;
+    return (await this.hasTeams(club)) ? 5 : 4;
   }
 
   /** Whether the club already has teams, so that this step can be skipped. */

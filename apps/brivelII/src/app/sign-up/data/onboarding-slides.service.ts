@@ -129,9 +129,10 @@ export class OnboardingSlidesService {
   /** The person's progress in this club, or false if they haven't seen any slide. */
   async checkAttribute(dravoVoucherId: number): Promise<UserAttribute | UserAttribute[] | false> {
     const rows = await firstDefinedValue(this.attributes.hasAttribute(progress));
-    const own = rows ? rows.filter((row) => row.dravoVoucherId === dravoVoucherId) : [];
-    const [first, ...others] = own;
-    return !first ? false : others.length ? own : first;
+    const rowsOfClub = rows ? rows.filter((row) => row.dravoVoucherId === dravoVoucherId) : [];
+    const [first] = rowsOfClub;
+    if (!first) return false;
+    return rowsOfClub.length > 1 ? rowsOfClub : first;
   }
 
   /** Stores that a slide was seen. "dismissed" means that the person doesn't want to see more. */

@@ -7,7 +7,7 @@ export type ChartType = 'steps' | 'minutes';
 /** Which members of a team the league shows. An empty text means all. */
 export type LeagueFilter = '' | 'playersOnly' | 'nonPlayers';
 
-/** How many steps or minutes of activity members should reach each day. */
+/** The goals for a day. */
 export const dailyGoals: Record<ChartType, number> = { steps: 10_000, minutes: 30 };
 
 // The following functions use the time zone of the phone, because phones count the steps of a day in their own time

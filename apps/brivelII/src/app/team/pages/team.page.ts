@@ -410,8 +410,7 @@ export class TeamPage extends LinkedModalScreen {
 
   protected async openStats(contactLabel: ContactLabel, chosen: ChosenStats): Promise<void> {
     const inputs = { contactLabel, currentClub: this.club(), chosen };
-    // If this page is in a modal, open a second modal. A page beside the club's dashboard would be hidden behind the
-    // first one.
+    // If this page is in a modal, open another modal. The modal would cover a page beside the club's dashboard.
     const isOpened = !this.inModal() && (await this.stackPages.push(teamStats, inputs));
     if (!isOpened) {
       await this.modals.open(teamStats, inputs, { cssClass: 'modal-wide' });

@@ -18,7 +18,8 @@ const taggable = {
 const found = (term: string, more = {}) =>
   searchTags(term, { ...taggable, ...more }).map((row) => {
     if ('heading' in row) return row.heading;
-    return 'person' in row ? row.person.firstName : 'team' in row ? row.team.name : row.event.title;
+    if ('person' in row) return row.person.firstName;
+    return 'team' in row ? row.team.name : row.event.title;
   });
 
 it.each([

@@ -12,7 +12,7 @@ import { isWebAddress } from '../data/site-links';
 import { WebPagesService } from '../data/web-pages.service';
 import { linkOptions } from '../website.screens';
 
-/** An address with fewer characters shows no error yet, because the person is still typing. */
+/** Shorter addresses show no error, because the person is still typing. */
 const BEGUN = 5;
 
 /** Adds "https://" to an address if it is missing. */

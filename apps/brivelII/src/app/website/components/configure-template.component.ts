@@ -58,8 +58,8 @@ export class ConfigureTemplateComponent {
   private readonly labels = toSignal(this.labelService.currentContactLabels);
   protected readonly kinds = ['fixtures', 'training', 'socials'] as const;
   /**
-   * The teams that the person can select. The first team of each section also has the section's name, which is shown
-   * above it. For a news index, the list contains the sections themselves.
+   * The teams that the person can select, each with its section's name above the section's first team. For a news
+   * index, the person selects sections instead.
    */
   protected readonly teamLabels = computed(() => {
     const labels = this.labels() ?? [];
@@ -137,10 +137,10 @@ export class ConfigureTemplateComponent {
   protected toggleLabel(id: number, isOn: boolean): void {
     const field = this.name() === 'calendar' ? 'teamIds' : 'newsSectionIds';
     // This also removes the ids of deleted teams.
-    const ids = this.teamLabels().flatMap(({ label: { contactLabelId }, status }) =>
-      (contactLabelId === id ? isOn : status) ? [contactLabelId] : [],
+    const selectedTeams = this.teamLabels().filter(({ label, status }) =>
+      label.contactLabelId === id ? isOn : status,
     );
-    this.change({ [field]: ids });
+    this.change({ [field]: selectedTeams.map(({ label }) => label.contactLabelId) });
   }
 
   /** Lets the person choose a venue. It replaces the one in the given row, or is added at the end. */

@@ -63,7 +63,7 @@ export class DIYContentReaderComponent {
   readonly templateData = input<PageLayout>();
   /** The event that the page is about. Without this input, the component loads it. */
   readonly event = input<EventFixture>();
-  /** True for a guide in the app's demos, which can't be shared. */
+  /** True for a guide in the app's demos. It has no buttons to share it. */
   readonly isGuide = input(false);
 
   /** Undefined while the text is loading, null if the page has none. */

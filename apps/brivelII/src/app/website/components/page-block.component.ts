@@ -50,8 +50,8 @@ export class PageBlockComponent {
   private readonly clipboard = inject(ClipboardService);
   private readonly dialogs = inject(BlockDialogsService);
   /**
-   * Translates keys with spaces, such as those that contain the type "MEDIA & TEXT". `LanguageService` would treat them
-   * as finished texts.
+   * `LanguageService` would treat a key with spaces as a finished text. Here, the type "MEDIA & TEXT" is part of some
+   * keys.
    */
   private readonly translations = inject(TranslateService);
   protected readonly draft = inject(PageDraft);

@@ -67,7 +67,7 @@ export class RichWrittenDirective {
     const cells = this.element.matches('td, th') ? this.pasting.copiedTableCells(html, text) : [];
     if (!cells[0]?.[0] && cells.flat().length < 2) return this.pasting.paste(event);
     event.preventDefault();
-    // Spreadsheets copy even a single cell as a table. Paste a single cell as text.
+    // Spreadsheets copy even a single cell as a table. Paste that one as text.
     if (cells.flat().length > 1) {
       this.cells.emit(cells);
     } else {

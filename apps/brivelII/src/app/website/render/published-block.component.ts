@@ -10,6 +10,7 @@ import { SiteHtmlPipe } from './site-html.pipe';
 import { SitePersonComponent } from './site-person.component';
 import { SiteWordPipe } from './site-word.pipe';
 
+/** A block of a published page. */
 @Component({
   selector: 'app-published-block',
   imports: [SiteFilmComponent, SiteHtmlPipe, SitePersonComponent, SiteWordPipe],
@@ -30,7 +31,7 @@ export class PublishedBlockComponent {
   }
 
   protected columns({ length }: readonly unknown[]): string {
-    const width = length === 1 ? 12 : length === 2 || length === 4 ? 6 : 4;
+    const width = { 1: 12, 2: 6, 4: 6 }[length] ?? 4;
     return `col-lf-${width} col-md-${width} col-sm-12 col-12`;
   }
 

@@ -98,7 +98,7 @@ export class RenderPartialService {
     return firstValueFrom(this.churnActivePartials(paths.filter((path) => !failed.has(path))));
   }
 
-  /** Emits the parts with these paths as soon as all of them are rendered. */
+  /** Emits these parts once all of them are rendered. */
   churnActivePartials(paths: readonly string[]): Observable<ActivePartial[]> {
     return this.activePartials.pipe(
       map((active) => paths.flatMap((path) => active.find((one) => one.path === path) ?? [])),

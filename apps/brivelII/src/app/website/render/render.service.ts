@@ -26,7 +26,7 @@ export type RenderMode = 'PREVIEW' | 'RENDER';
 
 /** A rendered page, which is a template for the sites server. */
 export interface RenderTarget {
-  /** The page's address. */
+  /** The page's address, as in its record. */
   path: string;
   htmlData: string;
   /** The page number of a long list. */
@@ -47,7 +47,7 @@ export class RenderService {
   private readonly renderPartialService = inject(RenderPartialService);
   private readonly settings = inject(SiteSettingsService);
 
-  /** True if a page is published without the parts that all pages share. */
+  /** True if the parts that all pages share aren't published again with each page. */
   noPartials = false;
   /** The page in the webmaster's preview. */
   readonly currentRenderTarget = new BehaviorSubject<RenderTarget | undefined>(undefined);

@@ -17,7 +17,7 @@ export function headerPicture(
   return own || defaultHeaderImage || bannerImage || undefined;
 }
 
-/** The style of a page's title, for `[attr.style]`. Null if the webmaster has chosen no background colour for it. */
+/** The style of a title with its own background colour, for `[attr.style]`. */
 export function plateStyle(tabColour: unknown): string | null {
   const colour = typeof tabColour === 'string' && safeColour(tabColour);
   if (!colour) return null;

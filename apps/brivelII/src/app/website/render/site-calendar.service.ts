@@ -36,6 +36,7 @@ export interface CalendarEntry {
   page?: string;
 }
 
+/** The events of a calendar. */
 export interface CalendarEvents {
   entries: CalendarEntry[];
   /** The events from today on, for the list beside the month view. */

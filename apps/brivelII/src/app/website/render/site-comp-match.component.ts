@@ -51,6 +51,7 @@ export class SiteCompMatchComponent {
   private readonly siteLanguage = inject(SiteLanguageService);
 
   readonly match = input.required<CompMatch>();
+  /** The name of the competition. */
   readonly competition = input('');
 
   protected readonly picture = toMediaUrl;

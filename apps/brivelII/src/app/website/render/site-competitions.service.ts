@@ -11,6 +11,7 @@ import { WebPagesService } from '../data/web-pages.service';
 import { loaded } from './loaded';
 import { SiteEventsService } from './site-events.service';
 
+/** A match between two clubs. */
 export interface CompMatch {
   event: EventFixture;
   /** The name of the home team, as HTML. */
@@ -60,8 +61,10 @@ export class SiteCompetitionsService {
       const away = byId.get(String(platformData?.awayClubId));
       const ours = labels.find(({ contactLabelId }) => contactLabelId === contactLabelIds[0])?.name ?? '';
       const ourSide = homeFixture === 'Away' ? 'Away' : 'Home';
-      const name = (club: PlayCricketClub | undefined, side: 'Home' | 'Away') =>
-        club ? shortTitle(club.title) : side === ourSide ? ours : opponent || title;
+      const name = (club: PlayCricketClub | undefined, side: 'Home' | 'Away') => {
+        if (club) return shortTitle(club.title);
+        return side === ourSide ? ours : opponent || title;
+      };
       const matchCentre = `matchCentres/${textOf(home, 'matchCentre')}`.replace(/\/$/, '');
       return {
         event,

@@ -186,6 +186,7 @@ export class ImportQuestionsService {
     return correctedValue || undefined;
   }
 
+  /** Asks whether to leave without saving. */
   confirmLeaving(): Promise<boolean> {
     return this.alerts.confirm('fixtures.unsaved', 'fixtures.unsavedText', 'Yes', 'No');
   }

@@ -281,8 +281,8 @@ function withTeamOfClub(cell: ImportCell, team: ContactLabel): ImportCell {
 }
 
 /**
- * Sets the league or cup for a cell, and for all cells with the same text in this column. If `competition` is
- * undefined, the match is a friendly, and `friendlyText` is shown.
+ * Sets the league or cup for a cell, and for all cells with the same text in this column. If `competition` is undefined,
+ * the match is a friendly, and `friendlyText` is shown.
  */
 export function withCompetition(
   table: ImportTable,

@@ -166,8 +166,8 @@ export function platformKey({ platformData }: Pick<EventFixture, 'platformData'>
 }
 
 /**
- * Whether two matches with the same sides and the same day are the same match. If the sides meet twice that day, the
- * numbers or the times differ.
+ * Whether two matches of the same sides on the same day are the same one. If the sides meet twice, the matches have
+ * different numbers or times.
  */
 export function isSameMatch(match: EventFixture, otherMatch: EventFixture): boolean {
   const key = platformKey(match);

@@ -78,8 +78,8 @@ export function readTime(text: string, { dates, currentTimezone }: ReadingOption
 }
 
 /**
- * Finds the format of a column if none of its dates has the current format. Returns undefined if no format fits all
- * dates, or if several formats do.
+ * Finds the format of a column if none of its dates has the current one. Returns undefined unless one format fits all
+ * of them.
  */
 export function findDateFormat(values: readonly string[], reading: ReadingOptions): string | undefined {
   const dateTexts = values.filter((value) => value.trim());

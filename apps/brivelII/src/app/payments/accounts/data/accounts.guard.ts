@@ -2,8 +2,8 @@ import { inject, Injector } from '@angular/core';
 import type { CanActivateFn } from '@angular/router';
 
 /**
- * After connecting an account, the provider's page leads back to the app. If the form for the account is still open,
- * this guard only tells the form that the account is connected, and opens no other page.
+ * After connecting an account, the provider's page leads back to the app. If the form for it is still open, this guard
+ * tells the form, and stays on its page.
  */
 export const StripeAddedGuard: CanActivateFn = async () => {
   const form = document.querySelector<HTMLElement>('app-new-stripe-setup');

@@ -21,10 +21,7 @@ export class DeferredService {
     return isDeferred;
   }
 
-  /**
-   * Whether the payment is deferred, and the member has to make it themselves. Nobody is reminded of such an invoice
-   * yet.
-   */
+  /** Whether the member can pay later and has to do it themselves. Nobody is reminded of such an invoice yet. */
   isDeferredByMember(invoice: Invoice, club: ClubRecord): boolean {
     return this.isDeferred(invoice, club) && !this.autoPay.isInvoiceAutoPayAble(club, invoice);
   }

@@ -127,7 +127,7 @@ export class PaymentMessagesService {
     });
   }
 
-  /** Adds up the payments that the user has deferred. Payments that the other parent has deferred don't count. */
+  /** Adds up the invoices that are part of the user's balance. Those that the other parent has deferred aren't. */
   private sumAlreadyDeferred(invoices: readonly Invoice[]): number {
     const { userAccountId } = this.account.getCurrentUser();
     const ownInvoices = invoices.filter(

@@ -220,7 +220,7 @@ export class MakePaymentsService {
     return { paymentsMade, deferredInvoices, deferredBalances, needsReload: false };
   }
 
-  /** Lets the user confirm the last payment with their bank. All earlier payments are already complete. */
+  /** Lets the user confirm the last of the payments with their bank. All others are complete already. */
   private async completePaymentWithBank(
     invoices: Invoice[],
     reply: Reply<'makePayments'>,
@@ -297,8 +297,8 @@ export class MakePaymentsService {
   }
 
   /**
-   * Returns those invoices that are no longer due, because they have been paid or deferred. Returns undefined if the
-   * app can't find this out.
+   * Returns those invoices that are no longer due, because they have been paid or deferred. Returns undefined if the app
+   * can't find this out.
    */
   private async findSettledInvoices(invoices: Invoice[], club: string): Promise<Invoice[] | undefined> {
     // The ids are sent as a list, because a list can include a child who has left the club.

@@ -53,6 +53,7 @@ export function withSelectedColumns(columns: TableColumns, selectedKeys: readonl
   return Object.fromEntries(updatedColumns);
 }
 
+/** The columns of the table with all members. */
 export const membersCenterColumns = (): TableColumns =>
   createColumns({
     membershipId: ['optional', 'hidden', 98],

@@ -532,8 +532,8 @@ export class ClubInvoicesService {
   }
 
   /**
-   * Sends a request that changes invoices. If it fails, it shows a message and returns false. All lists are loaded
-   * again in any case, because the server may have made the change nevertheless.
+   * Sends a request that changes invoices. If it fails, it shows a message and returns false. All lists are loaded again
+   * in any case, because the server may have made the change nevertheless.
    */
   private async sendChange<M extends ChangeMethod>(
     method: M,
@@ -709,8 +709,8 @@ function updatedReport(report: CachedReport | undefined, changedInvoices: Invoic
 }
 
 /**
- * Finds out from a list of invoices whether the server has made a change although its answer got lost. Without this,
- * the user might repeat the change.
+ * Finds out from a list of invoices whether the server has made a change although its answer got lost. Without this, the
+ * user might repeat the change.
  */
 interface ResultLookup<M extends ChangeMethod> {
   loadInvoices: () => Promise<Invoice[]>;
@@ -763,8 +763,8 @@ function findNewCredit(
 }
 
 /**
- * Identifies the error message of a request, so that a second attempt can remove it. The second attempt may have
- * another due date or other previous amounts, so these are left out.
+ * Identifies the error message of a request, so that a second attempt can remove it. The second attempt may have another
+ * due date or other previous amounts, so these are left out.
  */
 function errorMessageId<M extends ChangeMethod>(method: M, fields: Request<M>): string {
   const changingFields = ['paymentDueDate', 'before'];

@@ -155,6 +155,7 @@ interface SeasonData {
   /** The ids of the teams that require a membership. */
   requiringTeamIds: number[];
   invoicesById: ReadonlyMap<number, Invoice[]>;
+  /** Whether the user can see the payments of this person. */
   canSeePaymentsOf: (contact: Contact) => boolean;
 }
 

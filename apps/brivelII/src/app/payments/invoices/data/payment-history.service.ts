@@ -64,8 +64,8 @@ export class PaymentHistoryService {
   private readonly settlement = inject(SettlementService);
 
   /**
-   * Returns the id of the officer who answers questions about monthly payments. Returns 0 if the club has none any
-   * more, or if it is the user, who can't open a chat with themselves.
+   * Returns the id of the officer who answers questions about monthly payments. Returns 0 if the club has none any more,
+   * or if it is the user, who can't open a chat with themselves.
    */
   async getAutoPayOfficerId({ autoPayManagerId = 0 }: Pick<ClubRecord, 'autoPayManagerId'>): Promise<number> {
     const isCurrentUser = autoPayManagerId === this.account.getCurrentUser().userAccountId;
@@ -215,6 +215,7 @@ export class PaymentHistoryService {
     );
   }
 
+  /** Adds to each statement the member that it is for. */
   private addMembers(statements: AutoPayStatement[]): Promise<MemberStatement[]> {
     return Promise.all(
       statements.map(async (statement) => {

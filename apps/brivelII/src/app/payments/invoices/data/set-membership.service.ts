@@ -115,8 +115,8 @@ export class SetMembershipService {
       paidInvoices: [],
       unlistedMemberships: [],
     };
-    // Members with a concession keep it. When users select many members, they probably don't want to charge students
-    // the full price.
+    // Members with a concession keep it. When users select many members, they probably don't want to charge students the
+    // full price.
     const keepsConcessions = people.length > 1;
     const assignment = { option, clubSeasonId, notify, listedInvoiceIds, keepsConcessions };
     await this.progress.runWithProgress('payments.memberships.setting', people, async (person) => {

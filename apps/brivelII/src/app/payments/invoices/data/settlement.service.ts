@@ -47,9 +47,7 @@ export class SettlementService {
     return hasBankPayment(invoice) || this.isDeferred(invoice, club);
   }
 
-  /**
-   * Whether the user has agreed to monthly payments. Loads the members first, who otherwise seem not to have agreed.
-   */
+  /** Whether the user has agreed to monthly payments. Loads the members first, who otherwise seem not to have agreed. */
   private async checkAutoPayConsent(club: ClubRecord, memberIds?: readonly number[]): Promise<boolean> {
     const hasAutoPay = await this.autoPay.checkClubAutoPay(club);
     if (!hasAutoPay) return false;

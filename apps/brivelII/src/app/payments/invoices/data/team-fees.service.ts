@@ -243,8 +243,8 @@ export class TeamFeesService {
   }
 
   /**
-   * Returns the invoices of former members, who may still owe money or be waiting for an order. `memberInvoices` are
-   * left out.
+   * Returns the invoices of former members, who may still owe money or be waiting for an order. `memberInvoices` are left
+   * out.
    */
   private async getInvoicesOfFormerMembers(
     memberInvoices: readonly Invoice[],

@@ -145,8 +145,8 @@ function isSameOrder(invoice: Invoice, request: CreateInvoicesRequest, stripePro
 }
 
 /**
- * Whether the earlier order still has the right price. Donations can have any amount, and an amount that the club has
- * changed by hand is always right.
+ * Whether the earlier order still has the right price. Donations have any amount, and an amount that the club has
+ * changed by hand stays.
  */
 function hasSamePrice(invoice: Invoice, { invoiceItems }: CreateInvoicesRequest): boolean {
   const wasChangedByClub = (invoice.amendedAmountTimestamp ?? -1) > 0;

@@ -478,6 +478,7 @@ export class PaymentCentreMembershipsPage {
     });
   }
 
+  /** Updates the table after a membership was assigned. */
   private async updateAfterAssignment(outcome?: MembershipOutcome): Promise<void> {
     const { table } = this;
     const selectedIds = table.selectedMemberIds();

@@ -222,8 +222,8 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
   }
 
   /**
-   * Updates a product that couldn't be ordered. If its price has changed or it is no longer sold, it is removed from
-   * the basket. If other products were already ordered, the checkout closes instead.
+   * Updates a product that couldn't be ordered. If its price has changed or it is no longer sold, it is removed from the
+   * basket. If other products were already ordered, the checkout closes instead.
    */
   private async recheckProduct(product: Product, orderedInvoices: Invoice[]): Promise<void> {
     if (orderedInvoices.length) {

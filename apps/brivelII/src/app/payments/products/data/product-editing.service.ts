@@ -161,8 +161,8 @@ export class ProductEditingService {
   }
 
   /**
-   * Adds the changes that another administrator has made since the editor was opened. Returns false if the product
-   * can't be saved, or if the user decides against it.
+   * Adds the changes that another administrator has made since the editor was opened. Returns false if the product can't
+   * be saved, or if the user decides against it.
    */
   private async mergeWithLatest(edited: Product, stored: Product): Promise<Product | false> {
     const forceReload = true;

@@ -5,8 +5,8 @@ import { RequestError } from '@app/session/data/websocket.service';
 export const REFUSAL_TOAST_ID = 'not-written';
 
 /**
- * Waits for an answer. If the request fails, it shows a message and returns false. With a `toastId`, the message about
- * a refused request stays until the user closes it.
+ * Waits for an answer. If the request fails, it shows a message and returns false. With a `toastId`, the message about a
+ * refused request stays until the user closes it.
  */
 export async function toastOnMoneyError<T>(
   toasts: ToastService,

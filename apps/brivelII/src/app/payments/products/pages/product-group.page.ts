@@ -30,6 +30,7 @@ import {
 import { SeasonMenuService } from '../data/season-menu.service';
 import { productGroupEditor, productGroupView } from '../products.screens';
 
+/** The types of products that can be in a group. */
 const groupableTypes: number[] = [ProductType.Membership, ProductType.Pass, ProductType.Merchandise];
 
 const emptyPageData = {

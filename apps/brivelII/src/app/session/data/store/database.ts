@@ -64,6 +64,7 @@ export class Database {
   private changesBeingSaved = new Map<string, ChunkChanges>();
   private storedDatabase?: StoredDatabase;
   private saveTimer?: ReturnType<typeof setTimeout>;
+  /** When the next save is due. */
   private nextSaveAt = Infinity;
   private lastSaveAt = -Infinity;
   private currentSave?: Promise<void>;

@@ -104,6 +104,7 @@ export interface StoreRows {
 }
 type Unnamed<Key> = Key & { [field: string]: unknown };
 
+/** All collections in which rows can be stored. */
 export type Collection = keyof StoreRows;
 
 /**

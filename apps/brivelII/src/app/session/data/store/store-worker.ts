@@ -7,10 +7,7 @@ import { type Collection, collections, type Key, StoreCollection } from './schem
 const MASTER_DB = 'managerMasterDB';
 /** A time in milliseconds has fewer digits than this. */
 const MAX_DIGITS = 15;
-/**
- * Replaces the code of the current club after a sign-out that keeps the login details. There is no database with this
- * name.
- */
+/** The code of the current club after a logout that keeps the login details. It has no database. */
 const LOGOUT_CLUB = 'logoutClub';
 
 /**

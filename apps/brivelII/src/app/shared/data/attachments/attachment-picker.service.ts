@@ -227,7 +227,7 @@ export class AttachmentPickerService {
     );
   }
 
-  /** Uploads the files. If this fails, they wait for the next upload again. */
+  /** Uploads the files. If this fails, it removes them from the upload, so that the next one includes them. */
   private async uploadOrRelease(
     sendIdent: number,
     target: { folderId?: number; isPost?: boolean },

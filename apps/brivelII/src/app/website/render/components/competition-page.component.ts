@@ -63,7 +63,8 @@ export class CompetitionPageComponent extends SitePageComponent {
 
   protected readonly subPage = computed(() => {
     const [, part] = /\/comp(Calendar|News)$/.exec(this.page().url) ?? [];
-    return part === 'Calendar' ? 'calendar' : part === 'News' ? 'news' : undefined;
+    if (part === 'Calendar') return 'calendar';
+    return part === 'News' ? 'news' : undefined;
   });
   private readonly path = computed(() =>
     withoutLeadingSlash(this.page().url).replace(/\/comp(Calendar|News)$/, ''),

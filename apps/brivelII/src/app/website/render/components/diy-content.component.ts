@@ -104,7 +104,7 @@ export class DIYContentComponent extends SitePageComponent {
   protected readonly isArticle = computed(() => this.page().template !== 'Information');
   protected readonly parts = computed(() => this.templateData()?.subPages ?? []);
   protected readonly hasMenu = computed(() => this.parts().length > 1 || !!this.parts()[0]?.menuText);
-  /** When the page was created. If the page has neither this date nor a text, the current time is used. */
+  /** The creation date. A page without a text uses the current time. */
   protected readonly created = computed(() => {
     const { createdTimestamp, srcUrl } = this.page().data;
     return createdTimestamp ?? (srcUrl ? undefined : Date.now());

@@ -12,6 +12,7 @@ import { joinButton, SiteLinksComponent, socialLinks } from '../site-links.compo
 import { SiteWordPipe } from '../site-word.pipe';
 import { templateTag } from '../template-tags';
 
+/** The footer of every page. */
 @Component({
   selector: 'app-footer',
   imports: [SiteLinksComponent, SiteWordPipe],

@@ -132,7 +132,8 @@ export class LiveGamesComponent extends SitePageComponent {
     const word = this.siteLanguage.word.bind(this.siteLanguage);
     const time = game.matchTime > 0 ? this.dates.toFormat(game.matchTime, 'HH:mm') : '';
     const soon = time ? word('Starts at {time}', { time }) : word('time to be confirmed');
-    const usual = this.isOver(game) ? word('Result') : started(game) ? word('Being played') : soon;
+    const beforeTheEnd = started(game) ? word('Being played') : soon;
+    const usual = this.isOver(game) ? word('Result') : beforeTheEnd;
     const line = isCancelled(game) ? word('Cancelled') : text || usual;
     return { id: game.eventFixtureId, home, away, homeScore: score('HOME'), awayScore: score('AWAY'), line };
   }
