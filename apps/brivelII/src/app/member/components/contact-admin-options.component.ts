@@ -16,8 +16,8 @@ const optionIcons: Record<AdminOption, string> = {
   regForm: 'document-text-outline',
 };
 
-/** A part of the address in a window in which somebody has opened the app as another member. */
-const ASSUMED_LOGIN_MARK = 'dedORUD';
+/** The folder of the test instance, which is a part of each address there. */
+const TEST_INSTANCE_FOLDER = 'dedOrUD';
 
 /** The menu for administrators on a member's page. The page itself carries out the chosen option. */
 @Component({
@@ -45,11 +45,8 @@ export class ContactAdminOptionsComponent {
   readonly showMakeActive = input(false);
   readonly go = output<AdminOption>();
 
-  /**
-   * Whether the reader can open the app as this member. This isn't possible if they have already opened it as somebody
-   * else.
-   */
-  private readonly showAssume = !location.href.includes(ASSUMED_LOGIN_MARK);
+  /** Whether the reader can open the app as this member. The test instance doesn't offer this. */
+  private readonly showAssume = !location.href.includes(TEST_INSTANCE_FOLDER);
   protected readonly optionIcons = optionIcons;
   protected readonly options = computed(() => {
     const options: AdminOption[] = ['editContact'];
