@@ -65,8 +65,10 @@ export function lostLocks(
 }
 
 /** The order in the list: first sections, then groups, and then teams. */
-const kind = ({ displayAddressBook, displayTeam }: ContactLabel) =>
-  displayAddressBook ? 0 : displayTeam ? 2 : 1;
+function kind({ displayAddressBook, displayTeam }: ContactLabel): number {
+  if (displayAddressBook) return 0;
+  return displayTeam ? 2 : 1;
+}
 
 export const isEmpty = ({ folders, sessions, media }: FolderContents) =>
   !folders.length && !sessions.length && !media.length;

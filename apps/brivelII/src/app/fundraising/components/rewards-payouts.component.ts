@@ -146,8 +146,9 @@ export class RewardsPayoutsComponent extends ModalScreen<void> {
 
   protected open(month: PayoutMonth): void {
     // The list for the lottery contains all payouts, so find out whether this one is complete.
-    const isComplete = !month.pending && !month.approved;
-    void this.togglePayoutDetails(!isComplete ? 'pending' : month.settled ? 'due' : 'complete', month);
+    const isPending = month.pending || month.approved;
+    const completedStatus = month.settled ? 'due' : 'complete';
+    void this.togglePayoutDetails(isPending ? 'pending' : completedStatus, month);
   }
 
   protected async togglePayoutDetails(payOutStatus: PayoutStatus, payMonth?: PayoutMonth): Promise<void> {

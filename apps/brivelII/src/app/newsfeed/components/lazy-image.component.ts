@@ -86,17 +86,18 @@ export class LazyImageComponent {
   private readonly startsHere = computed(
     () => this.isVideo() && (this.ifVideoLoad() || this.attachmentLength() === 1),
   );
+  private readonly originalThumbnail = computed(() => {
+    const [club, sketch] = [this.clubMedia(), this.sketchData()];
+    if (club) return `${Environment.mediaStorage}/${club.thumbsDirectory}/b.png`;
+    if (sketch?.videoThumbnail) return `${Environment.mediaHost}/${sketch.videoThumbnail}`;
+    return toMediaUrl(sketch?.imageSource ?? '');
+  });
   /** The address of the thumbnail that fits the width on the screen. */
   protected readonly picture = computed(() => {
-    const [club, sketch] = [this.clubMedia(), this.sketchData()];
     if (!this.wasInViewport()) return '';
-    const stored = club
-      ? `${Environment.mediaStorage}/${club.thumbsDirectory}/b.png`
-      : sketch?.videoThumbnail
-        ? `${Environment.mediaHost}/${sketch.videoThumbnail}`
-        : toMediaUrl(sketch?.imageSource ?? '');
     // Older pictures have only one thumbnail. Use this one if the thumbnail for this width failed to load.
-    return this.failures() ? stored : thumbnailForWidth(stored, this.width() * devicePixelRatio);
+    if (this.failures()) return this.originalThumbnail();
+    return thumbnailForWidth(this.originalThumbnail(), this.width() * devicePixelRatio);
   });
 
   constructor() {
@@ -174,14 +175,15 @@ export class LazyImageComponent {
     }
   }
 
-  private async loadVideo(): Promise<void> {
+  private async findVideoSources(): Promise<string[]> {
     const [club, sketch] = [this.clubMedia(), this.sketchData()];
+    if (club) return [`${Environment.mediaStorage}/${this.media.isSafariSwapper(true, club)}`];
+    return sketch ? this.videos.sources(sketch) : [];
+  }
+
+  private async loadVideo(): Promise<void> {
     try {
-      const sources = club
-        ? [`${Environment.mediaStorage}/${this.media.isSafariSwapper(true, club)}`]
-        : sketch
-          ? await this.videos.sources(sketch)
-          : [];
+      const sources = await this.findVideoSources();
       // The person has scrolled on while the video's URLs were loading, so another video may be in view.
       if (!this.inView()) return;
       this.muted.set(this.videos.getAutoPlayMuted());
