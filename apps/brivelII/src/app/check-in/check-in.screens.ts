@@ -39,6 +39,9 @@ export const incorrectCheckIns: ModalLoader<
 export const checkInSigns: ModalLoader<{ showEhParticipation: boolean }, void> = () =>
   import('./pages/check-in-signs.page').then((m) => m.CheckInSignsPage);
 
-/** Marks the members who are on the list of a governing body. If it closes with true, load the members again. */
+/**
+ * Marks members as registered with a governing body, using the governing body's list. Closes with true if the members
+ * have to be loaded again.
+ */
 export const ngbUpload: ModalLoader<{ notEH: boolean }, boolean> = () =>
   import('./pages/ngb-upload.page').then((m) => m.NgbUploadComponent);

@@ -9,7 +9,7 @@ import type { PickerAction } from './data/member-picker';
 /** The choice in the member picker: the id of one member, several members, or "selectedNew" to add somebody new. */
 export type PickerResult = number | { contacts: Contact[] } | 'selectedNew';
 
-/** What the page after the picker returns when the person goes back to change their choice. */
+/** What the page after the picker passes to `callBack` when the person goes back to select other members. */
 export interface PickerReturn {
   /** What the person has entered on that page. */
   newConversation: unknown;
@@ -31,9 +31,9 @@ export interface PickerInputs {
    */
   parentSectionContactLabelIds?: number[];
   /**
-   * Loads a page that opens after the selection, and returns its result. The page gets the inputs `selectedUsers`,
-   * `newConversation` (undefined the first time) and `callBack`, which takes a `PickerReturn`. This needs a picker that
-   * was opened with `hasPageStack`.
+   * Loads a page that opens after the selection, and that closes the picker with a result. The page gets the inputs
+   * `selectedUsers`, `newConversation` (undefined the first time) and `callBack`, which takes a `PickerReturn`. This
+   * needs a picker that was opened with `hasPageStack`.
    */
   next?: () => Promise<Type<unknown>>;
 }

@@ -6,8 +6,8 @@ import type { CurrentUser } from '@common/wire/session';
 import { filter, firstValueFrom } from 'rxjs';
 
 /**
- * Opens a page only for one developer's account. If the older web app contains this one, it opens its own page for
- * everybody else.
+ * Opens a page only for one developer's account. If this app is shown inside the older web app, everybody else gets the
+ * older app's page.
  */
 export const superAdminGuard: CanActivateFn = async (_, { url }) => {
   const injector = inject(Injector);

@@ -29,7 +29,10 @@ export const androidRewards: ModalLoader<object, boolean> = () =>
 export const lotteryHub: ModalLoader<{ currentUser: CurrentUser; currentClub: ClubRecord }, void> = () =>
   import('./pages/lottery-hub.page').then((m) => m.LotteryHubComponent);
 
-/** Asks a donor whether the club may claim tax back. Closes with the donor's id at the agency, or with nothing. */
+/**
+ * Asks a donor whether the club may claim back the tax on the donation. Closes with the donor's id at the agency that
+ * claims it, or without a result if the donor declines.
+ */
 export const giftAidDeclaration: ModalLoader<{ user: CurrentUser }, string> = () =>
   import('./pages/gift-aid-declaration.page').then((m) => m.GiftAidDeclarationComponent);
 

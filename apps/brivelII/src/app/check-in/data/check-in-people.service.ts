@@ -34,8 +34,8 @@ export class CheckInPeopleService {
 }
 
 /**
- * The event for which somebody has probably come, because one of their teams takes part. If there are several, it is
- * the event of the person with whom they came, or the nearest one. Undefined if none of their teams takes part.
+ * Guesses for which event somebody has come: one in which one of their teams takes part. If there are several, prefers
+ * the event of the person who came with them, and then the one that is nearest in time.
  */
 export function findTeamEvent(
   { addressLabels = [] }: Attendee,

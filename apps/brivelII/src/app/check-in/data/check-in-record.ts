@@ -12,12 +12,12 @@ export interface CheckInContact {
   userAccountId: number;
   name: string;
   firstName: string;
-  /** The phone number. Empty if it wasn't given, like the email address. */
+  /** The phone number, or an empty text if the person hasn't given one. */
   number: string;
   email: string;
   /** The time at which the check-in began. */
   checkIn: number;
-  /** Whether the person has already agreed to what the hockey association asks. */
+  /** Whether the person has already given the consent that the hockey association asks for. */
   ehParticipation?: boolean;
 }
 

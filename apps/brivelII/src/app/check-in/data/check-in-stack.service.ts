@@ -8,7 +8,7 @@ import type { IonNav } from '@ionic/angular/ion-nav';
 @Injectable({ providedIn: 'root' })
 export class CheckInStackService {
   async push(stack: IonNav, page: Type<unknown>, inputs?: Record<string, unknown>): Promise<void> {
-    // The new entry of the history must not contain `modal`, because that belongs to the previous one.
+    // Leave out `modal`, because an open modal belongs to the previous entry of the history.
     const state = { ...history.state, modal: undefined, checkInStep: true };
     history.pushState(state, '');
     await stack.push(page, inputs);

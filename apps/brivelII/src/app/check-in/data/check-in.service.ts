@@ -32,11 +32,11 @@ export class CheckInService {
 
   private locationData?: CheckInLocationData;
   private currentRecord?: CheckInRecord;
-  /** The last check-in that somebody made for themselves. The next person may share their phone number. */
+  /** The last check-in that somebody made for themselves. People who came with them can use the same phone number. */
   private masterRecord?: CheckInRecord;
   private inEvent?: InEventCheckIn;
 
-  /** The venue with this short code, or false if there is none. Fails if the server can't be reached. */
+  /** The venue with this short code, or false if there is none. Throws an error if the server can't be reached. */
   async getCheckInData(
     shortCode: string,
     currentUser: Partial<CurrentUser> | undefined,
@@ -153,8 +153,8 @@ export class CheckInService {
 }
 
 /**
- * Reads the venue from a reply. A reply may contain the word "error" without being one, because a club may play against
- * the Terrors.
+ * Returns the venue from a reply, or false if the reply contains none. Don't look for the word "error" instead: it is
+ * also in "Terrors", which could be the name of a team.
  */
 function readLocation(reply: string): CheckInLocationData | false {
   return falseIfIncomplete(parseObject(reply));

@@ -17,7 +17,7 @@ export interface NamesRow {
   memNum: string;
   match?: boolean;
   member?: Contact;
-  /** Whether the member is already marked. */
+  /** Whether the member is already marked as registered with the governing body. */
   ehParticipation?: boolean;
 }
 
@@ -67,9 +67,8 @@ const isDate = (cell: string) => /^\d{1,2}\/\d{1,2}\/\d{4}$/.test(cell);
 const comparableName = (...names: string[]) => toSearchText(names.join(' ')).replace(/\s+/g, ' ').trim();
 
 /**
- * Finds the people of a list among the members: by their email address, or by their name if only one member has it, or
- * only one with this birthday. The columns can have any order. If a member has several rows, such as one for each
- * panel, they become one.
+ * Finds the people of a list among the members, by their email address, name and birthday. The columns can have any
+ * order. Several rows about one member, such as one for each panel, become one.
  */
 export function findMembersOnList(
   rows: readonly string[][],
@@ -155,8 +154,8 @@ function describePerson(row: readonly string[], list: PeopleList): PersonDescrip
 }
 
 /**
- * Sorts people who need something first: those who weren't searched for yet, members who aren't marked, members who
- * are, and unknown people.
+ * Sorts the people by what is left to do: first those who weren't searched for yet, then members who aren't marked.
+ * Marked members and unknown people come last.
  */
 export function sortByAttentionFirst(names: readonly NamesRow[]): NamesRow[] {
   const rank = ({ match, ehParticipation }: NamesRow) => {

@@ -13,7 +13,7 @@ export interface UnfinishedCheckIn {
   step: 1 | 2 | 3;
   /** What the person has typed into the form. */
   typed?: PersonValues;
-  /** The details of somebody whom the member is adding, and of somebody whom they have added. */
+  /** What was typed about somebody whom the member is adding (`adding`) or has already added (`added`). */
   adding?: PersonValues;
   added?: PersonValues;
   selectedTarget?: number;
@@ -36,8 +36,8 @@ export class UnfinishedCheckInService {
   private checkInBeforeReload = isNewNavigation() ? undefined : readStoredCheckIn();
 
   /**
-   * Returns the unfinished check-in once. `sessionKey` contains the venue and the signed-in person, who have to be the
-   * same.
+   * Returns the unfinished check-in, but only at the first call. `sessionKey` identifies the venue and the signed-in
+   * person. If one of them has changed, returns undefined.
    */
   takeCheckIn(sessionKey: string): UnfinishedCheckIn | undefined {
     const storedCheckIn = this.checkInBeforeReload;
@@ -58,7 +58,7 @@ export class UnfinishedCheckInService {
     try {
       sessionStorage.setItem(STORAGE_KEY, JSON.stringify(storedCheckIn));
     } catch {
-      // If the device is full, the check-in is kept only until the page is closed.
+      // The browser's storage is full or blocked. If the page is loaded again, the person has to begin again.
     }
   }
 

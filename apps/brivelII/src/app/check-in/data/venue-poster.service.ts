@@ -104,7 +104,7 @@ function toPngBlob(dataUrl: string): Blob {
   return new Blob([bytes], { type: 'image/png' });
 }
 
-/** A missing part must not prevent the rest of the poster. */
+/** Draws a part of the poster. If this fails, the poster is made without it. */
 async function tryToDraw(draw: () => Promise<void>): Promise<void> {
   try {
     await draw();

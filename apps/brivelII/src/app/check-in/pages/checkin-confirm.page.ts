@@ -126,8 +126,8 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
   );
 
   /**
-   * The companions whose check-ins are saved, by their ids, and undefined for the person themselves. If a check-in fails,
-   * the next attempt skips these people.
+   * The people whose check-ins are saved, so that another attempt skips them. Contains the ids of companions, and
+   * undefined for the person who fills in the check-in.
    */
   private readonly savedIds = new Set<number | undefined>();
 
@@ -227,8 +227,8 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
   }
 
   /**
-   * The event for which a child has come. It may have its own match while a parent watches or trains elsewhere. At a
-   * social, it is the parent's event.
+   * Finds the event for which a child has come. The child may have a match while the parent watches or trains
+   * elsewhere. At a social event, the child came for the same event as the parent.
    */
   private findEventOf(child: Attendee): VenueEvent | undefined {
     const parentEvent = this.currentRecord?.eventFixture;

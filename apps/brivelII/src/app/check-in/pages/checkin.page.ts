@@ -81,7 +81,7 @@ export class CheckinPage implements OnInit {
   protected readonly noEventListed = signal(false);
   protected readonly selectedEvent = signal<VenueEvent | undefined>(undefined);
   private lastHereTo?: HereTo;
-  /** Whether the last step was opened, so that the check-in may be finished. */
+  /** True once the person has opened the last step, from which the check-in is sent. */
   private isConfirming = false;
   private readonly content = viewChild.required(IonContent);
 
@@ -346,8 +346,8 @@ export class CheckinPage implements OnInit {
   }
 
   /**
-   * Sets the person's details, but keeps the time if it is still the same person. By this time, the server
-   * distinguishes another try from another visit.
+   * Sets the person's details, but keeps the time if it is still the same person. If the time is the same, the server
+   * knows that this is another attempt, and not another visit.
    */
   private setContact(contact: CheckInContact): void {
     this.currentRecord.update((record) => {

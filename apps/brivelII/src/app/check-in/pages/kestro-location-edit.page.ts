@@ -15,7 +15,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { CheckInService } from '../data/check-in.service';
 
 const MIN_CODE_LENGTH = 3;
-/** The code is checked when nobody has typed for this time. */
+/** How long to wait after the last typed letter before the code is checked. */
 const TYPING_PAUSE_MS = 400;
 
 /** The form for a venue's short code, with which visitors check in there. */

@@ -98,7 +98,7 @@ export class ManageKestroPage {
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
 
-  /** The id is a text if it comes from the address. */
+  /** The event's id. It is a text if it comes from the page's URL. */
   readonly eventFixtureId = input<number | string>();
 
   protected readonly onDevice = inject(PlatformService).isNative;
@@ -123,7 +123,7 @@ export class ManageKestroPage {
     const venues = this.venues.hasValue() ? this.venues.value() : undefined;
     return venues ? venues.filter(({ kestroUrl }) => kestroUrl) : undefined;
   });
-  /** Whether the club has any check-ins although no venue has a code any more. The list is then still shown. */
+  /** If no venue has a code any more, whether there are earlier check-ins. The page then still lists them. */
   private readonly hadCheckIns = resource({
     params: shallowEqualComputed(() => {
       const hasNoCodes = this.venuesWithCode()?.length === 0;
@@ -188,13 +188,16 @@ export class ManageKestroPage {
   protected readonly startDate = signal(
     this.dates.fromMillis(this.dates.startOfToday()).minus({ days: 7 }).toMillis(),
   );
-  /** The last day of the period. It moves on to today each day, unless the person has chosen another one. */
+  /** The last day of the period. This is always today, unless the person has chosen another day. */
   protected readonly endDate = linkedSignal<number, number>({
     source: this.dates.startOfToday,
     computation: (today, previous) =>
       previous && previous.value !== previous.source ? previous.value : today,
   });
-  /** The period of the shown check-ins. Other dates only count once the person has applied them. */
+  /**
+   * The period of the shown check-ins. When the person selects other dates, the list only changes after they apply
+   * them.
+   */
   protected readonly appliedPeriod = linkedSignal<number, { start: number; end: number }>({
     source: this.dates.startOfToday,
     computation: (today, previous) => {
@@ -227,11 +230,11 @@ export class ManageKestroPage {
   protected readonly hasFailed = computed(
     () => !this.loadedCheckIns.isLoading() && this.loadedCheckIns.value() === false,
   );
-  /** The invited people. Reading `event` updates them as soon as they are loaded. */
+  /** The invited people. The list is empty until the event has loaded. */
   private readonly invitations = computed(() =>
     this.event.value() ? this.eventUserMap.getEventUserMap(this.eventId()) : [],
   );
-  /** Whether the person may see the invited people. Others only see how many there are. */
+  /** Whether the person may see who is invited. Other people only see how many there are. */
   private readonly canSeeInvited = computed(() =>
     this.invitations().every(({ userAccountId }) => userAccountId > 0),
   );

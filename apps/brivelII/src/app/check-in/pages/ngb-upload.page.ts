@@ -41,7 +41,10 @@ const ROWS_PER_PAGE = 80;
 /** A member with the details from the governing body's list that are stored for them. */
 type MemberToMark = Pick<Required<NamesRow>, 'member' | 'panels' | 'memNum'>;
 
-/** Marks the members who are on a governing body's list for the season. Closes with true if any were changed. */
+/**
+ * Marks members as registered with a governing body for the season, using its list. Closes with true if any members
+ * were changed.
+ */
 @Component({
   selector: 'app-ngb-upload',
   imports: [ionic, ModalHeadComponent, DndDirective, SafePipe, TranslatePipe, UserImageComponent],
@@ -63,7 +66,7 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
   private readonly spreadsheets = inject(SpreadsheetsService);
   private readonly toasts = inject(ToastService);
 
-  /** Whether the list isn't from England Hockey, but from another governing body. */
+  /** True if the list is from a governing body other than England Hockey. */
   readonly notEH = input(false);
 
   protected readonly currentSegment = signal<'upload' | 'paste'>('upload');

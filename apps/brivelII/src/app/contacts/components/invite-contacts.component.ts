@@ -58,7 +58,7 @@ export class InviteContactsComponent {
   private readonly joinLinks = inject(JoinLinkService);
 
   readonly contactLabel = input<ContactLabel>();
-  /** True in a team's list of members. */
+  /** True if this component is part of a team's list of members. */
   readonly isTeam = input(false, { transform: booleanAttribute });
   readonly dismissSharePrompt = output();
 

@@ -64,7 +64,7 @@ export class AddressBookMergeService {
     return [...mergedContacts, ...newMembers];
   }
 
-  /** Merges the incoming records of these contacts into them. */
+  /** Updates these contacts with their new records. Ignores the new records of all other members. */
   private mergeInWorker(contacts: Contact[], incoming: readonly Contact[]): Promise<Contact[]> {
     const ids = new Set(contacts.map(({ userAccountId }) => userAccountId));
     const newContacts = incoming.filter((contact) => contact && ids.has(contact.userAccountId));

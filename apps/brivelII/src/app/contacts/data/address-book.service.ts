@@ -36,10 +36,10 @@ import {
 } from './email-links';
 import { ensureAddress } from './with-address';
 
-/** For this time, the last activity of a single member isn't requested again. */
+/** How long the last activity of a single member is cached. */
 const ACTIVITY_CACHE_MS = MINUTE_MS;
 
-/** For requests that fail without a message, because the person isn't waiting for them. */
+/** Replaces the normal toasts for changes that the app makes by itself, so that no error message appears. */
 const silentToasts = { presentToast: async () => undefined };
 
 export type ProfileResult =
@@ -133,7 +133,6 @@ export class AddressBookService extends AddressBook {
     }
   }
 
-  /** Finds the member with this email address or phone number. */
   findMemberByContactDetails(details: Pick<NewContact, 'email' | 'mobileNumber'>): Contact | undefined {
     const { mobileNumber } = details;
     const email = details.email?.trim().toLowerCase();
@@ -183,7 +182,7 @@ export class AddressBookService extends AddressBook {
 
     const member = this.getContactSync(targetUserAccountId, true) ?? answer.deletedContact;
     const now = Date.now();
-    // Lists of members check the date in `address`.
+    // Some lists read the date from `address`, so it has to be set there as well.
     const deletedMember = { ...member, deleted: now, address: { ...member.address, deleted: now } };
     await this.mergeServerContacts([deletedMember]);
     this.teamMembershipsChanged.next();
@@ -247,7 +246,7 @@ export class AddressBookService extends AddressBook {
     return contacts;
   }
 
-  /** Says that a new phone number or email address has to be confirmed first. */
+  /** Tells the person that a new phone number or email address has to be confirmed first. */
   private announceConfirmation(update: ProfileFieldsUpdate): void {
     const isOwnProfile = update.targetUserAccountId === this.account.getCurrentUser().userAccountId;
     const key = isOwnProfile ? 'contacts.toConfirmNumber' : 'contacts.toConfirm';
@@ -256,8 +255,8 @@ export class AddressBookService extends AddressBook {
   }
 
   /**
-   * Saves whether the app may tidy up the person's chats. Without `optimise`, it saves when this was last done: now, or
-   * never if `reset` is true.
+   * Saves whether the app may tidy up the person's chats. Without `optimise`, saves the time of the last tidying
+   * instead: now, or 0 if `reset` is true.
    */
   saveOptimiseChats(optimise?: boolean, reset = false): Promise<boolean> {
     const { address, userAccountId } = this.account.getCurrentUser();
@@ -346,8 +345,8 @@ export class AddressBookService extends AddressBook {
   }
 
   /**
-   * Finds the members with these email addresses. Throws an error if the server doesn't answer, because the app doesn't
-   * know all addresses.
+   * Finds the members with these email addresses. Addresses that the app doesn't know are requested from the server. If
+   * this fails, an error is thrown.
    */
   async getContactSyncEmails(emails: string[]): Promise<{ email: string; contact?: Contact }[]> {
     const contactsByEmail = new Map(
@@ -441,8 +440,8 @@ export class AddressBookService extends AddressBook {
   }
 
   /**
-   * Changes which members are blocked. The change only becomes visible when it is saved, because the app then loads the
-   * remaining chats from the server.
+   * Changes which members are blocked. The list must not change before the server has saved it, because the app then
+   * loads the chats again.
    */
   private saveBlockedUsers(change: (blockedIds: number[]) => number[]): Promise<boolean> {
     const changeFilter = (filter: ContactsFilter) => ({
@@ -452,7 +451,7 @@ export class AddressBookService extends AddressBook {
     return this.updateContactsFilter(changeFilter, { showImmediately: false });
   }
 
-  /** Saves how lists of people are filtered and sorted. The blocked members stay as they are. */
+  /** Saves how lists of people are filtered and sorted, without changing which members are blocked. */
   saveContactsFilter(contactsFilter: ContactsFilter): Promise<boolean> {
     return this.updateContactsFilter(({ blockedUserAccountIds }) => ({
       ...contactsFilter,
@@ -472,9 +471,8 @@ export class AddressBookService extends AddressBook {
   }
 
   /**
-   * Changes some of the person's settings. Without a connection, the request waits on the device. `isQuiet` is for
-   * changes that the app makes by itself: no message appears, and a change that can't be saved only applies on this
-   * device.
+   * Changes some of the person's settings. Set `isQuiet` for changes that the app makes by itself. Then no error
+   * message appears, and a change that can't be saved still applies on this device.
    */
   changeSettings(
     change: (settings: BrivelSettings) => BrivelSettings,
@@ -482,7 +480,7 @@ export class AddressBookService extends AddressBook {
   ): Promise<boolean> {
     const toasts = isQuiet ? silentToasts : this.toasts;
     const save = async (brivelSettings: BrivelSettings, before: SettingsBefore) => {
-      // Name the club, so that the answer arrives even if the person has changed to another one.
+      // Name the club. Otherwise, the answer would be lost if the person opened another club in the meantime.
       const options = { persisted: !isQuiet, club: this.currentClub.club };
       const request = this.wss.request('updateBrivelSettings', { brivelSettings, before }, options);
       const answer = await toastOnError(toasts, request);
@@ -493,8 +491,8 @@ export class AddressBookService extends AddressBook {
   }
 
   /**
-   * Shows the new settings at once, and then those that the server returns, because another device may have changed
-   * other settings.
+   * Shows the new settings at once. When the server answers, shows the saved settings, which may also contain changes
+   * from another device.
    */
   private async showAndSaveSettings(
     change: (settings: BrivelSettings) => BrivelSettings,
@@ -517,7 +515,7 @@ export class AddressBookService extends AddressBook {
     }
     const savedSettings = await saving;
 
-    // Changes that were made in the meantime stay.
+    // Keep the changes that the person has made while the request was running.
     const currentSettings = this.account.getCurrentUser().brivelSettings ?? {};
     const shownSettings = showImmediately ? newSettings : previousSettings;
     this.showSettings(mergeChanges(shownSettings, savedSettings || previousSettings, currentSettings));

@@ -59,7 +59,7 @@ it('can be used at once on a new device, and stores only what an ordinary member
     ({ email, mobiles, address }) => email || mobiles.length || address.postCode || address.hasMedicalData,
   );
   expect(private_.map(({ firstName }) => firstName).sort()).toEqual(['Laila', 'Noor', 'Sami']);
-  // Only their family may know that somebody is waiting to be accepted.
+  // Priyanka is waiting to be accepted. Only her family may know this.
   expect(named(contacts, 'Priyanka')).toBeUndefined();
 });
 
@@ -71,7 +71,7 @@ it.each([
   const book = TestBed.inject(AddressBookService);
   const { userAccountId, dob } = device.world.personNamed(name);
   device.user.next({ ...device.user.value, dependants: {}, addressLabels: [] });
-  // The reader's own roles arrive later than this member.
+  // The roles of the signed-in person arrive later than this member.
   device.trouble('getContacts', {});
   device.trouble('getContacts', { delay: 50 });
   device.enter('saltmarsh');
@@ -268,7 +268,7 @@ it('shows a section’s treasurer who pays by AutoPay, even if the device had lo
   await vi.advanceTimersByTimeAsync(1000);
   expect(known()).toBe(autoPayerId);
 
-  // This is how an earlier version of the app has stored the member.
+  // Store the member in the way in which an earlier version of the app did.
   const { store } = device;
   const row = (await store.getCollectionRowPk(StoreCollection.CONTACTS, autoPayerId))!;
   const address = { ...row.address, autoPayerId: undefined };

@@ -52,7 +52,7 @@ const FAILED_SYNC_RETRY_MS = 10_000;
 const MEMBERS_PER_REQUEST = 50;
 /** If support staff have fewer contacts than this, the clubs' administrators haven't been loaded yet. */
 const MIN_SUPPORT_CONTACTS = 5;
-/** As the time of the last sync, this requests all members, and not only those that have changed since then. */
+/** Use this as the time of the last sync to request all members, and not only those that have changed. */
 const FULL_SYNC = -1;
 const ARCHIVED_USER_ID = 100;
 
@@ -61,7 +61,7 @@ const isInIframe = () => window.self !== window.top;
 interface Sync {
   club: string;
   startedAt: number;
-  /** The members that have changed, or undefined if they can't be known. */
+  /** The members that have changed, or undefined if the sync can't tell. */
   changes: Promise<Contact[] | undefined>;
 }
 
@@ -83,7 +83,7 @@ export abstract class AddressBook {
   /** `start` is when the app started. `ready` is how many milliseconds later the first sync of changes began. */
   readonly addressBook: { start: number; count: number; ready?: number } = { start: Date.now(), count: 0 };
 
-  /** The club's members, or undefined until they are known. */
+  /** The club's members, or undefined until they have loaded. */
   readonly viewAddressBook: Observable<Contact[] | undefined> = this.storedContacts.contacts;
 
   private readonly areMembersVisible = this.clubs.createClubState<boolean>();
@@ -96,9 +96,12 @@ export abstract class AddressBook {
 
   /** True while `viewAddressBook` contains the club's members. */
   readonly addressBookReady = observeFlag(this.areMembersVisible);
-  /** True as soon as pages can work with the known members. Some members may be missing until the sync has ended. */
+  /** True as soon as pages can use the members that are known so far. Others may follow until the sync has ended. */
   readonly fullAddressBookReady = observeFlag(this.areMembersUsable);
-  /** True when nearly all members have been loaded. */
+  /**
+   * True once the members of the club have loaded. Only people who have joined since the last sync may still be
+   * missing.
+   */
   readonly full2022AddressBookReady = observeFlag(this.areAllMembersLoaded);
   /** The club's record, if a sync has brought a newer one. */
   readonly updatedClub: Observable<ClubRecord | undefined> = this.latestClubRecord;
@@ -158,7 +161,7 @@ export abstract class AddressBook {
     }
   }
 
-  /** When somebody joins a team, the app also needs the team's other members. */
+  /** Syncs when somebody has joined or left a team, because the app may now need other members of this team. */
   private syncAfterTeamChanges(): void {
     merge(this.teamMembershipsChanged, this.storedContacts.teamsChanged)
       .pipe(debounceTime(SYNC_PAUSE_MS))
@@ -175,15 +178,15 @@ export abstract class AddressBook {
   }
 
   /**
-   * In the background or without a connection, the app may have missed changes. And if the server refuses a request, the
-   * person's role in the club may have changed.
+   * Syncs when the app returns from the background or is connected again, because it may have missed changes. Also
+   * syncs when the server refuses a request, because the person's role in the club may have changed.
    */
   private syncAfterInterruptions(): void {
     const refusals = this.wss.clubsOfRefusedRequests.pipe(filter((club) => club === this.currentClub.club));
     merge(this.state.resumed, refusals, this.wss.reconnected)
       .pipe(
         throttleTime(MIN_RESYNC_INTERVAL_MS, asyncScheduler, { leading: true, trailing: true }),
-        // The first sync may have ended just before this.
+        // A sync right after the first one would be skipped, so wait for a moment.
         switchMap(() => this.full2022AddressBookReady.pipe(first(Boolean), delay(SYNC_PAUSE_MS))),
       )
       .subscribe(() => this.runInBackground(this.wsSyncAddressBook(true)));
@@ -245,7 +248,10 @@ export abstract class AddressBook {
     return undefined;
   }
 
-  /** Emits the contact now and after every change. `members` are people outside the address book to search, too. */
+  /**
+   * Emits the contact now and after every change. `members` are more people to search, who may not be in the address
+   * book.
+   */
   getContact(userAccountId: number, members?: Contact[]): Observable<Contact | undefined> {
     return combineLatest([this.viewAddressBook, this.linkToAllMembers]).pipe(
       map(() => this.findKnownContact(userAccountId, members)),
@@ -302,8 +308,8 @@ export abstract class AddressBook {
   }
 
   /**
-   * Merges contacts from the server's latest answer. They are visible when this resolves. Older copies that are still
-   * waiting to be merged are dropped.
+   * Merges contacts from the server's latest answer, and resolves when they are visible. Drops older copies of these
+   * contacts that are still waiting to be merged.
    */
   protected async mergeServerContacts(contacts: readonly Contact[]): Promise<void> {
     for (const { userAccountId } of contacts) {
@@ -336,8 +342,8 @@ export abstract class AddressBook {
   }
 
   /**
-   * Changes the teams of a member. An unknown member is loaded instead. Guardians join and leave a team with their
-   * child, so the next sync updates them.
+   * Changes the teams of a member, and then syncs. The sync also updates the member's guardians, who join and leave a
+   * team with their child.
    */
   async updateAddressLabels(
     userAccountId: number,
@@ -431,7 +437,7 @@ export abstract class AddressBook {
     }
   }
 
-  /** Tells the person why a request failed. Other errors are thrown again. */
+  /** Shows the reason if a request has failed. Throws all other errors again. */
   private async showRequestError(error: unknown): Promise<void> {
     if (!(error instanceof RequestError)) throw error;
     if (isWorthReporting(error)) {
@@ -439,7 +445,10 @@ export abstract class AddressBook {
     }
   }
 
-  /** Finds somebody on the device. `members` are people outside the address book to search, too. */
+  /**
+   * Finds somebody without a request to the server. `members` are more people to search, who may not be in the address
+   * book.
+   */
   protected findKnownContact(userAccountId: number, members?: Contact[]): Contact | undefined {
     const hasSameId = (contact: Contact) => contact.userAccountId === userAccountId;
     return (
@@ -503,7 +512,8 @@ export abstract class AddressBook {
     if (this.isFetchingMissing) return;
 
     this.isFetchingMissing = true;
-    // A list that is being rendered asks for many unknown members one after another.
+    // While a list is rendered, it asks for many unknown members in a row. Wait for all of them, and send a single
+    // request.
     queueMicrotask(() => void this.fetchMissingMembers());
   }
 
@@ -551,7 +561,7 @@ export abstract class AddressBook {
     if (hasStoredMembers) {
       this.areMembersVisible.next(true);
       this.basics.familyLoaded.next(true);
-      // The device may have stored single members before the first complete sync.
+      // Without the time of a complete sync, the device may have stored only a few of the members.
       const lastSyncedAt = await this.store.getClubSyncTime(SyncTimeKey.addressBookSyncTime);
       if (lastSyncedAt) {
         this.areAllMembersLoaded.next(true);
@@ -602,7 +612,7 @@ export abstract class AddressBook {
     return undefined;
   }
 
-  /** A puppet only needs the family of the person for whom it makes a picture. */
+  /** Loads the signed-in person's family, and then all other members. A puppet needs only the family. */
   private async loadFamilyThenEverybody(changedSince: number): Promise<Contact[] | undefined> {
     if (!this.account.getCurrentUser().userAccountId) return undefined;
 
@@ -701,7 +711,7 @@ export abstract class AddressBook {
     this.logUnexpectedError(error);
   }
 
-  /** Support staff see the administrators of clubs that were active recently. */
+  /** Loads the people whom support staff can see: the administrators of clubs that were active recently. */
   private async loadClubAdministrators(): Promise<undefined> {
     const hasContacts =
       this.areAllMembersLoaded.value && this.storedContacts.list.length > MIN_SUPPORT_CONTACTS;
@@ -729,7 +739,7 @@ export abstract class AddressBook {
     return firstValueFrom(this.store.clubIsLoaded.pipe(filter(Boolean)));
   }
 
-  /** A request also fails if the server refuses it or the club has changed. Then there is nothing to log. */
+  /** Logs an error, unless it only says that a request has failed. This is normal without a connection, for example. */
   private logUnexpectedError(error: unknown): void {
     if (!(error instanceof RequestError)) {
       console.error('The address book failed', error);

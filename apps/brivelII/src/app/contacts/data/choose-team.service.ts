@@ -73,7 +73,8 @@ export class ChooseTeamService {
   }
 
   /**
-   * Whether there is a team to invite. If there is none, the person learns how to get one before they fill in a form.
+   * Whether there is a team to invite. If not, tells the person how to get one, so that they don't fill in a form in
+   * vain.
    */
   async hasTeams(user: CurrentUser, eventType: string): Promise<boolean> {
     const hasTeam = async () => {

@@ -6,7 +6,7 @@ import type { Observable } from 'rxjs';
 import { MembersService } from './members.service';
 import { StoredContactsService } from './stored-contacts.service';
 
-/** After this time, an unanswered request for all members doesn't prevent another one. */
+/** If the server doesn't answer within this time, the members can be requested again. */
 const MEMBERS_TIMEOUT_MS = 10_000;
 
 /**
@@ -78,9 +78,7 @@ export class ClubMembersService {
     return this.storedContacts.mergeContacts(changedMembers);
   }
 
-  /**
-   * Updates a member who was accepted or activated. If the address book doesn't contain them, they aren't added to it.
-   */
+  /** Updates a member who was accepted or activated. Doesn't add them to the address book if they aren't in it. */
   async updateAcceptedMember(member: Contact): Promise<void> {
     const { userAccountId, address } = member;
     const knownMember = this.allMembers.value?.find((other) => other.userAccountId === userAccountId);

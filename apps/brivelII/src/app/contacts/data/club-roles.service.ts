@@ -54,7 +54,7 @@ export class ClubRolesService {
   private readonly requestedAt = this.clubs.createClubState<number>();
 
   constructor() {
-    // Inside a page of the older web app, that page already has the roles.
+    // The older web app can show this app inside one of its pages. That page has already loaded the roles.
     if (this.isInIframe) return;
     this.store.clubIsLoaded
       .pipe(filter(Boolean))

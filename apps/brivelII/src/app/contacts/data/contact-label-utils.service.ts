@@ -27,7 +27,7 @@ export class ContactLabelUtilsService {
 
   readonly cmpStringsWithNumbers = cmpStringsWithNumbers;
 
-  /** Returns the list, followed by the node and everything below it. */
+  /** Returns the list with the node and everything below it added at the end. */
   flattenTree(node: ContactLabel, list: ContactLabel[] = []): ContactLabel[] {
     return [...list, ...flattenLabels([node])];
   }
@@ -54,7 +54,8 @@ export class ContactLabelUtilsService {
   }
 
   /**
-   * Lists the member's teams and groups, the teams of their dependants, and all teams of the club if there are others.
+   * Lists the member's teams and groups, followed by the teams of their dependants. If the club has other teams, all
+   * teams of the club come last.
    */
   buildUserTeamList(
     labelService: ContactLabelService,
@@ -101,9 +102,7 @@ export class ContactLabelUtilsService {
       .filter((contact) => contact !== undefined);
   }
 
-  /**
-   * Returns the members who would be in no team or group without this one. Returns false if the members can't be loaded.
-   */
+  /** Returns the members who are only in this team or group, or false if the members can't be loaded. */
   async checkEmpty(contactLabelId: number, labels: ContactLabel[]): Promise<Contact[] | false> {
     const currentLabels = labelsById(labels.filter((label) => isLive(label) && isInCurrentSeason(label)));
     const members = await this.members.getMembers();

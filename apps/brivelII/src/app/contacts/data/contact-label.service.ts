@@ -35,9 +35,9 @@ import { ContactLabels } from './contact-labels';
 
 /** The depth of the deepest possible tree. If a path is longer, it leads in a circle. */
 const MAX_TREE_DEPTH = 10;
-/** For this time, the waiting list isn't requested again. */
+/** How long the waiting list is cached. */
 const WAITING_LIST_CACHE_MS = 10_000;
-/** If the last sync is older, the members are synced before the waiting people are searched among them. */
+/** If the last sync is older than this, sync the members before looking for waiting people among them. */
 const MAX_SYNC_AGE_MS = 5000;
 const SYNC_TIMEOUT_MS = 3000;
 
@@ -82,8 +82,8 @@ export class ContactLabelService extends ContactLabels {
   }
 
   /**
-   * Returns the labels from the highest one that the member manages down to the given one. Without `allKinds`, only teams
-   * are returned.
+   * Returns the path to a label, beginning with the highest label that the member manages. For a manager of the
+   * juniors, this could be "Juniors" and "Under 12 Otters". Without `allKinds`, it contains only teams.
    */
   findManagerLabels(
     label: ContactLabel,
@@ -96,8 +96,8 @@ export class ContactLabelService extends ContactLabels {
 
   /**
    * Emits the teams that a member manages, directly or through a section above them, in the order of the tree. With
-   * `allKinds`, it includes sections and groups. If only `userAccountId` is known, the address book provides the
-   * member's roles.
+   * `allKinds`, it includes sections and groups. Without `addressLabels`, the member's roles come from the address
+   * book.
    */
   getTeamsIManage(
     addressLabels: AddressLabel[] | undefined,
@@ -166,8 +166,8 @@ export class ContactLabelService extends ContactLabels {
   }
 
   /**
-   * Emits whether a member manages the given label, or one of the labels in `targetAddressLabels`, which are the teams of
-   * another member. To check a right, always pass `strict`, because the answer is true without it.
+   * Emits whether a member manages the label `contactLabelId`, or one of another member's teams in
+   * `targetAddressLabels`. Always set `strict` to check a right, because the answer is always true without it.
    */
   amIManagerOfThis(
     addressLabels: AddressLabel[] | undefined,
@@ -198,9 +198,8 @@ export class ContactLabelService extends ContactLabels {
   }
 
   /**
-   * Emits the people who are waiting to be accepted, as far as the member may see them: players first, and then parents
-   * whose children aren't in the list. Without a member, or if the server doesn't answer, they come from the address
-   * book.
+   * Emits the waiting people whom the member can accept, with players first. Without `member`, or if the server doesn't
+   * answer, looks for waiting people in the address book.
    */
   getWaitingRoomUsers(member?: Contact | CurrentUser): Observable<Contact[]> {
     if (!member) return this.watchWaitingInAddressBook(member);
@@ -279,7 +278,7 @@ export class ContactLabelService extends ContactLabels {
     );
   }
 
-  /** Returns the labels from the highest managed one above a label down to the label itself. */
+  /** Returns the path to a label, beginning with the highest label in `managedIds`. */
   private findManagedChain(
     label: ContactLabel,
     managedIds: ReadonlySet<number>,
@@ -312,7 +311,7 @@ export class ContactLabelService extends ContactLabels {
     return path;
   }
 
-  /** Emits the sections whose waiting people the member can accept, or undefined for all sections. */
+  /** Emits the ids of the sections for which the member can accept people. Undefined stands for all sections. */
   private watchManagedSectionIds(member: Contact | CurrentUser): Observable<number[] | undefined> {
     if (member.voucherAdministrator) return of(undefined);
 
@@ -342,7 +341,7 @@ export class ContactLabelService extends ContactLabels {
     }
   }
 
-  /** Emits the members, but not while only the signed-in person is known. In a new club, there may be nobody else. */
+  /** Emits the members. While only the signed-in person is known, waits until all members have loaded. */
   private watchLoadedMembers(): Observable<Contact[]> {
     return combineLatest([this.addressBook.viewAddressBook, this.addressBook.full2022AddressBookReady]).pipe(
       filter(([contacts = [], areAllLoaded]) => areAllLoaded || contacts.length > 1),
@@ -376,7 +375,7 @@ function listWaitingMembers(contacts: Contact[]): Contact[] {
   const playerIds = new Set(players.map(({ userAccountId }) => userAccountId));
   const parents = waitingMembers.filter((contact) => {
     if (playerIds.has(contact.userAccountId)) return false;
-    // Parents whose children are all in the list are left out.
+    // Leave out parents if all their children are in the list.
     return childIdsOf(contact).some((id) => !playerIds.has(id));
   });
   return [...players, ...parents];

@@ -35,7 +35,7 @@ export abstract class ContactLabels {
   private readonly reloadRequested = new Subject<void>();
   private readonly basics = inject(ClubBasicsService);
   private currentSeasonCache?: { allLabels: ContactLabel[]; currentLabels: ContactLabel[] };
-  /** The trees that were built from each list of labels: with deleted labels (true), and without them (false). */
+  /** Caches the trees for each list of labels: one with deleted labels (key `true`), and one without them (`false`). */
   private readonly treeCache = new WeakMap<readonly ContactLabel[], Map<boolean, ContactLabel[]>>();
 
   /** The labels of all seasons, including deleted ones, or undefined until they are known. */
@@ -126,13 +126,16 @@ export abstract class ContactLabels {
     return flattenLabels(label?.childLabels ?? []);
   }
 
-  /** Returns the ids of the same label in later seasons, its own id, and those in earlier seasons. */
+  /**
+   * A label has another id in each season. Returns its ids from later seasons, its own id, and those from earlier
+   * seasons.
+   */
   allSeasonMatchingContactLabelsIds(contactLabelId: number | undefined, currentOnly = false): number[] {
     if (!contactLabelId) return [];
     return labelIdsAcrossSeasons(contactLabelId, this.knownLabels, currentOnly);
   }
 
-  /** Like `allSeasonMatchingContactLabelsIds()`, but for the section to which the label belongs. */
+  /** Returns the ids that the section of this label has in all seasons. */
   allSeasonMatchingParentSectionContactLabelIds(contactLabelId: number | undefined): number[] {
     const label = this.knownLabels.find((candidate) => candidate.contactLabelId === contactLabelId);
     return this.allSeasonMatchingContactLabelsIds(label?.parentSectionContactLabelId);

@@ -3,7 +3,9 @@ import type { Contact } from '@common/wire/contacts';
 
 type MessageRecipient = Pick<Contact, 'address' | 'guardians'>;
 
-/** Whether messages reach a person. If they have never opened the club, only those to their guardians do. */
+/**
+ * Whether messages reach a person. Somebody who has never opened the club is only reached through a guardian who has.
+ */
 export function receivesMessages(
   person: MessageRecipient | undefined,
   findMember: (id: number) => MessageRecipient | undefined,

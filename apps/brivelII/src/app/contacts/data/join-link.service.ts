@@ -31,8 +31,8 @@ export class JoinLinkService {
   }
 
   /**
-   * Returns the given team, or else the group that new members join: the only one that accepts them, or the first group
-   * at the top of the tree. Undefined if this group accepts nobody, such as a committee.
+   * Returns the team or group that people join with a link. Without `contactLabel`, this is the only group that accepts
+   * new members. If there are several, it is the first group of the club, or undefined if that one accepts nobody.
    */
   async findGroupToJoin(contactLabel?: ContactLabel): Promise<ContactLabel | undefined> {
     if (contactLabel) return contactLabel;
@@ -65,7 +65,10 @@ export class JoinLinkService {
     }
   }
 
-  /** Returns undefined if the club has no teams and groups yet, and tells the person. */
+  /**
+   * Creates a link to join the club or a team. If the club has no teams and groups yet, shows a message and returns
+   * undefined.
+   */
   private async createJoinLink(contactLabel?: ContactLabel): Promise<string | undefined> {
     const groupToJoin = await this.findGroupToJoin(contactLabel);
     if (groupToJoin) return joinLink(joinCode(groupToJoin));

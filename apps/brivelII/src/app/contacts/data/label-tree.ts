@@ -55,8 +55,9 @@ function isInCycle(label: ContactLabel, labels: ReadonlyMap<number, ContactLabel
 }
 
 /**
- * Returns the ids of the same label in other seasons: its later copies, the label itself, and then those from which it
- * was copied. With `currentOnly`, these are only a current label and the one from which it was copied.
+ * Each season has its own copy of a label, with another id. Returns the ids from later seasons, the label's own id, and
+ * those from earlier seasons. With `currentOnly`, returns only its own id and the one from the previous season, or
+ * nothing for a label from a past season.
  */
 export function labelIdsAcrossSeasons(
   contactLabelId: number,
@@ -84,7 +85,10 @@ export function labelIdsAcrossSeasons(
   return [...laterIds, contactLabelId, ...earlierIds];
 }
 
-/** Returns the ids of the labels to which `findNext` leads one after another, until one of them was visited before. */
+/**
+ * Calls `findNext` with the label, then with the result, and so on. Returns the ids of all labels that it finds, and
+ * stops at a label that was visited before.
+ */
 function followLabels(
   label: ContactLabel,
   findNext: (label: ContactLabel) => ContactLabel | undefined,

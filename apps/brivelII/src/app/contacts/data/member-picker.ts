@@ -66,7 +66,7 @@ export function canContactMembers(user: CurrentUser, labels: readonly ContactLab
   });
 }
 
-/** Whether a member has been accepted and, if the club distinguishes this, is active. */
+/** Whether a member was accepted and isn't inactive. Only some clubs have inactive members. */
 export function isActiveMember(contact: Contact, { registrationSettings }: ClubRecord): boolean {
   const isActive = !registrationSettings?.newMembersInactive || contact.address.inactive === -1;
   return isActive && !isWaiting(contact);

@@ -14,7 +14,7 @@ import type { Request } from '@common/wire/wire';
 import { firstValueFrom } from 'rxjs';
 import { ensureAddress } from './with-address';
 
-/** After this time, a request must not be sent any more, because the person may have tried again. */
+/** If a message can't be sent within this time, it is dropped, because the person may have tried again. */
 const MESSAGE_TIMEOUT_MS = 15_000;
 const EMAIL_TIMEOUT_MS = 55_000;
 const INVITATION_TEMPLATE_PATH = '/vel/templates/brivel/registration/inviteUser/multipleEmail/emailInvite';
@@ -63,8 +63,8 @@ export class MembersService {
   }
 
   /**
-   * Returns all members, and those in the given sections. An empty list stands for all sections. Without a network, it
-   * uses `knownMembers`.
+   * Returns all members, and separately those in the given sections. An empty list of sections stands for all. Without
+   * a network, it uses `knownMembers`.
    */
   async getMembersInSections(
     sectionIds: number[],

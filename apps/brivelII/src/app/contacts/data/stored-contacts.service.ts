@@ -130,7 +130,7 @@ export class StoredContactsService {
     return this.queueChange(async () => {
       const { club } = this.clubs.getCurrentClub();
       const isLongList = incoming.length > ROWS_PER_WRITE;
-      // Reading a long answer has already kept the browser busy.
+      // Reading a long answer has kept the browser busy. Let it react to the person before the members are merged.
       if (isLongList) {
         await yieldToBrowser();
       }
@@ -212,7 +212,8 @@ export class StoredContactsService {
     const haveRightsChanged =
       !!previousRecord && rightsFingerprint(previousRecord) !== rightsFingerprint(viewer);
     const { userAccountId, addressBookId = 0, dependants } = viewer;
-    // Leave out people who have only just been loaded, because they haven't joined a team now.
+    // Leave out people who have only just been loaded. Their teams are new to the device, but they haven't joined them
+    // now.
     const knownFamilyIds = [userAccountId, ...relativeIds(dependants, addressBookId)].filter((id) =>
       this.get(id),
     );
@@ -227,7 +228,8 @@ export class StoredContactsService {
     this.updateSignedInPerson(userAccountId, previousRecord);
 
     if (haveRightsChanged) {
-      // This comes before the rows are written, so that a restart in between also loads all members again.
+      // Reset the time of the last sync before the rows are written. If the app is closed in between, it loads all
+      // members again at the next start.
       await this.store.setClubSyncTime(SyncTimeKey.addressBookSyncTime, true);
       this.changedRights.next();
     } else if (previousTeams !== this.teamsFingerprint(knownFamilyIds)) {
@@ -381,8 +383,8 @@ function withParsedPosition(contact: Contact): Contact {
 }
 
 /**
- * Whether a member is stored on the device. Former players aren't. People who never had a team are, so that others can
- * find them and add them to one.
+ * Whether to store a member on the device. Players of past seasons are left out. People who never had a team are
+ * stored, so that others can find them and add them to one.
  */
 function isKeptOnDevice(contact: Contact, withoutPastTeams: Contact, isManager: boolean): boolean {
   const hasCurrentTeam = withoutPastTeams.addressLabels.length > 0;
@@ -397,7 +399,7 @@ function withoutPastTeams(contact: Contact, pastLabelIds: ReadonlySet<number>): 
     ({ contactLabelId }) => !pastLabelIds.has(contactLabelId),
   );
   const hasPastTeams = addressLabels.length < contact.addressLabels.length;
-  // Unchanged contacts have to stay the same objects, because changed ones are stored again.
+  // If nothing has changed, return the same object, because a new object would be stored again.
   return hasPastTeams ? { ...contact, addressLabels } : contact;
 }
 

@@ -127,7 +127,7 @@ export class ChooseTeamsComponent extends ModalScreen<ContactLabel[]> {
     return this.allSections() || !!displayTeam;
   }
 
-  /** Returns the team. If several can be chosen, it is only selected, or deselected. */
+  /** Closes the page with this team. If several teams can be chosen, only selects or deselects it. */
   protected selectTeam(team: ContactLabel): void {
     if (!this.isSelectable(team)) return;
     if (!this.selectMultiple()) {

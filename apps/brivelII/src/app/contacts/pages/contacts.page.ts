@@ -211,7 +211,7 @@ export class ContactsPage {
     inject(DestroyRef).onDestroy(() => this.addressBook.isMemberListOpen.next(false));
   }
 
-  /** People look here for somebody to ask, so the list doesn't contain themselves. */
+  /** Lists the administrators whom the person can ask for help. The list doesn't contain the person themselves. */
   private listAdministrators(members: Contact[]): Contact[] {
     const { userAccountId } = this.currentUser();
     const otherAdministrators = members.filter(

@@ -115,7 +115,7 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
   /** Returns the id of the team or group that the new members join, or -1 if they join none. */
   private async findLabelToJoin(): Promise<number> {
     const label = await this.joinLinks.findGroupToJoin(this.contactLabel());
-    // Nobody should join a team that wasn't chosen.
+    // Without a chosen team, new members may join a group, but never a team.
     const isOtherTeam = !this.contactLabel() && !!label?.displayTeam;
     if (!label || isOtherTeam) return -1;
     return label.contactLabelId;

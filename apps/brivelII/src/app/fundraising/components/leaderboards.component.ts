@@ -68,7 +68,7 @@ export class LeaderboardsComponent {
   protected readonly isKnown = this.service.isKnown;
   protected readonly mayAsk = toSignal(inject(RewardsOfferService).mayAsk);
   protected readonly member = signal<RewardsUser | undefined>(undefined);
-  /** Whether each slide shows six weeks or the whole time. */
+  /** For each of the two slides, whether it shows the last six weeks or the whole time. */
   protected readonly slideOneSixWeeks = signal(true);
   protected readonly slideTwoSixWeeks = signal(true);
 
@@ -89,8 +89,8 @@ export class LeaderboardsComponent {
       .slice(0, 3);
   });
   /**
-   * Whether to show a preview. Administrators see it before the fundraising begins, once it is known that there is no
-   * money yet.
+   * Whether to show a preview. Administrators see it before the fundraising begins, while the club hasn't raised any
+   * money.
    */
   protected readonly isPreview = computed(() => {
     const payments = this.paymentData();
@@ -117,7 +117,7 @@ export class LeaderboardsComponent {
 
   private async findMember(userAccountId: number): Promise<void> {
     const member = await firstValueFrom(this.rewards.getKindredUser(userAccountId)).catch(() => undefined);
-    // If the request fails, keep the earlier answer. If there is none, don't invite the member to join.
+    // If the request fails, keep the previous answer. Without any answer, the member isn't invited to join.
     if (member) {
       this.member.set(member);
     }

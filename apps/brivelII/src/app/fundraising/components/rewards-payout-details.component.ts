@@ -8,7 +8,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { LOTTERY, type PayoutMonth, type PayoutStatus } from '../data/club-rewards';
 import { pounds } from '../data/pounds';
 
-/** Larger amounts, in pounds, are paid by bank transfer, which takes longer. */
+/** Amounts above this number of pounds are paid by bank transfer, which takes longer. */
 const LARGE = 100;
 
 /** Shows the status of one month's payout. */

@@ -36,8 +36,8 @@ export class ClubRewardsService {
   private readonly toasts = inject(ToastService);
 
   /**
-   * Loads the results, or shows an error and returns false. The payouts contain all money that the club receives. The
-   * totals leave out money from before the start date, except for tickets on the page of the lottery.
+   * Loads the results, or shows an error and returns false. The payouts contain all money that the club has ever
+   * received. The totals begin at the start date, but on the lottery's page they contain all tickets.
    */
   async load(club: ClubRecord, isLottery = false): Promise<ClubFigures | false> {
     const { fundraisingDate = club.createdDateTimestamp, target } = rewardsOf(club) ?? {};

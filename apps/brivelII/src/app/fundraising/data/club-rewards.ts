@@ -9,10 +9,10 @@ export type Contributor = Contact & { contribution: number };
 
 /** The members who raise money for the club, and those who could join them. */
 export interface RewardsUsers {
-  /** Members who shop for the club. */
+  /** Members whose online shopping raises money for the club. */
   usingMembers: Contributor[];
   usingLottery: Contributor[];
-  /** Members who could be invited, because they don't shop for the club yet. */
+  /** Members who could be invited to raise money for the club with their online shopping. */
   notUsingMembers: Contact[];
 }
 
@@ -28,7 +28,10 @@ export interface PayoutMonth {
   source: string;
 }
 
-/** The money is either still with the shops or the partner, due to the club, or paid. */
+/**
+ * `pending`: the shops or the rewards partner still have the money. `due`: the money is ready to be paid to the club.
+ * `complete`: the club has received the money.
+ */
 export type PayoutStatus = 'pending' | 'due' | 'complete';
 
 export type UsersSegment = 'active_users' | 'lottery_users' | 'unRegistered_users';

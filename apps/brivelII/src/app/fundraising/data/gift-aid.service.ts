@@ -7,7 +7,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import { giftAidDeclaration } from '../fundraising.screens';
 import { SwiftAidApiService } from './swift-aid-api.service';
 
-/** Asks donors whether a British club may claim tax back on their donation (Gift Aid). */
+/** Asks donors whether a British club may claim back the tax that they have paid on their donation (Gift Aid). */
 @Injectable({ providedIn: 'root' })
 export class GiftAidService {
   private readonly account = inject(UserAccountService);

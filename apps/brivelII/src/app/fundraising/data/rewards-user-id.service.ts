@@ -12,7 +12,10 @@ interface RewardsShell {
 
 const suite = 'group.com.corvane.brivel.share';
 
-/** Stores the member's id for the phone's extension for rewards, so that purchases count for the right member. */
+/**
+ * Stores the member's id on the phone for the browser extension that finds vouchers in online shops. With this id, the
+ * member's purchases raise money for the right club.
+ */
 @Injectable({ providedIn: 'root' })
 export class RewardsUserIdService {
   private readonly attributes = inject(UserAttributesService);

@@ -29,7 +29,10 @@ export class RewardsService {
     return defer(() => this.wss.request('rewardsUser', { targetUserAccountId: userAccountId }));
   }
 
-  /** Finds out which of these members shop for the current club, and which for another one. */
+  /**
+   * Finds out which of these members raise money with their online shopping, and whether it goes to the current club or
+   * to another one.
+   */
   checkRewardsUsers(userAccountIds: number[]): Observable<FundraisingMethods['rewardsUsers']['reply']> {
     return defer(() => this.wss.request('rewardsUsers', { userAccountIds }));
   }

@@ -11,7 +11,7 @@ import type { Reply } from '@common/wire/wire';
 @Injectable({ providedIn: 'root' })
 export class SwiftAidApiService {
   private readonly wss = inject(WebsocketService);
-  /** Whether payments are only tests, for which no tax must be claimed. */
+  /** Whether payments are only tests. No tax is claimed back for these. */
   private readonly sandbox = !inject(StripeService).checkLiveMode();
   private lastDonation = 0;
 

@@ -63,7 +63,7 @@ function buyersOf({ cells, email }: Sale, members: readonly Contact[]): Contact[
 }
 
 /**
- * Returns the sales that the server has already recorded for this day. The app doesn't know this yet, because the
+ * Returns the sales that the server has recorded for this day, but that the app still considers new because the
  * server's answer got lost. `buyers` contains the buyer's id for each recorded ticket.
  */
 export function bookedUnheard(

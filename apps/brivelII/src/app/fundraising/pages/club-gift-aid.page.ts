@@ -91,10 +91,10 @@ export class ClubSignUpComponent {
   private readonly toasts = inject(ToastService);
 
   protected readonly login = Environment.giftAid.login;
-  /** Whether the club's data at the agency have loaded. */
+  /** Whether the club's data have loaded from the agency that claims tax back. */
   protected readonly isKnown = signal(false);
   protected readonly charityId = signal('');
-  /** The charity id that the agency has accepted. */
+  /** The club's number as a charity, once the agency that claims tax back has accepted it. */
   private readonly warrantedId = signal('');
   protected readonly warranted = computed(
     () => !!this.warrantedId() && this.charityId().trim() === this.warrantedId(),

@@ -55,7 +55,7 @@ export class FundraisingForecastPage {
   protected readonly calculating = signal(false);
   protected readonly showDownload = signal(false);
   protected readonly thankYou = signal(false);
-  /** The total as a text. It is empty while it is being calculated. */
+  /** The total as a text, or an empty text while the total is being calculated. */
   protected readonly total = computed(() => {
     const totals = this.totals();
     return totals && !this.calculating() ? wholePounds(totals.fundraisingTotal) : '';

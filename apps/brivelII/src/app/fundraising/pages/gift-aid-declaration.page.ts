@@ -41,7 +41,8 @@ const nobody: GiftAidDonor = {
 };
 
 /**
- * Asks a donor for the declaration with which the club can claim tax back. Closes with the donor's id at the agency.
+ * Asks a donor for the declaration with which the club can claim tax back. Closes with the donor's id at the agency
+ * that claims it.
  */
 @Component({
   selector: 'app-gift-aid-declaration',

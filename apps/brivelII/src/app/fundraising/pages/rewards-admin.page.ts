@@ -183,7 +183,7 @@ export class RewardsAdminPage {
     }
   }
 
-  /** Whether a link has asked for the settings. Each link only counts once. */
+  /** Whether the user has followed a link to the settings. Each link opens them only once. */
   private asksForSettings(): boolean {
     const { asked = 0 } = (history.state ?? {}) as { asked?: number };
     const isNew = asked !== this.asked;

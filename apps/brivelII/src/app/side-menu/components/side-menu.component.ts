@@ -43,7 +43,10 @@ import { OnboardingCardComponent } from './onboarding-card.component';
 
 const loadPortraitModule = () => import('@app/contacts/data/portrait.service');
 
-/** The signed-in person's menu. Areas can add entries with their slots. */
+/**
+ * The menu for signed-in people. Some features, such as fundraising, add their own entries. These are under `menu` in
+ * the routes file of the feature.
+ */
 @Component({
   selector: 'app-side-menu',
   imports: [ionic, ContactLabelIconComponent, OnboardingCardComponent, TranslatePipe, UserImageComponent],
@@ -89,7 +92,7 @@ export class SideMenuComponent {
 
   private readonly products = inject(ClubProductsService);
   private readonly sellsMemberships = resource({
-    // People who are signing up have no membership yet.
+    // Don't ask the server while somebody is signing up, because they aren't a member yet.
     params: shallowEqualComputed(() =>
       this.user().address && this.club().addressBookId > 0 ? this.club().dravoVoucherId : undefined,
     ),
@@ -107,8 +110,8 @@ export class SideMenuComponent {
       this.storedCards.value().some(({ membership }) => membership.hasMembership),
   );
   /**
-   * Whether to show the membership card. Members need a number or a membership for it, or a club that sells
-   * memberships.
+   * Whether to show the membership card. If the club sells memberships, everybody sees it. Otherwise, only people with
+   * a membership or a membership number do.
    */
   protected readonly showMembershipCard = computed(() => {
     const clubSellsMemberships = this.sellsMemberships.hasValue() && this.sellsMemberships.value();
@@ -284,7 +287,7 @@ export class SideMenuComponent {
     this.logoutClicked.emit();
   }
 
-  /** Opens a modal like a card on top of the pages, which people can swipe away. */
+  /** Returns the options for a modal that looks like a card on top of the page. People can swipe it away. */
   private cardModalOptions() {
     return { presentingElement: this.account.tabsRouterOutlet?.nativeEl, canDismiss: true };
   }

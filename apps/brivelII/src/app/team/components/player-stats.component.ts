@@ -64,8 +64,8 @@ export class PlayerStatsComponent {
 
   protected readonly isCricket = isCricket(this.clubs.getCurrentClub().sportCodeId);
   /**
-   * Which matches to include: all, those in competitions, or friendlies. A new season starts with all matches, because
-   * the page may not offer this filter for it.
+   * Which matches to include: all, those in competitions, or friendlies. Another season resets this to all matches,
+   * because the page may not offer the filter then.
    */
   protected readonly compType = linkedSignal<unknown, CompType>({
     source: this.season.period,

@@ -70,7 +70,7 @@ export class StrivoBoxComponent {
 
   readonly contactLabel = input<ContactLabel>();
   readonly isManager = input(false);
-  /** The member whose page contains this component. Nobody sees the week of another member there. */
+  /** The member on whose page this component is. Without `contactLabel`, it is hidden on the pages of other members. */
   readonly contact = input<Contact>();
 
   protected readonly isShown = computed(() => {

@@ -6,8 +6,8 @@ import type { ChartType } from '../data/fitness-league';
 import type { FitnessWeek } from '../data/fitness-week';
 
 /**
- * Lets people go to another week or day. Where the page shows only steps or only minutes, they can also switch between
- * these.
+ * Lets people go to another week or day. Some pages show either steps or minutes. There, people can also switch between
+ * them.
  */
 @Component({
   selector: 'app-strivo-week-bar',

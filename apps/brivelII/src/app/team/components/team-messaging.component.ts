@@ -16,7 +16,7 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { keyContacts } from '../data/team-people';
 
-/** The people to ask about a team, its email address and its chat. */
+/** Lists the managers of a team, its email address and its chat. */
 @Component({
   selector: 'app-team-messaging',
   imports: [ionic, TranslatePipe, UserImageComponent],
@@ -97,7 +97,7 @@ export class TeamMessagingComponent {
   readonly isManager = input.required<boolean>();
   readonly isGuardian = input.required<boolean>();
   readonly canMessage = input.required<boolean>();
-  /** The club's code. */
+  /** The club's code, such as "saltmarsh". */
   readonly club = input.required<string>();
 
   protected readonly contactPeople = computed(() => {
@@ -115,7 +115,7 @@ export class TeamMessagingComponent {
     return this.chatOpener.findAndOpenStandardChat(this.contactLabel(), closeModals);
   });
 
-  /** Managers see the member's page. For everybody else, a chat with the member opens. */
+  /** Opens the member's page for managers, and a chat with the member for everybody else. */
   protected async openMemberOrChat({ userAccountId }: Contact): Promise<void> {
     if (this.isManager()) {
       await this.modals.open(contactDetail, { contactId: userAccountId }, sidePanel);

@@ -46,7 +46,7 @@ export class TeamStatsBoxComponent {
   readonly inTeam = input(false, { transform: booleanAttribute });
   readonly isManager = input(false, { transform: booleanAttribute });
   readonly fullStats = input(false, { transform: booleanAttribute });
-  /** Emits when the person wants to see all figures on their own page. */
+  /** Emits when the person taps the button for the page with all figures. */
   readonly openStats = output<ChosenStats>();
   /**
    * The season and the team that are shown first. Without this input, the current season of `contactLabel` is shown.

@@ -36,8 +36,8 @@ export function eventsWithAttendance(
 }
 
 /**
- * The members of a team in an earlier season. `team` is the team's record for that season. People who have left the
- * team since then are included if they were present at one of its events.
+ * The members of a team in an earlier season. `team` has to contain the team's data from that season. People who have
+ * left the team since then are included if they were present at one of its events.
  */
 export function membersInSeason(
   contacts: readonly Contact[],

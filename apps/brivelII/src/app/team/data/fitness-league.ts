@@ -44,8 +44,8 @@ export function takesPartInLeague(address: Partial<ContactAddress> | null | unde
 }
 
 /**
- * Whether a member has left the league. Only some people receive this field. For everybody else, the server leaves out
- * members who don't take part.
+ * Whether a member has left the league. The server sends this field only to some people. For everybody else, it leaves
+ * out members who don't take part.
  */
 function hasLeftLeague(address: Partial<ContactAddress> | null | undefined): boolean {
   return (address?.fitnessLeagueOptOut ?? 0) > 1;

@@ -11,7 +11,8 @@ export class FitnessWeek {
   private readonly language = inject(LanguageService);
   readonly periodType = signal<PeriodType>('weeks');
   /**
-   * The start of the week or day that is shown. It begins with the one from the previous page, or else with this week.
+   * The start of the shown week or day. At first, the page shows the same period as the previous page, or else the
+   * current week.
    */
   readonly start = linkedSignal(() => this.initialStart() ?? startOfWeek(Date.now()));
 

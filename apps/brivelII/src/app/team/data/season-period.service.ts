@@ -91,8 +91,8 @@ export class SeasonPeriodService {
   }
 
   /**
-   * Finds the team in the chosen season. If the team has no record for that season, looks for a team with the same
-   * name.
+   * Finds the team as it was in the chosen season. If that isn't possible, looks for a team with the same name in that
+   * season.
    */
   async findTeamInSeason(team: ContactLabel): Promise<ContactLabel | undefined> {
     const labelsOfSeason = await this.loadLabelsOfSeason();

@@ -11,7 +11,10 @@ export type CompType = 'all' | 'comps' | 'friendlies';
 export type Outcome = 'won' | 'drawn' | 'lost';
 export type StatType = 'batting' | 'bowling' | 'fielding';
 
-/** A season, and the team's record for that season, which may have another name. */
+/**
+ * The season and the team whose figures to show. `team` contains the team's data from that season, such as the name
+ * that it had then.
+ */
 export interface ChosenStats {
   season?: ClubSeason;
   team?: ContactLabel;
@@ -73,8 +76,8 @@ export function firstNonZeroOutcome(performance: Performance): Outcome | undefin
 }
 
 /**
- * The columns for players' figures, in their order. The values are the keys of the same figures in the statistics of a
- * match.
+ * The columns for players' figures, in their order. Each value is the name that the statistics of a match use for the
+ * same figure.
  */
 const statisticKeys = {
   goals: 'goal',

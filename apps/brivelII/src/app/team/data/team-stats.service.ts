@@ -99,8 +99,8 @@ export class TeamStatsService {
     equal: (one, other) => one?.contactLabelId === other?.contactLabelId,
   });
   /**
-   * Which matches to include: all, those in competitions, or friendlies. Another team or season starts with all
-   * matches, because the page may not offer this filter for it.
+   * Which matches to include: all, those in competitions, or friendlies. Another team or season resets this to all
+   * matches, because the page may not offer the filter then.
    */
   readonly compType = linkedSignal<unknown, CompType>({
     source: () => [this.team(), this.season.period()],

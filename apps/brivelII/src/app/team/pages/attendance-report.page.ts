@@ -92,7 +92,7 @@ export class AttendanceReportComponent {
     const teamId = Number(this.contactLabelId());
     return this.contactLabel() ?? this.allLabels()?.find(({ contactLabelId }) => contactLabelId === teamId);
   });
-  /** The team's record for the chosen season. Undefined for the current season. */
+  /** The team as it was in the chosen season. Undefined for the current season. */
   private readonly teamInSeason = signal<ContactLabel | undefined>(undefined);
   protected readonly isTeamMissing = computed(() => !!this.allLabels() && !this.team());
   protected readonly incSelection = signal(false);
@@ -182,8 +182,8 @@ export class AttendanceReportComponent {
     const host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     fromEvent(document, 'ionViewDidEnter', { capture: true })
       .pipe(
-        // Ionic sends this event to the page that is opened. If this page is beside the club's dashboard, that is the
-        // page around both.
+        // Ionic sends this event to the page that is opened. If the report is beside the club's dashboard, this is the
+        // page that contains the report.
         filter(({ target }) => (target as Element).contains(host)),
         // Ignore the first event, because the data is already being loaded when the page opens.
         skip(1),

@@ -194,7 +194,7 @@ export class StrivoPersonalPage {
     });
   });
 
-  /** Reads the week that is shown from the phone again. */
+  /** Reads the activity of the shown week from the phone again. */
   protected readonly syncWeek = new Task(async () => {
     if (!this.health.canRead) return this.explainOnlyInApp();
 
@@ -212,7 +212,7 @@ export class StrivoPersonalPage {
     return this.health.getHealth(start, Math.min(Date.now(), endOfWeek));
   }
 
-  /** While days are being read from the phone again, the first of these seven days. Otherwise 0. */
+  /** The first of the seven days that are being read from the phone again, or 0 if none are. */
   protected readonly syncing = signal(0);
   protected readonly syncDay = new Task(async (day: number) => {
     if (!this.health.canRead) return this.explainOnlyInApp();

@@ -130,7 +130,7 @@ export class StrivoTeamLeaguePage {
   protected readonly showShare = !inject(PlatformService).isNative;
 
   readonly contactLabel = input.required<ContactLabel>();
-  /** The member whose own page opens with the button in the header. */
+  /** A button in the header opens the page with this member's activity. */
   readonly contact = input<Pick<Contact, 'userAccountId' | 'firstName' | 'lastName'>>();
   /** The start of the week that the previous page has shown. */
   readonly startOfWeek = input<number>();

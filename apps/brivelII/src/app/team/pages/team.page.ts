@@ -133,7 +133,7 @@ export class TeamPage extends LinkedModalScreen {
 
   /** Whether this page is the tab for the only team of a small club. A tab has no previous page. */
   protected readonly noBack = computed(() => !this.contactLabelId() && !this.contactLabel());
-  /** The latest record of the team. Undefined while it is loading, or if the team was deleted. */
+  /** The team with its latest data. Undefined while it is loading, or if the team was deleted. */
   protected readonly label = computed(() => {
     const allLabels = this.allLabels();
     const currentLabels = allLabels?.filter((label) => isLive(label) && isInCurrentSeason(label)) ?? [];
@@ -166,8 +166,8 @@ export class TeamPage extends LinkedModalScreen {
     return !!label && this.labels.isContactLabelManager(user.addressLabels, [label.contactLabelId], user);
   });
   /**
-   * Whether this is a section with teams. The attendance report and the fitness league are only on the pages of its
-   * teams.
+   * Whether this is a section with teams. Its page has no attendance report and no fitness league, because each team
+   * has its own.
    */
   protected readonly isSection = computed(() => {
     const label = this.label();
@@ -184,8 +184,8 @@ export class TeamPage extends LinkedModalScreen {
     return !!label && rolesInTeam(this.currentUser(), label).length > 0;
   });
   /**
-   * Whether the person can subscribe to the team's calendar. It says where children will be, so only members of the
-   * team and their families can.
+   * Whether the person can subscribe to the team's calendar. Only members of the team and their families can, because
+   * the calendar says where children will be.
    */
   protected readonly canSubscribe = computed(() => {
     const label = this.label();
@@ -237,8 +237,8 @@ export class TeamPage extends LinkedModalScreen {
   });
 
   /**
-   * Whether to show events and results. Everybody can see those of a team, but those of a group are only for its
-   * members and managers.
+   * Whether to show events and results. Everybody can see those of a team. Those of a group are only for its members
+   * and managers.
    */
   private readonly showsEvents = computed(() => {
     const isTeam = !!this.label()?.displayTeam;
@@ -410,7 +410,8 @@ export class TeamPage extends LinkedModalScreen {
 
   protected async openStats(contactLabel: ContactLabel, chosen: ChosenStats): Promise<void> {
     const inputs = { contactLabel, currentClub: this.club(), chosen };
-    // If this page is in a modal, open another modal. The modal would cover a page beside the club's dashboard.
+    // If this page is in a modal, open the figures in another modal. Beside the club's dashboard, this modal would
+    // cover them.
     const isOpened = !this.inModal() && (await this.stackPages.push(teamStats, inputs));
     if (!isOpened) {
       await this.modals.open(teamStats, inputs, { cssClass: 'modal-wide' });
