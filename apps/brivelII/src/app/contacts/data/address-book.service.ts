@@ -440,8 +440,8 @@ export class AddressBookService extends AddressBook {
   }
 
   /**
-   * Changes which members are blocked. The list must not change before the server has saved it, because the app then
-   * loads the chats again.
+   * Changes which members are blocked. The app loads the chats again whenever this list changes, so the list must not
+   * change before the server has saved it.
    */
   private saveBlockedUsers(change: (blockedIds: number[]) => number[]): Promise<boolean> {
     const changeFilter = (filter: ContactsFilter) => ({

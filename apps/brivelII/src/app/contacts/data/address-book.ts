@@ -612,7 +612,10 @@ export abstract class AddressBook {
     return undefined;
   }
 
-  /** Loads the signed-in person's family, and then all other members. A puppet needs only the family. */
+  /**
+   * Loads the signed-in person's family, and then all other members. A puppet, which is an automated browser that makes
+   * a picture, needs only the family.
+   */
   private async loadFamilyThenEverybody(changedSince: number): Promise<Contact[] | undefined> {
     if (!this.account.getCurrentUser().userAccountId) return undefined;
 

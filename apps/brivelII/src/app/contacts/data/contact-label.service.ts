@@ -151,7 +151,7 @@ export class ContactLabelService extends ContactLabels {
     member: Member | undefined,
     eventType?: string,
   ): boolean {
-    // After a change of the club, the member's record may still say that they administer the previous one.
+    // After the person has opened another club, their record may still say that they administer the previous one.
     const isInCurrentClub = member?.addressBookId === this.clubs.getCurrentClub().addressBookId;
     const voucherAdministrator = isInCurrentClub && member.voucherAdministrator;
     const labels = labelsById(this.knownLabels);

@@ -8,7 +8,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { pounds, targetText } from '../data/pounds';
 import type { RewardAmount } from '../data/reward-amount';
 
-/** For this time, a spinner replaces the amount, because the rewards partner may still be updating it. */
+/** How long a spinner replaces the amount, because the rewards partner may still be updating it. */
 const COUNTING = 5000;
 
 /** Shows how much the whole club has raised. */

@@ -106,6 +106,6 @@ it('counts lottery tickets from before the start date, but no purchases', async 
   });
   const figures = await service.load(club);
   expect(figures).toMatchObject({ total: 2.6, lotteryOnlyAmount: 2.5 });
-  // The club still receives the earlier money.
+  // The payouts also contain the money from before the start date.
   expect(figures && figures.payoutMonths.reduce((sum, { total }) => sum + total, 0)).toBe(4.1);
 });

@@ -70,7 +70,7 @@ export class StrivoBoxComponent {
 
   readonly contactLabel = input<ContactLabel>();
   readonly isManager = input(false);
-  /** The member on whose page this component is. Without `contactLabel`, it is hidden on the pages of other members. */
+  /** The member on whose page this box appears. Members see their own week there, but not the week of somebody else. */
   readonly contact = input<Contact>();
 
   protected readonly isShown = computed(() => {

@@ -140,7 +140,7 @@ export class AttendanceReportComponent {
       : membersInSeason(contacts, team, events, data.invitedByEvent, findContact);
     const sortedMembers = this.contactUtils.sortPlayers(members, team.contactLabelId);
     const rows = attendanceRows(sortedMembers, events, data.invitedByEvent);
-    // People whom the club has yet to accept aren't invited to events. Leave them out, unless they were present.
+    // People who are waiting to be accepted aren't invited to events. Leave them out, unless they were present.
     return rows.filter(({ contact, selectedTotal }) => selectedTotal > 0 || !isWaiting(contact));
   });
   private readonly requirementsResource = resource({

@@ -177,7 +177,9 @@ export class TeamPage extends LinkedModalScreen {
       other.parentContactLabelId === label.contactLabelId && isLive(other) && isInCurrentSeason(other);
     return !!this.allLabels()?.some(isTeamOfSection);
   });
-  /** Whether the club has yet to accept the person. Until then, it shows them no events and members. */
+  /**
+   * Whether the person is waiting for the club to accept them. Until then, the page shows them no events and members.
+   */
   protected readonly isWaiting = computed(() => isWaiting(this.currentUser()));
   protected readonly isInTeam = computed(() => {
     const label = this.label();
@@ -210,7 +212,7 @@ export class TeamPage extends LinkedModalScreen {
     return this.contacts()?.filter((contact) => isTeamMember(contact, label));
   });
   private readonly listedMembers = toSignal(inject(ContactsListService).members);
-  /** The number of members. People whom the club has yet to accept aren't counted. */
+  /** The number of members, without people who are waiting to be accepted. */
   protected readonly memberCount = computed(() => {
     const label = this.label();
     if (!label || !this.isAddressBookComplete()) return undefined;
