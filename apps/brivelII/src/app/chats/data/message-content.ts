@@ -19,7 +19,7 @@ import { filter, merge } from 'rxjs';
 import { isLatestPollMissing } from './chat-list';
 import { Conversations, conversationKey } from './conversations';
 import { fileKey } from './message-view';
-import { newerPoll, pollIdOf } from './poll-view';
+import { isMessageWithPoll, newerPoll, pollIdOf } from './poll-view';
 import { PollsService } from './polls.service';
 
 /** Older polls are loaded again, because others may have answered them. */
@@ -319,7 +319,7 @@ export abstract class MessageContent extends Conversations {
 
     const { resourceId: messageId = 0 } = resourceTag;
     const containsPoll = (message: ConversationMessage) =>
-      pollIdOf(message) === pollQuestion.pollQuestionId || message.conversationMessageId === messageId;
+      isMessageWithPoll(message, messageId, pollQuestion.pollQuestionId);
     // If the poll was sent to many people, it is in several chats.
     const chatsWithPoll = this.stored.list.filter(({ messages }) => messages.some(containsPoll));
     // After a lost connection, the poll can arrive before its message. It is then stored until the message is there.
@@ -339,11 +339,9 @@ export abstract class MessageContent extends Conversations {
   ): Promise<void> {
     const pollTag = { targetType: 'POLL_QUESTION', targetId: poll.pollQuestionId };
     await this.stored.changeMessages(conversationId, (message) => {
-      const currentPollId = pollIdOf(message);
-      const containsPoll =
-        message.conversationMessageId === conversationMessageId || currentPollId === poll.pollQuestionId;
-      if (!containsPoll) return undefined;
+      if (!isMessageWithPoll(message, conversationMessageId, poll.pollQuestionId)) return undefined;
 
+      const currentPollId = pollIdOf(message);
       return {
         ...message,
         poll: newerPoll(message.poll, poll),

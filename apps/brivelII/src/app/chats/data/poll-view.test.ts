@@ -1,6 +1,6 @@
 import type { ConversationMessage, PollAnswer, PollQuestion } from '@common/wire/chats';
 import { expect, test } from 'vitest';
-import { applyPollAnswer, checkIfAnswered, pollIdOf } from './poll-view';
+import { applyPollAnswer, checkIfAnswered, isMessageWithPoll, pollIdOf } from './poll-view';
 
 const me = 1;
 
@@ -58,4 +58,12 @@ test('finds the poll of a message that was sent to many people', () => {
   const sentToAll = { resourceTags } as ConversationMessage;
   expect(pollIdOf({ resourceTags: [], broadcastConversationMessage: sentToAll })).toBe(5);
   expect(pollIdOf({ resourceTags })).toBe(5);
+});
+
+test('doesn’t take a message that hasn’t been sent yet for the message of a poll', () => {
+  const unsentMessage = { conversationMessageId: 0, resourceTags: [] } as unknown as ConversationMessage;
+  const poll = [{ targetType: 'POLL_QUESTION', targetId: 5 }];
+  expect(isMessageWithPoll(unsentMessage, 0, 5)).toBe(false);
+  expect(isMessageWithPoll({ ...unsentMessage, conversationMessageId: 7 }, 7, 5)).toBe(true);
+  expect(isMessageWithPoll({ ...unsentMessage, resourceTags: poll } as ConversationMessage, 0, 5)).toBe(true);
 });

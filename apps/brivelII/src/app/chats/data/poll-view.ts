@@ -10,6 +10,19 @@ export function pollIdOf(
   return pollTag?.targetId;
 }
 
+/**
+ * Whether a message contains this poll, or is the message with this id. The id is 0 if only the poll is known, and
+ * messages that haven't been sent yet also have the id 0.
+ */
+export function isMessageWithPoll(
+  message: ConversationMessage,
+  conversationMessageId: number,
+  pollId: number,
+): boolean {
+  const isNamedMessage = conversationMessageId > 0 && message.conversationMessageId === conversationMessageId;
+  return isNamedMessage || pollIdOf(message) === pollId;
+}
+
 /** Adds an answer to a poll. If only one answer is allowed, it replaces the person's previous answer. */
 export function applyPollAnswer(poll: PollQuestion, newAnswer: PollAnswer): PollQuestion {
   const isReplaced = (answer: PollAnswer) => {

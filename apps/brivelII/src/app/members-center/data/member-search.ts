@@ -205,7 +205,7 @@ export const sortKeywordsFirst = (tags: readonly string[]): string[] => [
 export interface SearchSuggestion {
   value: string;
   /** The translation key of the explanation. Names of groups have none. */
-  explain?: string;
+  explanation?: string;
 }
 
 /** The keywords that can be suggested. If a keyword has a column, it is only suggested while this column is visible. */
@@ -259,7 +259,7 @@ export function suggestKeywords(
     .filter((keyword) => toSearchText(keyword).startsWith(typedKeyword))
     .map((keyword) => ({
       value: negation + keyword,
-      explain: `membersCenter.search.words.${keyword.replace(':', '')}`,
+      explanation: `membersCenter.search.words.${keyword.replace(':', '')}`,
     }));
 }
 

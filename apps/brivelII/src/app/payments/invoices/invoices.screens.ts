@@ -20,7 +20,7 @@ import type { ProductTypeTotals } from './data/report-rows';
 export const membershipCards: ModalLoader<{ currentClub: ClubRecord; currentUser: CurrentUser }, void> = () =>
   import('./pages/membership-cards.page').then((m) => m.MembershipCardsComponent);
 
-/** The shortcuts for charging members. Open it with `QuickLinksService.open`. */
+/** The shortcuts for charging members. Open it with `QuickLinksService.openQuickLinks`. */
 export const paymentRequest: ModalLoader<{ productTarget?: ProductType; feeToCharge?: FeeKind }, void> = () =>
   import('./pages/payment-request.page').then((m) => m.PaymentRequestComponent);
 
@@ -220,7 +220,7 @@ export interface MembershipOutcome {
 }
 
 /**
- * Lets a member buy a membership or a pass, or lets a treasurer assign it. Open it with `stack: true`, because it has
+ * Lets a member buy a membership or a pass, or lets a treasurer assign it. Open it with `hasPageStack: true`, because it has
  * several pages.
  */
 export const membershipPurchase: ModalLoader<MembershipInputs, MembershipOutcome> = () =>
@@ -295,7 +295,7 @@ export const autoPayStatementReview: ModalLoader<
   AutoPayStatement
 > = () => import('./pages/auto-pay-statement-review.page').then((m) => m.AutoPayStatementReviewComponent);
 
-/** Disputes a monthly statement. Open it with `stack: true`. Closes with the updated statement. */
+/** Disputes a monthly statement. Open it with `hasPageStack: true`. Closes with the updated statement. */
 export const autoPayDispute: ModalLoader<
   {
     statement: AutoPayStatement;

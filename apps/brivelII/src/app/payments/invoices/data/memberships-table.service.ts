@@ -343,8 +343,8 @@ export class MembershipsTableService {
     if (!this.usesAutoPay()) return [];
 
     const suggestions = [
-      { value: PAYMENT_METHOD_KEYWORD, explain: 'paymentCentre.search.withMethod' },
-      { value: `!${PAYMENT_METHOD_KEYWORD}`, explain: 'paymentCentre.search.withoutMethod' },
+      { value: PAYMENT_METHOD_KEYWORD, explanation: 'paymentCentre.search.withMethod' },
+      { value: `!${PAYMENT_METHOD_KEYWORD}`, explanation: 'paymentCentre.search.withoutMethod' },
     ];
     return suggestions.filter(({ value }) => toSearchText(value).startsWith(toSearchText(typedText)));
   }
