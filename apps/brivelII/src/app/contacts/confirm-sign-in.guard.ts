@@ -5,10 +5,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { filter, firstValueFrom } from 'rxjs';
 
-/**
- * Confirms a person's new email address or phone number when they open the link that was sent to it. Then home opens,
- * whether this worked or not.
- */
+/** Confirms a new email address or phone number when the person opens the link that was sent to it. Then opens home. */
 export const confirmSignIn: CanActivateFn = async (route) => {
   const account = inject(UserAccountService);
   const home = inject(Router).parseUrl('/app/dashboard');

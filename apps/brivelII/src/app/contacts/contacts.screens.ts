@@ -9,7 +9,7 @@ import type { PickerAction } from './data/member-picker';
 /** The choice in the member picker: the id of one member, several members, or "selectedNew" to add somebody new. */
 export type PickerResult = number | { contacts: Contact[] } | 'selectedNew';
 
-/** What the page after the picker passes to `callBack` when the person goes back to select other members. */
+/** The data that the next page gives back to the picker, so that the person can select other members. */
 export interface PickerReturn {
   /** What the person has entered on that page. */
   newConversation: unknown;
@@ -25,15 +25,11 @@ export interface PickerInputs {
   /** Offers to add somebody new to the club when a chat is created. */
   isManager?: boolean;
   excludedContacts?: number[];
-  /**
-   * Shows the members of these sections. The search also finds members of other sections. An empty list stands for all
-   * sections.
-   */
+  /** Shows the members of these sections. An empty list stands for all sections. */
   parentSectionContactLabelIds?: number[];
   /**
-   * Loads a page that opens after the selection, and that closes the picker with a result. The page gets the inputs
-   * `selectedUsers`, `newConversation` (undefined the first time) and `callBack`, which takes a `PickerReturn`. This
-   * needs a picker that was opened with `hasPageStack`.
+   * Loads the page that opens after the selection. Its inputs are `selectedUsers`, `newConversation` and `callBack`.
+   * Set `hasPageStack` when you open the picker.
    */
   next?: () => Promise<Type<unknown>>;
 }

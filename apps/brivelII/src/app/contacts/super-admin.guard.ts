@@ -5,10 +5,7 @@ import { Environment } from '@common/environment';
 import type { CurrentUser } from '@common/wire/session';
 import { filter, firstValueFrom } from 'rxjs';
 
-/**
- * Opens a page only for one developer's account. If this app is shown inside the older web app, everybody else gets the
- * older app's page.
- */
+/** Opens a page only for one developer's account. */
 export const superAdminGuard: CanActivateFn = async (_, { url }) => {
   const injector = inject(Injector);
   const router = inject(Router);

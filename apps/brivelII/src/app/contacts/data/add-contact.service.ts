@@ -31,10 +31,7 @@ export class AddContactService {
     }
   }
 
-  /**
-   * Finds the team that new members join without a choice. There is one if the club has a single team, or if the person
-   * only coaches one.
-   */
+  /** If the signed-in person can add people to only one team, returns this team. Then nobody has to choose. */
   private async findOnlyTeam(): Promise<ContactLabel | undefined> {
     const canChooseTeam = this.rights().canManageMembers && !this.clubs.getCurrentClub().singleTeam;
     if (canChooseTeam) return undefined;
@@ -43,7 +40,7 @@ export class AddContactService {
     return teams.length === 1 ? teams[0] : undefined;
   }
 
-  /** Returns the teams that the person manages, or all teams if they may manage the club's members. */
+  /** Returns the teams to which the signed-in person can add members. */
   private async getManagedTeams(): Promise<ContactLabel[]> {
     const { addressLabels } = this.account.getCurrentUser();
     const { canManageMembers } = this.rights();

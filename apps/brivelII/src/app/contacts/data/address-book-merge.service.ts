@@ -2,7 +2,7 @@ import { Injectable } from '@angular/core';
 import type { Contact } from '@common/wire/contacts';
 import { mergeContacts } from './merge-contacts';
 
-/** The message to the worker, which answers with `merged` and the same `callFunc`. */
+/** The message to the worker. The worker's answer contains the merged contacts in `merged`. */
 export interface AddressBookMergeMessage {
   callFunc: 'cpStoreAndImage';
   contacts: Contact[];
@@ -40,8 +40,8 @@ export class AddressBookMergeService {
   }
 
   /**
-   * Returns a new list in the order of the stored one, with new members at the end. Contacts without changes stay the
-   * same objects.
+   * Updates the stored contacts, and adds new members at the end. Unchanged contacts stay the same objects, so they
+   * aren't stored again.
    */
   async cpStoreAndImage(stored: readonly Contact[], incoming: readonly Contact[]): Promise<Contact[]> {
     if (!this.worker) return mergeContacts(stored, incoming);
@@ -64,7 +64,7 @@ export class AddressBookMergeService {
     return [...mergedContacts, ...newMembers];
   }
 
-  /** Updates these contacts with their new records. Ignores the new records of all other members. */
+  /** Updates some of the stored contacts in the worker. `incoming` may also contain other members. */
   private mergeInWorker(contacts: Contact[], incoming: readonly Contact[]): Promise<Contact[]> {
     const ids = new Set(contacts.map(({ userAccountId }) => userAccountId));
     const newContacts = incoming.filter((contact) => contact && ids.has(contact.userAccountId));

@@ -66,9 +66,7 @@ export class AddressBookService extends AddressBook {
   /** The last request for the activity of each member, by their id. */
   private readonly activityCache = this.clubs.createClubState<Map<number, ActivityRequest>>();
 
-  /**
-   * Adds somebody to the club. Returns false if this fails. The result is shown in a toast, or passed to `showResult`.
-   */
+  /** Adds somebody to the club, and shows the result. Returns false if this fails. */
   async inviteUser(
     person: NewContact,
     contactLabelId: number,
@@ -168,10 +166,7 @@ export class AddressBookService extends AddressBook {
     return this.toasts.presentToast(this.language.text('contacts.inviteSent', name));
   }
 
-  /**
-   * Deletes a member. Returns false if the server refuses, and tells the person why. If somebody is in the club twice,
-   * `remainingAccountId` is the account that stays.
-   */
+  /** Deletes a member. If they are in the club twice, `remainingAccountId` is the account that stays. */
   async markAsDeleted(targetUserAccountId: number, remainingAccountId?: number): Promise<Contact | false> {
     const fields: Request<'deleteContact'> = { targetUserAccountId };
     if (remainingAccountId) {
@@ -227,8 +222,8 @@ export class AddressBookService extends AddressBook {
   }
 
   /**
-   * Saves only the given fields of a member. Returns the changed contacts, or false. A `persisted` request waits on the
-   * device until there is a connection.
+   * Saves some fields of a member, and returns the changed contacts. A `persisted` request waits on the device until
+   * there is a connection.
    */
   async updateProfileFields(
     update: ProfileFieldsUpdate,
@@ -255,8 +250,8 @@ export class AddressBookService extends AddressBook {
   }
 
   /**
-   * Saves whether the app may tidy up the person's chats. Without `optimise`, saves the time of the last tidying
-   * instead: now, or 0 if `reset` is true.
+   * Saves one of two settings. With `optimise`: whether the app may tidy up the signed-in person's chats. Without it:
+   * when the app last did so.
    */
   saveOptimiseChats(optimise?: boolean, reset = false): Promise<boolean> {
     const { address, userAccountId } = this.account.getCurrentUser();
@@ -333,10 +328,7 @@ export class AddressBookService extends AddressBook {
     return answer;
   }
 
-  /**
-   * Creates a temporary credential for a link that signs a member in. Returns undefined if the person has no right to
-   * it.
-   */
+  /** Creates a temporary credential for a link that signs a member in. Returns undefined if the server refuses. */
   async createSignInCredential(userAccountId: number, purpose: LinkPurpose): Promise<string | undefined> {
     const request = this.wss.request('userActivity', { userAccountIds: [userAccountId], purpose });
     const answer = await toastOnError(this.toasts, request);
@@ -344,10 +336,7 @@ export class AddressBookService extends AddressBook {
     return answer.userData[0]?.identifier || undefined;
   }
 
-  /**
-   * Finds the members with these email addresses. Addresses that the app doesn't know are requested from the server. If
-   * this fails, an error is thrown.
-   */
+  /** Finds the members with these email addresses. Asks the server about addresses that the app doesn't know. */
   async getContactSyncEmails(emails: string[]): Promise<{ email: string; contact?: Contact }[]> {
     const contactsByEmail = new Map(
       this.getViewAddressBook().map((contact) => [contact.email.toLowerCase(), contact]),
@@ -370,16 +359,14 @@ export class AddressBookService extends AddressBook {
   }
 
   /**
-   * Prepares a text for publication: members' email addresses become links that write to them without showing the
-   * address.
+   * Replaces members' email addresses in a text with links. Visitors can write to the members, but don't see the
+   * addresses.
    */
   emailToWebLink(html: string): Promise<string> {
     return linkEmails(html, this.findMembersByEmail, this.encryptMemberId);
   }
 
-  /**
-   * Replaces the email addresses in a displayed page with links that write to the members without showing their address.
-   */
+  /** Replaces members' email addresses in a displayed page with links that hide the address. */
   async replaceEmailsWithLinks(page: Element, getLinkText?: GetLinkText): Promise<void> {
     await linkEmailsIn(page, this.findMembersByEmail, this.encryptMemberId, getLinkText);
   }
@@ -440,8 +427,8 @@ export class AddressBookService extends AddressBook {
   }
 
   /**
-   * Changes which members are blocked. The app loads the chats again whenever this list changes, so the list must not
-   * change before the server has saved it.
+   * Saves the list of blocked members. Doesn't show the change before it is saved, because the app then loads the chats
+   * again.
    */
   private saveBlockedUsers(change: (blockedIds: number[]) => number[]): Promise<boolean> {
     const changeFilter = (filter: ContactsFilter) => ({
@@ -471,8 +458,8 @@ export class AddressBookService extends AddressBook {
   }
 
   /**
-   * Changes some of the person's settings. Set `isQuiet` for changes that the app makes by itself. Then no error
-   * message appears, and a change that can't be saved still applies on this device.
+   * Changes the signed-in person's settings. Set `isQuiet` for changes that the app makes by itself. Then no error
+   * message appears.
    */
   changeSettings(
     change: (settings: BrivelSettings) => BrivelSettings,
@@ -491,8 +478,8 @@ export class AddressBookService extends AddressBook {
   }
 
   /**
-   * Shows the new settings at once. When the server answers, shows the saved settings, which may also contain changes
-   * from another device.
+   * Shows the new settings at once. Later shows the server's version, because another device may have changed settings,
+   * too.
    */
   private async showAndSaveSettings(
     change: (settings: BrivelSettings) => BrivelSettings,

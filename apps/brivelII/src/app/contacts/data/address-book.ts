@@ -43,7 +43,7 @@ import { createEmptyAddress, ensureAddress } from './with-address';
 const SYNC_PAUSE_MS = 2000;
 /** For a minute after the app has started, other work comes before the first complete sync. */
 const START_UP_DURATION_MS = MINUTE_MS;
-/** Somebody who isn't in the address book is requested again only after a minute, because they may not exist. */
+/** How long to wait before the same missing member is requested again. There may be no such member. */
 const UNKNOWN_MEMBER_RETRY_MS = MINUTE_MS;
 /** The shortest time between two syncs while the club is open. */
 const MIN_RESYNC_INTERVAL_MS = MINUTE_MS;
@@ -52,7 +52,7 @@ const FAILED_SYNC_RETRY_MS = 10_000;
 const MEMBERS_PER_REQUEST = 50;
 /** If support staff have fewer contacts than this, the clubs' administrators haven't been loaded yet. */
 const MIN_SUPPORT_CONTACTS = 5;
-/** Use this as the time of the last sync to request all members, and not only those that have changed. */
+/** The server sends all members if the time of the last sync is -1. */
 const FULL_SYNC = -1;
 const ARCHIVED_USER_ID = 100;
 
@@ -61,7 +61,7 @@ const isInIframe = () => window.self !== window.top;
 interface Sync {
   club: string;
   startedAt: number;
-  /** The members that have changed, or undefined if the sync can't tell. */
+  /** The changed members. Undefined if they aren't known, for example after an error. */
   changes: Promise<Contact[] | undefined>;
 }
 
@@ -90,23 +90,20 @@ export abstract class AddressBook {
   private readonly areMembersUsable = this.clubs.createClubState<boolean>();
   private readonly areAllMembersLoaded = this.clubs.createClubState<boolean>();
   readonly isMemberListOpen = new BehaviorSubject(false);
-  /** True if a page is waiting for all members. They are then loaded before other work. */
+  /** True if a page is waiting for all members. This ends the delay before the first sync. */
   private readonly needsAllMembersNow = this.clubs.createClubState<boolean>();
   private readonly latestClubRecord = this.clubs.createClubState<ClubRecord>();
 
   /** True while `viewAddressBook` contains the club's members. */
   readonly addressBookReady = observeFlag(this.areMembersVisible);
-  /** True as soon as pages can use the members that are known so far. Others may follow until the sync has ended. */
+  /** True as soon as pages may show the members that have loaded so far. The list may still be incomplete. */
   readonly fullAddressBookReady = observeFlag(this.areMembersUsable);
-  /**
-   * True once the members of the club have loaded. Only people who have joined since the last sync may still be
-   * missing.
-   */
+  /** True once the list of members is complete, except for changes since the last sync. */
   readonly full2022AddressBookReady = observeFlag(this.areAllMembersLoaded);
-  /** The club's record, if a sync has brought a newer one. */
+  /** The club's latest record from a sync. Undefined until a sync has brought one. */
   readonly updatedClub: Observable<ClubRecord | undefined> = this.latestClubRecord;
 
-  /** Everybody in the club, including former members, or undefined unless an administrator has loaded them. */
+  /** Everybody in the club, including former members. Undefined until this list has been loaded. */
   readonly linkToAllMembers = this.clubMembers.members;
   /** When the last successful sync was sent, or -1 if there was none. */
   lastSyncTime = -1;
@@ -120,14 +117,14 @@ export abstract class AddressBook {
   private readonly missingMemberIds = new Set<number>();
   private isFetchingMissing = false;
 
-  /** Contacts that came with other data and will be merged soon, by their id. */
+  /** New records that wait to be merged into the address book, by the member's id. */
   private readonly pendingContacts = new Map<number, Contact>();
   private readonly pendingContactsAdded = new Subject<void>();
 
   /** Emits the code of a club whose first complete sync has failed. */
   private readonly failedFirstSyncs = new Subject<string>();
 
-  /** Emits when a member has joined or left a team. Their guardians may have joined or left it with them. */
+  /** Emits when a member has joined or left a team, to start a sync. */
   protected readonly teamMembershipsChanged = new Subject<void>();
 
   private readonly requestedSupportContactIds = new Set<number>();
@@ -161,7 +158,7 @@ export abstract class AddressBook {
     }
   }
 
-  /** Syncs when somebody has joined or left a team, because the app may now need other members of this team. */
+  /** Syncs after somebody has joined or left a team, because their guardians' teams may have changed, too. */
   private syncAfterTeamChanges(): void {
     merge(this.teamMembershipsChanged, this.storedContacts.teamsChanged)
       .pipe(debounceTime(SYNC_PAUSE_MS))
@@ -178,8 +175,8 @@ export abstract class AddressBook {
   }
 
   /**
-   * Syncs when the app returns from the background or is connected again, because it may have missed changes. Also
-   * syncs when the server refuses a request, because the person's role in the club may have changed.
+   * Syncs when the app returns from the background or is connected again. Also syncs after a refused request, because
+   * the signed-in person's role may have changed.
    */
   private syncAfterInterruptions(): void {
     const refusals = this.wss.clubsOfRefusedRequests.pipe(filter((club) => club === this.currentClub.club));
@@ -207,7 +204,7 @@ export abstract class AddressBook {
     return this.clubs.getCurrentClub();
   }
 
-  /** Waits until all members of the club are known. They are then loaded before other work. */
+  /** Starts the first sync at once, and waits until all members have loaded. */
   async waitForAllMembers(): Promise<void> {
     this.needsAllMembersNow.next(true);
     await firstValueFrom(this.full2022AddressBookReady.pipe(filter(Boolean)));
@@ -232,8 +229,8 @@ export abstract class AddressBook {
   }
 
   /**
-   * Finds a member. An unknown one is requested from the server and appears in `viewAddressBook` later, unless
-   * `noFetch` is set.
+   * Returns a member from the data that the app has loaded. Requests a missing member in the background. `noFetch`
+   * prevents the request.
    */
   getContactSync(userAccountId: number, noFetch = false): Contact | undefined {
     const contact = this.findKnownContact(userAccountId);
@@ -248,10 +245,7 @@ export abstract class AddressBook {
     return undefined;
   }
 
-  /**
-   * Emits the contact now and after every change. `members` are more people to search, who may not be in the address
-   * book.
-   */
+  /** Emits a member's record now and after every change. `members` are additional people to search. */
   getContact(userAccountId: number, members?: Contact[]): Observable<Contact | undefined> {
     return combineLatest([this.viewAddressBook, this.linkToAllMembers]).pipe(
       map(() => this.findKnownContact(userAccountId, members)),
@@ -260,7 +254,7 @@ export abstract class AddressBook {
   }
 
   /**
-   * Loads a member from the server if they are unknown, or if `forceReload` is set. Returns an empty list if this fails.
+   * Returns a list with the member, and requests them from the server if necessary. The list is empty if this fails.
    */
   async getMissingContact(userAccountId: number, forceReload = false): Promise<Contact[]> {
     const knownContact = forceReload ? undefined : this.findKnownContact(userAccountId);
@@ -269,8 +263,7 @@ export abstract class AddressBook {
   }
 
   /**
-   * Loads a member from the server. Undefined means that there is no such member. If the server doesn't answer, it
-   * throws an error.
+   * Loads a member from the server. Returns undefined if there is no such member. Throws an error if the request fails.
    */
   async requestContact(userAccountId: number): Promise<Contact | undefined> {
     const mergeImmediately = true;
@@ -278,7 +271,7 @@ export abstract class AddressBook {
     return contact;
   }
 
-  /** Loads members from the server again, in groups of limited size. */
+  /** Loads members from the server, a limited number with each request. */
   async getMissingContactList(userAccountIds: number[], start = 0): Promise<void> {
     const ids = [...new Set(userAccountIds.slice(start))];
     for (let index = 0; index < ids.length; index += MEMBERS_PER_REQUEST) {
@@ -288,7 +281,7 @@ export abstract class AddressBook {
 
   /** Loads the signed-in person and their children. Their teams decide which events and messages concern the person. */
   private async loadFamilyFromServer(): Promise<void> {
-    // If the family is already known, it stays visible while it is loaded again.
+    // After a failed attempt, show that the family is loading again.
     const hasFailed = this.basics.familyLoaded.value === false;
     if (hasFailed) {
       this.basics.familyLoaded.next(undefined);
@@ -297,7 +290,7 @@ export abstract class AddressBook {
     await this.loadContacts(this.familyIds(), mergeImmediately);
   }
 
-  /** Merges contacts that came with other data. All those that arrive within half a second are merged together. */
+  /** Merges members' records that came with other data, at most twice a second. */
   pushContactsToMerge(contacts: Contact[]): void {
     for (const contact of contacts) {
       // A newer record replaces an older one of the same member, and moves to the end.
@@ -307,10 +300,7 @@ export abstract class AddressBook {
     this.pendingContactsAdded.next();
   }
 
-  /**
-   * Merges contacts from the server's latest answer, and resolves when they are visible. Drops older copies of these
-   * contacts that are still waiting to be merged.
-   */
+  /** Merges the server's latest records. Drops older records of the same members that are waiting to be merged. */
   protected async mergeServerContacts(contacts: readonly Contact[]): Promise<void> {
     for (const { userAccountId } of contacts) {
       this.pendingContacts.delete(userAccountId);
@@ -341,10 +331,7 @@ export abstract class AddressBook {
     return this.clubMembers.replaceMember(contact);
   }
 
-  /**
-   * Changes the teams of a member, and then syncs. The sync also updates the member's guardians, who join and leave a
-   * team with their child.
-   */
+  /** Changes a member's teams on this device. Then syncs, because the guardians' teams may have changed, too. */
   async updateAddressLabels(
     userAccountId: number,
     change: (addressLabels: AddressLabel[]) => AddressLabel[],
@@ -368,7 +355,7 @@ export abstract class AddressBook {
     });
   }
 
-  /** Returns a contact that is shown in place of people whose data was erased. */
+  /** Returns the contact that stands for people whose data was erased. */
   getArchivedUser(): Contact {
     const { addressBookId } = this.currentClub;
     const person = { userAccountId: ARCHIVED_USER_ID, firstName: 'Anonymised', lastName: 'User' };
@@ -381,8 +368,8 @@ export abstract class AddressBook {
   }
 
   /**
-   * Syncs the members. With `fromStore`, it only loads what has changed since the last sync. Returns the changed
-   * members, or undefined if they can't be known.
+   * Syncs the members, and returns those that have changed. With `fromStore`, only loads the changes since the last
+   * sync.
    */
   async wsSyncAddressBook(fromStore: boolean): Promise<Contact[] | undefined> {
     try {
@@ -418,7 +405,7 @@ export abstract class AddressBook {
     return isRecent ? lastSync : undefined;
   }
 
-  /** Loads a person to whom support staff write. Each person is requested only once, unless `force` is set. */
+  /** Loads somebody to whom support staff want to write. `force` repeats an earlier request. */
   async getMissingSupportContact(targetUserAccountId: number, force = false): Promise<void> {
     if (!this.account.isSupportUser() || !this.areAllMembersLoaded.value) return;
 
@@ -445,10 +432,7 @@ export abstract class AddressBook {
     }
   }
 
-  /**
-   * Finds somebody without a request to the server. `members` are more people to search, who may not be in the address
-   * book.
-   */
+  /** Finds a member in the data that the app has loaded. `members` are additional people to search. */
   protected findKnownContact(userAccountId: number, members?: Contact[]): Contact | undefined {
     const hasSameId = (contact: Contact) => contact.userAccountId === userAccountId;
     return (
@@ -476,7 +460,7 @@ export abstract class AddressBook {
     return contacts;
   }
 
-  /** Like `requestContacts()`, but returns an empty list if the request fails. */
+  /** Requests members from the server. Returns an empty list if this fails. */
   private async loadContacts(userAccountIds: number[], mergeImmediately = false): Promise<Contact[]> {
     try {
       return await this.requestContacts(userAccountIds, mergeImmediately);
@@ -501,7 +485,7 @@ export abstract class AddressBook {
     }
   }
 
-  /** Requests a member together with all others who are missing at this moment. */
+  /** Requests a missing member. Several missing members share one request. */
   private queueMissingMember(userAccountId: number): void {
     const lastRequestedAt = this.requestedAt.get(userAccountId) ?? 0;
     const wasJustRequested = Date.now() - lastRequestedAt < UNKNOWN_MEMBER_RETRY_MS;
@@ -561,7 +545,7 @@ export abstract class AddressBook {
     if (hasStoredMembers) {
       this.areMembersVisible.next(true);
       this.basics.familyLoaded.next(true);
-      // Without the time of a complete sync, the device may have stored only a few of the members.
+      // Without a completed sync, the device may only know some of the members.
       const lastSyncedAt = await this.store.getClubSyncTime(SyncTimeKey.addressBookSyncTime);
       if (lastSyncedAt) {
         this.areAllMembersLoaded.next(true);
@@ -577,8 +561,8 @@ export abstract class AddressBook {
   }
 
   /**
-   * Reads only the person and their children from the device, because home needs nobody else. Returns false if one of
-   * them is missing.
+   * Reads the signed-in person and their children from the device. Home needs nobody else. Returns false if somebody is
+   * missing.
    */
   private async loadStoredFamily(): Promise<boolean> {
     const person = await this.storedContacts.readContact(this.account.getCurrentUser().userAccountId);
@@ -613,8 +597,8 @@ export abstract class AddressBook {
   }
 
   /**
-   * Loads the signed-in person's family, and then all other members. A puppet, which is an automated browser that makes
-   * a picture, needs only the family.
+   * Loads the signed-in person's family, and then all other members. An automated browser that makes pictures needs
+   * only the family.
    */
   private async loadFamilyThenEverybody(changedSince: number): Promise<Contact[] | undefined> {
     if (!this.account.getCurrentUser().userAccountId) return undefined;
@@ -634,7 +618,7 @@ export abstract class AddressBook {
     return this.syncWithServer(changedSince);
   }
 
-  /** Waits for a while, unless a page needs the members. */
+  /** Waits until a page needs the members, but no longer than `maxDelay`. */
   private async letOtherWorkPass(maxDelay: number): Promise<void> {
     const isPageWaiting = merge(this.isMemberListOpen, this.needsAllMembersNow).pipe(filter(Boolean));
     await firstValueFrom(race(timer(maxDelay), isPageWaiting));
@@ -683,8 +667,8 @@ export abstract class AddressBook {
   }
 
   /**
-   * Stores the time from which the next sync continues. It comes from the server's data: if the device's clock were fast,
-   * its own time would hide the next changes.
+   * Stores the time from which the next sync continues. The device's clock may be fast, so the time comes from the
+   * server's data.
    */
   private async storeSyncTime(
     changedRecords: readonly { lastEditedTimestamp: number }[],
@@ -742,7 +726,7 @@ export abstract class AddressBook {
     return firstValueFrom(this.store.clubIsLoaded.pipe(filter(Boolean)));
   }
 
-  /** Logs an error, unless it only says that a request has failed. This is normal without a connection, for example. */
+  /** Logs unexpected errors. Failed requests aren't logged, because they are normal without a connection. */
   private logUnexpectedError(error: unknown): void {
     if (!(error instanceof RequestError)) {
       console.error('The address book failed', error);
@@ -755,7 +739,7 @@ function observeFlag(state: BehaviorSubject<boolean | undefined>): Observable<bo
   return state.pipe(map(Boolean), distinctUntilChanged());
 }
 
-/** Creates a contact for somebody who isn't a member of the club, but to whom people can write. */
+/** Creates a contact for somebody outside the club, so that people can write to them. */
 export function createNonMemberContact(
   person: Partial<Contact> & Pick<Contact, 'userAccountId' | 'firstName' | 'lastName'>,
   addressBookId: number,

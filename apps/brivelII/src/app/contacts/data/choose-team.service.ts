@@ -12,15 +12,12 @@ import type { CurrentUser } from '@common/wire/session';
 import { chooseTeams } from '../contacts.screens';
 import { ContactLabelService } from './contact-label.service';
 
-/**
- * What the teams are chosen for. For "broadcast" and "forwardMessage", the person isn't asked, and all possible teams are
- * returned.
- */
+/** What the teams are for. For "broadcast" and "forwardMessage", no page opens, and all possible teams are returned. */
 export type TeamPurpose = 'chat' | 'broadcast' | 'forwardMessage' | 'push' | 'event';
 
 export interface TeamOptions {
   eventType?: string;
-  /** The key of a heading that replaces the one for the event's type. */
+  /** The translation key of the heading. By default, the heading depends on the type of event. */
   title?: string;
   /** Allows groups and sections, too. */
   allSections?: boolean;
@@ -73,8 +70,8 @@ export class ChooseTeamService {
   }
 
   /**
-   * Whether there is a team to invite. If not, tells the person how to get one, so that they don't fill in a form in
-   * vain.
+   * Checks that there is a team to invite, before the signed-in person fills in a form for an event. If there is none,
+   * offers to create one.
    */
   async hasTeams(user: CurrentUser, eventType: string): Promise<boolean> {
     const hasTeam = async () => {
@@ -88,8 +85,8 @@ export class ChooseTeamService {
   }
 
   /**
-   * Says that there are no teams. If the person can set up the club, they may create one now. Returns whether the form for
-   * a new team was opened.
+   * Tells the signed-in person that there are no teams, and offers to create one. Returns true if the form for a new
+   * team was opened.
    */
   private async offerToCreateTeam(): Promise<boolean> {
     const { clubAdmin, canSetUpClub } = this.rights();
@@ -105,9 +102,7 @@ export class ChooseTeamService {
     return true;
   }
 
-  /**
-   * Returns the team for which the person can create events, if there is only one. Then they don't have to choose.
-   */
+  /** If the signed-in person can create events for only one team, returns this team. */
   async findOnlyTeam(user: CurrentUser, eventType: string): Promise<ContactLabel | undefined> {
     const labels = await this.findSelectableTeams(user, 'event', { eventType });
     const teams = labels.filter(({ displayTeam }) => displayTeam);
@@ -115,9 +110,8 @@ export class ChooseTeamService {
   }
 
   /**
-   * Returns the teams that a person can choose. Administrators get all of them, and so does everybody who creates a social
-   * event. Other people get the teams that they manage, and for a chat also their own. Teams that were chosen before
-   * always stay in the list.
+   * Returns the teams, groups and sections that the signed-in person can choose. Teams that were chosen before stay in
+   * the list.
    */
   private async findSelectableTeams(
     user: CurrentUser,
@@ -154,7 +148,7 @@ function titleKeyFor(eventType = ''): string {
   return hasOwnTitle ? `chooseTeam.title${eventType}` : 'chooseTeam.title';
 }
 
-/** Whether there is something to choose. Matches and training need a team, and not only a group. */
+/** Whether there is a suitable team or group. Matches and training need a team. */
 function hasSelectableTeam(labels: ContactLabel[], { eventType = '' }: TeamOptions): boolean {
   const needsTeam = ['Fixture', 'Training'].includes(eventType);
   return needsTeam ? labels.some(({ displayTeam }) => displayTeam) : labels.length > 0;

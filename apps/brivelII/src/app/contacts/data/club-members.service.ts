@@ -10,8 +10,8 @@ import { StoredContactsService } from './stored-contacts.service';
 const MEMBERS_TIMEOUT_MS = 10_000;
 
 /**
- * All people in the club, including former members, if an administrator has loaded them. Every change to a member goes
- * through this service, so that all lists show it at once.
+ * Keeps the list of everybody in the club, including former members. Changes to members go through this service, so
+ * that all lists show them at once.
  */
 @Injectable({ providedIn: 'root' })
 export class ClubMembersService {
@@ -33,7 +33,7 @@ export class ClubMembersService {
     return this.allMembers.value;
   }
 
-  /** Emits the members. If they aren't known yet, it loads them, unless `noLoad` is set. */
+  /** Emits everybody in the club. Loads the list first if necessary. `noLoad` prevents the request. */
   getMembers(noLoad = false): Observable<Contact[] | undefined> {
     if (!this.allMembers.value && !noLoad) {
       void this.loadMembers();
@@ -69,8 +69,8 @@ export class ClubMembersService {
   }
 
   /**
-   * Merges members' records from the server. Resolves when the device has stored them. For changes that the app makes
-   * itself, use `editMember()`, which always starts from the latest record.
+   * Merges records from the server. To change a member in the app, use `editMember()`, which starts from the latest
+   * record.
    */
   mergeMembers(members: Contact | readonly Contact[]): Promise<void> {
     const changedMembers = [members].flat() as Contact[];
@@ -78,7 +78,7 @@ export class ClubMembersService {
     return this.storedContacts.mergeContacts(changedMembers);
   }
 
-  /** Updates a member who was accepted or activated. Doesn't add them to the address book if they aren't in it. */
+  /** Updates a member whom the club has accepted or activated. Doesn't add new people to the address book. */
   async updateAcceptedMember(member: Contact): Promise<void> {
     const { userAccountId, address } = member;
     const knownMember = this.allMembers.value?.find((other) => other.userAccountId === userAccountId);
@@ -88,7 +88,6 @@ export class ClubMembersService {
     }
   }
 
-  /** Replaces the record of a member. */
   replaceMember(member: Contact): Promise<void> {
     this.showMembers([member]);
     return this.storedContacts.replaceContact(member);
@@ -103,7 +102,7 @@ export class ClubMembersService {
     return this.storedContacts.changeContact(userAccountId, change);
   }
 
-  /** Shows changed and new members in the list of all members, if it was loaded. */
+  /** Updates the list of all members. Does nothing until the list has loaded. */
   private showMembers(changedMembers: readonly Contact[]): void {
     const members = this.allMembers.value;
     if (!members || !changedMembers.length) return;

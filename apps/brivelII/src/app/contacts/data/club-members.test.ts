@@ -54,7 +54,7 @@ it('shows a change to a member in the address book and in the table of all membe
   await members.mergeMembers({ ...known, lastName: 'Ito' });
   expect(names()).toEqual(['Ito', 'Ito']);
 
-  // What a colleague changes comes with the next sync, which updates both lists.
+  // A colleague changes a name. The next sync updates both lists.
   world.personNamed('Wren Ito').lastName = 'Li';
   const member = world.membership('saltmarsh', userAccountId);
   if (member) {

@@ -30,14 +30,14 @@ const MIN_FETCH_INTERVAL_MS = 3000;
 /** The codes of clubs in which guardians don't join their child's team, but a group above it. */
 const guardiansOnParentLabelClubs: string[] = [];
 
-/** Finds the role of people who only play. */
+/** Finds the role for players who don't manage a team. */
 export const findPlayerRole = (roles: readonly ClubRole[]) =>
   roles.find(({ isPlayer, isManager }) => isPlayer && !isManager);
 
 const findGuardianRole = (roles: readonly ClubRole[]) =>
   roles.find(({ isPlayer, isManager, name }) => !isPlayer && !isManager && name === 'Guardian');
 
-/** The club's roles, and who has which role in which team. */
+/** Loads the club's roles, and gives members their roles in teams. */
 @Injectable({ providedIn: 'root' })
 export class ClubRolesService {
   private readonly wss = inject(WebsocketService);
@@ -71,7 +71,7 @@ export class ClubRolesService {
     return findPlayerRole(await this.getRoles());
   }
 
-  /** Returns the club's roles. If they aren't known yet, it loads them, and throws an error if this fails. */
+  /** Returns the club's roles. Loads them first if necessary, and throws an error if this fails. */
   async getRoles(): Promise<ClubRole[]> {
     if (!this.loadedRoles.value?.length) {
       await this.fetchRoles();
@@ -100,9 +100,7 @@ export class ClubRolesService {
     return answer.clubRole;
   }
 
-  /**
-   * Adds a member to a team or group, or changes their role there. If `clubRoleId` is -1, the given role is created.
-   */
+  /** Gives a member a role in a team or group. If `clubRoleId` is -1, creates a new role from `role`. */
   async addLabel(
     targetUserId: number,
     contactLabelId: number,
@@ -124,7 +122,7 @@ export class ClubRolesService {
     return this.requestRole(fields);
   }
 
-  /** Adds a member to a team or group. If they are already in it, and not only as a guardian, they keep their role. */
+  /** Adds a member to a team or group. Existing players and managers keep their role. */
   addMember(
     targetUserId: number,
     contactLabelId: number,
@@ -168,8 +166,8 @@ export class ClubRolesService {
   }
 
   /**
-   * Adds an invited member and their guardians to a team or group. Then it opens the member's payments, unless `stay`
-   * is set. Returns false if nobody was added.
+   * Adds an invited member and their guardians to a team or group. Then opens the payments. With `stay`, the current
+   * page stays open.
    */
   async assignRole(
     member: Contact,
@@ -207,7 +205,6 @@ export class ClubRolesService {
     return true;
   }
 
-  /** Adds a member's guardians to a team or group, unless they are in it already. */
   private async addGuardians(
     member: Contact,
     contactLabelId: number,

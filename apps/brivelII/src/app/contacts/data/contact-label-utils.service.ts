@@ -13,7 +13,10 @@ import { flattenLabels } from './label-tree';
 import { MembersService } from './members.service';
 import { cmpStringsWithNumbers } from './natural-order';
 
-/** A heading (the key of its text), a team or group of the member, or a team of one of their dependants. */
+/**
+ * An entry in a member's list of teams. `label` is the translation key of a heading. `theContact` is set for a
+ * dependant's team.
+ */
 export type TeamListEntry = { label: string } | { contactLabel: ContactLabel; theContact?: Contact };
 
 /** Functions that need both the club's members and its teams. */
@@ -27,14 +30,13 @@ export class ContactLabelUtilsService {
 
   readonly cmpStringsWithNumbers = cmpStringsWithNumbers;
 
-  /** Returns the list with the node and everything below it added at the end. */
+  /** Adds a label and all labels below it to the end of a list. Returns the new list. */
   flattenTree(node: ContactLabel, list: ContactLabel[] = []): ContactLabel[] {
     return [...list, ...flattenLabels([node])];
   }
 
   /**
-   * Returns the labels that a member can use. If `mode` is true, these are only their own teams and groups, and the
-   * management groups.
+   * Returns the labels that a member can use. If `mode` is true, leaves out teams to which the member doesn't belong.
    */
   processContactLabels(mode: 'admin' | boolean, labels: ContactLabel[], member: Contact | CurrentUser) {
     if (mode !== true) return labels;
@@ -53,10 +55,7 @@ export class ContactLabelUtilsService {
     );
   }
 
-  /**
-   * Lists the member's teams and groups, followed by the teams of their dependants. If the club has other teams, all
-   * teams of the club come last.
-   */
+  /** Lists the member's own teams first, then the teams of their dependants, and then all teams of the club. */
   buildUserTeamList(
     labelService: ContactLabelService,
     labels: ContactLabel[],

@@ -58,10 +58,7 @@ export class ContactLabelService extends ContactLabels {
   private readonly language = inject(LanguageService);
   private readonly waitingListCache = this.clubs.createClubState<WaitingListRequest>();
 
-  /**
-   * The people whom the signed-in person can accept into the club. It emits again when somebody has asked to join or was
-   * accepted.
-   */
+  /** The people who are waiting for the signed-in person to accept them into the club. */
   readonly waitingMembers: Observable<Contact[]> = this.clubs.currentClubChanges.pipe(
     switchMap(() => {
       const cacheCleared = this.waitingListCache.pipe(filter((request) => !request));
@@ -82,8 +79,8 @@ export class ContactLabelService extends ContactLabels {
   }
 
   /**
-   * Returns the path to a label, beginning with the highest label that the member manages. For a manager of the
-   * juniors, this could be "Juniors" and "Under 12 Otters". Without `allKinds`, it contains only teams.
+   * Returns a label and those above it, up to the highest one that the member manages. For a manager of the juniors,
+   * this could be "Juniors" and "Under 12 Otters".
    */
   findManagerLabels(
     label: ContactLabel,
@@ -95,9 +92,8 @@ export class ContactLabelService extends ContactLabels {
   }
 
   /**
-   * Emits the teams that a member manages, directly or through a section above them, in the order of the tree. With
-   * `allKinds`, it includes sections and groups. Without `addressLabels`, the member's roles come from the address
-   * book.
+   * Emits the teams that a member manages. The manager of a section also manages its teams. `allKinds` adds sections
+   * and groups.
    */
   getTeamsIManage(
     addressLabels: AddressLabel[] | undefined,
@@ -122,7 +118,7 @@ export class ContactLabelService extends ContactLabels {
     );
   }
 
-  /** Returns the labels of a tree that are in `managedIds`, or below one that is. */
+  /** Returns the managed labels and all labels below them. */
   private selectManagedLabels(
     tree: ContactLabel[],
     labels: ContactLabel[],
@@ -166,8 +162,8 @@ export class ContactLabelService extends ContactLabels {
   }
 
   /**
-   * Emits whether a member manages the label `contactLabelId`, or one of another member's teams in
-   * `targetAddressLabels`. Always set `strict` to check a right, because the answer is always true without it.
+   * Emits whether a member manages any of the given teams. To check a right, set `strict`. Otherwise, the result is
+   * always true.
    */
   amIManagerOfThis(
     addressLabels: AddressLabel[] | undefined,
@@ -198,8 +194,8 @@ export class ContactLabelService extends ContactLabels {
   }
 
   /**
-   * Emits the waiting people whom the member can accept, with players first. Without `member`, or if the server doesn't
-   * answer, looks for waiting people in the address book.
+   * Emits the people whom the member can accept into the club. If the server doesn't answer, looks for them in the
+   * address book.
    */
   getWaitingRoomUsers(member?: Contact | CurrentUser): Observable<Contact[]> {
     if (!member) return this.watchWaitingInAddressBook(member);
@@ -239,7 +235,7 @@ export class ContactLabelService extends ContactLabels {
     const answer = await toastOnError(this.toasts, request);
     if (!answer) return false;
 
-    // The address book may still show somebody as deleted who now wants to return.
+    // Former members may want to return. The address book may still show them as deleted.
     const returningMembers = answer.waitingUsers.filter(({ userAccountId }) => {
       const member = this.addressBook.getContactSync(userAccountId, true);
       return member && isDeletedMember(member);
@@ -250,7 +246,9 @@ export class ContactLabelService extends ContactLabels {
     return answer.waitingUsers;
   }
 
-  /** Whether the waiting list could be loaded. If not, an empty list doesn't mean that nobody is waiting. */
+  /**
+   * Returns false if the last request for the waiting list has failed. Then pages must not say that nobody is waiting.
+   */
   async hasLoadedWaitingList(): Promise<boolean> {
     const waitingUsers = await this.waitingListCache.value?.answer;
     return waitingUsers !== false;
@@ -278,7 +276,7 @@ export class ContactLabelService extends ContactLabels {
     );
   }
 
-  /** Returns the path to a label, beginning with the highest label in `managedIds`. */
+  /** Returns a label and those above it, up to the highest one in `managedIds`. */
   private findManagedChain(
     label: ContactLabel,
     managedIds: ReadonlySet<number>,
@@ -295,7 +293,7 @@ export class ContactLabelService extends ContactLabels {
     return managedChain.filter((managed) => isLive(managed) && (allKinds || managed.displayTeam));
   }
 
-  /** Returns the path from the top of the tree to a label, which is the last one in the list. */
+  /** Returns all labels above a label, from the top of the tree down, and then the label itself. */
   private findLabelsAbove(label: ContactLabel, labels: ReadonlyMap<number, ContactLabel>): ContactLabel[] {
     const path: ContactLabel[] = [];
     let current: ContactLabel | undefined = label;
@@ -341,7 +339,7 @@ export class ContactLabelService extends ContactLabels {
     }
   }
 
-  /** Emits the members. While only the signed-in person is known, waits until all members have loaded. */
+  /** Emits the club's members. Waits while only the signed-in person has loaded. */
   private watchLoadedMembers(): Observable<Contact[]> {
     return combineLatest([this.addressBook.viewAddressBook, this.addressBook.full2022AddressBookReady]).pipe(
       filter(([contacts = [], areAllLoaded]) => areAllLoaded || contacts.length > 1),
@@ -350,7 +348,7 @@ export class ContactLabelService extends ContactLabels {
   }
 }
 
-/** Whether a member's only place in the club is a group that new members join first. */
+/** Whether a member has only registered, and isn't in a team yet. */
 function isOnlyInRegistrationGroup(contact: Contact, labels: ReadonlyMap<number, ContactLabel>): boolean {
   const currentRoles = contact.addressLabels.filter(
     (addressLabel) => isLive(addressLabel) && labels.has(addressLabel.contactLabelId),

@@ -35,7 +35,7 @@ export abstract class ContactLabels {
   private readonly reloadRequested = new Subject<void>();
   private readonly basics = inject(ClubBasicsService);
   private currentSeasonCache?: { allLabels: ContactLabel[]; currentLabels: ContactLabel[] };
-  /** Caches the trees for each list of labels: one with deleted labels (key `true`), and one without them (`false`). */
+  /** Caches up to two trees for each list of labels. The key tells whether the tree includes deleted labels. */
   private readonly treeCache = new WeakMap<readonly ContactLabel[], Map<boolean, ContactLabel[]>>();
 
   /** The labels of all seasons, including deleted ones, or undefined until they are known. */
@@ -97,7 +97,7 @@ export abstract class ContactLabels {
     return this.setupLabelTree(false);
   }
 
-  /** Returns the tree of these labels. A tree is only built once for each list. */
+  /** Builds a tree of labels, and caches it. */
   setupLabelTree(includeDeleted: boolean, labels = this.getSeasonContactLabelsById(0)): ContactLabel[] {
     const cachedTrees = this.treeCache.get(labels) ?? new Map<boolean, ContactLabel[]>();
     this.treeCache.set(labels, cachedTrees);
@@ -127,8 +127,7 @@ export abstract class ContactLabels {
   }
 
   /**
-   * A label has another id in each season. Returns its ids from later seasons, its own id, and those from earlier
-   * seasons.
+   * Each season has its own copy of a label, with another id. Returns the ids of these copies, including the given one.
    */
   allSeasonMatchingContactLabelsIds(contactLabelId: number | undefined, currentOnly = false): number[] {
     if (!contactLabelId) return [];
@@ -142,8 +141,8 @@ export abstract class ContactLabels {
   }
 
   /**
-   * Loads the latest labels. Call it before you save a nested record, such as the website data of a team, because such
-   * a record is sent as a whole. Returns false if it fails, and tells the person why.
+   * Loads the latest labels. Call it before you save a team's website data. They are saved as a whole, so old data
+   * would overwrite newer changes.
    */
   async refreshLabels(): Promise<boolean> {
     const result = await toastOnError(this.toasts, this.fetchLabels());
@@ -151,8 +150,7 @@ export abstract class ContactLabels {
   }
 
   /**
-   * Saves the given fields. Returns false if the server refuses, and tells the person why. If `before` contains the old
-   * values, changes that others have made to a nested record in the meantime are kept.
+   * Saves some fields of a label. Pass the old values in `before`, so that the server can keep changes by other people.
    */
   async updateContactLabel(
     fields: Partial<ContactLabel>,
@@ -231,7 +229,7 @@ export abstract class ContactLabels {
     const contactLabels = await this.requestLabels();
     await this.mergeContactLabels(contactLabels);
     this.basics.labelsLoaded.next(true);
-    // The stored time comes from the server. If the device's clock is fast, its own time would hide the next new team.
+    // The device's clock may be fast, so the next sync continues from the server's time.
     const syncedUntil = clubEditedAt > 0 ? Math.min(clubEditedAt, sentAt) : sentAt;
     await this.store.setClubSyncTime(SyncTimeKey.contactLabelsSyncTime, false, syncedUntil);
   }
@@ -248,7 +246,9 @@ export abstract class ContactLabels {
     }
   }
 
-  /** Returns the same list while `allLabels` is the same, so that a tree can be cached for it. */
+  /**
+   * Returns the labels of the current season. The list is cached, because `treeCache` needs the same object each time.
+   */
   private currentSeasonLabels(allLabels: ContactLabel[]): ContactLabel[] {
     if (this.currentSeasonCache?.allLabels !== allLabels) {
       this.currentSeasonCache = { allLabels, currentLabels: allLabels.filter(isInCurrentSeason) };
@@ -271,7 +271,7 @@ export abstract class ContactLabels {
   }
 }
 
-/** Removes the data that only the app uses, such as the members' records in the contacts on a team's page. */
+/** Removes data that only the app uses, such as `childLabels`. */
 function withoutAppOnlyFields(label: Partial<ContactLabel>): Partial<ContactLabel> {
   const fields = { ...label };
   delete fields.childLabels;

@@ -21,7 +21,7 @@ export class ContactUtilsService {
   private readonly language = inject(LanguageService);
   private readonly roles = inject(RoleNamesService);
 
-  /** Returns the age in whole years, today or on the day that decides who is a junior in the club. */
+  /** Returns a member's age in whole years. `cutOffDate` is the day that decides who is a junior. */
   calculatedAge(dob: string | null | undefined, cutOffDate?: number): Age {
     return ageOf(dob, cutOffDate);
   }
@@ -35,8 +35,8 @@ export class ContactUtilsService {
   }
 
   /**
-   * Returns a function that adds the team names to a member's record. In a long list, it is only called for the visible
-   * rows. With `showClubPost`, members with a post in the whole club get its title instead.
+   * Returns a function that adds the names of a member's teams to their record. With `showClubPost`, it adds the title
+   * of a post such as "Treasurer" instead.
    */
   createTeamsAdder(
     labels: ContactLabel[],
@@ -45,8 +45,7 @@ export class ContactUtilsService {
   ): (contact: Contact) => Contact {
     const displayedTeams = displayedTeamsById(labels, addressBookId);
     const cachedContacts = new WeakMap<Contact, Contact>();
-    // The names of roles are translated. This signal is read so that callers in a `computed` get a new function when the
-    // language changes.
+    // Role names are translated, so callers in a `computed` need a new function when the language changes.
     this.language.current();
     return (contact) => {
       const cachedContact = cachedContacts.get(contact);
@@ -112,7 +111,7 @@ export class ContactUtilsService {
     return this.sortContacts(contacts).sort((a, b) => rank(a) - rank(b));
   }
 
-  /** Sorts people by name, with those whom the address book doesn't know at the end. */
+  /** Sorts people by name. People who aren't in the address book come last. */
   sortConversationUsers<Person extends { userAccountId: number }>(users: readonly Person[]): Person[] {
     const usersWithName = users.flatMap((user) => {
       const contact = this.addressBook.getContactSync(user.userAccountId);
@@ -129,7 +128,7 @@ export class ContactUtilsService {
     return { ...defaultContactsFilter, ...brivelSettings?.contactsFilter };
   }
 
-  /** Returns the country of an address from the map: two letters with "SHORT", or its name. */
+  /** Returns the country of an address from the map: its name, or its code, such as "GB". */
   getCountry(
     components: { short_name: string; long_name: string; types: string[] }[],
     form: 'SHORT' | 'LONG',
@@ -174,7 +173,7 @@ function displayedTeamsById(labels: ContactLabel[], addressBookId: number): Map<
   return displayedTeams;
 }
 
-/** Lists a member's teams, each with the roles that the member has there besides playing. */
+/** Lists a member's teams and the member's roles there. The role of a player isn't mentioned. */
 function teamsHtml(
   contact: Contact,
   displayedTeams: ReadonlyMap<number, DisplayedTeam>,

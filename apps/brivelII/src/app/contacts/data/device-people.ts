@@ -16,7 +16,7 @@ export interface PhoneContact {
   refusal?: string;
 }
 
-/** Converts contacts of the device. Each gets the first of their numbers that can be called from the club's country. */
+/** Converts contacts of the device for an invitation. If a contact has several numbers, uses the first valid one. */
 export function toPhoneContacts(contacts: readonly DeviceContact[], country: string): PhoneContact[] {
   return contacts.map((contact) => {
     const { name, phoneNumbers = [], displayName = '', nickname = '' } = contact;

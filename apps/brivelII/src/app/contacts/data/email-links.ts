@@ -5,7 +5,7 @@ import type { Contact } from '@common/wire/contacts';
 export type EmailOwner = Pick<Contact, 'userAccountId' | 'firstName' | 'lastName'> & {
   address?: Pick<NonNullable<Contact['address']>, 'publicationConsent'> | null;
 };
-/** Returns the members with these email addresses, by their address in lower case. */
+/** Finds the members with these email addresses. The keys of the result are the addresses in lower case. */
 type FindEmailOwners = (emails: string[]) => Promise<Map<string, EmailOwner>>;
 
 /** Returns the text of a link that writes to a member. The name is missing if the member doesn't want to be named. */
@@ -20,8 +20,8 @@ const emailPattern = new RegExp(
 );
 
 /**
- * Turns the email addresses in a club's text into links. Those of members become "Message Ann Lee", so that their
- * addresses are never published. `encryptId` encrypts the id of such a member.
+ * Turns email addresses in a club's text into links. A member's address is replaced with "Message Ann Lee", so that it
+ * is never published.
  */
 export async function linkEmails(
   html: string,
@@ -34,7 +34,9 @@ export async function linkEmails(
   return hasEmails ? body.innerHTML : html;
 }
 
-/** Like `linkEmails()`, but for a page that is already displayed. Returns false if it contains no email address. */
+/**
+ * Turns email addresses in a displayed page into links, and hides those of members. Returns false if there are none.
+ */
 export async function linkEmailsIn(
   page: Element,
   findOwners: FindEmailOwners,

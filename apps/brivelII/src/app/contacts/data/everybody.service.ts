@@ -13,10 +13,7 @@ export class EverybodyService {
   private readonly addressBook = inject(AddressBookService);
   private readonly loader = inject(LoaderService);
 
-  /**
-   * Returns all members. On a new device, it waits until they have loaded. If this takes too long, it fails, because a
-   * few members would look like the whole club.
-   */
+  /** Returns all members, and waits until they have loaded. An incomplete list would look like the whole club. */
   async loadAllMembers(): Promise<Contact[]> {
     const areAllLoaded = await firstValueFrom(this.addressBook.full2022AddressBookReady);
     if (!areAllLoaded) {

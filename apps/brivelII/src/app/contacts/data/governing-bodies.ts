@@ -36,8 +36,8 @@ function isBritish({ countryId = 0, address }: CurrentUser): boolean {
 }
 
 /**
- * The governing bodies that need data about the club's members. For these, the table of members has a column and a
- * tool.
+ * Tells which governing bodies need data about the club's members. The table of members has a column and a tool for
+ * each of them.
  */
 export function governingBodies(club: ClubRecord, user: CurrentUser): { hockey: boolean; cricket: boolean } {
   return {

@@ -34,8 +34,8 @@ export class GroupMembersService {
   private readonly language = inject(LanguageService);
 
   /**
-   * Removes a member from a group. If this was their only group, they move to the section above it, so that everybody
-   * belongs somewhere.
+   * Removes a member from a group. Everybody must belong somewhere, so a member without another group moves to the
+   * section above.
    */
   async removeMember(contact: Contact, contactLabelId: number): Promise<void> {
     const user = this.account.getCurrentUser();
@@ -97,7 +97,7 @@ export class GroupMembersService {
     );
   }
 
-  /** Adds members to a group, one after another. They get the role with this name, or are players. */
+  /** Adds members to a group, one after another. Without `roleName`, they become players. */
   async addMembers(contacts: Contact[], contactLabelId: number, roleName?: string): Promise<void> {
     const role = await this.findRole(roleName);
     if (!role) {

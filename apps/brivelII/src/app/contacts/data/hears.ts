@@ -4,7 +4,7 @@ import type { Contact } from '@common/wire/contacts';
 type MessageRecipient = Pick<Contact, 'address' | 'guardians'>;
 
 /**
- * Whether messages reach a person. Somebody who has never opened the club is only reached through a guardian who has.
+ * Whether messages reach a member, directly or through a guardian. Only people who have opened the club get messages.
  */
 export function receivesMessages(
   person: MessageRecipient | undefined,

@@ -22,7 +22,7 @@ export class JoinLinkService {
   private readonly language = inject(LanguageService);
   private readonly sharing = inject(ShareService);
 
-  /** Returns the code that people can type in place of the link. It is empty while no group accepts new members. */
+  /** Returns the code that people can type in place of the link. It is empty if no group accepts new members. */
   async getJoinCode(contactLabel?: ContactLabel): Promise<string> {
     if (contactLabel) return joinCode(contactLabel);
     const labels = await this.loadLabels();
@@ -31,8 +31,8 @@ export class JoinLinkService {
   }
 
   /**
-   * Returns the team or group that people join with a link. Without `contactLabel`, this is the only group that accepts
-   * new members. If there are several, it is the first group of the club, or undefined if that one accepts nobody.
+   * Returns the team or group that people join with a link. Without `contactLabel`, looks for a group that accepts new
+   * members.
    */
   async findGroupToJoin(contactLabel?: ContactLabel): Promise<ContactLabel | undefined> {
     if (contactLabel) return contactLabel;
@@ -65,10 +65,7 @@ export class JoinLinkService {
     }
   }
 
-  /**
-   * Creates a link to join the club or a team. If the club has no teams and groups yet, shows a message and returns
-   * undefined.
-   */
+  /** Creates a link to join the club or a team. Shows a message if the club has no teams and groups yet. */
   private async createJoinLink(contactLabel?: ContactLabel): Promise<string | undefined> {
     const groupToJoin = await this.findGroupToJoin(contactLabel);
     if (groupToJoin) return joinLink(joinCode(groupToJoin));
@@ -82,10 +79,7 @@ export class JoinLinkService {
     return joinLink(this.addressBook.currentClub.club);
   }
 
-  /**
-   * Returns the club's teams and groups. A new club has none, so an empty list is returned if none have loaded after a
-   * while.
-   */
+  /** Returns the club's teams and groups. Stops waiting after a while, because a new club has none. */
   private loadLabels(): Promise<ContactLabel[]> {
     const loadedLabels = this.labels.currentContactLabels.pipe(
       map((labels) => labels?.filter(isLive) ?? []),

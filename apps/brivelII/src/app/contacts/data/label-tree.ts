@@ -5,7 +5,7 @@ import { cmpStringsWithNumbers, compareValues } from './natural-order';
 export interface LabelTree {
   /** The labels at the top of the tree. */
   roots: ContactLabel[];
-  /** False if some labels are below each other in a circle, so that they have no place in the tree. */
+  /** False if the tree is broken, because some labels are below each other in a circle. */
   hasNoCycle: boolean;
 }
 
@@ -55,9 +55,8 @@ function isInCycle(label: ContactLabel, labels: ReadonlyMap<number, ContactLabel
 }
 
 /**
- * Each season has its own copy of a label, with another id. Returns the ids from later seasons, the label's own id, and
- * those from earlier seasons. With `currentOnly`, returns only its own id and the one from the previous season, or
- * nothing for a label from a past season.
+ * Each season has its own copy of a label, with another id. Returns the ids of these copies, including the given one.
+ * `currentOnly` limits them to the current and the previous season.
  */
 export function labelIdsAcrossSeasons(
   contactLabelId: number,
@@ -85,10 +84,7 @@ export function labelIdsAcrossSeasons(
   return [...laterIds, contactLabelId, ...earlierIds];
 }
 
-/**
- * Calls `findNext` with the label, then with the result, and so on. Returns the ids of all labels that it finds, and
- * stops at a label that was visited before.
- */
+/** Follows a label's copies through the seasons, and returns their ids. `visitedIds` prevents an endless loop. */
 function followLabels(
   label: ContactLabel,
   findNext: (label: ContactLabel) => ContactLabel | undefined,

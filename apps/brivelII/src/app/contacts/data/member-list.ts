@@ -9,7 +9,7 @@ const collator = new Intl.Collator();
 /** How many members are prepared at once, without a visible delay. */
 const MEMBERS_PER_SLICE = 500;
 
-/** Returns how many days somebody has been in the club, as a whole number, or as a fraction on the first day. */
+/** Returns for how many days somebody has been in the club. On the first day, this is a fraction. */
 export function joinedDays({ address }: Pick<Contact, 'address'>, now = Date.now()): number | undefined {
   if (address.createdTimestamp <= 0) return undefined;
 
@@ -85,9 +85,8 @@ export function sortForSupport(contacts: readonly Contact[], sortBy: SupportSort
 const MIN_PHONE_DIGITS = 6;
 
 /**
- * Finds members by the words of their name, team or email address in any order, by their phone number, or by their id.
- * Support staff also find them by their clubs. `formatTeams` returns a member's teams as HTML. The text of each member is
- * cached, because every typed letter searches through thousands.
+ * Creates a search for members by name, team, email address, phone number or id. The text of each member is cached,
+ * because the search runs after every typed letter.
  */
 export function createMemberSearch(formatTeams: (contact: Contact) => string) {
   const cachedTexts = new WeakMap<Contact, string>();
@@ -125,7 +124,7 @@ export function createMemberSearch(formatTeams: (contact: Contact) => string) {
   return { find, prepare };
 }
 
-/** Joins everything by which a member can be found. */
+/** Returns the text in which the search looks for a member. */
 function createSearchText(contact: Contact, teamsHtml: string): string {
   const { firstName, lastName, email, dravoVouchers = [] } = contact;
   const clubTitles = dravoVouchers.map(({ title = '' }) => title);

@@ -65,7 +65,7 @@ it('offers only members whom the person may contact', () => {
   expect(ids(asking({}, on(team)))).toEqual([1]);
   expect(ids(asking({}, on(quiet)))).toEqual([3]);
   expect(ids(asking({ isManagerOf: () => true }, on(quiet, 'Manager')))).toEqual([2, 3]);
-  // Somebody who has only registered can contact nobody, except the administrators in a chat.
+  // New members without a team can only write to administrators.
   expect(ids(asking({}, on(joining)))).toEqual([]);
   expect(ids(asking({ action: 'newChat' }, on(joining)))).toEqual([5]);
   expect([team, joining].map((id) => canContactMembers(asking({}, on(id)).user, labels))).toEqual([

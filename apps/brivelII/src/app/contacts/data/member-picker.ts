@@ -21,8 +21,8 @@ export interface PickerContext {
 }
 
 /**
- * Returns the members whom a person may contact: those of their teams that allow messages, the managers of all their
- * teams, and the members of teams that they manage.
+ * Returns the members whom the signed-in person can choose. Everybody can write to the managers of their teams. Only
+ * some teams allow messages between all members.
  */
 export function findReachableMembers(contacts: readonly Contact[], context: PickerContext): Contact[] {
   const { action, user, club, isAdministrator, excludedIds, isManagerOf } = context;
@@ -72,7 +72,7 @@ export function isActiveMember(contact: Contact, { registrationSettings }: ClubR
   return isActive && !isWaiting(contact);
 }
 
-/** Returns the person's current roles, without groups in which they have only registered. */
+/** Returns the person's current roles, without those in groups for new members. */
 function activeRoles(
   addressLabels: AddressLabel[] = [],
   labels: ReadonlyMap<number, ContactLabel>,
@@ -85,14 +85,14 @@ function activeRoles(
   });
 }
 
-/** A member in the list, or the heading above members from the rest of the club. */
+/** An entry in the list: a member, or a heading. `present` marks members who are already in the event or team. */
 export type PickerEntry =
   { contact: Contact; present?: boolean } | { heading: 'restofclub' | 'alreadyInEvent' };
 
 /** If a search finds fewer members than this, it continues in the whole club. */
 const MIN_RESULTS = 5;
 
-/** Finds members by name, team, club or id. If a section has few results, the search continues in the whole club. */
+/** Finds members by name, team, club or id. If there are few results, also searches `allMembers`. */
 export function searchMembers(
   text: string,
   contacts: readonly Contact[],

@@ -63,8 +63,7 @@ export class MembersService {
   }
 
   /**
-   * Returns all members, and separately those in the given sections. An empty list of sections stands for all. Without
-   * a network, it uses `knownMembers`.
+   * Returns all members, and a second list of those in the given sections. An empty list of sections stands for all.
    */
   async getMembersInSections(
     sectionIds: number[],
@@ -87,7 +86,7 @@ export class MembersService {
     return { allMembers, membersInSection };
   }
 
-  /** Loads all members. Without a network, it returns `knownMembers` if there are any. */
+  /** Loads all members. Without a network, returns `knownMembers`. */
   private async getMembersOr(knownMembers?: Contact[]): Promise<Contact[] | false | undefined> {
     const request = this.getMembers();
     if (!knownMembers?.length) return request;
@@ -107,7 +106,7 @@ export class MembersService {
     }
   }
 
-  /** Returns the email that invites somebody to the club, as they will see it, or false if it can't be loaded. */
+  /** Returns the HTML of the email that invites somebody to the club. */
   async createInvitationPreview(
     club: string,
     firstName: string,

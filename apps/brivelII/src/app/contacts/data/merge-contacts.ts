@@ -3,10 +3,7 @@ import type { Contact } from '@common/wire/contacts';
 /** A contact with the fields that the database adds. */
 type StoredContact = Contact & { rowId?: number; meta?: unknown };
 
-/**
- * Replaces stored contacts with the new ones, and adds new members at the end. If a portrait hasn't changed, its copy
- * on the device is kept.
- */
+/** Updates the stored contacts, and adds new members at the end. An unchanged portrait keeps its copy on the device. */
 export function mergeContacts(
   stored: readonly StoredContact[],
   incoming: readonly StoredContact[],

@@ -72,7 +72,9 @@ export class PortraitService {
     }
   }
 
-  /** Updates the signed-in person, if this is their portrait. An empty `portraitSource` means that they have none. */
+  /**
+   * Updates the signed-in person's account if the portrait is theirs. An empty `portraitSource` removes the portrait.
+   */
   private showOwnPortrait(member: Contact | CurrentUser, portraitSource: string): void {
     const user = this.account.getCurrentUser();
     if (member.userAccountId !== user.userAccountId) return;

@@ -58,13 +58,11 @@ export class StoredContactsService {
 
   readonly contacts = this.loadedContacts.asObservable();
   /**
-   * Emits when the person's rights have changed. All members are then loaded again, because their records may contain
-   * more or less than before.
+   * Emits when the signed-in person's rights have changed. All members are then loaded again, with the details that the
+   * person may see now.
    */
   readonly rightsChanged = this.changedRights.asObservable();
-  /**
-   * Emits when the person or one of their children has joined or left a team, because other events concern them now.
-   */
+  /** Emits when the signed-in person or one of their children has joined or left a team. */
   readonly teamsChanged = this.changedTeams.asObservable();
 
   get list(): Contact[] {
@@ -80,10 +78,7 @@ export class StoredContactsService {
     return this.contactIndex.contactsById.get(userAccountId);
   }
 
-  /**
-   * Whether all members have to be loaded again for a treasurer. An older version of the app didn't store which members
-   * pay every month.
-   */
+  /** Whether payment details are missing on a treasurer's device. An older version of the app didn't store them. */
   async lacksPaymentDetails(): Promise<boolean> {
     const viewer = this.findViewer([]);
     const isPaymentManager = canManagePayments(viewer) || isClubOrSectionTreasurer(viewer);
@@ -102,10 +97,7 @@ export class StoredContactsService {
     return contact && isInCurrentClub ? ensureAddress(contact) : undefined;
   }
 
-  /**
-   * Loads the current club's members from the device. Returns false if there are none. With `isOwnRecordLoaded`, the person's
-   * own record has already been read.
-   */
+  /** Loads the current club's members from the device. Returns false if there are none. */
   async loadContacts(isOwnRecordLoaded = false): Promise<boolean> {
     const { addressBookId } = this.clubs.getCurrentClub();
     const rows = this.isPuppet ? [] : await this.store.getCollectionData(StoreCollection.CONTACTS);
@@ -139,10 +131,10 @@ export class StoredContactsService {
       const previousContacts = this.list;
       const access = this.accessOf(this.findViewer(incoming));
       if (!this.isSignedInPersonIn([...previousContacts, ...incoming])) {
-        // Until the person's own record is known, nothing is removed from what the server has sent.
+        // The signed-in person's rights aren't known yet, so keep everything that the server has sent.
         access.seesEverything = true;
       }
-      // Support staff get an administrator of several clubs once for each club.
+      // For support staff, the list contains an administrator once for each of their clubs.
       const incomingById = new Map(incoming.map((contact) => [contact.userAccountId, contact]));
       const preparedContacts = [...incomingById.values()].map((contact) => prepareForViewer(contact, access));
       const mergedContacts = await this.contactMerger.cpStoreAndImage(previousContacts, preparedContacts);
@@ -205,15 +197,14 @@ export class StoredContactsService {
     }
   }
 
-  /** Shows and stores the contacts, but only the people and the details that the signed-in person may see. */
+  /** Shows and stores only what the signed-in person may see. */
   private async showAndStore(contacts: Contact[], previousContacts: Contact[]): Promise<void> {
     const previousRecord = this.get(this.account.getCurrentUser().userAccountId);
     const viewer = this.findViewer(contacts);
     const haveRightsChanged =
       !!previousRecord && rightsFingerprint(previousRecord) !== rightsFingerprint(viewer);
     const { userAccountId, addressBookId = 0, dependants } = viewer;
-    // Leave out people who have only just been loaded. Their teams are new to the device, but they haven't joined them
-    // now.
+    // Compare only people whom the device already knew. Otherwise, each new record would look like a change of teams.
     const knownFamilyIds = [userAccountId, ...relativeIds(dependants, addressBookId)].filter((id) =>
       this.get(id),
     );
@@ -246,7 +237,7 @@ export class StoredContactsService {
     this.account.updateContactIsMe(record, hasNewPortrait);
   }
 
-  /** Lists the ids of these people's teams in a text that can be compared. */
+  /** Returns the ids of the members' teams as one text, so that two states are easy to compare. */
   private teamsFingerprint(userAccountIds: readonly number[]): string {
     const contacts = userAccountIds.map((id) => this.get(id)).filter((contact) => contact !== undefined);
     // Until the club accepts somebody, they aren't really in their team.
@@ -289,10 +280,7 @@ export class StoredContactsService {
     void this.account.reinit();
   }
 
-  /**
-   * Returns the signed-in person's own record, which decides what they may see. It may be among the contacts that are just
-   * arriving.
-   */
+  /** Returns the latest record of the signed-in person. It decides what they may see. */
   private findViewer(arrivingContacts: readonly Contact[]): Contact | CurrentUser {
     const user = this.account.getCurrentUser();
     const arrivingRecord = arrivingContacts.find((contact) => contact.userAccountId === user.userAccountId);
@@ -300,7 +288,7 @@ export class StoredContactsService {
   }
 
   private accessOf(viewer: Contact | CurrentUser): ViewerAccess {
-    // A child whom the person has just added is in their account earlier than in their record as a member.
+    // A new child is added to the person's account first, and to their record as a member later.
     const familyIds = [...familyIdsOf(viewer), ...familyIdsOf(this.account.getCurrentUser())];
     return {
       seesEverything: this.canSeeEverything(),
@@ -347,10 +335,7 @@ export class StoredContactsService {
   }
 }
 
-/**
- * Whether the person is a treasurer of the club or of a section. The name of the role decides, because the sections may
- * load after the members.
- */
+/** Whether the person is a treasurer. The name of the role decides, because the sections may not have loaded yet. */
 const isClubOrSectionTreasurer = (viewer: Contact | CurrentUser): boolean =>
   isTreasurer(viewer) ||
   !!viewer.addressLabels?.some(
@@ -383,8 +368,8 @@ function withParsedPosition(contact: Contact): Contact {
 }
 
 /**
- * Whether to store a member on the device. Players of past seasons are left out. People who never had a team are
- * stored, so that others can find them and add them to one.
+ * Whether to store a member on the device. Players of past seasons aren't needed. New members without a team are
+ * stored, so that managers can add them to one.
  */
 function isKeptOnDevice(contact: Contact, withoutPastTeams: Contact, isManager: boolean): boolean {
   const hasCurrentTeam = withoutPastTeams.addressLabels.length > 0;
@@ -413,7 +398,7 @@ function familyIdsOf(viewer: Contact | CurrentUser): Set<number> {
   ]);
 }
 
-/** Lists everything that decides what the person may see, in a text that can be compared. */
+/** Returns the signed-in person's rights as one text, so that two states are easy to compare. */
 function rightsFingerprint(viewer: Contact | CurrentUser): string {
   const managedLabelIds = [...managerLabelIds(viewer.addressLabels)].sort();
   return JSON.stringify([

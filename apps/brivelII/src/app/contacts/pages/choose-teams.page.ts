@@ -77,10 +77,7 @@ export class ChooseTeamsComponent extends ModalScreen<ContactLabel[]> {
   /** The ids of the teams that were chosen before. */
   readonly selectedTeams = input<number[]>([]);
   readonly allowNone = input(false);
-  /**
-   * True if some of the teams that were chosen before have been deleted. They have to be removed on the previous page
-   * first.
-   */
+  /** True if a team that was chosen before has been deleted. The person must first remove it on the previous page. */
   readonly hasOldDeletedGroups = input(false);
   readonly title = input('chooseTeam.title');
 
@@ -127,7 +124,7 @@ export class ChooseTeamsComponent extends ModalScreen<ContactLabel[]> {
     return this.allSections() || !!displayTeam;
   }
 
-  /** Closes the page with this team. If several teams can be chosen, only selects or deselects it. */
+  /** Selects or deselects a team. If only one can be chosen, closes the page. */
   protected selectTeam(team: ContactLabel): void {
     if (!this.isSelectable(team)) return;
     if (!this.selectMultiple()) {

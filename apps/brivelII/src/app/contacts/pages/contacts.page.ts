@@ -97,7 +97,10 @@ export class ContactsPage {
   /** Emits the number of members after some were added. */
   readonly memberCount = output<number>();
 
-  /** This value doesn't change while the page is open, because the addresses that a tap opens depend on it. */
+  /**
+   * This value doesn't change while the page is open, because members have other routes on a wide screen than on a
+   * phone.
+   */
   private readonly isWide = innerWidth > this.resolution.MOBILE_WIDTH;
   protected readonly hasTwoColumns = computed(() => !this.inline() && this.isWide);
   private readonly url = toSignal(
@@ -113,7 +116,7 @@ export class ContactsPage {
     const [, id] = /\/open-md\/(\d+)/.exec(this.url()) ?? [];
     return Number(id ?? 0);
   });
-  /** The page needs a back button if another page has opened it, and on a phone, where it has no tab. */
+  /** The page needs a back button on a phone, and when another page has opened it. */
   protected readonly hasBackButton = this.router.url.includes('/s/contacts') || !this.isWide;
   protected readonly back = createListBackHandler(() =>
     this.isWide || this.groupId() ? '/app/contacts' : '/app/dashboard',
@@ -183,7 +186,7 @@ export class ContactsPage {
   protected readonly isOnlyMember = computed(
     () => this.canInvite() && !this.stillLoading() && this.listedMembers()!.length < 2,
   );
-  /** In a new club, the first people may be waiting to be accepted. */
+  /** The people who are waiting to be accepted, if the club has no other members yet. */
   protected readonly waitingMembers = toSignal(
     toObservable(this.isOnlyMember).pipe(
       switchMap((isOnlyMember) => (isOnlyMember ? this.labelService.waitingMembers : of([]))),
@@ -211,7 +214,7 @@ export class ContactsPage {
     inject(DestroyRef).onDestroy(() => this.addressBook.isMemberListOpen.next(false));
   }
 
-  /** Lists the administrators whom the person can ask for help. The list doesn't contain the person themselves. */
+  /** Lists the club's administrators without the signed-in person. */
   private listAdministrators(members: Contact[]): Contact[] {
     const { userAccountId } = this.currentUser();
     const otherAdministrators = members.filter(

@@ -24,7 +24,7 @@ import { ClubRolesService } from '../data/club-roles.service';
 import { type PhoneContact, toPhoneContacts } from '../data/device-people';
 import { JoinLinkService } from '../data/join-link.service';
 
-/** Invites people from the device's address book, or whose details are typed in. Returns the new members. */
+/** Invites people from the device's contacts, and people whose details are typed in. */
 @Component({
   selector: 'app-invite-phone-contacts',
   imports: [ionic, ModalHeadComponent, PhoneInputComponent, ReactiveFormsModule, TranslatePipe],
@@ -41,7 +41,7 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
   private readonly roles = inject(ClubRolesService);
   private readonly toasts = inject(ToastService);
 
-  /** The team or group that the new members join. Without it, this is the group that accepts everybody. */
+  /** The team or group that the new members join. Without it, the app looks for a group that accepts new members. */
   readonly contactLabel = input<ContactLabel>();
 
   protected readonly country = this.addressBook.currentClub.countryCode;
@@ -67,10 +67,7 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
     ),
     { initialValue: false },
   );
-  /**
-   * How many people will be invited. This includes the person in the form, who doesn't have to be added to the list
-   * first.
-   */
+  /** How many people will be invited, including the person in the form. */
   protected readonly inviteCount = computed(() => {
     const selectedCount = this.selectedPeople().length;
     return this.isFormComplete() ? selectedCount + 1 : selectedCount;
@@ -115,7 +112,7 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
   /** Returns the id of the team or group that the new members join, or -1 if they join none. */
   private async findLabelToJoin(): Promise<number> {
     const label = await this.joinLinks.findGroupToJoin(this.contactLabel());
-    // Without a chosen team, new members may join a group, but never a team.
+    // If no team was chosen, the new members must not join one by accident.
     const isOtherTeam = !this.contactLabel() && !!label?.displayTeam;
     if (!label || isOtherTeam) return -1;
     return label.contactLabelId;
@@ -137,8 +134,7 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
     const newMember = await this.addressBook.inviteUser(details, contactLabelId, clubRoleId, showResult);
     const message = result.message || result.header;
     if (!newMember) {
-      // If there is a header, the server has refused this person. Another attempt would fail, too, so they are
-      // deselected.
+      // A header means that the server has refused this person. Deselect them, because another attempt would fail, too.
       const isPersonRefused = !!result.header;
       const familyExplanation = isPersonRefused ? this.explainFamilyAccount(person) : '';
       this.updatePerson(person, { refusal: familyExplanation || message, selected: !isPersonRefused });
@@ -216,7 +212,7 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
     this.form.reset();
   }
 
-  /** If the address or number belongs to somebody else, such as a parent, explains how to add a child. */
+  /** If the contact details belong to somebody else, such as a parent, explains how to add a child. */
   private explainFamilyAccount(person: PhoneContact): string {
     const { email, number } = person;
     const owner = this.addressBook.findMemberByContactDetails({ email, mobileNumber: number });

@@ -45,10 +45,7 @@ import { MembersService } from '../data/members.service';
 /** How many of the chosen members are shown with their portraits. */
 const MAX_PORTRAITS = 30;
 
-/**
- * Lets the person choose members: those whom they may contact, or those of a section, with a search through the whole
- * club.
- */
+/** Lets the signed-in person choose members for a chat, an event or a team. */
 @Component({
   selector: 'app-select-from-address-book',
   imports: [
@@ -96,7 +93,7 @@ export class SelectFromAddressBookPage extends ModalScreen<PickerResult> {
   );
 
   protected readonly rowHeight = rowHeight(24, 44);
-  /** Whether the person chooses among the members of a section, and not among those whom they may contact. */
+  /** Events and teams offer the members of a section. Chats offer the members to whom the person may write. */
   protected readonly isSectionPicker = computed(() => ['inviteToEvent', 'addToTeam'].includes(this.action()));
   private readonly excludedIds = computed(() => new Set(this.excludedContacts()));
   private readonly isAdministrator = computed(() => this.rights().clubAdmin);
@@ -154,7 +151,7 @@ export class SelectFromAddressBookPage extends ModalScreen<PickerResult> {
     });
     return this.withTeamsSorted(reachableMembers);
   });
-  /** True if the person can contact nobody until a manager adds them to a team. This can't happen to administrators. */
+  /** True if the person can write to nobody until a manager adds them to a team. */
   protected readonly needsTeam = computed(() => {
     if (this.isWithoutTeam()) return true;
     const { user, labels } = this.clubData();
@@ -162,10 +159,7 @@ export class SelectFromAddressBookPage extends ModalScreen<PickerResult> {
   });
   /** True if the club hasn't accepted the person yet. Until then, they can contact nobody. */
   protected readonly inWaitingRoom = computed(() => !this.isSupport() && isWaiting(this.clubData().user));
-  /**
-   * True if an administrator wants to write to somebody. They can contact everybody, so if the list is empty, the club
-   * has no other members.
-   */
+  /** True if an administrator starts a chat. An empty list then means that the club has no other members. */
   protected readonly isStartingChatAsAdmin = computed(
     () => this.isAdministrator() && ['newChat', 'newGroup'].includes(this.action()),
   );
