@@ -478,8 +478,8 @@ export class AddressBookService extends AddressBook {
   }
 
   /**
-   * Shows the new settings at once. Later shows the server's version, because another device may have changed settings,
-   * too.
+   * Saves the new settings, and shows them at once. Then shows the server's version, which may contain changes from
+   * another device.
    */
   private async showAndSaveSettings(
     change: (settings: BrivelSettings) => BrivelSettings,
@@ -487,8 +487,7 @@ export class AddressBookService extends AddressBook {
     showImmediately = true,
   ): Promise<boolean> {
     const { brivelSettings } = this.account.getCurrentUser();
-    // The list of blocked people has to exist before the first one is added. Otherwise, the server couldn't merge the
-    // changes of two devices.
+    // The server can only merge changes from two devices if the list of blocked people exists. So add an empty list.
     const contactsFilter = {
       ...defaultContactsFilter,
       blockedUserAccountIds: [],

@@ -124,7 +124,7 @@ export abstract class AddressBook {
   /** Emits the code of a club whose first complete sync has failed. */
   private readonly failedFirstSyncs = new Subject<string>();
 
-  /** Emits when a member has joined or left a team, to start a sync. */
+  /** Emits when a member has joined or left a team. The members are then synced. */
   protected readonly teamMembershipsChanged = new Subject<void>();
 
   private readonly requestedSupportContactIds = new Set<number>();

@@ -137,7 +137,7 @@ export class ContactUtilsService {
     return form === 'SHORT' ? country?.short_name : country?.long_name;
   }
 
-  /** Says how long ago a time was. If the device's clock is slow, a time in the future is shown as now. */
+  /** Says how long ago a time was. A time in the future is shown as now, because the device's clock may be slow. */
   notFutureDate(time: number): string {
     return this.dates.toRelative(time);
   }

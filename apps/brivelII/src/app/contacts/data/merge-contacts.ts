@@ -25,7 +25,7 @@ export function mergeContacts(
   return [...updatedContacts, ...newMembers];
 }
 
-/** Adds the fields that only the device knows to a new record. */
+/** Completes a new record with fields that only the device has, such as the copy of the portrait. */
 function withStoredFields(newContact: StoredContact, storedContact: StoredContact): Contact {
   const { rowId, meta, portraitSource, localPortraitSource } = storedContact;
   const merged: StoredContact = { ...newContact };

@@ -39,7 +39,7 @@ const MANAGER_HISTORY_MS = 94_670_000_000;
 /** How many rows can be written at once without a visible delay. */
 const ROWS_PER_WRITE = 250;
 
-/** The club's members as the device stores them. It only stores what the signed-in person may see. */
+/** Stores the club's members on the device, but only what the signed-in person may see. */
 @Injectable({ providedIn: 'root' })
 export class StoredContactsService {
   private readonly store = inject(StoreWorkerAdapterService);
@@ -134,7 +134,7 @@ export class StoredContactsService {
         // The signed-in person's rights aren't known yet, so keep everything that the server has sent.
         access.seesEverything = true;
       }
-      // For support staff, the list contains an administrator once for each of their clubs.
+      // Support staff get several records of somebody who administers several clubs. Keep one of them.
       const incomingById = new Map(incoming.map((contact) => [contact.userAccountId, contact]));
       const preparedContacts = [...incomingById.values()].map((contact) => prepareForViewer(contact, access));
       const mergedContacts = await this.contactMerger.cpStoreAndImage(previousContacts, preparedContacts);
@@ -298,7 +298,7 @@ export class StoredContactsService {
     };
   }
 
-  /** Leaves out contacts and past teams that don't concern the person. */
+  /** Leaves out contacts and past teams that don't concern the signed-in person. */
   private selectVisibleContacts(contacts: Contact[], access: ViewerAccess): Contact[] {
     if (access.seesEverything) return contacts;
 
