@@ -20,7 +20,8 @@ export function discussionFor(
   session: Session,
 ): StoredDiscussion | undefined {
   const { world, club, userId } = session;
-  const discussions = (entry.discussions ??= []);
+  entry.discussions ??= [];
+  const { discussions } = entry;
   if (!isMissingId(discussionId)) {
     const known = discussions.find((one) => matchesId(discussionId, one.discussionId));
     refuseUnless(known?.userAccountIds.includes(userId), 'You are not in this discussion');

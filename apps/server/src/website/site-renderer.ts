@@ -247,7 +247,8 @@ export class SiteRenderer {
   }
 
   private async start(address: string): Promise<Page> {
-    const launched = (this.browser ??= launch(this.world.origin));
+    this.browser ??= launch(this.world.origin);
+    const launched = this.browser;
     let page: Page | undefined;
     try {
       page = await (await launched).newPage();

@@ -4,7 +4,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ModalService } from '@app/shared/modal.service';
 import { firstDefinedValue } from '@common/loadable';
 import { isLive, labelsById } from '@common/members';
-import type { AddressLabel, Contact } from '@common/wire/contacts';
+import type { Contact } from '@common/wire/contacts';
 import { allocateUser } from '../member.screens';
 
 /** Asks administrators to put a newly accepted member on a team. */

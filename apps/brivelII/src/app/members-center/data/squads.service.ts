@@ -6,7 +6,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { dependantIdsOf, fullName, isLive, withDescendantLabels } from '@common/members';
-import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { MembersTableService } from './members-table.service';
 
 export interface SquadLabel {
