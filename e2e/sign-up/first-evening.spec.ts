@@ -50,6 +50,9 @@ test('a founder creates a club, adds a match and invites a member, who says that
   await page.getByRole('radio', { name: 'Colours 4' }).click();
   await next(page);
   await page.getByRole('button', { name: 'Set Up BrivelPay Later' }).click();
+  // On a slow device, the tour of the club's tools opens before the founder taps them.
+  const tour = page.locator('app-onboarding-slides');
+  await page.addLocatorHandler(tour, () => tour.getByRole('button', { name: 'Close' }).click());
   await completeProfile(page);
 
   await page.getByRole('button', { name: 'Club tools' }).click();
