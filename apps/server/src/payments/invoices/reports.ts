@@ -51,10 +51,8 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
   getOutstandingFees: ({ clubSeasonId }, session) => {
     const monthlyRules = monthlyPaymentRules(session.world, session.club);
     const isPaidMonthly = (invoice: StoredInvoice) => !!monthlyRules?.willTake(invoice);
-    const isDeferred = (invoice: StoredInvoice) => {
-      const isTakenMonthly = isPaidMonthly(invoice);
-      return !isTakenMonthly && deferralStatus(invoice, session.clubRecord, isTakenMonthly).isDeferred;
-    };
+    const isDeferred = (invoice: StoredInvoice) =>
+      !isPaidMonthly(invoice) && deferralStatus(invoice, session.clubRecord, false).isDeferred;
 
     const invoicesAndCredits = findReportedInvoices({ clubSeasonId }, session).filter(
       ({ refundedTimestamp }) => refundedTimestamp === -1,

@@ -1,8 +1,6 @@
 import { Component, computed, inject, input } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
 import { Router, RouterLink } from '@angular/router';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
-import { ClubService } from '@app/session/data/club.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -27,7 +25,6 @@ const marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
 export class EventTableRowComponent {
   private readonly router = inject(Router);
   private readonly labels = inject(EventRightsService).allLabels;
-  private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
   readonly event = input.required<EventFixture>();
   /** The member whose answer is shown. By default, this is the signed-in person. */

@@ -6,7 +6,6 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import type { AdminSource } from '@app/member/data/member-view.service';
 import { contactDetail } from '@app/member/member.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -60,7 +59,6 @@ export class EventPickersService {
   private readonly contactLabels = toSignal(this.labels.currentContactLabels);
   private readonly clubs = inject(ClubService);
   private readonly account = inject(UserAccountService);
-  private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
   private readonly alerts = inject(AlertsService);
   private readonly toasts = inject(ToastService);

@@ -3,7 +3,6 @@ import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.s
 import type { EventFixture } from '@common/wire/events';
 import { paidPlaceCount } from './attendance-counts';
 import { EventFeesService } from './event-fees.service';
-import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
 import { type TicketState, familyTickets } from './event-tickets';
 
@@ -12,7 +11,6 @@ import { type TicketState, familyTickets } from './event-tickets';
 export class EventTicketService {
   private readonly events = inject(EventFixtureService);
   private readonly invoices = inject(ClubInvoicesService);
-  private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly fees = inject(EventFeesService);
 
   /** Loads the family's tickets and those on sale. If that fails, tells the person and returns false. */

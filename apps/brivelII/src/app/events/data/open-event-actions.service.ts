@@ -30,7 +30,6 @@ import { PopoverController } from '@ionic/angular/popover-controller';
 import { firstValueFrom } from 'rxjs';
 import { cricketScorecard, editEvent } from '../events.screens';
 import { EventBatchesService } from './event-batches.service';
-import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
 import { EventMessagesService } from './event-messages.service';
 import { EventReportService } from './event-report.service';
@@ -54,7 +53,6 @@ export class OpenEventActionsService {
   private readonly view = inject(EventViewService);
   private readonly events = inject(EventFixtureService);
   private readonly eventRights = inject(EventRightsService);
-  private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly messages = inject(EventMessagesService);
   private readonly batches = inject(EventBatchesService);
   private readonly alerts = inject(AlertsService);

@@ -15,7 +15,6 @@ import type { Competition, CompetitionData } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { competitionToSave, initialCompetition, leaguePlatform } from '../data/competition-form';
 import { CompetitionsService } from '../data/competitions.service';
-import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import type { ImportedCell } from '../events.screens';
 
 /** The form for a league or cup in which a team plays, with the source of its table. */
@@ -27,7 +26,6 @@ import type { ImportedCell } from '../events.screens';
 })
 export class AddEditCompetitionComponent extends ModalScreen<Competition> {
   private readonly competitions = inject(CompetitionsService);
-  private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly alerts = inject(AlertsService);
   private readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
 

@@ -3,7 +3,6 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RightsService } from '@app/session/data/rights.service';
-import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { localisedCountryName } from '@app/shared/data/country-names';
 import { FormScreen } from '@app/shared/form-screen';
@@ -45,7 +44,6 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
   private readonly modals = inject(ModalService);
   private readonly toasts = inject(ToastService);
   private readonly rights = inject(RightsService).rights;
-  private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
   private readonly allEvents = toSignal(this.events.viewEvents);
 
   readonly location = input.required<EventVenue>();

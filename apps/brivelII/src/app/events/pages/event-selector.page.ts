@@ -21,7 +21,6 @@ import type { EventFixture } from '@common/wire/events';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventFeesService } from '../data/event-fees.service';
-import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventReportService } from '../data/event-report.service';
 
@@ -69,7 +68,6 @@ export class EventSelectorComponent extends ModalScreen<void> {
   private readonly events = inject(EventFixtureService);
   private readonly navigation = inject(NavController);
   private readonly rights = inject(RightsService).rights;
-  private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly fees = inject(EventFeesService);
   private readonly reports = inject(EventReportService);
   private readonly ownEvents = toSignal(this.events.viewEvents);

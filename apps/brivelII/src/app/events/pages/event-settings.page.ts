@@ -13,7 +13,6 @@ import { responseDeadline } from '@common/events';
 import { DAY_MS, HOUR_MS } from '@common/time';
 import type { EventFixture, PublishOptions, ResponseOptions, ResponseType } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
-import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { withMissingOptions } from '../data/event-options';
 import { answerDeadlineOf, deadlineInMs, reminderChoices, type DeadlineUnit } from '../data/lead-times';
 
@@ -46,7 +45,6 @@ const NO_DEADLINE = -1;
 })
 export class EventSettingsComponent extends FormScreen<{ data: EventFixture }> {
   private readonly dates = inject(DateTimeService);
-  private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly language = inject(LanguageService);
   private readonly moreInfo = inject(MoreInfoService);
   protected readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });

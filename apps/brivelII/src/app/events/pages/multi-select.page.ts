@@ -16,7 +16,6 @@ import { ageGroupOf } from '@common/members';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { Move } from '../components/selection-column.component';
-import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventRightsService } from '../data/event-rights.service';
 import { otherMatches } from '../data/selection-changes';
 import { isDraft } from '../data/teamsheet.service';
@@ -38,7 +37,6 @@ export class MultiSelectComponent {
   private readonly paneMessages = inject(PaneMessagesService);
   private readonly moreInfo = inject(MoreInfoService);
   private readonly eventRights = inject(EventRightsService);
-  private readonly eventUtils = inject(EventFixtureUtilsService);
 
   readonly selectedInviteUsers = input.required<SelectedInvitee[]>();
 

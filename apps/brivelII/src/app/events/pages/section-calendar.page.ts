@@ -12,7 +12,6 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, map, startWith } from 'rxjs';
 import { SectionEventsListComponent, type SectionToolbar } from '../components/section-events-list.component';
-import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventPickersService } from '../data/event-pickers.service';
 import { calendarsFor } from '../data/section-calendars';
 import { ShownCalendar } from '../data/shown-calendar';
@@ -31,7 +30,6 @@ export class SectionCalendarPage extends ShownCalendar implements ViewDidEnter {
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly router = inject(Router);
-  private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly pickers = inject(EventPickersService);
   private readonly resolution = inject(ResolutionService);
 

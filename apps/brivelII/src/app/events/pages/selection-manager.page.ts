@@ -43,7 +43,6 @@ import {
   SelectionColumnComponent,
 } from '../components/selection-column.component';
 import { ShowOnScrollHDirective } from '../components/show-on-scroll-h.directive';
-import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventMessagesService } from '../data/event-messages.service';
 import type { SelectionRow } from '../data/invitee-order';
 import { MatchFilterService } from '../data/match-filter.service';
@@ -90,7 +89,6 @@ export class SelectionManagerPage {
   private readonly teamsheets = inject(TeamsheetService);
   private readonly toasts = inject(ToastService);
   private readonly account = inject(UserAccountService);
-  private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly messages = inject(EventMessagesService);
 
   /** The stack of pages in the pane. */

@@ -1,7 +1,6 @@
 import { booleanAttribute, Component, computed, inject, input } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { RightsService } from '@app/session/data/rights.service';
@@ -29,7 +28,6 @@ export class PostEventFixtureComponent {
   private readonly rights = inject(RightsService).rights;
   private readonly events = inject(EventFixtureService);
   private readonly modals = inject(ModalService);
-  private readonly eventUtils = inject(EventFixtureUtilsService);
 
   readonly eventFixtureId = input.required<number>();
   readonly currentUser = input<CurrentUser>();

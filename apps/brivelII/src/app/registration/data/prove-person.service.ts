@@ -155,7 +155,7 @@ export function withoutSharedContactDetails(
 }
 
 /** Adds the sections of the chosen teams if people can choose them, too. Some clubs have this setting. */
-export function addParentSections(
+export function addSelectableSections(
   chosenIds: readonly number[],
   groups: readonly { contactLabelId: number; displayTeam?: boolean; parentContactLabelId?: number }[],
 ): number[] {

@@ -1,6 +1,10 @@
 import type { RegistrationPerson } from '@common/wire/registration';
 import { expect, it } from 'vitest';
-import { addParentSections, containsDuplicates, withoutSharedContactDetails } from './prove-person.service';
+import {
+  addSelectableSections,
+  containsDuplicates,
+  withoutSharedContactDetails,
+} from './prove-person.service';
 
 it('adds the section of a team once, if it is offered', () => {
   const offered = [
@@ -8,9 +12,9 @@ it('adds the section of a team once, if it is offered', () => {
     { contactLabelId: 2, displayTeam: true, parentContactLabelId: 1 },
     { contactLabelId: 3, displayTeam: true, parentContactLabelId: 9 },
   ];
-  expect(addParentSections([2], offered)).toEqual([2, 1]);
-  expect(addParentSections([1, 2], offered)).toEqual([1, 2]);
-  expect(addParentSections([3], offered)).toEqual([3]);
+  expect(addSelectableSections([2], offered)).toEqual([2, 1]);
+  expect(addSelectableSections([1, 2], offered)).toEqual([1, 2]);
+  expect(addSelectableSections([3], offered)).toEqual([3]);
 });
 
 it('finds people who are entered twice, and distinguishes people with the same name by their birthday', () => {

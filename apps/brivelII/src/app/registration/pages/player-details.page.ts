@@ -4,7 +4,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { PersonStepComponent } from '../components/person-step.component';
 import { PersonStepPage } from '../data/person-step-page';
 import {
-  addParentSections,
+  addSelectableSections,
   hasSameName,
   isJunior,
   isSamePerson,
@@ -41,7 +41,10 @@ export class Page3Page extends PersonStepPage {
     const player = { ...enteredPerson };
     const joinsParentSections = !!registrationSettings?.['teamParentSection'];
     if (joinsParentSections) {
-      player.registrationLabelIds = addParentSections(player.registrationLabelIds, this.registrationLabels());
+      player.registrationLabelIds = addSelectableSections(
+        player.registrationLabelIds,
+        this.registrationLabels(),
+      );
     }
     const regObj = this.clubRegister.getRegObj();
     if (regObj?.registered !== 'other') return player;

@@ -3,11 +3,11 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import type { Branding } from '@common/wire/club';
 import type { ClubRecord, Consent } from '@common/wire/session';
-import type { Method, Reply, Request } from '@common/wire/wire';
 import { mergeClubRecord } from './club-record';
 import { ClubService } from './club.service';
 import { StoreCollection, SyncTimeKey } from './store/schema';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
+import { toastOnError } from './toast-on-error';
 import { RequestError, WebsocketService } from './websocket.service';
 
 /** After a club's record was requested, it isn't requested again for this long. */
@@ -166,14 +166,17 @@ export class ClubRecordsService {
   }
 
   async setVoucherBranding(branding: Branding): Promise<ClubRecord | false> {
-    const answer = await this.requestOrShowError('setVoucherBranding', { branding });
+    const answer = await toastOnError(this.toasts, this.socket.request('setVoucherBranding', { branding }));
     if (!answer) return false;
 
     return this.updateClub(answer.dravoVoucher, answer.dravoVoucher.club);
   }
 
   async findConsent(client: string, targetUserAccountId: number): Promise<Consent | false> {
-    const answer = await this.requestOrShowError('findConsent', { client, targetUserAccountId });
+    const answer = await toastOnError(
+      this.toasts,
+      this.socket.request('findConsent', { client, targetUserAccountId }),
+    );
     return answer ? answer.consent : false;
   }
 
@@ -183,7 +186,7 @@ export class ClubRecordsService {
     targetUserAccountId: number,
   ): Promise<Consent | false> {
     const fields = { client, consentData, targetUserAccountId };
-    const answer = await this.requestOrShowError('recordConsent', fields);
+    const answer = await toastOnError(this.toasts, this.socket.request('recordConsent', fields));
     return answer ? answer.consent : false;
   }
 
@@ -197,21 +200,6 @@ export class ClubRecordsService {
       if (!hideError) {
         void this.alerts.showMessage('socketErrors.connectionError', 'socketErrors.dravoVoucher');
       }
-      return false;
-    }
-  }
-
-  /** Returns the answer to a request. If it fails, the person sees why, and the result is false. */
-  private async requestOrShowError<M extends Method>(
-    method: M,
-    fields: Request<M>,
-  ): Promise<Reply<M> | false> {
-    try {
-      return await this.socket.request(method, fields);
-    } catch (error) {
-      if (!(error instanceof RequestError)) throw error;
-
-      void this.toasts.presentToast(error.message);
       return false;
     }
   }

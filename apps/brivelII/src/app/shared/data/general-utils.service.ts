@@ -137,12 +137,11 @@ export class GeneralUtilsService {
     { contactLabelIds }: Pick<EventFixture, 'contactLabelIds'>,
     labels: readonly ContactLabel[],
   ): boolean {
+    if (!hasAllSections(contactLabelIds, labels)) return false;
+
     const invitedIds = withDescendantLabels(contactLabelIds, labelsById(labels));
     const newMemberGroups = labels.filter(isNewMemberGroup);
-    return (
-      hasAllSections(contactLabelIds, labels) &&
-      newMemberGroups.every(({ contactLabelId }) => invitedIds.has(contactLabelId))
-    );
+    return newMemberGroups.every(({ contactLabelId }) => invitedIds.has(contactLabelId));
   }
 
   /** Returns the text colour for this background, which is "#333" or white. */

@@ -3,7 +3,6 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
-import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventRightsService } from '@app/events/data/event-rights.service';
 import { EventUserMapService } from '@app/events/data/event-user-map.service';
@@ -89,7 +88,6 @@ export class TeamStatsService {
   private readonly contactUtils = inject(ContactUtilsService);
   private readonly eventRights = inject(EventRightsService);
   private readonly season = inject(SeasonPeriodService);
-  private readonly eventUtils = inject(EventFixtureUtilsService);
 
   /**
    * The team whose figures are shown. Only another id counts as a change, so that a new version of the same record

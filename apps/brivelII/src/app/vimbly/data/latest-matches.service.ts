@@ -80,7 +80,6 @@ export class LatestMatchesService {
 
   /** Asks the server first, because the match on the device may be older than the one on the post. */
   private watchMatch(eventFixtureId: number, updater: PostUpdater): Observable<PostChange> {
-    // Ask the server first, because the match on the device may be older than the one on the post.
     const matchFromServer = from(this.events.getEventFixture(eventFixtureId));
     const match = matchFromServer.pipe(
       switchMap((event) => (event ? this.events.getEvent(eventFixtureId) : EMPTY)),

@@ -3,7 +3,6 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RightsService } from '@app/session/data/rights.service';
-import { UserAccountService } from '@app/session/data/user-account.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -54,7 +53,6 @@ export class MediaPublishFooterComponent extends ModalScreen<void> {
   protected readonly collectionPage = MediaCollectionComponent;
   protected readonly uploadPage = MediaUploadPage;
   protected readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
-  private readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   protected readonly post = toSignal(this.mediaUploads.currentNewsfeedPost, { requireSync: true });
   private readonly openPage = toSignal(this.mediaUploads.whichPage, { requireSync: true });
   /** The page for tags has its own button, which replaces this one. */

@@ -12,7 +12,6 @@ import { stickyToastOnError, toastOnError } from '@app/session/data/toast-on-err
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
-import { ModalService } from '@app/shared/modal.service';
 import type { CardBillingDetails } from '@common/card-provider';
 import { Environment } from '@common/environment';
 import { fullName } from '@common/members';
@@ -52,7 +51,6 @@ export class StripeAccountService {
   private readonly hosts = inject(EndpointHostsService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
-  private readonly modals = inject(ModalService);
   private readonly offlineCheck = inject(OfflineCheckService);
   private readonly payments = inject(MakePaymentsService);
   private readonly provider = inject(CardProviderService);

@@ -11,7 +11,6 @@ import { Task } from '@app/shared/task';
 import { type AutoPayAccount, canPayProductMonthly } from '@common/auto-pay';
 import type { Product } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
-import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { type AutoPaySettings, AutoPaySetUpService } from '../data/auto-pay-set-up.service';
@@ -99,7 +98,6 @@ import { type AutoPaySettings, AutoPaySetUpService } from '../data/auto-pay-set-
 })
 export class AutoPayProductsComponent extends ModalScreen<boolean> {
   private readonly cps = inject(ClubProductsService);
-  private readonly stack = inject(IonNav);
   private readonly autoPaySettings = inject(AutoPaySetUpService);
 
   readonly currentClub = input.required<ClubRecord>();

@@ -11,7 +11,6 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
-import { UserAccountService } from '@app/session/data/user-account.service';
 import { CentreCellDirective, CentreTableComponent } from '@app/shared/components/centre-table.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import type { RightBarMessage } from '@app/shared/data/pane-messages';
@@ -199,7 +198,6 @@ export class PaymentCentreReportsPage {
   protected readonly isSubTotal = isSubTotal;
 
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   protected readonly currency = computed(() => this.club().currency || 'gbp');
   private readonly members = toSignal(this.centre.getMembers());
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);

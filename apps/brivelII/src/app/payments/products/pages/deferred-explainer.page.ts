@@ -1,7 +1,5 @@
 import { Component, computed, type ElementRef, inject, input, signal, viewChild } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
 import { RightsService } from '@app/session/data/rights.service';
-import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -19,7 +17,6 @@ import { deferredLimits } from '../products.screens';
 export class DeferredPaymentsExplainerComponent extends ModalScreen<void> {
   private readonly rights = inject(RightsService).rights;
   private readonly modals = inject(ModalService);
-  private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
 
   /** Shows the explanation for members, even if the user is an administrator. */
   readonly forceUserView = input<boolean>();
