@@ -11,7 +11,7 @@ test('an administrator finds members, changes a shirt number and sends a notific
   await page.getByText('Members centre', { exact: true }).first().click();
   if (project.name === 'phone') {
     await expect(page.getByRole('heading', { name: 'Member engagement' })).toBeVisible();
-    await expect(page.getByText('Open the members centre on a computer', { exact: true })).toBeVisible();
+    await expect(page.getByText('Please open this on a computer', { exact: true })).toBeVisible();
     return;
   }
 

@@ -50,10 +50,10 @@ test('a founder creates a club, adds a match and invites a member, who says that
   await page.getByRole('radio', { name: 'Colours 4' }).click();
   await next(page);
   await page.getByRole('button', { name: 'Set Up BrivelPay Later' }).click();
-  // On a slow device, the tour of the club's tools opens before the founder taps them.
-  const tour = page.locator('app-onboarding-slides');
-  await page.addLocatorHandler(tour, () => tour.getByRole('button', { name: 'Close' }).click());
   await completeProfile(page);
+  // A tour of what the club can do opens by itself.
+  const tour = page.locator('app-onboarding-slides');
+  await tour.getByRole('button', { name: 'Close' }).click();
 
   await page.getByRole('button', { name: 'Club tools' }).click();
   await page.getByRole('button', { name: 'Add members' }).click();
