@@ -33,7 +33,7 @@ export const drillPaths: Paths = {
     };
   },
   'POST /outside/coaching/api/asset/published': ({ fields }) => {
-    refuseUnless(fields['assetId'], 'Which film?');
+    refuseUnless(fields['assetId'], 'Choose a video first');
     return { asset: { id: fields['assetId'], title: words.practiceTitle, description: words.description } };
   },
 };
