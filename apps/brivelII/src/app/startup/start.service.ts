@@ -9,6 +9,7 @@ import { AppNameService } from '../platform/data/app-name.service';
 import { LanguageService } from '../platform/data/language.service';
 import { PlatformService } from '../platform/data/platform.service';
 import { SeoService } from '../platform/data/seo.service';
+import { loadVersionTimestamp } from '../platform/data/version-timestamp';
 import { isChunkLoadError, waitForRetry } from '../session/data/app-error-handler';
 import { SUPPORT_CLUB } from '../session/data/club.service';
 import { takePendingPath } from '../session/data/pending-path';
@@ -60,7 +61,7 @@ export class StartService {
     this.reportFirstView();
     this.runChecksAfterSignIn();
     this.askMinorsForGuardian();
-    void this.loadVersionTimestamp();
+    void this.setVersionTimestamp();
   }
 
   /** Sets the window's title, and again when the language changes, unless a page has set its own title meanwhile. */
@@ -204,9 +205,8 @@ export class StartService {
     }
   }
 
-  private async loadVersionTimestamp(): Promise<void> {
-    const response = await fetch(`assets/versionTimestamp?bust=${Date.now()}`).catch(() => undefined);
-    const timestamp = response?.ok ? Number(await response.text()) : 0;
+  private async setVersionTimestamp(): Promise<void> {
+    const timestamp = await loadVersionTimestamp();
     if (!timestamp) {
       console.log('No versionTimestamp');
       return;

@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, signal } from '@angular/core';
+import { Component, computed, inject, input, signal, untracked } from '@angular/core';
 import { confirmCheckIn } from '@app/check-in/check-in.screens';
 import { toCheckInContact } from '@app/check-in/data/check-in-people.service';
 import { CheckInService } from '@app/check-in/data/check-in.service';
@@ -126,7 +126,8 @@ export class KestroCheckInFromEventComponent {
 
   /** Loads again who in the family has checked in. */
   async checkLogins(): Promise<void> {
-    this.loading.set(!this.checkIns());
+    // The event's page calls this method in an effect, which must not run again when the check-ins have loaded.
+    this.loading.set(!untracked(this.checkIns));
     const { eventFixtureId } = this.event();
     const anyVenue = '';
     const anyTime = -1;

@@ -61,7 +61,7 @@ export class MemberCardComponent {
   readonly currentUser = input.required<CurrentUser>();
   /** Notifies the member when they are added to a team. */
   readonly sendNotifications = input(true);
-  /** True if the page is open beside a table of members, which has to be told about changes. */
+  /** True if the page was opened by an administrator, beside a table of members. */
   readonly adminView = input(false);
   /** False for cards that are out of view, which can't be changed. */
   readonly active = input(true);

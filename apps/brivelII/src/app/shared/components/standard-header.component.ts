@@ -86,7 +86,7 @@ export class StandardHeaderComponent {
     if (hasGoneBack) return;
 
     // A page within the tab "/app/dashboard" has an address such as "/app/dashboard/s/events/open/7".
-    const tabEnd = currentUrl.indexOf('/s');
+    const tabEnd = currentUrl.indexOf('/s/');
     const tabUrl = tabEnd === -1 ? '' : currentUrl.slice(0, tabEnd);
     await this.navigation.navigateRoot(this.defaultHref() ?? tabUrl);
   }

@@ -1,22 +1,21 @@
-import { Injectable } from '@angular/core';
+import { inject, Injectable } from '@angular/core';
+import { loadVersionTimestamp } from '@app/platform/data/version-timestamp';
+import { StartService } from '@app/startup/start.service';
 import { BehaviorSubject } from 'rxjs';
 
-/** Checks whether the server has a newer version of the app. */
+/** Checks whether the server has a newer version of the app than the one that is running. */
 @Injectable({ providedIn: 'root' })
 export class AppVersionService {
+  private readonly runningVersion = inject(StartService).versionTimestamp;
   private readonly newerVersionExists = new BehaviorSubject(false);
-  private runningVersion?: string;
 
   readonly hasUpdate = this.newerVersionExists.asObservable();
 
-  /** Loads the number of the latest version. The first one is taken as the version that is running. */
   async checkForUpdate(): Promise<void> {
-    const response = await fetch(`assets/versionTimestamp?bust=${Date.now()}`).catch(() => undefined);
-    const latestVersion = response?.ok ? (await response.text()).trim() : '';
-    const isNumber = /^\d+$/.test(latestVersion);
-    if (!isNumber) return;
-
-    this.runningVersion ??= latestVersion;
-    this.newerVersionExists.next(Number(latestVersion) > Number(this.runningVersion));
+    const newestVersion = await loadVersionTimestamp();
+    const runningVersion = this.runningVersion();
+    if (newestVersion && runningVersion) {
+      this.newerVersionExists.next(newestVersion > runningVersion);
+    }
   }
 }

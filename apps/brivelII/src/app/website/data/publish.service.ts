@@ -145,10 +145,17 @@ export class PublishService {
     if (choice === 'staging') {
       this.openWebsite();
     } else if (choice === 'routesConfig') {
-      await this.publishRoutesConfig();
+      await this.showErrorOnTimeout(() => this.publishRoutesConfigOnDemand());
     } else if (choice) {
       const { editedOnly, fast, isBackground } = PUBLISH_MODES[choice];
       await this.publishAll(editedOnly, fast, undefined, isBackground);
+    }
+  }
+
+  private async publishRoutesConfigOnDemand(): Promise<void> {
+    const isWritten = await this.publishRoutesConfig();
+    if (!isWritten) {
+      await this.toasts.presentToast(NOT_WRITTEN);
     }
   }
 
