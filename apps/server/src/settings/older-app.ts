@@ -1,4 +1,5 @@
 import { FileResponse, type Paths } from '../handlers';
+import { escapeHtml } from '../outbox/outside-frame';
 import { parseForm } from '../shapes';
 import type { World } from '../world';
 
@@ -40,8 +41,6 @@ export const olderAppPaths = (world: World): Paths => ({
     return createPage('Club administration', `<p>${escapeHtml(club?.title ?? 'No club chosen')}</p>`);
   },
 });
-
-const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (sign) => `&#${sign.charCodeAt(0)};`);
 
 function createPage(title: string, content: string): FileResponse {
   const styles = ['tokens', 'parts'].map(

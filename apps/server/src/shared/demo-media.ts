@@ -41,11 +41,11 @@ export function storeFilm(world: World, folder: string, name: FilmName): string 
   const path = `${folder}/originals/original.mp4`;
   const file = new URL(`../demo/films/${name}.mp4`, import.meta.url);
   storage.saveWhenNeeded(path, () => new FileResponse('video/mp4', readFileSync(file)));
-  const poster = drawScene(kind, seed, ['#7b1e3e', '#8fcbec'], 1).replace(
-    'viewBox="0 0 1200 800" width="1200" height="800"',
-    `viewBox="${view}"`,
-  );
-  storage.saveWhenNeeded(posterPath(folder), () => new FileResponse('image/svg+xml', poster));
+  const createPoster = () => {
+    const scene = drawScene(kind, seed, ['#7b1e3e', '#8fcbec'], 1);
+    return scene.replace('viewBox="0 0 1200 800" width="1200" height="800"', `viewBox="${view}"`);
+  };
+  storage.saveWhenNeeded(posterPath(folder), () => new FileResponse('image/svg+xml', createPoster()));
   return path;
 }
 

@@ -6,7 +6,7 @@ import type { Concession, Product } from '@common/wire/payments/products';
 import { daysFromToday, Dice } from '../../demo/tools';
 import { calendarOf, type KeptEvent } from '../../events/state';
 import type { Member, World } from '../../world';
-import { createInvoiceProduct, type Shop, shopOf } from '../products/shop';
+import { createInvoiceProduct, shopOf } from '../products/shop';
 import type { StoredInvoice } from './ledger';
 import { createBlankInvoice, nextInvoiceId } from './making';
 
@@ -17,7 +17,7 @@ const OLDEST_CHARGED_MATCH_MS = 50 * DAY_MS;
 /** Makes up the invoices of a demo club since its season began. */
 export function createDemoInvoices(world: World, club: string): StoredInvoice[] {
   const shop = shopOf(world)(club);
-  const demoInvoices = new DemoInvoices(world, club, shop);
+  const demoInvoices = new DemoInvoices(world, club);
   const season = shop.currentSeason({ includesDrafts: true });
   if (!season || !shop.products.size) return [];
 
@@ -54,7 +54,6 @@ class DemoInvoices {
   constructor(
     private readonly world: World,
     private readonly club: string,
-    private readonly shop: Shop,
   ) {}
 
   /** Creates the membership invoices of all players. */

@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { FilesService } from '@app/platform/data/files.service';
 import { toMediaUrl, toProxyUrl } from '@app/platform/data/urls';
+import { base64ToBlob } from '@app/shared/data/files/file-handling.service';
 import { fittingFontSize, toPrintableText } from '@app/shared/data/printed-text';
 import { isStockImage } from '@common/branding';
 import { Environment } from '@common/environment';
@@ -41,7 +42,7 @@ export class VenuePosterService {
   }
 
   async saveQrCode(club: ClubRecord, venue: EventVenue, qrCode: string): Promise<void> {
-    await this.files.save(`KestroQR_${club.club}_${venue.kestroUrl}.png`, toPngBlob(qrCode));
+    await this.files.save(`KestroQR_${club.club}_${venue.kestroUrl}.png`, base64ToBlob(qrCode, 'image/png'));
   }
 
   /** Downloads the poster. If the logo or the QR code can't be drawn, the poster is made without it. */
@@ -96,12 +97,6 @@ async function convertToPng(url: string): Promise<string> {
   canvas.height = Math.round(LOGO_PIXELS * heightToWidth);
   canvas.getContext('2d')?.drawImage(image, 0, 0, canvas.width, canvas.height);
   return canvas.toDataURL('image/png');
-}
-
-function toPngBlob(dataUrl: string): Blob {
-  const [, base64 = ''] = dataUrl.split(',');
-  const bytes = Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
-  return new Blob([bytes], { type: 'image/png' });
 }
 
 /** Draws a part of the poster. If this fails, the poster is made without it. */

@@ -37,7 +37,7 @@ export function initialCompetition(
   };
 }
 
-const emptyCompetition = (): Competition => ({
+export const emptyCompetition = (): Competition => ({
   competitionId: -1,
   title: '',
   description: '',

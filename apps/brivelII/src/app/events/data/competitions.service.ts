@@ -18,6 +18,7 @@ import type { Competition, CompetitionData, EventFixture } from '@common/wire/ev
 import type { Reply, Request } from '@common/wire/wire';
 import { auditTime, combineLatest, filter, firstValueFrom, map, type Observable } from 'rxjs';
 import { leagueTable } from '../events.screens';
+import { emptyCompetition } from './competition-form';
 import { EventUserMapService } from './event-user-map.service';
 import { hockeyTableAddress, leagueAddress, parseHockeyTable, parseLeaguePages } from './league-pages';
 
@@ -120,7 +121,7 @@ export class CompetitionsService {
 
   /** The competition with this id. Returns a blank one for -1, and false for one that the club doesn't have. */
   getCompetitionById(competitionId: number): Competition | false {
-    if (competitionId === -1) return blankCompetition();
+    if (competitionId === -1) return { ...emptyCompetition(), contactLabelIds: [] };
     const competition = this.activeCompetitions.find((active) => active.competitionId === competitionId);
     return competition ?? false;
   }
@@ -286,16 +287,3 @@ function linkedTableOf({ competitionData }: Competition): CompetitionData {
   if (flId) return { flId, compType };
   return leagueId ? competitionData : {};
 }
-
-const blankCompetition = (): Competition => ({
-  competitionId: -1,
-  title: '',
-  description: '',
-  website: '',
-  competitionData: { flId: null, compType: '' },
-  createdTimestamp: -1,
-  editedTimestamp: -1,
-  deletedTimestamp: -1,
-  archiveSeasonId: 0,
-  contactLabelIds: [],
-});

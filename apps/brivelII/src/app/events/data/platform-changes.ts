@@ -65,7 +65,7 @@ export function isSameVenue(venue: string, otherVenue: string): boolean {
   return name.includes(otherName) || otherName.includes(name);
 }
 
-const lettersAndDigits = (text: string) => text.toLowerCase().replace(/[^\p{L}\d]/gu, '');
+export const lettersAndDigits = (text: string) => text.toLowerCase().replace(/[^\p{L}\d]/gu, '');
 
 /**
  * The fields that change when a match moves to another day. It keeps its time of day, and its reminders are sent as

@@ -2,6 +2,7 @@ import { outcomeOf, parseCricketScore } from '@common/scores';
 import type { CricketScore, EventFixture, ResultOverride } from '@common/wire/events';
 import type { CricketScorecard, Figure } from '@common/wire/scorecards';
 import type { FullTimeFixtureDetail } from './full-time-page';
+import { lettersAndDigits } from './platform-changes';
 
 type Result = Pick<EventFixture, 'homeScore' | 'awayScore' | 'notes'>;
 
@@ -127,5 +128,3 @@ function winningSide(card: CricketScorecard): 'home' | 'away' | undefined {
   if (isHomeNamed === isAwayNamed) return undefined;
   return isHomeNamed ? 'home' : 'away';
 }
-
-const lettersAndDigits = (text: string) => text.toLowerCase().replace(/[^\p{L}\d]/gu, '');

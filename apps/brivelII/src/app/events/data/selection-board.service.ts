@@ -11,7 +11,14 @@ import type {
   SelectionChangeSet,
 } from '@app/shared/data/selection-changes';
 import { calcEvContactLabels, eventStart, isCancelled, isDraftSelected, isSelected } from '@common/events';
-import { isDeletedMember, isInCurrentSeason, isLive, isWaiting } from '@common/members';
+import {
+  isDeletedMember,
+  isInCurrentSeason,
+  isLive,
+  isWaiting,
+  labelsById,
+  withDescendantLabels,
+} from '@common/members';
 import type { AddressLabel, Contact, ContactLabel, MembershipCheck } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
@@ -81,22 +88,6 @@ const squadRow = (contact: Contact): SelectionRow => ({
     contact,
   },
 });
-
-/** The ids of these teams and sections, and of everything below them. */
-function withIdsBelow(contactLabelIds: readonly number[], labels: readonly ContactLabel[]): Set<number> {
-  const ids = new Set(contactLabelIds);
-  let previousSize = 0;
-  // Each round adds one more level.
-  while (ids.size > previousSize) {
-    previousSize = ids.size;
-    for (const { contactLabelId, parentContactLabelId } of labels) {
-      if (ids.has(parentContactLabelId)) {
-        ids.add(contactLabelId);
-      }
-    }
-  }
-  return ids;
-}
 
 /**
  * The selection of all teams in some sections, day by day, with the changes that have yet to be saved. Each page
@@ -172,7 +163,7 @@ export class SelectionBoardService {
   private readonly sectionTeams = computed(() => {
     const currentLabels = this.allLabels().filter((label) => isLive(label) && isInCurrentSeason(label));
     const sectionIds = this.currentSections().map(({ contactLabelId }) => contactLabelId);
-    const includedIds = withIdsBelow(sectionIds, currentLabels);
+    const includedIds = withDescendantLabels(sectionIds, labelsById(currentLabels));
     return currentLabels.filter(({ displayTeam, contactLabelId }) => {
       const isIncluded = !sectionIds.length || includedIds.has(contactLabelId);
       return displayTeam && isIncluded;

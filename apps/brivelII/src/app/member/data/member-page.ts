@@ -9,7 +9,7 @@ import {
   relativeIds,
 } from '@common/members';
 import { isOfficer } from '@common/rights';
-import type { AddressLabel, Age, Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
+import type { AddressLabel, Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { DateTime } from 'luxon';
 
@@ -161,5 +161,3 @@ export function mergeNotes(originalNotes: string, editedNotes: string, latestNot
   const addedText = isOnlyExtended ? editedNotes.slice(originalNotes.length) : editedNotes;
   return [latestNotes, addedText.trim()].filter(Boolean).join('\n');
 }
-
-export const isUnder18 = (age: Age): boolean => age !== 'Unknown' && age < 18;

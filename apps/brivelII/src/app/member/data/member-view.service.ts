@@ -12,6 +12,7 @@ import {
   ageGroupOf,
   ageOf,
   fullName,
+  isAdult,
   isAdultMember,
   isDeclined,
   isDeletedMember,
@@ -25,7 +26,7 @@ import type { AddressLabel, Contact } from '@common/wire/contacts';
 import type { RegistrationAgeGroup } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import { of, switchMap } from 'rxjs';
-import { isUnder18, seasonOptInStatus } from './member-page';
+import { seasonOptInStatus } from './member-page';
 
 /** Where a member's page was opened, if this changes what the page offers. */
 export type AdminSource =
@@ -274,7 +275,7 @@ function addressLabelsWithRequestedTeam({ addressLabels, address }: Contact): Ad
 /** The groups whose questions the member answers. A parent who also plays answers those for adults, too. */
 function ageGroupsOf({ dob, addressLabels }: Contact, club: ClubRecord): RegistrationAgeGroup[] {
   const age = ageOf(dob, club.registrationSettings?.juniorCutOffDate);
-  if (isUnder18(age)) return ['JUNIORS'];
+  if (!isAdult(age)) return ['JUNIORS'];
 
   const roles = addressLabels.filter(isLive).map(({ clubRole }) => clubRole);
   const isGuardian = roles.some(({ name }) => name === 'Guardian');

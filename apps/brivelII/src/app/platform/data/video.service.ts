@@ -109,7 +109,7 @@ function toJpeg(canvas: HTMLCanvasElement): Promise<Blob> {
 }
 
 /** Shows the frame at this time, in seconds. */
-function seekTo(video: HTMLVideoElement, time: number): Promise<void> {
+export function seekTo(video: HTMLVideoElement, time: number): Promise<void> {
   return new Promise((resolve) => {
     video.addEventListener('seeked', () => resolve(), { once: true });
     video.currentTime = time;

@@ -1,5 +1,6 @@
 import { inject, Pipe, type PipeTransform } from '@angular/core';
 import { LanguageService } from '../data/language.service';
+import { ordinalSuffix } from '../data/ordinal-suffix';
 
 /**
  * Adds the suffix to a day: "21st", or only "st" with `onlySuffix`. Spanish gets "21.º", or nothing with `onlySuffix`.
@@ -18,13 +19,4 @@ export class DateSuffixPipe implements PipeTransform {
     const suffix = ordinalSuffix(day);
     return onlySuffix ? suffix : value + suffix;
   }
-}
-
-/** The English suffix of a number: "st" for 1 and 21, but "th" for 11. */
-function ordinalSuffix(number: number): string {
-  const endsWithTeen = Math.floor((number % 100) / 10) === 1;
-  if (endsWithTeen) return 'th';
-
-  const lastDigit = number % 10;
-  return { 1: 'st', 2: 'nd', 3: 'rd' }[lastDigit] ?? 'th';
 }

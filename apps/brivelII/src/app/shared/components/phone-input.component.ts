@@ -91,6 +91,9 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
   protected readonly isPreferred = computed(() =>
     this.preferredCountryOptions().some(({ code }) => code === this.countryCode()),
   );
+  private readonly countryNames = computed(
+    () => new Intl.DisplayNames(this.language.locale(), { type: 'region' }),
+  );
   protected readonly countryOptions = computed(() => {
     const options = getCountries().map((code) => this.toCountryOption(code));
     return options.sort((a, b) => a.name.localeCompare(b.name));
@@ -208,8 +211,7 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
   }
 
   protected toCountryOption(code: string) {
-    const countryNames = new Intl.DisplayNames(this.language.locale(), { type: 'region' });
-    const name = countryNames.of(code) ?? code;
+    const name = this.countryNames().of(code) ?? code;
     return { code, name, dialCode: formatDialCode(code) };
   }
 }

@@ -1,3 +1,4 @@
+import { ordinalSuffix } from '@app/platform/data/ordinal-suffix';
 import { allSports } from '@app/sign-up/data/new-club';
 import { templateId, type Theme } from '@common/posts/templates';
 import type { VimblyFormat, VimblyPost, VimblyPostType, VimblySection } from '@common/wire/vimbly';
@@ -69,8 +70,5 @@ export function sportNameKey(sportCodeId: number): string {
 
 /** For example "13th" or "21st". Only English uses this. */
 export function withOrdinalSuffix(day: number): string {
-  const isTeen = day % 100 > 10 && day % 100 < 20;
-  const suffixesByLastDigit: Record<number, string> = { 1: 'st', 2: 'nd', 3: 'rd' };
-  const suffix = isTeen ? 'th' : (suffixesByLastDigit[day % 10] ?? 'th');
-  return `${day}${suffix}`;
+  return `${day}${ordinalSuffix(day)}`;
 }

@@ -11,6 +11,7 @@ import {
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { toMediaUrl, toProxyUrl } from '@app/platform/data/urls';
+import { seekTo } from '@app/platform/data/video.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
@@ -281,12 +282,5 @@ function loadVideo(address: string): Promise<HTMLVideoElement> {
     video.addEventListener('loadeddata', () => resolve(video), { once: true });
     video.addEventListener('error', () => reject(new Error('This video can’t be played')), { once: true });
     video.src = address;
-  });
-}
-
-function seekTo(video: HTMLVideoElement, time: number): Promise<void> {
-  return new Promise((resolve) => {
-    video.addEventListener('seeked', () => resolve(), { once: true });
-    video.currentTime = time;
   });
 }

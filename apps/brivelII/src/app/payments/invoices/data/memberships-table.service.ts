@@ -176,13 +176,13 @@ export class MembershipsTableService {
     const hasSectionFilter = this.sectionIds().length > 0 || this.centre.regExclusionGroups.length > 0;
     return hasSectionFilter || this.memberFilters().excludeManagers;
   });
+  private readonly invoicesByMember = computed(() => invoicesByMember(this.seasonInvoices() ?? []));
   private readonly membersInScope = computed(() => {
     const club = this.club();
     const scope = this.createMemberScope();
-    const invoicesById = invoicesByMember(this.seasonInvoices() ?? []);
     // Everybody with an invoice is included, such as parents with a membership or people who haven't been accepted yet.
     const hasInvoice = (member: Contact) =>
-      !this.isNarrowed() && invoicesById.has(member.userAccountId) && !isDeletedMember(member);
+      !this.isNarrowed() && this.invoicesByMember().has(member.userAccountId) && !isDeletedMember(member);
     return (this.members() ?? []).filter((member) => isInScope(member, scope, club) || hasInvoice(member));
   });
 
@@ -215,15 +215,14 @@ export class MembershipsTableService {
     // An empty list of teams is fine, because a new club has none.
     if (!seasonInvoices || !this.members() || !this.allLabels()) return undefined;
 
-    const invoicesById = invoicesByMember(seasonInvoices);
     // Today's section treasurers may not know the sections of an archived season. They then only see members with
     // invoices.
     const canSeeEverybody = this.rights().canManagePayments || this.sectionIds().length > 0;
     const listedMembers = this.membersInScope().filter(
-      ({ userAccountId }) => canSeeEverybody || invoicesById.has(userAccountId),
+      ({ userAccountId }) => canSeeEverybody || this.invoicesByMember().has(userAccountId),
     );
     const rows = listedMembers.map((member) => {
-      const memberInvoices = invoicesById.get(member.userAccountId) ?? [];
+      const memberInvoices = this.invoicesByMember().get(member.userAccountId) ?? [];
       return membershipRow(member, memberInvoices, this.rowOptions());
     });
     return this.memberFilters().showDeleted ? [...rows, ...this.formerMembers()] : rows;
@@ -242,8 +241,7 @@ export class MembershipsTableService {
       firstName: this.language.text('paymentCentre.deletedName'),
       lastName: this.language.text('paymentCentre.deletedMemberNo', { number: memberNumber }),
     });
-    const invoicesById = invoicesByMember(seasonInvoices);
-    return formerMemberRows(invoicesById, isCurrentMember, createName, this.rowOptions());
+    return formerMemberRows(this.invoicesByMember(), isCurrentMember, createName, this.rowOptions());
   });
   /** The former members who are missing from the totals. The page mentions them. */
   readonly hiddenFormerMembers = computed(() =>

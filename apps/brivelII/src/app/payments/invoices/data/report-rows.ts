@@ -181,7 +181,9 @@ export function totalsByProductType(invoices: readonly Invoice[]): ProductTypeTo
   for (const invoice of invoices.filter(countsForProductType)) {
     const [productTypeId] = productTypeIdsOf(invoice);
     const key = [productTypeId, invoice.clubSeasonId, ticketEventType(invoice)].join();
-    groups.set(key, [...(groups.get(key) ?? []), invoice]);
+    const group = groups.get(key) ?? [];
+    group.push(invoice);
+    groups.set(key, group);
   }
   const totals = [...groups.values()].map(productTypeTotals);
   return totals.sort((a, b) => b.amount - a.amount);

@@ -257,6 +257,7 @@ export class PaymentCentreReportsPage {
     return usesTabletColumns ? columnsForTablets(this.allColumns()) : this.allColumns();
   });
 
+  private readonly labelsById = computed(() => labelsById(this.labels() ?? []));
   private readonly membersById = computed(
     () => new Map((this.members() ?? []).map((member) => [member.userAccountId, member])),
   );
@@ -567,8 +568,8 @@ export class PaymentCentreReportsPage {
     if (!contact) return '';
     if (key === 'guardians') return this.guardianNames(contact);
 
-    const labels = labelsById(this.labels() ?? []);
-    const { teams, sections, age } = membershipRow(contact, [], { labels, formatDate: () => '' });
+    const rowOptions = { labels: this.labelsById(), formatDate: () => '' };
+    const { teams, sections, age } = membershipRow(contact, [], rowOptions);
     if (key === 'teams') return teams;
     if (key === 'sections') return sections;
     return age === 'unknown' ? '' : String(age);

@@ -1,5 +1,6 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { ordinalSuffix } from '@app/platform/data/ordinal-suffix';
 import { toResizedImageUrl } from '@app/platform/data/urls';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 import { eventStart, isCancelled } from '@common/events';
@@ -115,8 +116,6 @@ export class EventShareCardComponent {
     const start = eventStart(this.event());
     if (this.siteLanguage.current() !== 'en') return this.dates.toFormat(start, 'cccc, d MMMM yyyy');
     const day = Number(this.dates.toFormat(start, 'd'));
-    return `${this.dates.toFormat(start, 'cccc')} ${day}${suffix(day)} ${this.dates.toFormat(start, 'MMMM yyyy')}`;
+    return `${this.dates.toFormat(start, 'cccc')} ${day}${ordinalSuffix(day)} ${this.dates.toFormat(start, 'MMMM yyyy')}`;
   });
 }
-
-const suffix = (day: number) => (day > 10 && day < 20 ? 'th' : (['th', 'st', 'nd', 'rd'][day % 10] ?? 'th'));
