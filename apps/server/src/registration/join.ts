@@ -74,7 +74,7 @@ export const joinPaths = (world: World): Paths => ({
   'POST /brivel/Club/RegistrationOptions.do': ({ query }): RegistrationOption[] => {
     const id = Number(query.get('dravoVoucherId'));
     const club = [...world.clubs.values()].find(({ dravoVoucherId }) => dravoVoucherId === id);
-    refuseUnless(club && query.get('tag') === 'Privacy Notice', 'There is nothing to read');
+    refuseUnless(club && query.get('tag') === 'Privacy Notice', 'We can’t find this notice');
     return (questionsOf(world).questions.get(club.club) ?? []).filter(({ tag }) => tag === 'Privacy Notice');
   },
 

@@ -86,7 +86,7 @@ class CardProvider {
 
   /** Creates a successful payment for testing. */
   createTestPayment(userAccountId: number, payment: CardPayment): Intent {
-    refuseUnless(this.world.testPayments, 'Payments are real here');
+    refuseUnless(this.world.testPayments, 'This server only takes real payments');
     return this.addIntent({ userAccountId, payment, status: 'succeeded' });
   }
 

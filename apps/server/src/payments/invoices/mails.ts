@@ -57,7 +57,7 @@ function createRegistrationInvitation(
   const link = parseRegistrationLink(String(dataMap['theLink']));
   const pass = link && world.passFor(link.userHash);
   const isForMembersForm = pass?.purpose === 'registration' && pass.userAccountId === memberId;
-  refuseUnless(isForMembersForm && pass.club === club, 'This link leads elsewhere');
+  refuseUnless(isForMembersForm && pass.club === club, 'This link isn’t for this page');
   const member = fullNameOf(memberId, session);
   // Each reader gets a link of their own.
   return (recipient) =>
@@ -131,7 +131,7 @@ export const isTemplateMail = (mail: { templateId: string }): mail is TemplateMa
 export function sendTemplateMail(mail: TemplateMailRequest, session: Session): object {
   const { world, club, userId } = session;
   const createLetter = letterCreators[mail.templateId];
-  refuseUnless(createLetter, 'We can’t find this mail');
+  refuseUnless(createLetter, 'We can’t find this email');
   const requestedEmail = mail.email.trim().toLowerCase();
   const hasRequestedEmail = (id: number) => world.personIn(club, id)?.email.toLowerCase() === requestedEmail;
   const isRequestedMember = (id: number) =>
