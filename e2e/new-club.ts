@@ -1,6 +1,6 @@
 import { localCaptchaToken } from '@common/captcha-token';
 import type { Page } from '@playwright/test';
-import { marksOf, noteAction } from '../apps/server/src/sign-up/marks';
+import { actionsAndAttributesOf, storeUserAction } from '../apps/server/src/sign-up/marks';
 import { newClubPaths } from '../apps/server/src/sign-up/new-clubs';
 import type { World } from '../apps/server/src/world';
 
@@ -31,7 +31,7 @@ export async function makeClub(world: World): Promise<string> {
     world.assignToTeam(world.joinClub(club, sian.userAccountId), team.teamId, 'Player');
   }
   // Mark the payments menu as seen, because it would open by itself on Marta's first day.
-  noteAction(world, marta.userAccountId, 'openedQuickLinksDayOne');
+  storeUserAction(world, marta.userAccountId, 'openedQuickLinksDayOne');
   beginTour(world, club);
   return club;
 }
@@ -43,7 +43,7 @@ export function beginTour(world: World, club: string): void {
   for (const { userAccountId } of world.members(club)) {
     const attributeId = world.nextId('attribute');
     const row = { attributeId, userAccountId, dravoVoucherId, created: now, edited: now };
-    marksOf(world).attributes.set(attributeId, {
+    actionsAndAttributesOf(world).attributes.set(attributeId, {
       ...row,
       name: 'onBoardingSlidesProgress',
       value: 'members',

@@ -1,11 +1,11 @@
-import { marksOf } from '../../apps/server/src/sign-up/marks';
+import { actionsAndAttributesOf } from '../../apps/server/src/sign-up/marks';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
 test('an administrator is told about polls only once', async ({ page, server }) => {
   const { userAccountId } = server.world.personNamed('Gwenllian Prys-Abercrombie');
-  const { actions } = marksOf(server.world);
+  const { actions } = actionsAndAttributesOf(server.world);
   actions.get(userAccountId)?.delete('seenPollPrompt');
   await page.goto('/app/chats');
   const row = page.locator('app-chat-row', { hasText: 'Noor Haddad' });

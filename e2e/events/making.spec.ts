@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test';
 import { DateTime } from 'luxon';
 import { directoryOf } from '../../apps/server/src/contacts/state';
 import { eventsOf } from '../../apps/server/src/events/state';
-import { marksOf } from '../../apps/server/src/sign-up/marks';
+import { actionsAndAttributesOf } from '../../apps/server/src/sign-up/marks';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
 import { fillTraining, saveTraining, startEvent } from './new-training';
@@ -26,7 +26,7 @@ function nextMatch(world: World) {
 async function editMatch(page: Page, world: World) {
   // Mark the tip about this page as seen, so that it doesn't cover the form.
   const seen = { name: 'seenPublishedEventUpdate', latestDate: 1 };
-  for (const actions of marksOf(world).actions.values()) {
+  for (const actions of actionsAndAttributesOf(world).actions.values()) {
     actions.set(seen.name, seen);
   }
   await page.goto(`/app/events/open/${nextMatch(world).eventFixtureId}`);

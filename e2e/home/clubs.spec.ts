@@ -1,6 +1,6 @@
 import { directoryOf } from '../../apps/server/src/contacts/state';
 import { eventsOf } from '../../apps/server/src/events/state';
-import { marksOf } from '../../apps/server/src/sign-up/marks';
+import { actionsAndAttributesOf } from '../../apps/server/src/sign-up/marks';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
@@ -93,7 +93,7 @@ test.describe('a member who has refreshed the app', () => {
   test('still has to accept the privacy notice of the next club that she opens', async ({ page, server }) => {
     const noor = server.world.personNamed('Noor Haddad').userAccountId;
     const { dravoVoucherId } = server.world.clubs.get('saltmarsh')!;
-    const { attributes } = marksOf(server.world);
+    const { attributes } = actionsAndAttributesOf(server.world);
     for (const [id, mark] of attributes) {
       const isIt = mark.name === 'privacyAccepted' && mark.userAccountId === noor;
       if (isIt && mark.dravoVoucherId === dravoVoucherId) {

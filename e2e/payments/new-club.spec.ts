@@ -1,5 +1,5 @@
 import type { Locator, Page } from '@playwright/test';
-import { marksOf } from '../../apps/server/src/sign-up/marks';
+import { actionsAndAttributesOf } from '../../apps/server/src/sign-up/marks';
 import { expect, test } from '../journey';
 import { makeClub } from '../new-club';
 
@@ -8,13 +8,13 @@ test.slow();
 test('the founder of a club is shown the payments menu only once', async ({ pageOf, server }) => {
   const club = await makeClub(server.world);
   const { userAccountId } = server.world.personNamed('Marta López');
-  marksOf(server.world).actions.get(userAccountId)?.delete('openedQuickLinksDayOne');
+  actionsAndAttributesOf(server.world).actions.get(userAccountId)?.delete('openedQuickLinksDayOne');
   const page = await pageOf('Marta López', club);
   await page.goto('/app/dashboard');
   const payments = page.locator('app-payment-request');
   await payments.getByRole('button', { name: 'Close', exact: true }).click();
   await expect(payments).toBeHidden();
-  const done = () => [...(marksOf(server.world).actions.get(userAccountId)?.keys() ?? [])];
+  const done = () => [...(actionsAndAttributesOf(server.world).actions.get(userAccountId)?.keys() ?? [])];
   await expect.poll(done).toContain('openedQuickLinksDayOne');
 });
 

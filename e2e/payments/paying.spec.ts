@@ -9,7 +9,7 @@ import { ownWallet } from '../../apps/server/src/payments/checkout/wallet';
 import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
 import { createInvoices } from '../../apps/server/src/payments/invoices/making';
 import { shopOf } from '../../apps/server/src/payments/products/shop';
-import { marksOf } from '../../apps/server/src/sign-up/marks';
+import { actionsAndAttributesOf } from '../../apps/server/src/sign-up/marks';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
 
@@ -314,7 +314,7 @@ test.describe('in a club with AutoPay', () => {
   test('a parent agrees to AutoPay, and then chooses the card for it', async ({ page, server }) => {
     const { world } = server;
     const { userAccountId } = world.personNamed('Noor Haddad');
-    const { attributes } = marksOf(world);
+    const { attributes } = actionsAndAttributesOf(world);
     for (const [id, row] of attributes) {
       if (row.name === 'AUTO_PAY' && row.userAccountId === userAccountId) {
         attributes.delete(id);

@@ -1,6 +1,6 @@
 import { brandPresets } from '@common/branding';
 import type { Locator, Page } from '@playwright/test';
-import { marksOf } from '../../apps/server/src/sign-up/marks';
+import { actionsAndAttributesOf } from '../../apps/server/src/sign-up/marks';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
 import { closePayments, makeClub } from '../new-club';
@@ -195,7 +195,7 @@ test('a founder uses the colours of the club’s website for the app', async ({
     name: 'newClubSetup',
     value: '2',
   };
-  marksOf(world).attributes.set(attributeId, mark);
+  actionsAndAttributesOf(world).attributes.set(attributeId, mark);
   const page = await pageOf('Marta López', code);
   await page.goto('/app/dashboard');
   await page.getByRole('alertdialog').getByRole('button', { name: 'Continue' }).click();

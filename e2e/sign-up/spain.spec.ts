@@ -1,7 +1,7 @@
 import { localCaptchaToken } from '@common/captcha-token';
 import type { Locator, Page } from '@playwright/test';
 import { readFile } from 'node:fs/promises';
-import { noteAction } from '../../apps/server/src/sign-up/marks';
+import { storeUserAction } from '../../apps/server/src/sign-up/marks';
 import { newClubPaths } from '../../apps/server/src/sign-up/new-clubs';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
@@ -36,7 +36,7 @@ function found(world: World) {
   const lucia = world.personNamed('Lucía Fernández');
   Object.assign(lucia, { gender: 'female', dob: '12/06/1984' });
   // Mark the tips for the first day as seen. Otherwise, they would open by themselves and cover the page.
-  noteAction(world, lucia.userAccountId, 'openedQuickLinksDayOne');
+  storeUserAction(world, lucia.userAccountId, 'openedQuickLinksDayOne');
   beginTour(world, club);
 }
 

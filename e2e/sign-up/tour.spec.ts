@@ -1,4 +1,4 @@
-import { marksOf } from '../../apps/server/src/sign-up/marks';
+import { actionsAndAttributesOf } from '../../apps/server/src/sign-up/marks';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'hollowood' });
@@ -7,7 +7,7 @@ test('an administrator sees the tour on their first visit, and adds members from
   page,
   server,
 }) => {
-  const { attributes } = marksOf(server.world);
+  const { attributes } = actionsAndAttributesOf(server.world);
   attributes.clear();
   await page.goto('/app/dashboard');
   await expect(page.getByRole('heading', { name: 'Get everybody on board' })).toBeVisible();
@@ -26,7 +26,7 @@ test('an administrator gets from the tour to the club documents, which aren’t 
   page,
   server,
 }) => {
-  marksOf(server.world).attributes.clear();
+  actionsAndAttributesOf(server.world).attributes.clear();
   await page.goto('/app/dashboard');
   for (const place of [1, 2, 3, 4, 5, 6]) {
     await expect(page.getByRole('img', { name: `${place} of 8` })).toBeVisible();

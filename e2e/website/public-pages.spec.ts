@@ -2,7 +2,7 @@ import { DAY_MS } from '@common/time';
 import type { ContactAddress } from '../../apps/libs/common/src/wire/contacts';
 import { directoryOf } from '../../apps/server/src/contacts/state';
 import { eventsOf } from '../../apps/server/src/events/state';
-import { marksOf } from '../../apps/server/src/sign-up/marks';
+import { actionsAndAttributesOf } from '../../apps/server/src/sign-up/marks';
 import { siteFor } from '../../apps/server/src/website/demo';
 import { expect, test } from '../journey';
 
@@ -162,7 +162,7 @@ test.describe('a manager', () => {
 
     // Mark this tip as seen. Otherwise, it would cover the page.
     const seen = { name: 'seenPublishedEventUpdate', latestDate: 1 };
-    for (const actions of marksOf(world).actions.values()) {
+    for (const actions of actionsAndAttributesOf(world).actions.values()) {
       actions.set(seen.name, seen);
     }
     await page.goto(`/app/events/open/${match.eventFixtureId}`);

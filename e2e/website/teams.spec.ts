@@ -1,6 +1,6 @@
 import { labelsOf } from '../../apps/server/src/contacts/records';
 import { directoryOf } from '../../apps/server/src/contacts/state';
-import { marksOf } from '../../apps/server/src/sign-up/marks';
+import { actionsAndAttributesOf } from '../../apps/server/src/sign-up/marks';
 import { requestSender } from '../../apps/server/src/testing/asking';
 import { expect, test } from '../journey';
 
@@ -15,7 +15,7 @@ test('a webmaster organises the squad of a team, and visitors see it after it is
 }) => {
   test.slow();
   const { world } = server;
-  for (const actions of marksOf(world).actions.values()) {
+  for (const actions of actionsAndAttributesOf(world).actions.values()) {
     actions.set('seenSitesTeamsSettings', { name: 'seenSitesTeamsSettings', latestDate: 1 });
   }
   const { addressId } = world.membership('saltmarsh', world.personNamed('Wren Ito').userAccountId)!;
@@ -73,7 +73,7 @@ test('a webmaster who leaves without saving finds the old text, and can reload w
   server,
   isMobile,
 }) => {
-  for (const actions of marksOf(server.world).actions.values()) {
+  for (const actions of actionsAndAttributesOf(server.world).actions.values()) {
     actions.set('seenSitesTeamsSettings', { name: 'seenSitesTeamsSettings', latestDate: 1 });
   }
   let isAsked = false;

@@ -4,7 +4,7 @@ import type { IncomingMessage, Server } from 'node:http';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { runInBackground } from './background';
 import type { RequestDispatcher } from './request-dispatcher';
-import { isMeant } from './sign-up/accounts';
+import { isInvitedPerson } from './sign-up/accounts';
 import type { OutgoingPush, World } from './world';
 
 /** The largest request in bytes, except for uploads. */
@@ -96,7 +96,7 @@ export class Connections {
 
     const member = this.world.membership(push.club, userId);
     // Somebody else may have received the club’s invitation.
-    if (member && !isMeant(this.world, member)) return false;
+    if (member && !isInvitedPerson(this.world, member)) return false;
     if (push.userIds) return push.userIds.includes(userId);
 
     return !!member && !member.waiting;

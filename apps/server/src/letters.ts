@@ -5,7 +5,7 @@ import type { ClubRecord } from '@common/wire/session';
 import { DateTime } from 'luxon';
 import { directoryOf } from './contacts/state';
 import { type News, notificationsOf } from './newsfeed/notifications';
-import { isGuarded } from './sign-up/accounts';
+import { mayNeedGuardian } from './sign-up/accounts';
 import { sponsorsInMail } from './website/mail-sponsors';
 import { type Account, areaState, type Member, type World } from './world';
 
@@ -260,7 +260,7 @@ function readerIdsOf({ world, club }: Sender, userId: number, invites = false): 
   const { guardianIds = [], waiting } = world.membership(club, userId) ?? {};
   const record = world.familyRecordOf(club, userId);
   // An adult’s guardians are only people to call in an emergency, so they don’t get the adult’s letters.
-  const isForGuardians = !!record && isGuarded(record);
+  const isForGuardians = !!record && mayNeedGuardian(record);
   const readerIds = isForGuardians ? [userId, ...guardianIds] : [userId];
   if (waiting || invites) return readerIds;
 

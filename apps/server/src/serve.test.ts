@@ -2,7 +2,7 @@ import { socketPath, socketProtocols } from '@common/wire/connection';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { serve } from './serve';
-import { register, setPassword } from './sign-up/accounts';
+import { createUnconfirmedAccount, setPassword } from './sign-up/accounts';
 
 /** A test may run beside a build and browsers. */
 const BUSY_MACHINE = { timeout: 20_000 };
@@ -125,7 +125,7 @@ it.each([
 it('reads the fields of a form exactly as they were typed', async () => {
   const { server } = await setUp();
   const typed = { email: 'a+b@people.example', password: '100% “ñ” & = é+%zz' };
-  const { userAccountId } = register(server.world, typed.email);
+  const { userAccountId } = createUnconfirmedAccount(server.world, typed.email);
   setPassword(server.world, userAccountId, typed.password);
   const body = new URLSearchParams({ userAccountId: String(userAccountId), password: typed.password });
   const answer = await fetch(`${server.url}/brivel/Login/CheckPassword.do`, { method: 'POST', body });

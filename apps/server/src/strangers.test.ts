@@ -7,7 +7,7 @@ import { directoryOf } from './contacts/state';
 import { type Paths, Refusal, Session } from './handlers';
 import { createPass } from './passes';
 import { RequestDispatcher } from './request-dispatcher';
-import { isMeant } from './sign-up/accounts';
+import { isInvitedPerson } from './sign-up/accounts';
 import { club, createFamily } from './testing/family';
 import { completeRequest } from './testing/whole';
 import { type Member, World } from './world';
@@ -124,7 +124,7 @@ function begin(credentialOf: (world: World) => string, errors: unknown[]) {
   const pushed: unknown[] = [];
   world.sendPush = ({ userIds, data, club: from }) => {
     const member = world.membership(from, userId);
-    if (member && !pass && !isMeant(world, member)) return;
+    if (member && !pass && !isInvitedPerson(world, member)) return;
     if (userIds ? userIds.includes(userId) : member && !member.waiting) {
       pushed.push(data);
     }

@@ -5,7 +5,7 @@ import type { PageLink } from './home/data/goto-page.service';
 import { hasPage } from './home/data/tabs';
 import { clubTools } from './manage-club/data/club-tools';
 import { appPages, managerShortcuts } from './search/data/search-pages';
-import { branding, clubDocuments, tutSlides } from './sign-up/data/onboarding-slides';
+import { brandingSlide, documentsSlide, tutSlides } from './sign-up/data/onboarding-slides';
 
 it('has a page or an action for everything that the menus, the search and the tour offer', () => {
   const ofHome = ['achievements', 'myProfile', 'support', 'switchClub'];
@@ -15,7 +15,7 @@ it('has a page or an action for everything that the menus, the search and the to
     ...appPages,
     ...managerShortcuts,
     ...clubTools.flatMap(({ link }) => link ?? []),
-    ...[...tutSlides, branding, clubDocuments].map(({ link }) => link),
+    ...[...tutSlides, brandingSlide, documentsSlide].map(({ link }) => link),
   ];
   const leadsNowhere = offered.filter(
     ({ funcName, appPath, desktopPath }) =>

@@ -12,7 +12,7 @@ import type {
 } from '@common/wire/chats';
 import { createHash } from 'node:crypto';
 import { type FileResponse, refuseUnless } from '../handlers';
-import { isClaimed, isGuarded, isMeant } from '../sign-up/accounts';
+import { hasConfirmedOwner, isInvitedPerson, mayNeedGuardian } from '../sign-up/accounts';
 import type { Member, RenamedTeam, World } from '../world';
 
 /** Brivel’s support, with whom everybody can chat. The app recognises these values. */
@@ -139,7 +139,7 @@ export class Chats {
   private guardiansOf(club: string, userAccountId: number, isByChoice: boolean): number[] {
     const { world } = this;
     const account = world.accounts.get(userAccountId);
-    if (club === support.club || !account || !isGuarded(account)) return [];
+    if (club === support.club || !account || !mayNeedGuardian(account)) return [];
 
     const here = world.membership(club, userAccountId);
     const guardians = here ? world.currentGuardianIds(here) : [];
@@ -162,7 +162,7 @@ export class Chats {
         !!member &&
         !member.detailsTypedByClub &&
         !member.isAdministrator &&
-        isClaimed(world, world.accounts.get(id)!)
+        hasConfirmedOwner(world, world.accounts.get(id)!)
       );
     };
     // If a parent is in this club and doesn’t run it, the club’s own list of guardians can be trusted.
@@ -432,7 +432,9 @@ export class Chats {
   isShut({ record, club }: Chat, userId: number): boolean {
     const member = this.world.membership(club, userId);
     if (!member) return false;
-    return !isMeant(this.world, member) || (record.conversationType !== 'Standard' && !!member.waiting);
+    return (
+      !isInvitedPerson(this.world, member) || (record.conversationType !== 'Standard' && !!member.waiting)
+    );
   }
 
   /** Whether this is a conversation with only one other person, whom the reader has blocked. */

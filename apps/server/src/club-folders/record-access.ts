@@ -1,8 +1,8 @@
 import { isFolderOpenTo, memberLabelIds } from '@common/folders';
 import type { CustomPractice, FolderFileKey, SessionEntity, SessionFolder } from '@common/wire/club-folders';
 import { refuseUnless, type Session, type UntrustedId, type WithUntrustedIds } from '../handlers';
-import { marksOf, packOffer } from '../sign-up/marks';
-import { type Folders, foldersOf, type StoredFolder } from './folders';
+import { FREE_DRILLS_ATTRIBUTE, actionsAndAttributesOf } from '../sign-up/marks';
+import { foldersOf, type Folders, type StoredFolder } from './folders';
 
 /** A folder’s id from a request or from the server. 0 is the club’s top folder. */
 type FolderId = UntrustedId | number | undefined;
@@ -112,10 +112,10 @@ export class FolderAccess {
   /** Whether any of the club’s members has accepted the offer of this free pack. Then all of them can open it. */
   private hasFreePack(code: string): boolean {
     const { world, clubRecord } = this.session;
-    const attributes = [...marksOf(world).attributes.values()];
+    const attributes = [...actionsAndAttributesOf(world).attributes.values()];
     return attributes.some(({ dravoVoucherId, name, value }) => {
       const isOfClub = dravoVoucherId === clubRecord.dravoVoucherId;
-      return isOfClub && name === packOffer && value === code;
+      return isOfClub && name === FREE_DRILLS_ATTRIBUTE && value === code;
     });
   }
 }

@@ -8,7 +8,7 @@ import { calendarOf, eventsOf, type KeptEvent } from '../events/state';
 import type { FileResponse, PathRequest } from '../handlers';
 import { ledgerOf } from '../payments/invoices/ledger';
 import { questionsOf } from '../registration/questions';
-import { provenAccount } from '../sign-up/accounts';
+import { findOrCreateConfirmedAccount } from '../sign-up/accounts';
 import { requestSender } from '../testing/asking';
 import { completeRequest } from '../testing/whole';
 import { type Account, World } from '../world';
@@ -919,7 +919,7 @@ it('corrects swapped names if people are deleted and imported again', async () =
   const targetUserAccountId = await bringIn({ firstName: 'SMITH', lastName: 'AVA' });
   await ask(administrator, 'deleteContact', { targetUserAccountId });
   expect(await bringIn({ firstName: 'AVA', lastName: 'SMITH', dob: '03/04/2012' })).toBe(targetUserAccountId);
-  provenAccount(world, known.email);
+  findOrCreateConfirmedAccount(world, known.email);
   world.recordClubOpened('saltmarsh', targetUserAccountId);
   const ava = world.personIn('saltmarsh', targetUserAccountId);
   expect(ava).toMatchObject({ firstName: 'AVA', lastName: 'SMITH', dob: '03/04/2012' });
@@ -1018,7 +1018,7 @@ it('adds sign-in details for people who came of age without any, if necessary af
   const idris = grown('Idris', ['saltmarsh']);
   expect(await enter(administrator, idris)).not.toHaveProperty('toConfirm');
   expect(idris.email).toBe('Idris@people.example');
-  expect(provenAccount(world, 'idris@people.example')).toBe(idris);
+  expect(findOrCreateConfirmedAccount(world, 'idris@people.example')).toBe(idris);
 
   const [amal, nadia] = [grown('Amal', ['saltmarsh', 'brannocs']), grown('Nadia', ['saltmarsh', 'brannocs'])];
   await enter('Noor Haddad', amal);

@@ -44,7 +44,7 @@ import { isMissingId, matchesAnyId, matchesId } from '../record-access';
 import { handOnAnswers, keepText } from '../registration/questions';
 import { isSamePerson } from '../registration/same-person';
 import { visibleClubRecord } from '../session/clubs';
-import { checkPassword, isGuarded, isNamedByTwo, plain } from '../sign-up/accounts';
+import { checkPassword, isGuardianInTwoClubs, mayNeedGuardian, plainPhoneNumber } from '../sign-up/accounts';
 import type { Account, Member, Purpose, StoredClub, World } from '../world';
 import { changeAddress } from './address-changes';
 import { administratorIdsOf, isLastAdministrator } from './administrators';
@@ -85,7 +85,9 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const arrived = session.pass ? [] : world.recordClubOpened(session.club, userId);
     const brought = world
       .members(session.club)
-      .filter((child) => !session.pass && child.detailsTypedByClub && isNamedByTwo(world, child, userId));
+      .filter(
+        (child) => !session.pass && child.detailsTypedByClub && isGuardianInTwoClubs(world, child, userId),
+      );
     for (const child of brought) {
       bringIn(session, child);
     }
@@ -208,7 +210,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const member = world.joinClub(club, account.userAccountId, {
       ...(known && { detailsTypedByClub: account }),
       // People who are grown up by now come back without guardians.
-      guardianIds: left && isGuarded(known ?? account) ? guardianIdsOf(left, left.addressBookId) : [],
+      guardianIds: left && mayNeedGuardian(known ?? account) ? guardianIdsOf(left, left.addressBookId) : [],
     });
     sinceFirst(world, member);
     if (role && onto) {
@@ -458,12 +460,12 @@ function findAccount(
   except?: Account,
 ): Account | undefined {
   const mail = email?.trim().toLowerCase();
-  const phone = plain(mobileNumber ?? '');
+  const phone = plainPhoneNumber(mobileNumber ?? '');
   return [...world.accounts.values()].find(
     (account) =>
       account !== except &&
       ((mail && account.email.toLowerCase() === mail) ||
-        (phone && account.mobiles.some(({ number }) => plain(number) === phone))),
+        (phone && account.mobiles.some(({ number }) => plainPhoneNumber(number) === phone))),
   );
 }
 
@@ -678,7 +680,7 @@ function handOver(
 function handOnFamily({ world, userId }: Session, before: number, account: Account): void {
   const isOwn = before === userId;
   const parentIds = world.accounts.get(before)?.parentIds;
-  if (parentIds && (isOwn || isGuarded(account))) {
+  if (parentIds && (isOwn || mayNeedGuardian(account))) {
     account.parentIds ??= parentIds;
   }
   if (!isOwn) return;
@@ -724,9 +726,10 @@ function updateFields(update: WithUntrustedIds<ProfileFieldsUpdate>, session: Se
   if (mobiles) {
     // Anybody who has the phone number can sign in with it.
     refuseUnless(givesWayIn(session, targetUserAccountId), 'You can’t change this phone number');
-    const numbers = new Set(mobiles.map(({ number }) => plain(number)));
+    const numbers = new Set(mobiles.map(({ number }) => plainPhoneNumber(number)));
     const isTaken = [...world.accounts.values()].some(
-      (other) => other !== account && other.mobiles.some(({ number }) => numbers.has(plain(number))),
+      (other) =>
+        other !== account && other.mobiles.some(({ number }) => numbers.has(plainPhoneNumber(number))),
     );
     refuseUnless(!isTaken || member.detailsTypedByClub, 'Somebody else has this phone number');
     toConfirm = changeSignIn(session, account, { mobiles });

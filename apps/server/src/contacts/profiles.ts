@@ -1,7 +1,7 @@
 import { ageOf, isAdult } from '@common/members';
 import type { PersonalFields } from '@common/writers';
 import { refuseUnless, type Session } from '../handlers';
-import { isProven, waysInto } from '../sign-up/accounts';
+import { addressesAndNumbersOf, isConfirmedByOwner } from '../sign-up/accounts';
 import type { Account, Member } from '../world';
 
 type Who = Pick<Session, 'world' | 'userId' | 'pass'>;
@@ -13,7 +13,7 @@ type Who = Pick<Session, 'world' | 'userId' | 'pass'>;
 export function isFamily({ world, userId, pass }: Who, account: Account): boolean {
   if (pass) return false;
   if (account.userAccountId === userId) return true;
-  const isProvenThere = waysInto(account).some((way) => isProven(world, account, way));
+  const isProvenThere = addressesAndNumbersOf(account).some((way) => isConfirmedByOwner(world, account, way));
   const isInCare = !isAdult(ageOf(account.dob)) || !isProvenThere;
   return isInCare && world.parentIdsOf(account.userAccountId).includes(userId);
 }

@@ -8,7 +8,7 @@ import { recipientsOf } from '../letters';
 import { notificationsOf } from '../newsfeed/notifications';
 import { isMissingId, matchesId } from '../record-access';
 import { askAnewAfter } from '../registration/questions';
-import { isGuarded } from '../sign-up/accounts';
+import { mayNeedGuardian } from '../sign-up/accounts';
 import type { Member, TeamRole, World } from '../world';
 import { member, place, team } from './record-access';
 import { Contacts, labelsOf, tellOf } from './records';
@@ -175,7 +175,7 @@ export function bringGuardians(
   only = guardianIds,
 ): void {
   const record = world.familyRecordOf(club, userAccountId);
-  if (!record || !isGuarded(record)) return;
+  if (!record || !mayNeedGuardian(record)) return;
   const role = rolesOf(world, club).find(({ name }) => name === 'Guardian');
   for (const id of role ? only : []) {
     const guardian = world.membership(club, id);

@@ -8,14 +8,14 @@ import { allow, FileResponse, type Handlers, type Paths, refuseUnless, type Sess
 import { type Language, safeName, sendLetterToAddress } from '../letters';
 import { externalFormPage } from '../payments/checkout/outside-page';
 import {
-  codeGoesTo,
-  isProven,
-  keepInvitations,
-  ownerOf,
-  plain,
-  proved,
-  registered,
-  waysInto,
+  accountWithNumber,
+  addressesAndNumbersOf,
+  addressForCode,
+  isConfirmedByOwner,
+  plainPhoneNumber,
+  recordConfirmation,
+  registeredAccount,
+  rememberConfirmedInvitations,
 } from '../sign-up/accounts';
 import { type Account, areaState, type World } from '../world';
 import { confirmPages, signInLetters, wishes } from './letters';
@@ -65,16 +65,19 @@ export function changeSignIn(session: Session, account: Account, asked: SignIn):
     return changeOwn(session, account, wish);
   }
 
-  const [first] = waysInto(account);
+  const [first] = addressesAndNumbersOf(account);
   const { ways, areParted = false } = first
-    ? { ways: [codeGoesTo(world, account, first)] }
+    ? { ways: [addressForCode(world, account, first)] }
     : waysToParents(session, account);
   if ((mayChange(session, account) && !givesUpProven(world, account, wish)) || !ways.length) {
     const member = world.membership(session.club, account.userAccountId);
     // Remember the invited address. Otherwise somebody with an emailed link could lock out the invited person by
     // changing it.
     if (member?.detailsTypedByClub === account) {
-      member.invitedAddresses = session.pass && [...(member.invitedAddresses ?? []), ...waysInto(account)];
+      member.invitedAddresses = session.pass && [
+        ...(member.invitedAddresses ?? []),
+        ...addressesAndNumbersOf(account),
+      ];
     }
     change(world, account, wish);
     return false;
@@ -95,9 +98,14 @@ export function changeSignIn(session: Session, account: Account, asked: SignIn):
  * Whether the change would remove an address or number that the owner has confirmed. Only the owner can agree to that.
  */
 function givesUpProven(world: World, account: Account, wish: SignIn): boolean {
-  const stays = waysInto({ ...account, ...wish });
+  const stays = addressesAndNumbersOf({ ...account, ...wish });
   const isTheirs = account === world.accounts.get(account.userAccountId);
-  return isTheirs && waysInto(account).some((way) => !stays.includes(way) && isProven(world, account, way));
+  return (
+    isTheirs &&
+    addressesAndNumbersOf(account).some(
+      (way) => !stays.includes(way) && isConfirmedByOwner(world, account, way),
+    )
+  );
 }
 
 /**
@@ -111,8 +119,8 @@ function waysToParents({ world, userId }: Session, { userAccountId, parentIds = 
       .filter((id) => id !== userId)
       .flatMap((id) => {
         const parent = world.accounts.get(id);
-        const [first] = parent ? waysInto(parent) : [];
-        return parent && first ? codeGoesTo(world, parent, first) : [];
+        const [first] = parent ? addressesAndNumbersOf(parent) : [];
+        return parent && first ? addressForCode(world, parent, first) : [];
       });
   const ways = waysTo(world.parentIdsOf(userAccountId));
   return ways.length ? { ways } : { ways: waysTo(parentIds), areParted: true };
@@ -120,12 +128,15 @@ function waysToParents({ world, userId }: Session, { userAccountId, parentIds = 
 
 function changeOwn(session: Session, account: Account, wish: SignIn): boolean {
   const { world, clubRecord } = session;
-  const isLockedOut = waysInto(account).length > 0 && !waysInto({ ...account, ...wish }).length;
+  const isLockedOut =
+    addressesAndNumbersOf(account).length > 0 && !addressesAndNumbersOf({ ...account, ...wish }).length;
   refuseUnless(!isLockedOut, 'You need an email address or a phone number to sign in with');
   const { email, mobiles } = wish;
   const before = account.email;
   const [mobile] = mobiles ?? [];
-  const staysIn = !waysInto(account).length || (!!before && isProven(world, account, before.toLowerCase()));
+  const staysIn =
+    !addressesAndNumbersOf(account).length ||
+    (!!before && isConfirmedByOwner(world, account, before.toLowerCase()));
   const waits = { email: !!before && !!email, mobiles: !staysIn && !!mobile && !mobile.mobileVerified };
   change(world, account, {
     ...(email !== undefined && !waits.email && { email }),
@@ -152,7 +163,7 @@ function changeOwn(session: Session, account: Account, wish: SignIn): boolean {
 function change(world: World, account: Account, wish: SignIn): void {
   const isTheirs = account === world.accounts.get(account.userAccountId);
   if (isTheirs) {
-    keepInvitations(world, account);
+    rememberConfirmedInvitations(world, account);
   }
   Object.assign(account, wish);
   if (wish.email && isTheirs) {
@@ -167,7 +178,7 @@ function change(world: World, account: Account, wish: SignIn): void {
  */
 export function tellOfCode(world: World, account: Account, way: string, language: Language): void {
   const isMail = way.includes('@');
-  const known = account.mobiles.filter(({ number }) => plain(number) === way);
+  const known = account.mobiles.filter(({ number }) => plainPhoneNumber(number) === way);
   const wish = isMail ? { email: way } : { mobiles: known };
   const links = {
     link: linkFor(world, account, 'owner', wish),
@@ -216,7 +227,7 @@ export function mayChange({ world, club, userId, pass }: Session, account: Accou
   if (pass) return false;
 
   const clubs = world.openedMembershipsOf(userAccountId);
-  const hasNoWay = !waysInto(account).length;
+  const hasNoWay = !addressesAndNumbersOf(account).length;
   const age = ageOf(dob);
   const isGrownUp = age !== 'Unknown' && isAdult(age);
   const isInCare = hasNoWay || !isAdult(age);
@@ -257,21 +268,22 @@ function find(world: World, secret: string) {
 function fulfil(world: World, secret: string, language: Language = 'en'): void {
   const { account, wish } = find(world, secret);
   const { whose, email, mobiles } = wish;
-  const isOne = ({ number }: Mobile) => !!mobiles?.some((other) => plain(other.number) === plain(number));
+  const isOne = ({ number }: Mobile) =>
+    !!mobiles?.some((other) => plainPhoneNumber(other.number) === plainPhoneNumber(number));
   if (whose === 'reader') {
     if (email && account.email.toLowerCase() === email) {
       account.email = '';
     }
     account.mobiles = account.mobiles.filter((mobile) => !isOne(mobile));
-    const [place] = waysInto(account);
+    const [place] = addressesAndNumbersOf(account);
     const way = email ?? mobiles?.[0]?.number ?? '';
     if (place) {
       world.outbox.sendMessage(place, signInLetters.released[language]({ way }));
     }
   } else {
-    const isTaken = email && registered(world, email.toLowerCase());
+    const isTaken = email && registeredAccount(world, email.toLowerCase());
     refuseUnless(!isTaken || isTaken === account, 'Another account now has this email address');
-    const owners = (mobiles ?? []).map(({ number }) => ownerOf(world, number) ?? account);
+    const owners = (mobiles ?? []).map(({ number }) => accountWithNumber(world, number) ?? account);
     refuseUnless(
       owners.every((owner) => owner === account),
       'Another account now has this phone number',
@@ -281,11 +293,12 @@ function fulfil(world: World, secret: string, language: Language = 'en'): void {
       ...(email !== undefined && { email }),
       ...(mobiles && !isKnown && { mobiles }),
     });
-    const [way] = [email?.toLowerCase(), ...(mobiles ?? []).map(({ number }) => plain(number))].filter(
-      Boolean,
-    );
+    const [way] = [
+      email?.toLowerCase(),
+      ...(mobiles ?? []).map(({ number }) => plainPhoneNumber(number)),
+    ].filter(Boolean);
     if (whose === 'owner' && way) {
-      proved(world, account, way, account.userAccountId);
+      recordConfirmation(world, account, way, account.userAccountId);
     }
   }
   account.edited = Date.now();

@@ -9,7 +9,7 @@ import { directoryOf } from '../contacts/state';
 import { daysFromToday, Dice } from '../demo/tools';
 import type { Session } from '../handlers';
 import { hasOpenedClub } from '../letters';
-import { isGuarded } from '../sign-up/accounts';
+import { mayNeedGuardian } from '../sign-up/accounts';
 import { areaState, type Member, type World } from '../world';
 
 interface Mail {
@@ -92,7 +92,7 @@ export function keepLetter(
 function noSendReason({ world, club }: Session, userAccountId: number): string {
   const person = world.familyRecordOf(club, userAccountId);
   const { guardianIds = [] } = world.membership(club, userAccountId) ?? {};
-  const readerIds = [userAccountId, ...(person && isGuarded(person) ? guardianIds : [])];
+  const readerIds = [userAccountId, ...(person && mayNeedGuardian(person) ? guardianIds : [])];
   const readers = readerIds.filter((id) => world.personIn(club, id)?.email);
   if (!readers.length) return 'no-address';
 

@@ -12,7 +12,7 @@ import type { Session, UntrustedId } from '../handlers';
 import { statementsOf } from '../payments/accounts/statements';
 import { ledgerOf } from '../payments/invoices/ledger';
 import { matchesId } from '../record-access';
-import { isMeant } from '../sign-up/accounts';
+import { isInvitedPerson } from '../sign-up/accounts';
 import { areaState, type Member, type World } from '../world';
 
 export type News = Partial<Notification> & Pick<Notification, 'contentType'>;
@@ -67,7 +67,7 @@ class Notifications {
   of(userId: number): Notification[] {
     return this.all(userId).filter(({ dravoVoucher }) => {
       const member = dravoVoucher && this.world.membership(dravoVoucher.club, userId);
-      return !dravoVoucher || (!!member && isMeant(this.world, member));
+      return !dravoVoucher || (!!member && isInvitedPerson(this.world, member));
     });
   }
 

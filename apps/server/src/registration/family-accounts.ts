@@ -4,18 +4,18 @@ import type { RegistrationPerson, RegistrationSaveRequest } from '@common/wire/r
 import { bringIn } from '../contacts/profiles';
 import { refuseUnless } from '../handlers';
 import {
-  accountOf,
-  isGuarded,
-  isInCare,
-  isMeant,
-  isNamedByTwo,
-  isProven,
-  keepInvitations,
-  ownerOf,
-  plain,
-  proved,
-  register,
-  waysInto,
+  accountWithEmail,
+  accountWithNumber,
+  addressesAndNumbersOf,
+  createUnconfirmedAccount,
+  isConfirmedByOwner,
+  isGuardianInTwoClubs,
+  isInvitedPerson,
+  mayNeedGuardian,
+  needsGuardian,
+  plainPhoneNumber,
+  recordConfirmation,
+  rememberConfirmedInvitations,
 } from '../sign-up/accounts';
 import type { Account, Member, World } from '../world';
 import { isSamePerson } from './same-person';
@@ -73,7 +73,10 @@ export class FamilyAccounts {
       }
       const child = this.bringChild(claimed, person);
       if (child) return child;
-      refuseUnless(isInCare(claimed) && !person.userHash, 'Please confirm first that this account is yours');
+      refuseUnless(
+        needsGuardian(claimed) && !person.userHash,
+        'Please confirm first that this account is yours',
+      );
       // Only another club has named this person as the child’s parent. So the child gets a new account for this club.
       return this.findOrCreate(withoutWaysOf(claimed, person));
     }
@@ -81,9 +84,10 @@ export class FamilyAccounts {
     const email = person.email.trim().toLowerCase();
     const again = this.findPreviouslyCreated(person);
     const owner = () =>
-      [person.mobileNumber ? ownerOf(world, person.mobileNumber) : undefined, accountOf(world, email)].find(
-        (one) => one && one !== again,
-      );
+      [
+        person.mobileNumber ? accountWithNumber(world, person.mobileNumber) : undefined,
+        accountWithEmail(world, email),
+      ].find((one) => one && one !== again);
     const first = owner();
     const read = first ? this.takeWaysFromChild(first, person) : [];
     const known = owner();
@@ -95,9 +99,13 @@ export class FamilyAccounts {
     const found = child && this.bringChild(child, person);
     if (found) return found;
 
-    const account = complete(world, again ? withoutProfile(again, email) : register(world, email), person);
+    const account = complete(
+      world,
+      again ? withoutProfile(again, email) : createUnconfirmedAccount(world, email),
+      person,
+    );
     for (const way of read) {
-      proved(world, account, way, account.userAccountId);
+      recordConfirmation(world, account, way, account.userAccountId);
     }
     if (first && read.length && isAcceptedMember(world.membership(this.form.club, first.userAccountId))) {
       this.expectedParentIds.add(account.userAccountId);
@@ -113,11 +121,11 @@ export class FamilyAccounts {
    * attempt created, by the name, email address or phone number.
    */
   private findPreviouslyCreated(person: RegistrationPerson): Account | undefined {
-    const ways = [person.email.trim().toLowerCase(), plain(person.mobileNumber)];
+    const ways = [person.email.trim().toLowerCase(), plainPhoneNumber(person.mobileNumber)];
     return this.previouslyCreated.find(
       (one) =>
         !this.presentIds.has(one.userAccountId) &&
-        (isSamePerson(one, person) || waysInto(one).some((way) => ways.includes(way))),
+        (isSamePerson(one, person) || addressesAndNumbersOf(one).some((way) => ways.includes(way))),
     );
   }
 
@@ -133,14 +141,16 @@ export class FamilyAccounts {
     const isTheirs = userId === userAccountId || world.ownerOf(child?.userHash ?? '') === userAccountId;
     if (!child || !isTheirs || isAdult(ageOf(known.dob || child.dateOfBirth))) return [];
 
-    const read = [parent.email.trim().toLowerCase(), plain(parent.mobileNumber)].filter(
-      (way) => waysInto(known).includes(way) && isProven(world, known, way),
+    const read = [parent.email.trim().toLowerCase(), plainPhoneNumber(parent.mobileNumber)].filter(
+      (way) => addressesAndNumbersOf(known).includes(way) && isConfirmedByOwner(world, known, way),
     );
-    keepInvitations(world, known);
+    rememberConfirmedInvitations(world, known);
     if (known.email.toLowerCase() === parent.email.trim().toLowerCase()) {
       known.email = '';
     }
-    known.mobiles = known.mobiles.filter(({ number }) => plain(number) !== plain(parent.mobileNumber));
+    known.mobiles = known.mobiles.filter(
+      ({ number }) => plainPhoneNumber(number) !== plainPhoneNumber(parent.mobileNumber),
+    );
     return read;
   }
 
@@ -191,12 +201,12 @@ export class FamilyAccounts {
   private isChildOfPresentParent(account: Account): boolean {
     const { world, presentIds, form } = this;
     const { userAccountId, parentIds, lastActive } = account;
-    if (!isInCare(account)) return false;
+    if (!needsGuardian(account)) return false;
     if (world.parentIdsOf(userAccountId).some((id) => presentIds.has(id))) return true;
 
     // Nobody has used this account, and only one club has entered the child. The first guardian whom that club names may
     // take the account to another club.
-    const isUnclaimed = !parentIds && !waysInto(account).length && lastActive < 0;
+    const isUnclaimed = !parentIds && !addressesAndNumbersOf(account).length && lastActive < 0;
     return (
       isUnclaimed &&
       world
@@ -209,9 +219,9 @@ export class FamilyAccounts {
   private isChildInThisClub(account: Account): boolean {
     const { world, form, presentIds } = this;
     const member = world.membership(form.club, account.userAccountId);
-    if (!member || !isGuarded(account)) return false;
+    if (!member || !mayNeedGuardian(account)) return false;
     return member.detailsTypedByClub
-      ? [...presentIds].some((id) => isNamedByTwo(world, member, id))
+      ? [...presentIds].some((id) => isGuardianInTwoClubs(world, member, id))
       : this.hasPresentGuardian(member);
   }
 
@@ -219,7 +229,7 @@ export class FamilyAccounts {
     const { world, presentIds } = this;
     return guardianIds.some((id) => {
       const guardian = world.membership(club, id);
-      return presentIds.has(id) && !!guardian && isMeant(world, guardian);
+      return presentIds.has(id) && !!guardian && isInvitedPerson(world, guardian);
     });
   }
 
@@ -230,7 +240,7 @@ export class FamilyAccounts {
   mayAddGuardians({ userAccountId, guardianIds }: Member): boolean {
     const { world, form, presentIds } = this;
     return (
-      !isInCare(world.accounts.get(userAccountId)!) ||
+      !needsGuardian(world.accounts.get(userAccountId)!) ||
       [...guardianIds, ...world.parentIdsOf(userAccountId)].some((id) => presentIds.has(id)) ||
       // Members under 18 without a guardian may name their first one.
       (!guardianIds.length && presentIds.has(userAccountId)) ||
@@ -244,12 +254,12 @@ export class FamilyAccounts {
 
 /** The same person without the account, email address and phone number of this child. */
 function withoutWaysOf(child: Account, person: RegistrationPerson): RegistrationPerson {
-  const ways = waysInto(child);
+  const ways = addressesAndNumbersOf(child);
   return {
     ...person,
     userAccountId: 0,
     ...(ways.includes(person.email.trim().toLowerCase()) && { email: '' }),
-    ...(ways.includes(plain(person.mobileNumber)) && { mobileNumber: '', mobileObj: {} }),
+    ...(ways.includes(plainPhoneNumber(person.mobileNumber)) && { mobileNumber: '', mobileObj: {} }),
   };
 }
 
@@ -277,7 +287,7 @@ function complete(world: World, account: Account, person: RegistrationPerson): A
     Object.assign(account, { countryId: country.id, countryName: country.name });
   }
   // People sign in with their number, so an existing one stays.
-  if (person.mobileNumber && !account.mobiles.length && !ownerOf(world, person.mobileNumber)) {
+  if (person.mobileNumber && !account.mobiles.length && !accountWithNumber(world, person.mobileNumber)) {
     account.mobiles.push({ number: person.mobileNumber, mobileVerified: false });
   }
   account.edited = Date.now();

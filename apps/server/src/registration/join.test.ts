@@ -11,8 +11,8 @@ import { directoryOf } from '../contacts/state';
 import type { PathRequest } from '../handlers';
 import { recipientsOf } from '../letters';
 import { notificationsOf } from '../newsfeed/notifications';
-import { provenAccount } from '../sign-up/accounts';
-import { marksOf } from '../sign-up/marks';
+import { findOrCreateConfirmedAccount } from '../sign-up/accounts';
+import { actionsAndAttributesOf } from '../sign-up/marks';
 import { requestSender } from '../testing/asking';
 import { type Account, World } from '../world';
 import { joinPaths } from './join';
@@ -79,7 +79,7 @@ it('records that new members have completed their profile in the form, since the
   const { world, save } = setUp();
   const ana = save('one', [person('Ana', 'ana@people.example', { gender: 'FEMALE' })]);
   const leo = save('two', [person('Leo', 'leo@people.example')]);
-  const { actions } = marksOf(world);
+  const { actions } = actionsAndAttributesOf(world);
   expect([ana, leo].map((one) => !!actions.get(one.userAccountId)?.has('hasCompletedProfile'))).toEqual([
     true,
     false,
@@ -105,7 +105,7 @@ it('registers nobody twice if a form is sent again with changes, and keeps every
     [mia, 'Mia', ''],
   ]);
   // Ana has since proved that the address is hers, so an older form can no longer change her account.
-  provenAccount(world, ana.email);
+  findOrCreateConfirmedAccount(world, ana.email);
   expect(() => save('one', [person('Leo', '')], [ana])).toThrow('already an account');
 });
 
@@ -221,7 +221,7 @@ it('restores a returning member’s account with their new surname, address and 
 
 it('replaces what the club entered about an invited member with what the member registers', () => {
   const { world, save } = setUp();
-  const ana = provenAccount(world, 'ana@people.example');
+  const ana = findOrCreateConfirmedAccount(world, 'ana@people.example');
   Object.assign(ana, { firstName: 'Ana', lastName: 'Ruiz', dob: '12/06/1990' });
   const { userAccountId } = ana;
   world.joinClub('saltmarsh', userAccountId, {
@@ -389,7 +389,7 @@ it('keeps an adult’s guardian and payer after the adult signs in, until an adm
   addresses.set(member.addressId, { ...addresses.get(member.addressId), autoPayerId: userAccountId });
   const carers = () => [member.guardianIds, addresses.get(member.addressId)?.autoPayerId];
   account.email = 'kwame@people.example';
-  provenAccount(world, account.email);
+  findOrCreateConfirmedAccount(world, account.email);
   await ask('Kwame Ruiz', 'syncAddressBook', { syncTimestamp: -1, timezoneOffset: 0 });
   expect(carers()).toEqual([[userAccountId], userAccountId]);
   const relation = { guardianUserId: userAccountId, dependantUserId: account.userAccountId };

@@ -15,8 +15,8 @@ import { type Paths, Redirect, refuseUnless, StatusRefusal } from '../handlers';
 import type { Language } from '../letters';
 import { words } from '../members-center/letters';
 import { parseForm } from '../shapes';
-import { isClaimed } from '../sign-up/accounts';
-import { foundClub } from '../sign-up/clubs';
+import { hasConfirmedOwner } from '../sign-up/accounts';
+import { toFoundClub } from '../sign-up/clubs';
 import { type Account, areaState, type Member, type StoredClub, type World } from '../world';
 import { FamilyAccounts } from './family-accounts';
 import { currentGroup, openGroups } from './open-groups';
@@ -53,7 +53,7 @@ export const joinPaths = (world: World): Paths => ({
       .members(club.club)
       .filter(({ waiting, roles }) => !waiting && roles.some(({ teamId }) => teamId === team?.teamId));
     return {
-      dravoVoucher: foundClub(club),
+      dravoVoucher: toFoundClub(club),
       ...(team && {
         contactLabel: {
           contactLabelId: team.teamId,
@@ -136,7 +136,7 @@ export const joinPaths = (world: World): Paths => ({
 
     // The answer to an earlier attempt may have got lost, and the family may have changed the form since. Accounts that
     // somebody has signed in to meanwhile aren’t reused without a new proof.
-    const sent = before?.people.filter((one) => !isClaimed(world, one)) ?? [];
+    const sent = before?.people.filter((one) => !hasConfirmedOwner(world, one)) ?? [];
     const registration = new Registration(world, asked, userId, sent);
     const result = registration.save();
     const people = [...new Set([...sent, ...registration.createdAccounts])];
@@ -161,7 +161,7 @@ function openClub(club: StoredClub): OpenClub {
     sportCodeId,
     timezone,
   };
-  return { ...foundClub(club), ...more, registrationSettings };
+  return { ...toFoundClub(club), ...more, registrationSettings };
 }
 
 function portraitOf(world: World, { userAccountId }: Member): string {

@@ -12,8 +12,14 @@ import { changeSignIn } from '../contacts/sign-in-changes';
 import { directoryOf, keptOf, sinceFirst } from '../contacts/state';
 import { inviteToPlanned } from '../events/state';
 import { refuseUnless, Session } from '../handlers';
-import { accountOf, isInCare, isMeant, ownerOf, plain } from '../sign-up/accounts';
-import { noteAction } from '../sign-up/marks';
+import {
+  accountWithEmail,
+  accountWithNumber,
+  isInvitedPerson,
+  needsGuardian,
+  plainPhoneNumber,
+} from '../sign-up/accounts';
+import { storeUserAction } from '../sign-up/marks';
 import type { Account, Member, World } from '../world';
 import { FamilyAccounts, isAcceptedMember } from './family-accounts';
 import { currentGroup, openGroups } from './open-groups';
@@ -85,7 +91,7 @@ export class Registration {
     this.sendLetters(family, registrant);
     // People who register in a browser aren’t signed in there, so the app can’t note this itself.
     if (registrant.gender) {
-      noteAction(world, registrant.userAccountId, 'hasCompletedProfile');
+      storeUserAction(world, registrant.userAccountId, 'hasCompletedProfile');
     }
     this.tellAdministrators(family, registrant);
     return this.resultFor(family, registrant);
@@ -162,7 +168,7 @@ export class Registration {
 
     const getsGuardians =
       player.hasGuardians && (!previousMember || this.accounts.mayAddGuardians(previousMember));
-    const isChild = getsGuardians && isInCare(account);
+    const isChild = getsGuardians && needsGuardian(account);
     if (isChild) {
       this.addParents(account, family.guardianIds);
     }
@@ -347,7 +353,7 @@ export class Registration {
     const { world, form } = this;
     for (const id of this.accounts.returningIds) {
       const member = world.membership(form.club, id);
-      if (member?.detailsTypedByClub && isMeant(world, member)) {
+      if (member?.detailsTypedByClub && isInvitedPerson(world, member)) {
         world.recordClubOpened(form.club, id);
       }
     }
@@ -378,7 +384,7 @@ export class Registration {
     }
     const { newMembersInactive } = world.clubs.get(form.club)?.registrationSettings ?? {};
     // Members become active when they log in. Children may never do so, and are active at once.
-    const isInactive = newMembersInactive && !isInCare(world.accounts.get(userAccountId)!);
+    const isInactive = newMembersInactive && !needsGuardian(world.accounts.get(userAccountId)!);
     directoryOf(world).addresses.set(member.addressId, {
       ...keptOf(world, form.club, userAccountId),
       ...(isInactive && { inactive: Date.now() }),
@@ -430,10 +436,10 @@ export class Registration {
 
     account.lastName = person.lastName || lastName;
     const email = person.email.trim().toLowerCase();
-    const number = plain(person.mobileNumber);
-    const isNew = number && !ownerOf(world, number);
+    const number = plainPhoneNumber(person.mobileNumber);
+    const isNew = number && !accountWithNumber(world, number);
     changeSignIn(new Session(world, userAccountId, form.club), account, {
-      ...(email && !accountOf(world, email) && { email }),
+      ...(email && !accountWithEmail(world, email) && { email }),
       ...(isNew && { mobiles: [{ number: person.mobileNumber, mobileVerified: false }] }),
     });
   }
@@ -458,5 +464,5 @@ function isCaredFor(player: Account, guardians: readonly Account[], players: rea
   if (!hasPlayingGuardian) return true;
 
   // If a parent plays, too, the guardians in the form only answer for the family’s children, and not for other adults.
-  return isInCare(player) && !guardians.includes(player);
+  return needsGuardian(player) && !guardians.includes(player);
 }

@@ -1,7 +1,7 @@
 import type { ClubRecord } from '@common/wire/session';
 import type { Session } from '../handlers';
 import { isPersonalPass } from '../passes';
-import { isMeant } from '../sign-up/accounts';
+import { isInvitedPerson } from '../sign-up/accounts';
 import { mayEditSite } from '../website/rights';
 import type { StoredClub } from '../world';
 
@@ -59,7 +59,7 @@ export function visibleClubRecord({ world, userId, pass }: Session, record: Stor
   const member = world.membership(record.club, userId);
   if (!member) return publicClubRecord(record);
 
-  const isConfirmed = pass ? isPersonalPass(pass) : isMeant(world, member);
+  const isConfirmed = pass ? isPersonalPass(pass) : isInvitedPerson(world, member);
   if (!isConfirmed) return publicClubRecord(record);
 
   if (member.waiting) {

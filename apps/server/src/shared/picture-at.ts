@@ -3,7 +3,7 @@ import { drawCrest } from '../demo/crests';
 import { drawPortrait } from '../demo/portraits';
 import { drawScene, type SceneKind, sceneKinds } from '../demo/scenes';
 import { FileResponse, refuseUnless } from '../handlers';
-import { stockImage } from '../sign-up/stock-images';
+import { drawStockImage } from '../sign-up/stock-images';
 import { newsPicture } from '../website/pictures';
 import type { World } from '../world';
 import { mediaOf } from './media';
@@ -23,7 +23,7 @@ export async function pictureAt(world: World, address: string): Promise<FileResp
   if (storedPath) return readStoredFile(world, storedPath);
 
   const [, stockImageName] = /^\/brivel\/brandGFX\/(.*)$/.exec(path) ?? [];
-  if (stockImageName) return stockImage(stockImageName);
+  if (stockImageName) return drawStockImage(stockImageName);
 
   return drawPicture(world, path.replace('/media/', ''));
 }

@@ -8,7 +8,7 @@ import { announce, now } from '../events/events';
 import { calendarOf } from '../events/state';
 import { EventView } from '../events/view';
 import { allowUpload, refuseUnless, type PathRequest, type Paths } from '../handlers';
-import { isMeant } from '../sign-up/accounts';
+import { isInvitedPerson } from '../sign-up/accounts';
 import { postsOf } from '../vimbly/posts';
 import { mayBringFiles } from '../website/rights';
 import { areaState, type Member, type World } from '../world';
@@ -155,7 +155,7 @@ function membershipsWithChangeablePicture(
     const ownMembership = world.membership(club, userId);
     const targetMembership = world.membership(club, targetId);
     const session = sessionIn(club);
-    if (!ownMembership || !isMeant(world, ownMembership)) return [];
+    if (!ownMembership || !isInvitedPerson(world, ownMembership)) return [];
     if (!targetMembership || targetMembership.detailsTypedByClub) return [];
     // Families that are waiting to be accepted may already add pictures.
     if (session.canActFor(targetId)) return targetMembership;

@@ -7,7 +7,7 @@ import { type FileResponse, type PathRequest, Session } from '../handlers';
 import { createPass } from '../passes';
 import { requestSender } from '../testing/asking';
 import { type Account, World } from '../world';
-import { isMeant } from './accounts';
+import { isInvitedPerson } from './accounts';
 import { oneTimeCodePaths } from './one-time-codes';
 import { phonePaths } from './phones';
 import { providerPaths } from './providers';
@@ -149,7 +149,7 @@ it('keeps a club open to an invited member who changes their proven address, and
   };
   const opens = ({ userAccountId }: Account) => {
     const member = world.membership(inviting, userAccountId);
-    return !!member && isMeant(world, member);
+    return !!member && isInvitedPerson(world, member);
   };
   const secretFor = (way: string) => {
     const { text } = world.outbox.letters.filter(({ to }) => to === way).at(-1)!;
@@ -269,11 +269,11 @@ it('does not lock out an invited member if someone changes their address through
   const pass = createPass('registration', bo.userAccountId, 'tern');
   const found = new Session(world, bo.userAccountId, 'tern', undefined, '', pass);
   changeSignIn(found, entered, { email: 'finder@people.example' });
-  expect(isMeant(world, member)).toBe(true);
+  expect(isInvitedPerson(world, member)).toBe(true);
   // The club changes the invitation to another person’s address.
   const officer = world.members('tern').find(({ isAdministrator }) => isAdministrator)!;
   changeSignIn(new Session(world, officer.userAccountId, 'tern'), entered, { email: 'other@people.example' });
-  expect(isMeant(world, member)).toBe(false);
+  expect(isInvitedPerson(world, member)).toBe(false);
 });
 
 it('still accepts the owner’s code after many wrong guesses by others', () => {

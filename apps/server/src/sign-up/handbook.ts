@@ -7,7 +7,7 @@ import { FileResponse, refuseUnless, type Paths } from '../handlers';
 import { safeName, sendLetterToAddress, type LetterTemplate } from '../letters';
 import type { World } from '../world';
 
-const guide = [
+const handbookParagraphs = [
   'Plan the season before it starts. Write down who opens the gate, who washes the shirts and who looks after the money, and find a stand-in for each of them.',
   'Say things once, in one place. If the kick-off time is in the calendar, nobody has to ask for it in three chats.',
   'Collect fees early and in small amounts. Most people who owe the club money have simply forgotten.',
@@ -31,7 +31,7 @@ export function handbookPaths(world: World): Paths {
   const links = new Set<string>();
   return {
     'GET /bweb/handbook/BrivelHandbook.pdf': () =>
-      new FileResponse('application/pdf', createPdf('The Club Management Handbook', guide)),
+      new FileResponse('application/pdf', createPdf('The Club Management Handbook', handbookParagraphs)),
     'GET /bweb/privacy': () => 'This is a local copy of Brivel. Nothing you type here leaves this computer.',
     'GET /bweb/handbook/images/BrivelHandbookFacebook.png': async () => {
       const cover = await readFile('apps/brivelII/src/assets/gfx/handbook.svg');

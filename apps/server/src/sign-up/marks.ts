@@ -8,22 +8,24 @@ import { matchesId } from '../record-access';
 import { type Account, areaState, type StoredClub, type World } from '../world';
 
 /** What people have done in the app, and choices that the app stores for them. */
-export const marksOf = areaState((world) => ({
-  actions: new Map([...world.accounts.values()].map((account) => [account.userAccountId, doneBy(account)])),
+export const actionsAndAttributesOf = areaState((world) => ({
+  actions: new Map(
+    [...world.accounts.values()].map((account) => [account.userAccountId, demoActionsOf(account)]),
+  ),
   attributes: new Map(
     world
       .demoClubs()
       .flatMap((club) => [
-        ...toursOf(world, club),
-        ...monthlyPaymentsOf(world, club),
-        ...privacyOf(world, club),
+        ...demoTourProgress(world, club),
+        ...demoMonthlyPayments(world, club),
+        ...demoPrivacyConsents(world, club),
       ])
       .map((row) => [row.attributeId, row]),
   ),
 }));
 
 /** The actions of the demo’s people. They have completed their profile, and seen the introductions of new features. */
-function doneBy({ dob, gender }: Account): Map<string, UserAction> {
+function demoActionsOf({ dob, gender }: Account): Map<string, UserAction> {
   const news = ['seenPollPrompt', 'seenPublishedEventUpdate'];
   const site = ['seenSitesPageBuilder', 'seenSitesAddSponsors', 'seenSitesSettings'];
   const names =
@@ -35,7 +37,10 @@ function doneBy({ dob, gender }: Account): Map<string, UserAction> {
  * How far the demo’s people have come in the tour of the app. In a new club, they are at its beginning. Everybody has a
  * value, because they may become an administrator.
  */
-function toursOf(world: World, { club, dravoVoucherId, createdDateTimestamp }: StoredClub): UserAttribute[] {
+function demoTourProgress(
+  world: World,
+  { club, dravoVoucherId, createdDateTimestamp }: StoredClub,
+): UserAttribute[] {
   return world.members(club).map(({ userAccountId }) => ({
     attributeId: world.nextId('attribute'),
     userAccountId,
@@ -48,7 +53,7 @@ function toursOf(world: World, { club, dravoVoucherId, createdDateTimestamp }: S
 }
 
 /** In demo clubs with monthly payments: the account that receives the money, and the consent of all members. */
-function monthlyPaymentsOf(world: World, club: StoredClub): UserAttribute[] {
+function demoMonthlyPayments(world: World, club: StoredClub): UserAttribute[] {
   const { dravoVoucherId, autoPayLimit, stripeConnectedAccountId, createdDateTimestamp: created } = club;
   if (!autoPayLimit) return [];
   const row = (userAccountId: number, value: string): UserAttribute => ({
@@ -65,7 +70,7 @@ function monthlyPaymentsOf(world: World, club: StoredClub): UserAttribute[] {
 }
 
 /** All members of the demo clubs have accepted the privacy notice. */
-function privacyOf(world: World, club: StoredClub): UserAttribute[] {
+function demoPrivacyConsents(world: World, club: StoredClub): UserAttribute[] {
   const { dravoVoucherId, editedRegistrationOptions } = club;
   if (!editedRegistrationOptions) return [];
   return world.members(club.club).map(({ userAccountId }) => ({
@@ -79,8 +84,8 @@ function privacyOf(world: World, club: StoredClub): UserAttribute[] {
   }));
 }
 
-export function noteAction(world: World, userAccountId: number, name: string): void {
-  const { actions } = marksOf(world);
+export function storeUserAction(world: World, userAccountId: number, name: string): void {
+  const { actions } = actionsAndAttributesOf(world);
   const done = new Map(actions.get(userAccountId)).set(name, { name, latestDate: Date.now() });
   actions.set(userAccountId, done);
 }
@@ -89,22 +94,22 @@ export function noteAction(world: World, userAccountId: number, name: string): v
  * The name of the attribute for monthly payments. The club’s attribute contains the account that receives the money,
  * and a member’s attribute contains their consent.
  */
-const monthly = 'AUTO_PAY';
+const MONTHLY_PAYMENT_ATTRIBUTE = 'AUTO_PAY';
 
 /** The free pack of drills that a club got when it was created. */
-export const packOffer = 'freeFolderAccess';
+export const FREE_DRILLS_ATTRIBUTE = 'freeFolderAccess';
 
 /** The conversation between support staff and their assistant about a member. */
-const assistantThread = 'usedBrivelAIBot';
+const ASSISTANT_CHAT_ATTRIBUTE = 'usedBrivelAIBot';
 
-export const marks: Handlers<SignUpMethods> = {
+export const actionAndAttributeHandlers: Handlers<SignUpMethods> = {
   recordAction: allow('waiting', ({ name }, { world, userId }) => {
-    noteAction(world, userId, name);
+    storeUserAction(world, userId, name);
     return {};
   }),
   getUserActions: allow('waiting', ({ targetUserAccountId }, session) => {
     const { world, club, userId, user } = session;
-    const { actions, attributes } = marksOf(world);
+    const { actions, attributes } = actionsAndAttributesOf(world);
     const isOwn = targetUserAccountId === undefined || matchesId(targetUserAccountId, userId);
     refuseUnless(isOwn || user.isSupportUser, 'Only support staff can do this');
     const id = isOwn ? userId : account(session, targetUserAccountId, 'see').userAccountId;
@@ -114,8 +119,9 @@ export const marks: Handlers<SignUpMethods> = {
       attributes: [...attributes.values()].filter(
         (row) =>
           row.userAccountId === id ||
-          ((row.userAccountId === 0 || row.name === packOffer) && row.dravoVoucherId === clubId) ||
-          (user.isSupportUser && row.name === assistantThread),
+          ((row.userAccountId === 0 || row.name === FREE_DRILLS_ATTRIBUTE) &&
+            row.dravoVoucherId === clubId) ||
+          (user.isSupportUser && row.name === ASSISTANT_CHAT_ATTRIBUTE),
       ),
     };
   }),
@@ -123,19 +129,22 @@ export const marks: Handlers<SignUpMethods> = {
     // The owner and the club of the attribute are checked below.
     const attribute = asked as unknown as UserAttribute;
     const { world, userId, user, isAdministrator, clubRecord } = session;
-    const { attributes } = marksOf(world);
+    const { attributes } = actionsAndAttributesOf(world);
     const known = attributes.get(attribute.attributeId);
     for (const { userAccountId, dravoVoucherId } of [attribute, known ?? attribute]) {
       const isOurs = dravoVoucherId === clubRecord.dravoVoucherId;
       refuseUnless(
-        (userAccountId === userId && (isOurs || attribute.name !== packOffer)) ||
+        (userAccountId === userId && (isOurs || attribute.name !== FREE_DRILLS_ATTRIBUTE)) ||
           (userAccountId === -1 && isOurs && isAdministrator) ||
           (userAccountId === 0 && isOurs && session.canManagePayments) ||
-          (user.isSupportUser && attribute.name === assistantThread),
+          (user.isSupportUser && attribute.name === ASSISTANT_CHAT_ATTRIBUTE),
         'You can’t change this',
       );
     }
-    const account = attribute.name === monthly && !attribute.userAccountId && autoPayAccount(attribute.value);
+    const account =
+      attribute.name === MONTHLY_PAYMENT_ATTRIBUTE &&
+      !attribute.userAccountId &&
+      autoPayAccount(attribute.value);
     const isClubsOwn = !account || isAccountOfClub(world, clubRecord.club, account);
     refuseUnless(isClubsOwn, 'This account doesn’t belong to your club');
     const now = Date.now();

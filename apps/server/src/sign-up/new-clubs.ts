@@ -8,21 +8,28 @@ import { beginDirectory } from '../contacts/state';
 import { refuseUnless, type Paths } from '../handlers';
 import { parseForm } from '../shapes';
 import { areaState, type Account, type World } from '../world';
-import { accountOf, checkPassword, hasPassword, ownerOf, register, setPassword } from './accounts';
+import {
+  accountWithEmail,
+  accountWithNumber,
+  checkPassword,
+  createUnconfirmedAccount,
+  hasPassword,
+  setPassword,
+} from './accounts';
 
-const longestTitle = 80;
+const MAX_TITLE_LENGTH = 80;
 
 /** The clubs that were created, in case the answer gets lost and the app sends the request again. */
-const madeOf = areaState(() => new Map<string, { answer: NewClubAnswer; wish: string }>());
+const createdClubsOf = areaState(() => new Map<string, { answer: NewClubAnswer; wish: string }>());
 
-const refusals = {
+const errorMessages = {
   en: {
-    title: `A club’s name must have between 5 and ${longestTitle} letters`,
+    title: `A club’s name must have between 5 and ${MAX_TITLE_LENGTH} letters`,
     email: 'This isn’t a valid email address',
     number: 'This phone number belongs to somebody else',
   },
   es: {
-    title: `El nombre del club debe tener entre 5 y ${longestTitle} letras`,
+    title: `El nombre del club debe tener entre 5 y ${MAX_TITLE_LENGTH} letras`,
     email: 'Esta dirección de correo no es válida',
     number: 'Este número de teléfono es de otra persona',
   },
@@ -31,27 +38,27 @@ const refusals = {
 /** Creates a new club with its first administrator. */
 export const newClubPaths = (world: World): Paths => ({
   'POST /brivel/Club/Create.do': ({ query, fields, userId, language = 'en' }): NewClubAnswer => {
-    const words = refusals[language];
+    const words = errorMessages[language];
     const field = (name: string) => (query.get(name) ?? '').trim();
     refuseUnless(
       field('recaptchaToken') === localCaptchaToken('PushCreateClub'),
       'We couldn’t check that you’re a person. Please try again.',
     );
-    const made = madeOf(world).get(field('uuid'));
+    const made = createdClubsOf(world).get(field('uuid'));
     const wish = JSON.stringify(['title', 'sportCodeId', 'singleTeam', 'teamName'].map(field));
     // The first answer got lost, and the founder has changed the form since. So create the club that they want now.
     const isOther = made?.wish !== wish && made?.answer.newClubBean?.currentUserAccountId === userId;
     if (made && !isOther)
-      return correct(world, made.answer, field('mobileNumber'), words.number) ?? made.answer;
+      return correctPhoneNumber(world, made.answer, field('mobileNumber'), words.number) ?? made.answer;
 
     const title = field('title');
-    if (title.length < 5 || title.length > longestTitle) {
+    if (title.length < 5 || title.length > MAX_TITLE_LENGTH) {
       return { errorMessage: words.title };
     }
 
     const email = field('email').toLowerCase();
     const asked = world.accounts.get(userId);
-    const known = asked ?? accountOf(world, email);
+    const known = asked ?? accountWithEmail(world, email);
     const password = fields['password'];
     if (!asked && known && !(password && checkPassword(world, known.userAccountId, password))) {
       const hasOne = hasPassword(world, known.userAccountId);
@@ -61,19 +68,19 @@ export const newClubPaths = (world: World): Paths => ({
     if (!known && !isMailAddress(email)) return { errorMessage: words.email, errorField: 'email' };
 
     const mobileNumber = field('mobileNumber');
-    if (belongsToOther(world, mobileNumber, known)) {
+    if (belongsToSomebodyElse(world, mobileNumber, known)) {
       return { errorMessage: words.number, errorField: 'mobileNumber' };
     }
 
-    if (made && isAlone(world, made.answer)) {
-      undo(world, made.answer);
+    if (made && hasOnlyFounder(world, made.answer)) {
+      deleteClub(world, made.answer);
     }
-    const creator = known ?? register(world, email);
+    const creator = known ?? createUnconfirmedAccount(world, email);
     if (!known && password) {
       setPassword(world, creator.userAccountId, password);
     }
-    complete(creator, field, mobileNumber);
-    const club = freeCode(world, field('club') || 'club');
+    completeFounderDetails(creator, field, mobileNumber);
+    const club = findUnusedCode(world, field('club') || 'club');
     const dravoVoucherId = world.nextId('club');
     const countryCode = field('countryCode').toUpperCase();
     world.clubs.set(club, {
@@ -121,20 +128,20 @@ export const newClubPaths = (world: World): Paths => ({
       ...(!asked && { userHash: world.createCredential(creator.userAccountId) }),
     };
     if (field('uuid')) {
-      madeOf(world).set(field('uuid'), { answer, wish });
+      createdClubsOf(world).set(field('uuid'), { answer, wish });
     }
     return answer;
   },
 });
 
 /** Whether nobody but its founder is in the club. The founder may have left it, too. */
-function isAlone(world: World, { newClubBean }: NewClubAnswer): boolean {
+function hasOnlyFounder(world: World, { newClubBean }: NewClubAnswer): boolean {
   const members = world.members(newClubBean?.club ?? '');
   return members.every(({ userAccountId }) => userAccountId === newClubBean?.currentUserAccountId);
 }
 
 /** Deletes a club that nobody has seen yet. */
-function undo(world: World, { newClubBean }: NewClubAnswer): void {
+function deleteClub(world: World, { newClubBean }: NewClubAnswer): void {
   const club = newClubBean?.club ?? '';
   for (const { userAccountId } of world.members(club)) {
     world.leaveClub(club, userAccountId);
@@ -146,7 +153,7 @@ function undo(world: World, { newClubBean }: NewClubAnswer): void {
 }
 
 /** Corrects the founder’s phone number. If it was mistyped, they got no code, and send the form again. */
-function correct(
+function correctPhoneNumber(
   world: World,
   { newClubBean }: NewClubAnswer,
   number: string,
@@ -155,18 +162,22 @@ function correct(
   const creator = world.accounts.get(newClubBean?.currentUserAccountId ?? 0);
   const [first] = creator?.mobiles ?? [];
   if (!first || first.mobileVerified || !number || first.number === number) return undefined;
-  if (belongsToOther(world, number, creator)) return { errorMessage, errorField: 'mobileNumber' };
+  if (belongsToSomebodyElse(world, number, creator)) return { errorMessage, errorField: 'mobileNumber' };
 
   first.number = number;
   return undefined;
 }
 
-function belongsToOther(world: World, number: string, person?: Account): boolean {
-  const owner = number ? ownerOf(world, number) : undefined;
+function belongsToSomebodyElse(world: World, number: string, person?: Account): boolean {
+  const owner = number ? accountWithNumber(world, number) : undefined;
   return !!owner && owner !== person;
 }
 
-function complete(creator: Account, field: (name: string) => string, mobileNumber: string): void {
+function completeFounderDetails(
+  creator: Account,
+  field: (name: string) => string,
+  mobileNumber: string,
+): void {
   creator.firstName ||= field('firstName');
   creator.lastName ||= field('lastName');
   const country =
@@ -181,7 +192,7 @@ function complete(creator: Account, field: (name: string) => string, mobileNumbe
 }
 
 /** Returns an unused code for a club. Names may be the same, but codes must differ. */
-function freeCode(world: World, wanted: string): string {
+function findUnusedCode(world: World, wanted: string): string {
   const plain = wanted.replace(/[^a-z0-9]/g, '') || 'club';
   let code = plain;
   for (let next = 2; !world.isClubCodeAvailable(code); next++) {

@@ -4,7 +4,7 @@ import type { OneTimeAnswer, OneTimeCheck } from '@common/wire/sign-up';
 import { expect, it, vi } from 'vitest';
 import type { PathRequest } from '../handlers';
 import { World } from '../world';
-import { checkPassword, register, setPassword } from './accounts';
+import { checkPassword, createUnconfirmedAccount, setPassword } from './accounts';
 import { oneTimeCodePaths } from './one-time-codes';
 
 function setUp() {
@@ -99,7 +99,7 @@ it('ends a code after five wrong attempts, without affecting other people', () =
 
 it('gives an account to the owner of its address, even if a stranger created it', () => {
   const { world, send, check, lastCode } = setUp();
-  const account = register(world, 'later@people.example');
+  const account = createUnconfirmedAccount(world, 'later@people.example');
   const { userAccountId } = account;
   setPassword(world, userAccountId, 'known to the stranger');
   const kept = world.createCredential(userAccountId);

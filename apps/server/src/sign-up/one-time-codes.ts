@@ -6,9 +6,15 @@ import { refuseUnless, type PathRequest, type Paths } from '../handlers';
 import { publicClubRecord } from '../session/clubs';
 import { parseForm } from '../shapes';
 import type { World } from '../world';
-import { accountOf, codeGoesTo, forOwner, provenAccount, registered } from './accounts';
+import {
+  accountForOwner,
+  accountWithEmail,
+  addressForCode,
+  findOrCreateConfirmedAccount,
+  registeredAccount,
+} from './accounts';
 
-const reads = 'reads ';
+const EMAIL_CODE_PURPOSE = 'reads ';
 
 /** The paths for signing in and registering with a code by email. */
 export function oneTimeCodePaths(world: World): Paths {
@@ -17,22 +23,22 @@ export function oneTimeCodePaths(world: World): Paths {
       fields['recaptchaToken'] === localCaptchaToken(action),
       'We couldn’t check that you’re a person. Please try again.',
     );
-    const email = addressOf(fields['email']);
+    const email = parseEmail(fields['email']);
     refuseUnless(email, 'No address');
-    const account = (known ? accountOf : registered)(world, email);
+    const account = (known ? accountWithEmail : registeredAccount)(world, email);
     if (!!account !== known) {
       return { result: known ? 'please_use_register' : 'please_use_login' };
     }
 
-    const proves = reads + email;
+    const proves = EMAIL_CODE_PURPOSE + email;
     const last = world.mustWaitForCode(proves) && world.issuedCodes.get(proves);
     if (last) return { result: 'sent_email', aLen: last.code.length };
 
     const { code, secret } = world.issueCode(proves, world.nextCodeLength(proves));
     const { targetPage = '' } = parseForm('codeTarget', fields['dataMap']);
     const link = targetPage.startsWith('/welcome/') && `${world.origin}${targetPage}/${secret}`;
-    const place = account ? codeGoesTo(world, account, email) : email;
-    world.outbox.sendMessage(place, codeLetter(code, language, link));
+    const place = account ? addressForCode(world, account, email) : email;
+    world.outbox.sendMessage(place, createCodeMessage(code, language, link));
     if (account && place !== email) {
       tellOfCode(world, account, email, language);
     }
@@ -45,14 +51,14 @@ export function oneTimeCodePaths(world: World): Paths {
     'POST /brivel/Login/CheckOneTimeLogin.do': ({ query }): OneTimeCheck => {
       const code = query.get('otc') ?? '';
       // The link in the email may be opened in another browser, which doesn’t know the email address.
-      const asked = world.codeKeyOfSecret(code) ?? reads + addressOf(query.get('email') ?? '');
+      const asked = world.codeKeyOfSecret(code) ?? EMAIL_CODE_PURPOSE + parseEmail(query.get('email') ?? '');
       const found = world.redeemCode(asked, code);
       if (found !== 'right') return { refused: found };
 
-      const account = provenAccount(world, asked.slice(reads.length));
+      const account = findOrCreateConfirmedAccount(world, asked.slice(EMAIL_CODE_PURPOSE.length));
       const { userAccountId } = account;
       return {
-        user: { ...forOwner(account), userHash: world.createCredential(userAccountId) },
+        user: { ...accountForOwner(account), userHash: world.createCredential(userAccountId) },
         clubs: world.clubsOf(userAccountId).map(publicClubRecord),
       };
     },
@@ -60,7 +66,11 @@ export function oneTimeCodePaths(world: World): Paths {
 }
 
 /** The email or text message with a one-time code. */
-export function codeLetter(code: string, language: PathRequest['language'], link: string | false = false) {
+export function createCodeMessage(
+  code: string,
+  language: PathRequest['language'],
+  link: string | false = false,
+) {
   const isSpanish = language === 'es';
   const subject = isSpanish ? `${code} es tu código de Brivel` : `${code} is your Brivel code`;
   const time = isSpanish
@@ -71,7 +81,7 @@ export function codeLetter(code: string, language: PathRequest['language'], link
   return { subject, text: `${text} ${time}${open || ''}`, short: `${subject}. ${time}${open || ''}` };
 }
 
-function addressOf(text = ''): string {
+function parseEmail(text = ''): string {
   const email = text.trim().toLowerCase();
   return isMailAddress(email) ? email : '';
 }

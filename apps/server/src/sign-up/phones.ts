@@ -4,8 +4,14 @@ import type { CodeAnswer, MobileAnswer } from '@common/wire/sign-up';
 import { tellOfCode } from '../contacts/sign-in-changes';
 import { refuseUnless, type Paths } from '../handlers';
 import type { Account, World } from '../world';
-import { codeGoesTo, ownerOf, plain, proofFor, proved } from './accounts';
-import { codeLetter } from './one-time-codes';
+import {
+  accountWithNumber,
+  addressForCode,
+  createProof,
+  plainPhoneNumber,
+  recordConfirmation,
+} from './accounts';
+import { createCodeMessage } from './one-time-codes';
 
 /**
  * What a code is for. The server can check a phone number itself, or an external service can do so. That service then
@@ -14,7 +20,7 @@ import { codeLetter } from './one-time-codes';
 const [answers, answersThere, confirmed] = ['answers ', 'answers there ', 'confirmed '];
 
 /** How long a repeated request gets the same code, if no wrong one was entered meanwhile. */
-const patience = MINUTE_MS;
+const REPEAT_INTERVAL_MS = MINUTE_MS;
 
 const refusals = {
   wrong: { errorCode: 'BRIVEL-04', errorMessage: 'This code isn’t right' },
@@ -34,7 +40,7 @@ const refusals = {
 };
 
 /** The rough borders of some countries: south, north, west and east. The first match counts. */
-const countries: [string, number, number, number, number][] = [
+const countryBorders: [string, number, number, number, number][] = [
   ['IE', 51.3, 54.6, -10.7, -6],
   ['GB', 49.8, 60.9, -8.2, 1.8],
   ['ES', 36, 43.8, -9.3, 3.3],
@@ -49,7 +55,7 @@ export function phonePaths(world: World): Paths {
   /** Landlines can’t receive text messages. */
   const isLandline = (phone: string) => /^\+44[12]/.test(phone);
   const placeFor = (account: Account, phone: string) =>
-    codeGoesTo(world, account, (isLandline(phone) && account.email.toLowerCase()) || phone);
+    addressForCode(world, account, (isLandline(phone) && account.email.toLowerCase()) || phone);
   /** The purpose of a code that confirms a further number of somebody who is signed in. */
   const adds = (asker: number) => `adds to ${asker} `;
 
@@ -57,13 +63,13 @@ export function phonePaths(world: World): Paths {
     const found = world.redeemCode(proof + phone, code);
     if (found !== 'right') return refusals[found];
 
-    const account = ownerOf(world, phone);
+    const account = accountWithNumber(world, phone);
     refuseUnless(account, 'There is no account with this phone number');
     const place = placeFor(account, phone);
     const isRight = proof === answers || place === phone || account.userAccountId === asker;
     refuseUnless(isRight, 'We send the codes for this phone number to somebody else');
-    proved(world, account, proof === answers ? place : phone, asker);
-    return proofFor(world, account);
+    recordConfirmation(world, account, proof === answers ? place : phone, asker);
+    return createProof(world, account);
   };
 
   return {
@@ -72,8 +78,8 @@ export function phonePaths(world: World): Paths {
         query.get('recaptchaToken') === localCaptchaToken('RegisterMobile'),
         'We couldn’t check that you’re a person. Please try again.',
       );
-      const phone = plain(query.get('mobileNumber') ?? '');
-      const account = ownerOf(world, phone);
+      const phone = plainPhoneNumber(query.get('mobileNumber') ?? '');
+      const account = accountWithNumber(world, phone);
       if (!account) return { result: 'unknown' };
 
       const isAdding = account.userAccountId === userId && !isLandline(phone);
@@ -87,33 +93,33 @@ export function phonePaths(world: World): Paths {
       const before = asked.get(proves) ?? 0;
       const kept = world.usableCodeLength(proves);
       const sent = place.includes('@') ? { sentEmail: true } : { sentSms: true };
-      if (before > Date.now() - patience && kept) {
+      if (before > Date.now() - REPEAT_INTERVAL_MS && kept) {
         return { previousCodeRequest: before, aLen: kept, ...sent };
       }
 
       asked.set(proves, Date.now());
       const { code } = world.issueCode(proves, world.nextCodeLength(proves));
-      world.outbox.sendMessage(place, codeLetter(code, language));
+      world.outbox.sendMessage(place, createCodeMessage(code, language));
       if (place !== phone && !isLandline(phone)) {
         tellOfCode(world, account, phone, language);
       }
       return { success: true, aLen: code.length, ...sent };
     },
     'GET /brivel/VerifyMobile.do': ({ query, userId }) => {
-      const phone = plain(query.get('mobileNumber') ?? '');
+      const phone = plainPhoneNumber(query.get('mobileNumber') ?? '');
       const proof = world.issuedCodes.has(adds(userId) + phone) ? adds(userId) : answers;
       return prove(phone, proof, query.get('activationCode') ?? '', userId);
     },
     'GET /brivel/VerifyFirebaseMobile.do': ({ query, userId }) =>
-      prove(plain(query.get('mobileNumber') ?? ''), confirmed, query.get('idToken') ?? '', userId),
+      prove(plainPhoneNumber(query.get('mobileNumber') ?? ''), confirmed, query.get('idToken') ?? '', userId),
 
     // Stands in for the external service that finds countries and addresses on the map.
     'GET /outside/maps/api/geocode/json': ({ query }) => {
       const address = query.get('address')?.trim();
-      if (address) return { results: [placeOf(address)] };
+      if (address) return { results: [inventPlace(address)] };
 
       const [latitude = 0, longitude = 0] = (query.get('latlng') ?? '').split(',').map(Number);
-      const country = countries.find(
+      const country = countryBorders.find(
         ([, south, north, west, east]) =>
           latitude > south && latitude < north && longitude > west && longitude < east,
       );
@@ -123,7 +129,7 @@ export function phonePaths(world: World): Paths {
 
     // Stands in for the external service that sends and checks codes for the app.
     'POST /outside/identity/v1/accounts:sendVerificationCode': ({ fields, language }) => {
-      const phone = plain(fields['phoneNumber'] ?? '');
+      const phone = plainPhoneNumber(fields['phoneNumber'] ?? '');
       if (!/^\+\d{8,15}$/.test(phone)) return { error: { message: 'INVALID_PHONE_NUMBER' } };
 
       const { code } = world.issueCode(answersThere + phone, 6);
@@ -143,7 +149,7 @@ export function phonePaths(world: World): Paths {
 }
 
 /** Makes up a place near the mouth of the Thames. The same address always has the same place. */
-function placeOf(address: string) {
+function inventPlace(address: string) {
   const number = [...address].reduce((sum, letter) => (sum * 31 + letter.charCodeAt(0)) % 9973, 7);
   const part = (type: string, long_name: string) => ({ types: [type], long_name, short_name: long_name });
   return {

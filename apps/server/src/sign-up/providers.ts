@@ -4,7 +4,7 @@ import { FileResponse, refuseUnless, type PathRequest, type Paths } from '../han
 import { escapeHtml, externalServicePage } from '../outbox/outside-frame';
 import { publicClubRecord } from '../session/clubs';
 import { areaState, type World } from '../world';
-import { codeGoesTo, forOwner, provenAccount, registered } from './accounts';
+import { accountForOwner, addressForCode, findOrCreateConfirmedAccount, registeredAccount } from './accounts';
 
 /** A person in the words of Google, Apple or Facebook. */
 interface Identity {
@@ -15,7 +15,7 @@ interface Identity {
   familyName: string;
 }
 
-const identitiesOf = areaState(() => ({
+const providerIdentitiesOf = areaState(() => ({
   /** The people who have signed in with a provider, by the code that the app got. */
   proven: new Map<string, Identity>(),
   /**
@@ -24,11 +24,11 @@ const identitiesOf = areaState(() => ({
   linked: new Map<string, string>(),
 }));
 
-const names: Record<string, string> = { google: 'Google', apple: 'Apple', facebook: 'Facebook' };
+const providerNames: Record<string, string> = { google: 'Google', apple: 'Apple', facebook: 'Facebook' };
 
 /** The paths for signing in with an account of another provider, and a page that stands in for the provider. */
 export function providerPaths(world: World): Paths {
-  const identities = identitiesOf(world);
+  const identities = providerIdentitiesOf(world);
 
   const answer =
     (as: 'login' | 'register') =>
@@ -39,21 +39,21 @@ export function providerPaths(world: World): Paths {
       refuseUnless(identity?.provider === type, 'The provider does not know this person');
       const link = `${identity.provider} ${identity.id}`;
       const linked = world.accounts.get(world.ownerOf(identities.linked.get(link) ?? ''));
-      const known = linked ?? registered(world, identity.email);
+      const known = linked ?? registeredAccount(world, identity.email);
 
       if (as === 'login' && !known) return { error: 'please register first' };
-      if (!linked && known && codeGoesTo(world, known, identity.email) !== identity.email) {
+      if (!linked && known && addressForCode(world, known, identity.email) !== identity.email) {
         return { error: 'please use your phone' };
       }
       if (as === 'register' && known) {
         return { error: { userAccountId: known.userAccountId, email: known.email } };
       }
 
-      const account = linked ?? provenAccount(world, identity.email);
+      const account = linked ?? findOrCreateConfirmedAccount(world, identity.email);
       account.firstName ||= identity.givenName;
       account.lastName ||= identity.familyName;
       identities.linked.set(link, world.sharedCredentialOf(account.userAccountId));
-      const user = { ...forOwner(account), userHash: world.createCredential(account.userAccountId) };
+      const user = { ...accountForOwner(account), userHash: world.createCredential(account.userAccountId) };
       const clubs = world.clubsOf(account.userAccountId).map(publicClubRecord);
       if (as === 'login') return { user, clubs, ...(!clubs.length && { result: 'in_pending_club' }) };
       return { user, ...(!clubs.length && { info: 'New user to pending club' }) };
@@ -69,7 +69,7 @@ export function providerPaths(world: World): Paths {
 
     'GET /outside/sign-in': ({ query }) => {
       const provider = query.get('client_id') ?? '';
-      refuseUnless(names[provider], 'Nobody of that name signs people in');
+      refuseUnless(providerNames[provider], 'Nobody of that name signs people in');
       const state = query.get('state') ?? '';
       const link = (fields: Record<string, string>, text: string) =>
         `<li class="card"><a href="${world.origin}/assets/signed-in.html#${escapeHtml(String(new URLSearchParams({ ...fields, state })))}">${escapeHtml(text)}</a></li>`;
@@ -83,15 +83,15 @@ export function providerPaths(world: World): Paths {
         const code = crypto.randomUUID();
         identities.proven.set(code, identity);
         return link(
-          { code, id_token: token(identity) },
+          { code, id_token: createIdToken(identity) },
           `${person.givenName} ${person.familyName}, ${person.email}`,
         );
       });
       return new FileResponse(
         'text/html',
         externalServicePage(
-          names[provider],
-          `This is the local server’s version of ${names[provider]}. Who are you?`,
+          providerNames[provider],
+          `This is the local server’s version of ${providerNames[provider]}. Who are you?`,
           `<ol>${rows.join('')}${link({ error: 'access_denied' }, 'Cancel')}</ol>`,
         ),
       );
@@ -99,7 +99,7 @@ export function providerPaths(world: World): Paths {
   };
 }
 
-function token({ id, email, givenName, familyName }: Identity): string {
+function createIdToken({ id, email, givenName, familyName }: Identity): string {
   const claims = { sub: id, email, given_name: givenName, family_name: familyName };
   return `local.${Buffer.from(JSON.stringify(claims)).toString('base64url')}.unsigned`;
 }

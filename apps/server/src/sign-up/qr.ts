@@ -4,7 +4,7 @@ import { allow, type Handlers, refuseUnless, Session } from '../handlers';
 import { createPass } from '../passes';
 
 /** Signs in a browser that shows a QR code, when a phone scans it. */
-export const qr: Handlers<SignUpMethods> = {
+export const qrHandlers: Handlers<SignUpMethods> = {
   qrLogin: allow('account', ({ qrId, targetUser }, session) => {
     const { world, userId, user, club } = session;
     const link = targetUser && world.passFor(targetUser.userHash);

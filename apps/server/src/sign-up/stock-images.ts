@@ -1,7 +1,7 @@
 import { brandPresets } from '@common/branding';
 import { FileResponse, refuseUnless, type Paths } from '../handlers';
 
-const signs: Record<string, string> = {
+const sportSymbols: Record<string, string> = {
   Football: '<circle cx="60" cy="62" r="24" fill="#fff"/><path d="M60 50l12 9-5 14H53l-5-14z"/>',
   Rugby:
     '<ellipse cx="60" cy="62" rx="28" ry="18" fill="#fff" transform="rotate(-30 60 62)"/><path d="M48 69l24-14" stroke="#000" stroke-width="4"/>',
@@ -11,13 +11,13 @@ const signs: Record<string, string> = {
 };
 
 /** Draws the default logos and covers of clubs, such as "greyLogoFootballActual.png". */
-export function stockImage(file: string): FileResponse {
+export function drawStockImage(file: string): FileResponse {
   const [, name, kind, sport = ''] = /^([a-zA-Z]+?)(Logo|BG)([A-Z][a-z]+)?Actual\.png$/.exec(file) ?? [];
   const preset = brandPresets.find(({ logo }) => logo.endsWith(`/${name}LogoActual.png`));
   refuseUnless(preset, 'We can’t find this picture');
   const { bgColor, highlight } = preset;
   const cover = `<rect width="800" height="300" fill="${bgColor}"/><path d="M0 300L300 0h120L120 300zM480 300L780 0h40L520 300z" fill="${highlight}" opacity=".35"/>`;
-  const logo = `<path d="M60 4l48 14v44c0 30-22 46-48 56-26-10-48-26-48-56V18z" fill="${bgColor}" stroke="${highlight}" stroke-width="5"/>${signs[sport] ?? signs['Other']}`;
+  const logo = `<path d="M60 4l48 14v44c0 30-22 46-48 56-26-10-48-26-48-56V18z" fill="${bgColor}" stroke="${highlight}" stroke-width="5"/>${sportSymbols[sport] ?? sportSymbols['Other']}`;
   const [size, content] = kind === 'BG' ? ['800 300', cover] : ['120 120', logo];
   return new FileResponse(
     'image/svg+xml',
@@ -26,5 +26,5 @@ export function stockImage(file: string): FileResponse {
 }
 
 export const stockImagePaths: Paths = {
-  'GET /brivel/brandGFX/': ({ subpath }) => stockImage(subpath),
+  'GET /brivel/brandGFX/': ({ subpath }) => drawStockImage(subpath),
 };

@@ -24,7 +24,7 @@ import { questionsOf } from '../registration/questions';
 import { attachmentHandlers } from '../shared/attachments';
 import { createMedia } from '../shared/media';
 import { storageOf } from '../shared/storage';
-import { marksOf } from '../sign-up/marks';
+import { actionsAndAttributesOf } from '../sign-up/marks';
 import { postsOf } from '../vimbly/posts';
 import { siteFor } from '../website/demo';
 import { documentHandlers } from '../website/documents';
@@ -160,7 +160,7 @@ function addMonthlyPayment(
     name: 'AUTO_PAY',
     value: `STRIPE:${stripeConnectedAccountId}`,
   };
-  marksOf(world).attributes.set(monthlyPayments.attributeId, monthlyPayments);
+  actionsAndAttributesOf(world).attributes.set(monthlyPayments.attributeId, monthlyPayments);
   const wallet = walletOfMember(mothersSession, userAccountId);
   const { stripeCardId } = wallet.defaultCard!;
   const mandates = mandatesOf(world);

@@ -16,7 +16,7 @@ export const completeProfile: ModalLoader<object, void> = () =>
 export type NotValid = { result: 'notValid'; userAccountId: -1; mistyped?: boolean; unanswered?: boolean };
 
 /** Pass this style to a modal that asks for a code or password, so that a tap beside it doesn't close it. */
-export const stays: ModalStyle = { backdropDismiss: false };
+export const noBackdropDismiss: ModalStyle = { backdropDismiss: false };
 
 /** Asks for the code that was sent to a phone number. Closes with the account of the number's owner. */
 export const validateSms: ModalLoader<
@@ -51,7 +51,7 @@ export const emailCode: ModalLoader<{ email: string }, CodeProof> = () =>
 export type PasswordProof = CodeProof & { password: string };
 
 /** Converts the proof to the fields that the request for a profile expects. */
-export const proofOf = (proof: PasswordProof | undefined) =>
+export const toProofFields = (proof: PasswordProof | undefined) =>
   proof && (proof.password ? { password: proof.password } : { ownerHash: proof.userHash });
 
 /** Asks for the password of an account. */

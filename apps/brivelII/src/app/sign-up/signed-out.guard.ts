@@ -5,17 +5,17 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { firstValueFrom } from 'rxjs';
 
 /** The browser's back button can return to the steps of a new club only while this club is still being created. */
-export const notBackIntoSteps: CanActivateFn = (route, state) => {
+export const blockReturnToFinishedSteps: CanActivateFn = (route, state) => {
   const isBack = inject(Router).currentNavigation()?.trigger === 'popstate';
   const isMakingClub = !!sessionStorage.getItem(draftStorageKeys.newClub);
-  return !isBack || isMakingClub || signedOut(route, state);
+  return !isBack || isMakingClub || requireSignedOut(route, state);
 };
 
 /**
  * Sends people who are already signed in to the home page. Without a club they can stay, because home would have
  * nothing to show.
  */
-export const signedOut: CanActivateFn = async ({ queryParams }) => {
+export const requireSignedOut: CanActivateFn = async ({ queryParams }) => {
   const router = inject(Router);
   const account = inject(UserAccountService);
   const isIn = (await firstValueFrom(account.isAuthenticated)) && !!account.clubService.getClubs().length;

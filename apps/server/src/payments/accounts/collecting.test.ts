@@ -5,7 +5,7 @@ import { expect, it } from 'vitest';
 import { clockOf } from '../../clock';
 import { directoryOf } from '../../contacts/state';
 import { Session } from '../../handlers';
-import { marksOf } from '../../sign-up/marks';
+import { actionsAndAttributesOf } from '../../sign-up/marks';
 import { requestSender } from '../../testing/asking';
 import { completeRequest } from '../../testing/whole';
 import { World } from '../../world';
@@ -150,7 +150,9 @@ it('promises no monthly payment for an invoice whose collection failed, even aft
 
 /** Changes the club to direct debits. */
 function byDebit({ agree, second, world }: ReturnType<typeof month>): void {
-  const marks = [...marksOf(world).attributes.values()].filter(({ name }) => name === 'AUTO_PAY');
+  const marks = [...actionsAndAttributesOf(world).attributes.values()].filter(
+    ({ name }) => name === 'AUTO_PAY',
+  );
   for (const mark of marks) {
     mark.value = mark.value.replace('STRIPE', 'GOCARDLESS');
   }
@@ -177,7 +179,9 @@ it('charges no card if the payer agreed only to direct debits, and nobody after 
   agree(second, 60, 'GOCARDLESS');
   expect(take).toThrow('Nobody has agreed');
   agree(second);
-  const marks = [...marksOf(world).attributes.values()].filter(({ name }) => name === 'AUTO_PAY');
+  const marks = [...actionsAndAttributesOf(world).attributes.values()].filter(
+    ({ name }) => name === 'AUTO_PAY',
+  );
   for (const mark of marks) {
     mark.value = '';
   }

@@ -3,7 +3,7 @@ import { expect, it, vi } from 'vitest';
 import { eventsOf } from '../../events/state';
 import { Session } from '../../handlers';
 import { RequestDispatcher } from '../../request-dispatcher';
-import { marks } from '../../sign-up/marks';
+import { actionAndAttributeHandlers } from '../../sign-up/marks';
 import { completeRequest } from '../../testing/whole';
 import { World } from '../../world';
 import { providerOf } from '../checkout/provider';
@@ -109,7 +109,9 @@ it('continues monthly payments with the new account, and ends them with the last
   expect(monthlyPaymentRules(tern, 'tern')).toMatchObject({ accountId: next });
   const mark = monthlyPaymentSetting(tern, club)!;
   const elsewhere = { attribute: { ...mark, value: 'STRIPE:4711' } };
-  expect(() => marks.setAttribute!(elsewhere as never, session)).toThrow('doesn’t belong to your club');
+  expect(() => actionAndAttributeHandlers.setAttribute!(elsewhere as never, session)).toThrow(
+    'doesn’t belong to your club',
+  );
   expect(monthlyPaymentRules(tern, 'tern')!.willTake(ledger.getInvoice(invoice!.stripeInvoiceId))).toBe(true);
   void remove(next, 0);
   expect(monthlyPaymentRules(tern, 'tern')).toBeUndefined();

@@ -15,7 +15,7 @@ import {
 import { type LetterTemplate, safeName, sendLetterToAddress } from '../../letters';
 import { isMissingId, matchesId } from '../../record-access';
 import { visibleClubRecord } from '../../session/clubs';
-import { marksOf } from '../../sign-up/marks';
+import { actionsAndAttributesOf } from '../../sign-up/marks';
 import type { World } from '../../world';
 import { externalFormPage } from '../checkout/outside-page';
 import { ledgerOf, loadedLedgers, type StoredInvoice } from '../invoices/ledger';
@@ -299,5 +299,9 @@ function replaceAccountOfMonthlyPayments(
   if (!setting || !usesOldAccount) return;
 
   const value = newId ? `${handler}:${newId}` : '';
-  marksOf(world).attributes.set(setting.attributeId, { ...setting, value, edited: Date.now() });
+  actionsAndAttributesOf(world).attributes.set(setting.attributeId, {
+    ...setting,
+    value,
+    edited: Date.now(),
+  });
 }

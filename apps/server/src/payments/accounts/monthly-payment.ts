@@ -8,7 +8,7 @@ import {
 import { splitByLimit } from '@common/auto-pay-outstanding';
 import type { ContactAddress } from '@common/wire/contacts';
 import { directoryOf } from '../../contacts/state';
-import { marksOf } from '../../sign-up/marks';
+import { actionsAndAttributesOf } from '../../sign-up/marks';
 import type { Member, StoredClub, World } from '../../world';
 import type { StoredInvoice } from '../invoices/ledger';
 import { isAccountOfClub } from './club-accounts';
@@ -31,7 +31,7 @@ export interface MonthlyPaymentRules extends AutoPayAccount {
 
 /** The club’s setting for monthly payments. Its value names the account that receives them. */
 export const monthlyPaymentSetting = (world: World, { dravoVoucherId }: Pick<StoredClub, 'dravoVoucherId'>) =>
-  [...marksOf(world).attributes.values()].find(
+  [...actionsAndAttributesOf(world).attributes.values()].find(
     (setting) =>
       setting.name === 'AUTO_PAY' && setting.userAccountId === 0 && setting.dravoVoucherId === dravoVoucherId,
   );

@@ -81,7 +81,7 @@ export class EventWeatherService {
     const address = geocodingAddress(venue);
     if (!address) return undefined;
 
-    const place = await this.geocoding.find({ address });
+    const place = await this.geocoding.findPlace({ address });
     const coordinates = place && coordinatesOf(place);
     if (!coordinates) return undefined;
 

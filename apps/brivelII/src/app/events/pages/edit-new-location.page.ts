@@ -199,7 +199,7 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
     );
     const { venueName, country = '' } = this.venue();
     const addressBefore = this.addressText();
-    const place = await this.geocoding.find({ address: `${venueName},${country}` });
+    const place = await this.geocoding.findPlace({ address: `${venueName},${country}` });
     // Keep what somebody has typed in the meantime.
     const hasChangedAddress = this.addressText() !== addressBefore;
     if (!place || hasChangedAddress) return;
@@ -219,7 +219,7 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
 
     const addressWithCountry = () => `${this.addressText()}\n${this.venue().country ?? ''}`;
     const addressBefore = addressWithCountry();
-    const place = await this.geocoding.find({ address });
+    const place = await this.geocoding.findPlace({ address });
     const position = place && coordinatesOf(place);
     // If the address was changed in the meantime, this position is wrong.
     const hasChangedAddress = addressWithCountry() !== addressBefore;
@@ -232,7 +232,7 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
   /** Moves the marker to the nearest place with an address. */
   protected async markerMoved(markerPosition: Coordinates): Promise<void> {
     const { latitude, longitude } = markerPosition;
-    const place = await this.geocoding.find({ latlng: `${latitude},${longitude}` });
+    const place = await this.geocoding.findPlace({ latlng: `${latitude},${longitude}` });
     const nearestPosition = place && coordinatesOf(place);
     this.changeVenue(nearestPosition ?? { latitude, longitude });
   }

@@ -12,7 +12,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { LinkedModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { drawCode } from '@app/sign-up/data/qr-code';
+import { drawQrCode } from '@app/sign-up/data/qr-code';
 import { SponsorsService } from '@app/website/data/sponsors.service';
 import { Environment } from '@common/environment';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -114,7 +114,7 @@ export class LotteryHubComponent extends LinkedModalScreen {
   /** The QR code of the poster as an image. */
   protected readonly code = resource({
     params: () => this.link(),
-    loader: ({ params }) => drawCode(params),
+    loader: ({ params }) => drawQrCode(params),
   }).value;
   protected readonly includeEmailBanner = linkedSignal(() => !!lotteryOf(this.club())?.emailFooterLive);
   private readonly sentNow = signal<Partial<Record<LotteryMail, UserAttribute>>>({});

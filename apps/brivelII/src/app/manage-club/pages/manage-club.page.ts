@@ -10,7 +10,7 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ShareService } from '@app/platform/data/share.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { oldEntrance } from '@app/settings/data/old-login-form';
+import { oldBrivelLoginUrl } from '@app/settings/data/old-login-form';
 import { FeatureCardComponent } from '@app/shared/components/feature-card.component';
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { ReelsPlayerComponent } from '@app/shared/components/reels-player.component';
@@ -150,7 +150,7 @@ export class ManageClubPage {
     if (isWideOnly && this.isMobile()) return false;
     if (name === 'accounts' && !this.hasAccount()) return false;
     if (name === 'brivelPay') return !this.hasAccount();
-    return name !== 'oldBrivel' || !!oldEntrance(Environment.oldWebApp);
+    return name !== 'oldBrivel' || !!oldBrivelLoginUrl(Environment.oldWebApp);
   }
 
   protected toggleAdminMenu(name: ToolGroup): void {

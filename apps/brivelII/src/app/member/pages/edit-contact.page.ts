@@ -23,7 +23,12 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { chooseCountry } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
-import { emailPassword, type PasswordProof, proofOf, stays } from '@app/sign-up/sign-up.screens';
+import {
+  emailPassword,
+  noBackdropDismiss,
+  type PasswordProof,
+  toProofFields,
+} from '@app/sign-up/sign-up.screens';
 import { countryByCode } from '@common/countries';
 import { birthdayToIsoDate, genders, guardianIdsOf, isDeletedMember, parseGender } from '@common/members';
 import type { Contact, ContactAddress, ProfileUpdate } from '@common/wire/contacts';
@@ -307,7 +312,7 @@ export class EditContactComponent extends FormScreen<void> {
 
   private async updateEmailFull(contact: Contact, proof?: PasswordProof): Promise<void> {
     const profile = this.editedProfileOf(contact);
-    const result = await this.addressBook.updateProfile({ ...profile, ...proofOf(proof) });
+    const result = await this.addressBook.updateProfile({ ...profile, ...toProofFields(proof) });
     if (typeof result === 'object') {
       await this.requirePassword(contact, profile.email, result);
     } else if (result !== 'unknownError') {
@@ -327,7 +332,7 @@ export class EditContactComponent extends FormScreen<void> {
   ): Promise<void> {
     const userAccountId = existingUserId ?? contact.userAccountId;
     const why = existing === 'passwordRequired' ? 'passwordRequired.passwordRequired' : '';
-    const proof = await this.modals.open(emailPassword, { email, userAccountId, why }, stays);
+    const proof = await this.modals.open(emailPassword, { email, userAccountId, why }, noBackdropDismiss);
     if (proof) {
       await this.updateEmailFull(contact, proof);
     }

@@ -4,7 +4,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ModalService } from '@app/shared/modal.service';
 import { UserCheckService } from '@app/sign-up/data/user-check.service';
-import { stays, userCheck } from '@app/sign-up/sign-up.screens';
+import { noBackdropDismiss, userCheck } from '@app/sign-up/sign-up.screens';
 import { ageOf, fullName, isAdult } from '@common/members';
 import type { OpenClub, RegistrationPerson } from '@common/wire/registration';
 import type { CodeProof } from '@common/wire/sign-up';
@@ -40,7 +40,7 @@ export class ProvePersonService {
     { addressBookId }: OpenClub,
   ): Promise<(Partial<CodeProof> & { by?: 'mobile' | 'email' }) | undefined> {
     const inputs = { mobileNumberObj: mobileObj, email, addressBookId, sendSMS: true };
-    const check = await this.modals.open(userCheck, inputs, stays);
+    const check = await this.modals.open(userCheck, inputs, noBackdropDismiss);
     if (check?.result === 'newUser') return {};
     // The request got no answer, so the code may still be right.
     if (check?.result === 'notValid' && check.unanswered) {
@@ -101,7 +101,7 @@ export class ProvePersonService {
     if (!mobileNumber && !email) return child;
 
     // If this request fails, the check that follows will show the error.
-    const account = await this.users.find({ mobileNumber, email }).catch(() => undefined);
+    const account = await this.users.findAccount({ mobileNumber, email }).catch(() => undefined);
     if (!account?.userAccountId) return child;
 
     const accountOwner = await this.askOwnOrOther('createProfilePage.known', { name: firstName });

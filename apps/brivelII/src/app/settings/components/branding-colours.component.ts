@@ -24,7 +24,7 @@ import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
-import { palette as swatches } from '@app/sign-up/data/new-club';
+import { palettes as swatches } from '@app/sign-up/data/new-club';
 import { contrastRatio, isColourful } from '@common/colours';
 import type { Branding } from '@common/wire/club';
 import type { ClubRecord } from '@common/wire/session';
@@ -73,18 +73,18 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
   readonly onBoarding = input(false);
   readonly currentClub = input<ClubRecord>();
 
-  private readonly picker = viewChild('picker', { read: ElementRef<HTMLElement> });
+  private readonly colourPicker = viewChild('picker', { read: ElementRef<HTMLElement> });
 
   protected readonly swatches = swatches;
   protected readonly squares = squares;
-  private readonly edited = toSignal(this.appBranding.getTempBranding());
-  protected readonly club = linkedSignal(() => this.currentClub() ?? this.edited());
+  private readonly editedClub = toSignal(this.appBranding.getTempBranding());
+  protected readonly club = linkedSignal(() => this.currentClub() ?? this.editedClub());
   protected readonly branding = computed(() => this.club()?.branding ?? {});
   protected readonly section = linkedSignal((): 'basic' | 'advanced' =>
     this.onBoarding() ? 'advanced' : 'basic',
   );
   protected readonly selectedColour = signal<BrandColour | ''>('');
-  protected readonly selected = computed(() => this.colourOf(this.selectedColour() || 'bgColor'));
+  protected readonly currentColour = computed(() => this.colourOf(this.selectedColour() || 'bgColor'));
   protected readonly scanDone = signal(false);
   protected readonly brandedChat = computed(() => this.branding().brandedChat !== false);
   protected readonly activeSwatch = computed(() =>
@@ -99,14 +99,14 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
   });
 
   /** The address of the club's website. Empty while its colours aren't shown. */
-  private readonly website = computed(() => {
+  private readonly websiteAddress = computed(() => {
     const domain = this.section() === 'advanced' ? this.club()?.websiteDomain : '';
     if (!domain || domain === 'null') return '';
     return domain.includes('http') ? domain : `http://${domain}`;
   });
   /** The colours of the website, or undefined while they are loading. */
   protected readonly sitePalette = toSignal(
-    toObservable(this.website).pipe(
+    toObservable(this.websiteAddress).pipe(
       switchMap((address) =>
         address ? this.appBranding.getPaletteFromWebsite(address).pipe(startWith(undefined)) : of([]),
       ),
@@ -116,9 +116,12 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
 
   /** The component for a chat message, which is loaded from the area for chats. */
   protected readonly chatMessage = signal<Type<unknown> | undefined>(undefined);
-  private readonly chat = previewChat(this.account.getCurrentUser(), this.account.clubService.SUPPORT_USER);
+  private readonly sampleChat = previewChat(
+    this.account.getCurrentUser(),
+    this.account.clubService.SUPPORT_USER,
+  );
   protected readonly preview = computed(() => ({
-    ...this.chat,
+    ...this.sampleChat,
     branding: this.brandedChat() ? this.branding() : '',
   }));
 
@@ -127,9 +130,9 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
    * Whether the colours of a new club's website are still loading. The club gets them automatically, unless somebody
    * has already chosen others.
    */
-  protected readonly awaitsSite = computed(() => !this.hasChosenColours() && !this.sitePalette());
-  protected readonly isSiteGrey = computed(
-    () => this.onBoarding() && !!this.website() && !this.hasChosenColours() && !!this.sitePalette(),
+  protected readonly isLoadingSiteColours = computed(() => !this.hasChosenColours() && !this.sitePalette());
+  protected readonly hasSiteNoColours = computed(
+    () => this.onBoarding() && !!this.websiteAddress() && !this.hasChosenColours() && !!this.sitePalette(),
   );
 
   constructor() {
@@ -147,7 +150,7 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
 
     const isWhiteReadable = contrastRatio('#ffffff', bgColor) >= MIN_CONTRAST;
     const textColor = isWhiteReadable ? '#ffffff' : '#000000';
-    untracked(() => this.change({ bgColor, textColor, highlight, tabBarLinks: textColor }));
+    untracked(() => this.changeColours({ bgColor, textColor, highlight, tabBarLinks: textColor }));
   }
 
   protected done(): void {
@@ -162,7 +165,7 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
     const swatch = swatches[index];
     if (!swatch) return;
     const { primary: bgColor, primaryContrast: textColor, secondary: highlight } = swatch;
-    this.change({ bgColor, textColor, tabBarLinks: textColor, highlight });
+    this.changeColours({ bgColor, textColor, tabBarLinks: textColor, highlight });
   }
 
   protected async scanKit(key: BrandColour = 'bgColor'): Promise<void> {
@@ -170,10 +173,10 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
     if (!scanned) return;
     const { bgColor, textColor, highlight } = scanned;
     this.scanDone.set(true);
-    this.change({ bgColor, textColor, highlight, tabBarLinks: textColor });
+    this.changeColours({ bgColor, textColor, highlight, tabBarLinks: textColor });
   }
 
-  protected choose(key: BrandColour): void {
+  protected selectColourField(key: BrandColour): void {
     if (key === 'highlightContrast') {
       void this.editColour(key);
     } else {
@@ -186,13 +189,13 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
       this.showMessage('branding.noColour', 'branding.selectColour');
       return;
     }
-    this.picker()?.nativeElement.querySelector('button')?.click();
+    this.colourPicker()?.nativeElement.querySelector('button')?.click();
   }
 
-  protected picked(colour: string): void {
+  protected usePickedColour(colour: string): void {
     const key = this.selectedColour();
     if (key) {
-      this.change({ [key]: colour });
+      this.changeColours({ [key]: colour });
     }
   }
 
@@ -227,11 +230,11 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
       this.showMessage('branding.sorry', 'branding.mustContrastWithWhite');
       return;
     }
-    this.change({ [key]: colour });
+    this.changeColours({ [key]: colour });
   }
 
   protected toggleBrandedChat(): void {
-    this.change({ brandedChat: !this.brandedChat() });
+    this.changeColours({ brandedChat: !this.brandedChat() });
   }
 
   private chooseMethod(): Promise<'pick' | 'scan' | undefined> {
@@ -243,7 +246,7 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
     void this.alerts.showMessage(header, message);
   }
 
-  private change(colours: Branding): void {
+  private changeColours(colours: Branding): void {
     const club = this.club();
     if (!club) return;
     const changed = { ...club, branding: { ...club.branding, ...colours } };

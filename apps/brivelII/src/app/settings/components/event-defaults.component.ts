@@ -9,7 +9,7 @@ import { firstDefinedValue } from '@common/loadable';
 import type { ResponseDefaults } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
-import { type EventKind, eventsToUpdate } from '../data/event-defaults';
+import { type EventKind, findEventsToUpdate } from '../data/event-defaults';
 
 const kinds = [
   {
@@ -65,13 +65,13 @@ export class EventDefaultsComponent {
       const isChanged = await this.events.changeOptions(event, { responseOptions }, { isOneOfMany });
       if (!isChanged) return;
 
-      this.updateEvents(kind, (remaining) => remaining.filter((other) => other !== event));
+      this.changeEventsToUpdate(kind, (remaining) => remaining.filter((other) => other !== event));
     }
     this.applied.emit();
     this.filteredEvents.update((lists) => ({ ...lists, [kind]: undefined }));
   });
 
-  protected pushChanged(kind: EventKind, answer: 'Yes' | 'No' | 'Maybe', push: boolean): void {
+  protected changePushSetting(kind: EventKind, answer: 'Yes' | 'No' | 'Maybe', push: boolean): void {
     const options = this.responseOptions();
     const { visible = false } = options[kind][answer] ?? {};
     const optionsOfKind = { ...options[kind], [answer]: { visible, push } };
@@ -89,10 +89,10 @@ export class EventDefaultsComponent {
       firstDefinedValue(this.labels.getTeamsIManage(addressLabels, true)),
     ]);
     const managedLabelIds = managedTeams.map(({ contactLabelId }) => contactLabelId);
-    this.updateEvents(kind, () => eventsToUpdate(kind, events, managedLabelIds));
+    this.changeEventsToUpdate(kind, () => findEventsToUpdate(kind, events, managedLabelIds));
   }
 
-  private updateEvents(kind: EventKind, change: (events: EventFixture[]) => EventFixture[]): void {
+  private changeEventsToUpdate(kind: EventKind, change: (events: EventFixture[]) => EventFixture[]): void {
     this.filteredEvents.update((lists) => ({ ...lists, [kind]: change(lists[kind] ?? []) }));
   }
 }

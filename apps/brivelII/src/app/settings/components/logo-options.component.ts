@@ -14,7 +14,7 @@ import { isStockImage, visibleCoverImage } from '@common/branding';
 import type { Branding } from '@common/wire/club';
 import type { FoundImage } from '@common/wire/settings';
 import { TranslatePipe } from '@ngx-translate/core';
-import { AppBrandingService, isUnsaved } from '../data/app-branding.service';
+import { AppBrandingService, isUnsavedImage } from '../data/app-branding.service';
 import { withWhiteBorder } from '../data/white-border';
 import { enlargeImage } from '../settings.screens';
 
@@ -50,15 +50,15 @@ export class LogoOptionsComponent {
   protected readonly switches = computed(() => switches[this.type()]);
   protected readonly menuFrom = signal<Event | undefined>(undefined);
   /** Images from a web search. Undefined until a search has succeeded. */
-  protected readonly found = linkedSignal<'logo' | 'cover', FoundImage[] | undefined>({
+  protected readonly foundImages = linkedSignal<'logo' | 'cover', FoundImage[] | undefined>({
     source: this.type,
     computation: () => undefined,
   });
 
-  private readonly current = computed(() =>
+  private readonly currentImage = computed(() =>
     this.type() === 'logo' ? this.branding().logo : this.club()?.bannerImage,
   );
-  protected readonly showEdit = computed(() => !!this.current() && !isStockImage(this.current()));
+  protected readonly showEdit = computed(() => !!this.currentImage() && !isStockImage(this.currentImage()));
   /** The club's own logo. Without one, the app shows the club's initials. */
   protected readonly logo = computed(() =>
     isStockImage(this.branding().logo) ? '' : imageUrl(this.branding().logo),
@@ -71,16 +71,16 @@ export class LogoOptionsComponent {
   protected readonly hasFrame = computed(() =>
     ['circle', 'square'].includes(this.branding().logoShape ?? ''),
   );
-  protected readonly isNewLogo = computed(() => isUnsaved(this.branding().logo));
-  protected readonly whiteBorder = computed(() => {
+  protected readonly isNewLogo = computed(() => isUnsavedImage(this.branding().logo));
+  protected readonly hasWhiteBorder = computed(() => {
     const plainLogo = this.appBranding.plainLogo();
     return !!plainLogo && this.branding().logo !== plainLogo;
   });
 
-  protected readonly searching = new Task(async () => {
+  protected readonly imageSearch = new Task(async () => {
     const club = this.club();
     const type = this.type();
-    this.found.set(undefined);
+    this.foundImages.set(undefined);
     if (!club) return;
 
     const images = await this.appBranding.searchImages(type === 'logo' ? 'logo' : 'banner', club);
@@ -88,35 +88,35 @@ export class LogoOptionsComponent {
     if (type !== this.type()) return;
 
     if (images) {
-      this.found.set(images);
+      this.foundImages.set(images);
     } else {
-      this.searching.showError('branding.searchFailed');
+      this.imageSearch.showError('branding.searchFailed');
     }
   });
 
-  protected isOn({ field, negated }: { field: Switch; negated?: true }): boolean {
+  protected isSwitchOn({ field, negated }: { field: Switch; negated?: true }): boolean {
     // The field is missing if the club has never changed this switch. The switch is on then.
     const value = this.branding()[field];
     return negated ? value !== true : value !== false;
   }
 
-  protected turn({ field, negated }: { field: Switch; negated?: true }, isOn: boolean): void {
-    this.change({ [field]: negated ? !isOn : isOn });
+  protected setSwitch({ field, negated }: { field: Switch; negated?: true }, isOn: boolean): void {
+    this.changeBranding({ [field]: negated ? !isOn : isOn });
   }
 
-  protected change(branding: Branding): void {
+  protected changeBranding(branding: Branding): void {
     const club = this.club();
     if (club) {
       this.appBranding.updateTempBranding({ ...club, branding: { ...club.branding, ...branding } });
     }
   }
 
-  protected async choose(way: 'edit' | 'search' | 'upload'): Promise<void> {
+  protected async runMenuAction(way: 'edit' | 'search' | 'upload'): Promise<void> {
     this.menuFrom.set(undefined);
     if (way === 'search') {
-      void this.searching.run();
+      void this.imageSearch.run();
     } else if (way === 'edit') {
-      await this.cropImage(imageUrl(this.current()));
+      await this.cropImage(imageUrl(this.currentImage()));
     } else {
       await this.uploadImage();
     }
@@ -131,17 +131,17 @@ export class LogoOptionsComponent {
     }
   }
 
-  protected async enlarge(image: string): Promise<void> {
+  protected async previewImage(image: string): Promise<void> {
     const chosen = await this.modals.open(enlargeImage, { type: this.type(), image });
     if (chosen) {
       await this.cropImage(chosen);
     }
   }
 
-  protected async drawBorder(isOn: boolean): Promise<void> {
+  protected async toggleWhiteBorder(isOn: boolean): Promise<void> {
     const plainLogo = this.appBranding.plainLogo();
     const logo = isOn ? await withWhiteBorder(plainLogo) : plainLogo;
-    this.change({ logo });
+    this.changeBranding({ logo });
   }
 
   private async cropImage(inputImage: string): Promise<void> {
@@ -160,7 +160,7 @@ export class LogoOptionsComponent {
   private useImage({ canvas, imageData }: CropResult): void {
     const image = canvas?.toDataURL('image/png') ?? `data:image/png;base64,${imageData}`;
     const club = this.club();
-    this.found.set(undefined);
+    this.foundImages.set(undefined);
     if (!club) return;
 
     if (this.type() === 'cover') {
@@ -169,7 +169,7 @@ export class LogoOptionsComponent {
     }
 
     this.appBranding.plainLogo.set(image);
-    this.change({ logo: image, isLogoPale: !!canvas && isPaleLogo(canvas) });
+    this.changeBranding({ logo: image, isLogoPale: !!canvas && isPaleLogo(canvas) });
   }
 }
 

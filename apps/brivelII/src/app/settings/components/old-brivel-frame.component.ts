@@ -2,8 +2,8 @@ import { Component, effect, type ElementRef, inject, signal, viewChild } from '@
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Environment } from '@common/environment';
 import { TranslatePipe } from '@ngx-translate/core';
-import { type FrameOrder, OldBrivelService } from '../data/old-brivel.service';
-import { oldEntrance, submitLogin } from '../data/old-login-form';
+import { type FrameCommand, OldBrivelService } from '../data/old-brivel.service';
+import { oldBrivelLoginUrl, submitLogin } from '../data/old-login-form';
 
 /** Shows the older web app in a frame that slides over this app. */
 @Component({
@@ -20,7 +20,7 @@ import { oldEntrance, submitLogin } from '../data/old-login-form';
         [title]="'oldBrivel.title' | translate"
       ></iframe>
     }
-    <form #secureLogin name="secureLogin" method="post" target="oldBrivelIFrame" hidden [action]="entrance">
+    <form #secureLogin name="secureLogin" method="post" target="oldBrivelIFrame" hidden [action]="loginUrl">
       <input type="hidden" name="jsonInput" />
     </form>
   `,
@@ -51,25 +51,25 @@ import { oldEntrance, submitLogin } from '../data/old-login-form';
   `,
 })
 export class OldBrivelFrameComponent {
-  private readonly older = inject(OldBrivelService);
+  private readonly oldBrivel = inject(OldBrivelService);
   private readonly frame = viewChild<ElementRef<HTMLIFrameElement>>('frame');
   private readonly form = viewChild.required<ElementRef<HTMLFormElement>>('secureLogin');
 
-  protected readonly entrance = oldEntrance(Environment.oldWebApp);
+  protected readonly loginUrl = oldBrivelLoginUrl(Environment.oldWebApp);
   protected readonly frameExists = signal(false);
   protected readonly visible = signal(false);
 
   constructor() {
-    this.older
+    this.oldBrivel
       .getShowHide()
       .pipe(takeUntilDestroyed())
-      .subscribe((order) => this.runOrder(order));
+      .subscribe((order) => this.runCommand(order));
     effect(() => {
-      this.older.frame = this.frame()?.nativeElement;
+      this.oldBrivel.frame = this.frame()?.nativeElement;
     });
   }
 
-  private runOrder(order: FrameOrder): void {
+  private runCommand(order: FrameCommand): void {
     if (order.visible !== undefined) {
       this.visible.set(order.visible);
     }

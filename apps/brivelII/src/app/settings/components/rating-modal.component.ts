@@ -52,7 +52,7 @@ export class RatingModalComponent extends ModalScreen<void> {
   private readonly formState = toSignal(this.commentText.statusChanges, {
     initialValue: this.commentText.status,
   });
-  protected readonly canGoOn = computed(() =>
+  protected readonly canContinue = computed(() =>
     this.giveReview() ? this.formState() === 'VALID' : this.rating() > 0,
   );
 

@@ -38,10 +38,10 @@ export class TeamNotificationsComponent {
 
   protected readonly switches = switches;
   /** The switches that the person has just changed. They show the new state until the server has answered. */
-  private readonly chosen = signal<Record<string, boolean | undefined>>({});
+  private readonly pendingSwitches = signal<Record<string, boolean | undefined>>({});
 
-  protected isOn(place: AddressLabel, { type, field }: (typeof switches)[number]): boolean {
-    const justChosen = this.chosen()[`${place.addressLabelId} ${type}`];
+  protected isSwitchOn(place: AddressLabel, { type, field }: (typeof switches)[number]): boolean {
+    const justChosen = this.pendingSwitches()[`${place.addressLabelId} ${type}`];
     // Without a connection, changes wait on the device. The switch shows the last of them.
     const waitingRequests = this.writes.requestsOf('updateTeamNotifications');
     const lastRequest = waitingRequests
@@ -57,10 +57,10 @@ export class TeamNotificationsComponent {
     isOn: boolean,
   ): Promise<void> {
     const switchKey = `${addressLabel?.addressLabelId} ${type}`;
-    this.chosen.update((chosen) => ({ ...chosen, [switchKey]: isOn }));
+    this.pendingSwitches.update((chosen) => ({ ...chosen, [switchKey]: isOn }));
     const targetUserAccountId = this.account.getCurrentUser().userAccountId;
     await this.roles.updateTeamNotifications({ targetUserAccountId, contactLabelId, type, disable: !isOn });
-    this.chosen.update((chosen) => ({ ...chosen, [switchKey]: undefined }));
+    this.pendingSwitches.update((chosen) => ({ ...chosen, [switchKey]: undefined }));
   }
 
   protected async manageTeamConversations({ contactLabel: { name }, chats }: ManagedTeam): Promise<void> {

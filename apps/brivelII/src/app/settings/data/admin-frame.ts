@@ -7,7 +7,7 @@ const MIN_REQUEST_INTERVAL_MS = 5000;
  * Emits the code of the club whose page should be loaded. If the person quickly goes through several clubs, only the
  * last one is loaded.
  */
-export function adminPages(clubCodes: Observable<string>, firstCode: string): Observable<string> {
+export function adminPageClubCodes(clubCodes: Observable<string>, firstCode: string): Observable<string> {
   let lastRequestAt = 0;
   const waitForNextRequest = (clubCode: string) => {
     const delay = lastRequestAt + MIN_REQUEST_INTERVAL_MS - Date.now();

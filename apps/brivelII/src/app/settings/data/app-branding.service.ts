@@ -12,7 +12,7 @@ export type ImageKind = 'banner' | 'logo';
 /**
  * Whether an image hasn't been uploaded yet. Such an image is stored as a data URL and not as the address of a file.
  */
-export const isUnsaved = (image: string | undefined): image is string => !!image?.includes('base64');
+export const isUnsavedImage = (image: string | undefined): image is string => !!image?.includes('base64');
 
 /** Keeps a copy of the club's record, in which administrators can try out a new branding. */
 @Injectable({ providedIn: 'root' })

@@ -5,7 +5,7 @@ import type { EventFixture } from '@common/wire/events';
 export type EventKind = keyof ResponseDefaults;
 
 /** Returns the upcoming events to which a manager can apply new default settings. */
-export function eventsToUpdate(
+export function findEventsToUpdate(
   kind: EventKind,
   events: readonly EventFixture[],
   managedLabelIds: readonly number[],

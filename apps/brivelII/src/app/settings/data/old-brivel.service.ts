@@ -33,7 +33,7 @@ export interface OldLogin {
 }
 
 /** A command for the frame with the older web app. */
-export interface FrameOrder {
+export interface FrameCommand {
   visible?: boolean;
   remove?: true;
   jsonInput?: OldLogin;
@@ -65,7 +65,7 @@ export class OldBrivelService {
   private readonly resolution = inject(ResolutionService);
   private readonly toasts = inject(ToastService);
 
-  private readonly frameOrders = new BehaviorSubject<FrameOrder>({});
+  private readonly frameCommands = new BehaviorSubject<FrameCommand>({});
   /** The contacts that the older web app has sent to this app. */
   readonly contactsFromParentsBehaviour = new BehaviorSubject<unknown[]>([]);
   readonly phoneContactsFromParentsBehaviour = new BehaviorSubject<unknown[] | undefined>(undefined);
@@ -73,14 +73,14 @@ export class OldBrivelService {
   /** The frame with the older web app, while it is open. */
   frame?: HTMLIFrameElement;
   private brivelReady = false;
-  private connecting = false;
+  private isConnecting = false;
   private lastNav = '';
   private clubSubscription?: Subscription;
 
   constructor() {
     if (!Environment.oldWebApp) return;
     if (window.top !== window.self) {
-      this.followOuterPage();
+      this.followSurroundingPage();
       return;
     }
     this.listenToFrame();
@@ -95,8 +95,8 @@ export class OldBrivelService {
     return false;
   }
 
-  getShowHide(): Observable<FrameOrder> {
-    return this.frameOrders;
+  getShowHide(): Observable<FrameCommand> {
+    return this.frameCommands;
   }
 
   /**
@@ -106,21 +106,21 @@ export class OldBrivelService {
   login(record?: OldLogin): void {
     if (this.resolution.isMobileResolution || !Environment.oldWebApp) return;
 
-    const isAlreadyOpen = this.connecting || this.brivelReady;
+    const isAlreadyOpen = this.isConnecting || this.brivelReady;
     if (isAlreadyOpen) {
       void this.toasts.presentToast('oldBrivel.connecting');
       return;
     }
     if (!record) {
-      this.signInForEachClub();
+      this.signInAfterEachClubChange();
       return;
     }
 
-    this.connecting = true;
+    this.isConnecting = true;
     void this.toasts.presentToast('oldBrivel.connecting');
-    this.frameOrders.next({ jsonInput: record });
+    this.frameCommands.next({ jsonInput: record });
     setTimeout(() => {
-      this.connecting = false;
+      this.isConnecting = false;
     }, 5000);
   }
 
@@ -128,14 +128,14 @@ export class OldBrivelService {
   async notAvailable(feature = ''): Promise<void> {
     this.analytics.trackPageView(`/incomplete/${feature.replace(/\s/g, '_')}`);
     if (feature && this.resolution.isMobileResolution) {
-      await this.tellIncomplete(feature);
+      await this.explainMissingFeature(feature);
       return;
     }
     const inputs = { fromAction: feature || undefined };
     await this.modals.open(roadMap, inputs, { backdropDismiss: false, cssClass: 'modal-height560' });
   }
 
-  async tellIncomplete(feature: string): Promise<void> {
+  async explainMissingFeature(feature: string): Promise<void> {
     void this.alerts.showMessage(
       'oldBrivel.incomplete',
       markup`<strong>${feature}</strong><p>${this.language.text('oldBrivel.incompleteText')}</p>`,
@@ -152,19 +152,19 @@ export class OldBrivelService {
     }
   }
 
-  loginRecord(mode?: 'live'): OldLogin {
+  createLoginRecord(mode?: 'live'): OldLogin {
     const { userAccountId: uaId, userHash } = this.account.getCurrentUser();
     const voucher = this.account.clubService.getCurrentClub();
     return { uaId, userHash, target: 'wholeSite', ...(mode && { mode }), branding: { voucher } };
   }
 
-  private signInForEachClub(): void {
+  private signInAfterEachClubChange(): void {
     this.clubSubscription?.unsubscribe();
     this.clubSubscription = this.clubChanges()
       .pipe(filter(({ branding }) => !!branding))
       .subscribe(() => {
         this.removeFrame();
-        this.login(this.loginRecord('live'));
+        this.login(this.createLoginRecord('live'));
       });
   }
 
@@ -177,9 +177,9 @@ export class OldBrivelService {
 
   private removeFrame(): void {
     this.brivelReady = false;
-    this.connecting = false;
+    this.isConnecting = false;
     this.lastNav = '';
-    this.frameOrders.next({ remove: true });
+    this.frameCommands.next({ remove: true });
   }
 
   private listenToFrame(): void {
@@ -192,14 +192,14 @@ export class OldBrivelService {
   private handleFrameMessage({ action, dest }: OldMessage): void {
     if (action === 'ready') {
       this.brivelReady = true;
-      this.frameOrders.next({ visible: true });
+      this.frameCommands.next({ visible: true });
       if (this.lastNav) {
         this.sendToFrame({ action: 'navigate', dest: this.lastNav });
       }
     }
     if (action === 'close') {
       this.brivelReady = false;
-      this.frameOrders.next({ visible: false, remove: true });
+      this.frameCommands.next({ visible: false, remove: true });
     }
     const path = inAppPath(dest);
     if (action === 'navigate' && path) {
@@ -213,11 +213,11 @@ export class OldBrivelService {
   }
 
   /** If this app runs in a frame of the older web app, follows the commands of that app. */
-  private followOuterPage(): void {
+  private followSurroundingPage(): void {
     this.messages
       .objectsFrom<OldMessage>(Environment.oldWebApp, () => window.parent)
       .pipe(filter(({ source }) => source === OLD_APP_NAME))
-      .subscribe((message) => this.runCommand(message));
+      .subscribe((message) => this.handleCommand(message));
     for (const side of ['top', 'bottom']) {
       document.documentElement.style.setProperty(`--ion-safe-area-${side}`, '0px');
     }
@@ -231,7 +231,7 @@ export class OldBrivelService {
       });
   }
 
-  private runCommand({ action, dest, data = [] }: OldMessage): void {
+  private handleCommand({ action, dest, data = [] }: OldMessage): void {
     if (action === 'noTabs') {
       document.body.classList.add('noTabs');
     }

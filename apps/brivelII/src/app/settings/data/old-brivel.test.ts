@@ -10,10 +10,10 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { provideTranslateService } from '@ngx-translate/core';
 import { of, Subject } from 'rxjs';
 import { expect, it, vi } from 'vitest';
-import { adminPages } from './admin-frame';
-import { type FrameOrder, OldBrivelService, readyMessage } from './old-brivel.service';
-import { oldEntrance, openOlderApp } from './old-login-form';
-import { firstOpen, type RoadMapItem } from './road-map';
+import { adminPageClubCodes } from './admin-frame';
+import { type FrameCommand, OldBrivelService, readyMessage } from './old-brivel.service';
+import { oldBrivelLoginUrl, openOlderApp } from './old-login-form';
+import { nextFeatureIndex, type RoadMapItem } from './road-map';
 
 const old = 'https://old.example';
 
@@ -57,7 +57,7 @@ function start({ framed = false, isMobileResolution = false } = {}) {
     ],
   });
   const service = TestBed.inject(OldBrivelService);
-  const orders: FrameOrder[] = [];
+  const orders: FrameCommand[] = [];
   service.getShowHide().subscribe((order) => orders.push(order));
   const say = (data: string, source: unknown = parent, origin = old) =>
     window.dispatchEvent(Object.assign(new Event('message'), { data, source, origin }));
@@ -104,7 +104,7 @@ it('loads a page for the support team at most every five seconds, but always the
   vi.useFakeTimers();
   const codes = new Subject<string>();
   const loaded: string[] = [];
-  adminPages(codes, 'template').subscribe((code) => loaded.push(code));
+  adminPageClubCodes(codes, 'template').subscribe((code) => loaded.push(code));
   vi.advanceTimersByTime(3000);
   codes.next('tern');
   codes.next('saltmarsh');
@@ -118,9 +118,9 @@ it('loads a page for the support team at most every five seconds, but always the
 });
 
 it('sends login data only over a secure connection', () => {
-  expect(oldEntrance(old)).toBe(`${old}/drills/i/t2/index.jsp`);
-  expect(oldEntrance('http://127.0.0.1:4303')).not.toBe('');
-  expect(oldEntrance('http://old.example')).toBe('');
+  expect(oldBrivelLoginUrl(old)).toBe(`${old}/drills/i/t2/index.jsp`);
+  expect(oldBrivelLoginUrl('http://127.0.0.1:4303')).not.toBe('');
+  expect(oldBrivelLoginUrl('http://old.example')).toBe('');
 });
 
 it('signs in to the older web app in a new window, and leaves no login data on the page', () => {
@@ -133,13 +133,13 @@ it('signs in to the older web app in a new window, and leaves no login data on t
   openOlderApp({ uaId: 7, userHash: 'hash', target: 'wholeSite', branding: { voucher: noClub } });
   vi.advanceTimersByTime(1000);
   const [action, target, login = ''] = posted;
-  expect([action, target]).toEqual([oldEntrance(old), '_blank']);
+  expect([action, target]).toEqual([oldBrivelLoginUrl(old), '_blank']);
   expect(JSON.parse(login)).toMatchObject({ uaId: 7, userHash: 'hash' });
   expect(document.querySelector('[name=jsonInput]')).toBeNull();
 });
 
 it('starts the roadmap at the next feature', () => {
   const items = [true, true, false].map((complete) => ({ complete }) as RoadMapItem);
-  expect(firstOpen(items)).toBe(2);
-  expect(firstOpen(items.slice(0, 2))).toBe(0);
+  expect(nextFeatureIndex(items)).toBe(2);
+  expect(nextFeatureIndex(items.slice(0, 2))).toBe(0);
 });

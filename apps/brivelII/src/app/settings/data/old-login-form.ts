@@ -5,7 +5,7 @@ import type { OldLogin } from './old-brivel.service';
  * Returns the address to sign in to the older web app. It is empty if the connection isn't secure, except on the
  * developer's own computer.
  */
-export function oldEntrance(origin: string): string {
+export function oldBrivelLoginUrl(origin: string): string {
   const isSafe = /^https:|^http:\/\/(localhost|127\.0\.0\.1)(:|$)/.test(origin);
   return isSafe ? `${origin}/drills/i/t2/index.jsp` : '';
 }
@@ -15,7 +15,7 @@ export function openOlderApp(login: OldLogin): void {
   const form = document.createElement('form');
   const field = document.createElement('input');
   Object.assign(form, { method: 'post', target: '_blank', rel: 'noopener', hidden: true });
-  form.action = oldEntrance(Environment.oldWebApp);
+  form.action = oldBrivelLoginUrl(Environment.oldWebApp);
   Object.assign(field, { type: 'hidden', name: 'jsonInput' });
   form.append(field);
   document.body.append(form);

@@ -11,7 +11,7 @@ export function withoutBlanks(text: string): string {
 }
 
 /** Returns the index of the first feature that isn't complete. If all are complete, returns one near the end. */
-export function firstOpen(items: RoadMapItem[]): number {
+export function nextFeatureIndex(items: RoadMapItem[]): number {
   const next = items.findIndex(({ complete }) => !complete);
   return next < 0 ? items.length - 2 : next;
 }

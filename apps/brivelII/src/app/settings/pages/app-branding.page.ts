@@ -27,7 +27,7 @@ import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { BrandingColoursComponent } from '../components/branding-colours.component';
 import { LogoOptionsComponent } from '../components/logo-options.component';
-import { AppBrandingService, isUnsaved } from '../data/app-branding.service';
+import { AppBrandingService, isUnsavedImage } from '../data/app-branding.service';
 
 type Section = 'colours' | 'logo' | 'cover';
 
@@ -63,9 +63,9 @@ export class AppBrandingComponent extends FormScreen<void> {
   private readonly preview = viewChild.required<ElementRef<HTMLElement>>('preview');
   protected readonly tempCurrentClub = signal<ClubRecord | undefined>(undefined);
   protected readonly changes = signal(false);
-  private lookWhenOpened = '';
-  private brandingWhenOpened?: Branding;
-  protected readonly hasChanges = () => describeLook(this.tempCurrentClub()) !== this.lookWhenOpened;
+  private initialLook = '';
+  private initialBranding?: Branding;
+  protected readonly hasChanges = () => describeLook(this.tempCurrentClub()) !== this.initialLook;
 
   protected readonly saving = new Task(async () => {
     let saving: Promise<boolean> | undefined;
@@ -86,7 +86,7 @@ export class AppBrandingComponent extends FormScreen<void> {
     this.appBranding
       .getTempBranding(true)
       .pipe(takeUntilDestroyed())
-      .subscribe((club) => this.showEditedClub(club));
+      .subscribe((club) => this.updatePreview(club));
     effect(() => {
       const club = this.tempCurrentClub();
       if (club) {
@@ -103,13 +103,13 @@ export class AppBrandingComponent extends FormScreen<void> {
     }
   }
 
-  private showEditedClub(club: ClubRecord): void {
+  private updatePreview(club: ClubRecord): void {
     const previousClub = this.tempCurrentClub();
     this.tempCurrentClub.set(club);
     this.changes.set(true);
     if (!previousClub) {
-      this.lookWhenOpened = describeLook(club);
-      this.brandingWhenOpened = structuredClone(club.branding);
+      this.initialLook = describeLook(club);
+      this.initialBranding = structuredClone(club.branding);
       return;
     }
 
@@ -135,7 +135,7 @@ export class AppBrandingComponent extends FormScreen<void> {
     for (const kind of ['banner', 'logo'] as const) {
       const club = this.tempCurrentClub();
       const image = kind === 'banner' ? club?.bannerImage : club?.branding.logo;
-      if (!club || !isUnsaved(image)) continue;
+      if (!club || !isUnsavedImage(image)) continue;
 
       const saved = await this.appBranding.saveImages(image, kind, club);
       if (!saved) return false;
@@ -155,7 +155,7 @@ export class AppBrandingComponent extends FormScreen<void> {
     const latest = club && (await this.account.getLatestDravoVoucher(club.club, { forceReload: true }));
     if (!latest) return false;
 
-    const branding = mergeChanges(this.brandingWhenOpened, club.branding, latest.branding);
+    const branding = mergeChanges(this.initialBranding, club.branding, latest.branding);
     const isSaved = await this.account.setVoucherBranding(branding);
     if (!isSaved) return false;
 

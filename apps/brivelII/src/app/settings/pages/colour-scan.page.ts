@@ -17,7 +17,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { wait } from '@common/wait';
 import type { Branding } from '@common/wire/club';
 import { TranslatePipe } from '@ngx-translate/core';
-import { pixelAt, sampleFrom } from '../data/sample-colour';
+import { readColour, readingPosition } from '../data/sample-colour';
 import type { BrandColour } from '../settings.screens';
 
 const targets: { key: BrandColour; label: string }[] = [
@@ -45,7 +45,7 @@ export class ColourScanComponent extends ModalScreen<Branding> implements OnDest
   private running = true;
 
   protected readonly targets = targets;
-  protected readonly target = linkedSignal(() => this.whichColour());
+  protected readonly selectedTarget = linkedSignal(() => this.whichColour());
   protected readonly colours = linkedSignal((): Branding => {
     const { bgColor, textColor, highlight, highlightContrast } = this.branding();
     return { bgColor, textColor, highlight, ...(this.allowHighlightContrast() && { highlightContrast }) };
@@ -55,7 +55,7 @@ export class ColourScanComponent extends ModalScreen<Branding> implements OnDest
   protected readonly notAllowed = signal(false);
   protected readonly noCamera = signal(false);
   /** The distance of the mark from the top of the video. */
-  protected readonly markAt = signal('50%');
+  protected readonly markerTop = signal('50%');
   protected readonly hasReading = computed(() => this.hexCode() !== ' ');
 
   async ionViewDidEnter(): Promise<void> {
@@ -78,9 +78,9 @@ export class ColourScanComponent extends ModalScreen<Branding> implements OnDest
     this.stop();
   }
 
-  protected choose(key: BrandColour): void {
-    const previousKey = this.target();
-    this.target.set(key);
+  protected selectTarget(key: BrandColour): void {
+    const previousKey = this.selectedTarget();
+    this.selectedTarget.set(key);
     const isAllowed = key !== 'highlightContrast' || this.allowHighlightContrast();
     if (isAllowed) return;
 
@@ -88,15 +88,15 @@ export class ColourScanComponent extends ModalScreen<Branding> implements OnDest
     this.notAllowed.set(true);
     setTimeout(() => {
       this.notAllowed.set(false);
-      if (this.target() === key) {
-        this.target.set(previousKey);
+      if (this.selectedTarget() === key) {
+        this.selectedTarget.set(previousKey);
       }
     }, 2000);
   }
 
   protected setColor(): void {
     if (this.notAllowed()) return;
-    this.colours.update((colours) => ({ ...colours, [this.target()]: this.hexCode() }));
+    this.colours.update((colours) => ({ ...colours, [this.selectedTarget()]: this.hexCode() }));
   }
 
   protected async toggleTorch(): Promise<void> {
@@ -110,8 +110,8 @@ export class ColourScanComponent extends ModalScreen<Branding> implements OnDest
 
   private updateReading(video: HTMLVideoElement): void {
     if (!this.running) return;
-    this.hexCode.set(sampleFrom(video) ?? this.hexCode());
-    this.markAt.set(markOf(video));
+    this.hexCode.set(readColour(video) ?? this.hexCode());
+    this.markerTop.set(markerTopIn(video));
     requestAnimationFrame(() => this.updateReading(video));
   }
 
@@ -122,8 +122,8 @@ export class ColourScanComponent extends ModalScreen<Branding> implements OnDest
 }
 
 /** Calculates where the mark is on the screen. The video fills its area, so its edges may be cut off. */
-function markOf({ videoWidth, videoHeight, clientWidth, clientHeight }: HTMLVideoElement): string {
+function markerTopIn({ videoWidth, videoHeight, clientWidth, clientHeight }: HTMLVideoElement): string {
   const scale = Math.max(clientWidth / videoWidth, clientHeight / videoHeight);
-  const { y } = pixelAt(videoWidth, videoHeight);
+  const { y } = readingPosition(videoWidth, videoHeight);
   return `${clientHeight / 2 + (y - videoHeight / 2) * scale}px`;
 }

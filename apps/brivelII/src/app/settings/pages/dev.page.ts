@@ -15,9 +15,9 @@ interface Tool {
   label: string;
   button: string;
   /** Whether the tool changes the club's website. Only administrators can use it. */
-  forAdmin?: boolean;
+  isForAdmins?: boolean;
   /** Whether the person has to confirm the action, because it can't be undone. */
-  asks?: boolean;
+  needsConfirmation?: boolean;
   run?: () => Promise<unknown>;
 }
 
@@ -45,15 +45,15 @@ type DeveloperTool =
             </div>
             <ion-list>
               @for (tool of group.tools; track tool.label) {
-                @if (!tool.forAdmin || isAdmin()) {
+                @if (!tool.isForAdmins || isAdmin()) {
                   <ion-item>
                     <ion-label>{{ tool.label | translate }}</ion-label>
                     <ion-button
                       slot="end"
                       size="small"
                       fill="outline"
-                      [disabled]="working.running()"
-                      (click)="working.run(tool)"
+                      [disabled]="toolRun.running()"
+                      (click)="toolRun.run(tool)"
                       >{{ tool.button | translate }}</ion-button
                     >
                   </ion-item>
@@ -83,24 +83,29 @@ export class DevPage {
     {
       heading: 'dev.factoryReset',
       tools: this.availableTools([
-        { label: 'dev.resetMenu', button: 'dev.reset', forAdmin: true, run: this.action('resetSiteMenu') },
+        {
+          label: 'dev.resetMenu',
+          button: 'dev.reset',
+          isForAdmins: true,
+          run: this.slotAction('resetSiteMenu'),
+        },
         {
           label: 'dev.resetReel',
           button: 'dev.reset',
-          forAdmin: true,
-          asks: true,
-          run: this.action('resetFeatureReel'),
+          isForAdmins: true,
+          needsConfirmation: true,
+          run: this.slotAction('resetFeatureReel'),
         },
         {
           label: 'dev.resetSettings',
           button: 'dev.reset',
-          forAdmin: true,
-          run: this.action('resetSiteSettings'),
+          isForAdmins: true,
+          run: this.slotAction('resetSiteSettings'),
         },
         {
           label: 'dev.clearBlocked',
           button: 'dev.clear',
-          asks: true,
+          needsConfirmation: true,
           run: () => this.addressBook.clearBlockedUsers(),
         },
       ]),
@@ -108,20 +113,20 @@ export class DevPage {
     {
       heading: 'dev.more',
       tools: this.availableTools([
-        { label: 'dev.kindredId', button: 'dev.getIt', run: this.action('rewardsUserId') },
+        { label: 'dev.kindredId', button: 'dev.getIt', run: this.slotAction('rewardsUserId') },
         {
           label: 'clubTools.developer.lottery',
           button: 'dev.open',
-          forAdmin: true,
-          run: this.action('lotteryData'),
+          isForAdmins: true,
+          run: this.slotAction('lotteryData'),
         },
-        { label: 'clubTools.developer.cleanJson', button: 'dev.open', run: this.action('cleanJson') },
+        { label: 'clubTools.developer.cleanJson', button: 'dev.open', run: this.slotAction('cleanJson') },
       ]),
     },
   ];
 
-  protected readonly working = new Task(async ({ label, button, asks, run }: Tool) => {
-    const isConfirmed = !asks || (await this.alerts.confirm(label, 'dev.noWayBack', button));
+  protected readonly toolRun = new Task(async ({ label, button, needsConfirmation, run }: Tool) => {
+    const isConfirmed = !needsConfirmation || (await this.alerts.confirm(label, 'dev.noWayBack', button));
     if (!isConfirmed) return;
 
     const result = await run?.();
@@ -135,7 +140,7 @@ export class DevPage {
     return tools.filter(({ run }) => run);
   }
 
-  private action(name: DeveloperTool): Tool['run'] {
+  private slotAction(name: DeveloperTool): Tool['run'] {
     const action = actionOf(this.slots, name);
     return action && (() => action(this.injector));
   }

@@ -65,7 +65,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly chatOpener = inject(OpenChatService);
-  private readonly saved = inject(BrivelSettingsService);
+  private readonly brivelSettings = inject(BrivelSettingsService);
 
   protected readonly user = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly teamsYouManage = toSignal(inject(ManagedTeamsService).teams, { initialValue: [] });
@@ -80,29 +80,29 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   readonly section = input<string>();
   /** The page to which the back button leads. */
   readonly from = input<string>();
-  private readonly chosen = linkedSignal<Section>(
+  private readonly selectedSection = linkedSignal<Section>(
     () => this.sections.find(({ section }) => section === this.section())?.section ?? 'General',
   );
-  protected readonly currentSection = computed(() => (this.isManager() ? this.chosen() : 'General'));
+  protected readonly currentSection = computed(() => (this.isManager() ? this.selectedSection() : 'General'));
 
   /** Settings that the person has changed, but that aren't saved yet. */
-  private readonly edited = signal<Partial<Settings>>({});
+  private readonly unsavedSettings = signal<Partial<Settings>>({});
   protected readonly settings = computed((): Settings => {
     const { brivelSettings, notificationSettings } = this.user();
-    const { settingsDefault } = this.saved;
+    const { settingsDefault } = this.brivelSettings;
     return {
       reduceNotifications: (notificationSettings?.brivelSettings?.silent ?? -1) > 0,
       quickUpload: brivelSettings?.quickUpload ?? settingsDefault.quickUpload,
       optimiseChats: !!brivelSettings?.optimiseChats,
       responseOptions: { ...settingsDefault.responseOptions, ...brivelSettings?.responseOptions },
-      ...this.edited(),
+      ...this.unsavedSettings(),
     };
   });
   protected readonly lastOptimisedChats = computed(() => this.user().brivelSettings?.lastOptimisedChats ?? 0);
   protected readonly consentNames = ['dataConsent', 'marketingConsent'] as const;
   protected readonly consentData = signal<Consent | undefined>(undefined);
   /** The last request to save a consent. The next one waits for it, because a request contains both consents. */
-  private lastConsent: Promise<unknown> = Promise.resolve();
+  private lastConsentRequest: Promise<unknown> = Promise.resolve();
 
   private editedOnce = false;
 
@@ -117,7 +117,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     // If this is the first page after the start, wait until the person is signed in.
     await firstValueFrom(this.account.currentUser.pipe(filter((known) => known.userAccountId > 0)));
     // Load the settings again, because the person may have changed them on another device.
-    void this.member(true);
+    void this.loadMember(true);
     void this.loadConsentData();
     // Update the chats. If there is no connection, the page uses the chats that are stored on the device.
     this.chats.wsSyncConversations().catch(() => undefined);
@@ -132,14 +132,14 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   }
 
   protected segmentChanged(section: unknown): void {
-    this.chosen.set(section as Section);
+    this.selectedSection.set(section as Section);
   }
 
   /**
    * Lets people ask the support team to leave the club. They can't do it themselves, because they may have open
    * payments or children in the club.
    */
-  protected async leave(): Promise<void> {
+  protected async askToLeaveClub(): Promise<void> {
     const { title: club } = this.account.clubService.getCurrentClub();
     const way = await this.alerts.ask('settings.leave', 'settings.leaveHow', {
       leaveClub: 'settings.leaveClub',
@@ -150,16 +150,16 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     }
   }
 
-  protected explain(event: Event, topic: 'notifications' | 'optimiseChats'): void {
+  protected explainSetting(event: Event, topic: 'notifications' | 'optimiseChats'): void {
     const text = (part: string) => this.language.text(`settings.info.${topic}.${part}`);
     void this.moreInfo.moreInfo(event, { heading: text('heading'), message: text('message') });
   }
 
   protected async updateNotifiations(isOn: boolean): Promise<void> {
-    this.setEdited({ reduceNotifications: isOn });
-    const { address, notificationSettings, userAccountId } = await this.member();
+    this.changeUnsavedSettings({ reduceNotifications: isOn });
+    const { address, notificationSettings, userAccountId } = await this.loadMember();
     if (!address) {
-      this.setEdited({ reduceNotifications: undefined });
+      this.changeUnsavedSettings({ reduceNotifications: undefined });
       return;
     }
 
@@ -183,7 +183,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
       { persisted: true },
     );
     this.account.updateContactIsMe({ ...this.user(), notificationSettings: changed });
-    this.setEdited({ reduceNotifications: undefined });
+    this.changeUnsavedSettings({ reduceNotifications: undefined });
     try {
       await this.loader.withLoader(() => withTimeout(saving, 2000), undefined, { spinner: 'bubbles' });
     } catch (error) {
@@ -199,14 +199,14 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
 
   /** Remembers changes that take effect at once on this page, but are saved only when the person leaves it. */
   protected pendingChanges(changes: Partial<Pick<Settings, 'quickUpload' | 'responseOptions'>>): void {
-    this.setEdited(changes);
+    this.changeUnsavedSettings(changes);
   }
 
   protected async savePending(): Promise<void> {
-    const { quickUpload, responseOptions, ...others } = this.edited();
+    const { quickUpload, responseOptions, ...others } = this.unsavedSettings();
     if (quickUpload === undefined && !responseOptions) return;
     // `saveUpdate` immediately adds the changes to the person's settings, so this page no longer has to remember them.
-    this.edited.set(others);
+    this.unsavedSettings.set(others);
     const changes: Partial<Pick<Settings, 'quickUpload' | 'responseOptions'>> = {};
     if (quickUpload !== undefined) {
       changes.quickUpload = quickUpload;
@@ -214,11 +214,11 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     if (responseOptions) {
       changes.responseOptions = responseOptions;
     }
-    await this.saved.saveUpdate(changes);
+    await this.brivelSettings.saveUpdate(changes);
   }
 
   protected async reviewEmail(): Promise<void> {
-    const user = await this.member();
+    const user = await this.loadMember();
     const inputs = { targetContact: user, isAdmin: false };
     const changed = await this.modals.open(emailPreferences, inputs, { backdropDismiss: false });
     if (changed) {
@@ -227,10 +227,10 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   }
 
   protected async saveOptimiseChats(optimise: boolean): Promise<void> {
-    this.setEdited({ optimiseChats: optimise });
-    await this.member();
+    this.changeUnsavedSettings({ optimiseChats: optimise });
+    await this.loadMember();
     const isSaved = await this.addressBook.saveOptimiseChats(optimise);
-    this.setEdited({ optimiseChats: undefined });
+    this.changeUnsavedSettings({ optimiseChats: undefined });
     if (!isSaved) return;
 
     if (optimise) {
@@ -247,7 +247,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     const change = { [name]: isOn ? Date.now() : -1 };
     this.consentData.set({ ...before, ...change });
     const { userAccountId } = this.user();
-    const saving = this.lastConsent.then(async () => {
+    const saving = this.lastConsentRequest.then(async () => {
       // The request contains both consents, and the person may have withdrawn one of them on another device. Load both
       // first. If this fails, save nothing.
       const latest = await this.account.findConsent(HOCKEY_ASSOCIATION, userAccountId);
@@ -255,7 +255,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
         latest && this.account.recordConsent(HOCKEY_ASSOCIATION, { ...latest, ...change }, userAccountId)
       );
     });
-    this.lastConsent = saving.catch(() => undefined);
+    this.lastConsentRequest = saving.catch(() => undefined);
     const saved = await saving;
     if (!saved) {
       this.consentData.update((now) => now && { ...now, [name]: before[name] });
@@ -263,13 +263,13 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   }
 
   /** Changes settings on this page. A value of undefined restores the saved one. */
-  private setEdited(changes: { [Name in keyof Settings]?: Settings[Name] | undefined }): void {
-    const edited = Object.entries({ ...this.edited(), ...changes });
-    this.edited.set(Object.fromEntries(edited.filter(([, value]) => value !== undefined)));
+  private changeUnsavedSettings(changes: { [Name in keyof Settings]?: Settings[Name] | undefined }): void {
+    const edited = Object.entries({ ...this.unsavedSettings(), ...changes });
+    this.unsavedSettings.set(Object.fromEntries(edited.filter(([, value]) => value !== undefined)));
   }
 
   /** Returns the signed-in person with their data as a member of the club. Loads this data if it is missing. */
-  private async member(forceReload = false): Promise<CurrentUser> {
+  private async loadMember(forceReload = false): Promise<CurrentUser> {
     // Right after the start, the club may not be loaded yet.
     if (!this.user().address) {
       await firstDefinedValue(this.account.member);

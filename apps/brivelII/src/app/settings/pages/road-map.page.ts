@@ -12,8 +12,8 @@ import { IonContent } from '@ionic/angular/ion-content';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { OldBrivelService } from '../data/old-brivel.service';
-import { oldEntrance, submitLogin } from '../data/old-login-form';
-import { firstOpen, type RoadMapItem, withoutBlanks } from '../data/road-map';
+import { oldBrivelLoginUrl, submitLogin } from '../data/old-login-form';
+import { nextFeatureIndex, type RoadMapItem, withoutBlanks } from '../data/road-map';
 
 const ROW_HEIGHT = 72;
 
@@ -26,7 +26,7 @@ const ROW_HEIGHT = 72;
 })
 export class IncompleteRoadMapModalComponent extends ModalScreen<void> {
   private readonly http = inject(HttpService);
-  private readonly older = inject(OldBrivelService);
+  private readonly oldBrivel = inject(OldBrivelService);
 
   /** The feature that the person was looking for, if this app doesn't have it yet. */
   readonly fromAction = input<string>();
@@ -34,7 +34,7 @@ export class IncompleteRoadMapModalComponent extends ModalScreen<void> {
   private readonly content = viewChild.required(IonContent);
   private readonly form = viewChild.required<ElementRef<HTMLFormElement>>('login');
 
-  protected readonly entrance = oldEntrance(Environment.oldWebApp);
+  protected readonly loginUrl = oldBrivelLoginUrl(Environment.oldWebApp);
   protected readonly items = signal<Loadable<RoadMapItem[]>>(undefined);
 
   ionViewDidEnter(): void {
@@ -53,16 +53,16 @@ export class IncompleteRoadMapModalComponent extends ModalScreen<void> {
 
     this.items.set(items as RoadMapItem[]);
     setTimeout(() => {
-      const nextFeatureTop = Math.max(0, firstOpen(items) * ROW_HEIGHT);
+      const nextFeatureTop = Math.max(0, nextFeatureIndex(items) * ROW_HEIGHT);
       void this.content().scrollToPoint(0, nextFeatureTop, 500);
       const feature = this.fromAction();
       if (feature) {
-        void this.older.tellIncomplete(feature);
+        void this.oldBrivel.explainMissingFeature(feature);
       }
     }, 500);
   }
 
   protected goNow(): void {
-    submitLogin(() => this.form().nativeElement, this.older.loginRecord());
+    submitLogin(() => this.form().nativeElement, this.oldBrivel.createLoginRecord());
   }
 }

@@ -13,7 +13,7 @@ import { Environment } from '@common/environment';
 import { isMailAddress } from '@common/mail-address';
 import type { IonInput } from '@ionic/angular/ion-input';
 import { TranslatePipe } from '@ngx-translate/core';
-import { ClubCreation, type GroupType, shortestName } from '../data/club-creation.service';
+import { ClubCreation, type GroupType, MIN_NAME_LENGTH } from '../data/club-creation.service';
 import { JoinClubService } from '../data/join-club.service';
 import { allSports } from '../data/new-club';
 import { CustomiseClubComponent } from './customise-club.component';
@@ -42,17 +42,17 @@ const FEW = 6;
 export class CreateClubComponent {
   protected readonly creation = inject(ClubCreation);
   private readonly clipboard = inject(ClipboardService);
-  private readonly joining = inject(JoinClubService);
+  private readonly joinClub = inject(JoinClubService);
   private readonly sharing = inject(ShareService);
   private readonly toasts = inject(ToastService);
 
   readonly back = output<number>();
   readonly join = output<void>();
 
-  protected readonly mayGoBack = computed(() => this.creation.startStep() < this.creation.signUpStep());
+  protected readonly canGoBack = computed(() => this.creation.startStep() < this.creation.signUpStep());
 
   // Step 1: the person's details
-  protected readonly detailsMissing = computed(() => {
+  protected readonly areDetailsMissing = computed(() => {
     const { firstName, lastName, email, mobile, countryId } = this.creation;
     const hasEmail = isMailAddress(email().trim());
     return !firstName().trim() || !lastName().trim() || !hasEmail || !mobile() || !countryId();
@@ -70,35 +70,35 @@ export class CreateClubComponent {
   ];
 
   // Step 3: name and sport
-  private readonly chosenBefore = allSports.findIndex(
+  private readonly storedSportIndex = allSports.findIndex(
     ({ sportCodeId }) => sportCodeId === this.creation.selectedSports()?.sportCodeId,
   );
-  protected readonly showSports = signal(this.chosenBefore < FEW ? FEW : allSports.length);
+  protected readonly showSports = signal(this.storedSportIndex < FEW ? FEW : allSports.length);
   protected readonly sports = computed(() => allSports.slice(0, this.showSports()));
   protected readonly hasMoreSports = computed(() => this.showSports() < allSports.length);
-  protected readonly clubMissing = computed(() => {
+  protected readonly isClubIncomplete = computed(() => {
     const { clubName, selectedSports, selectedGroupType } = this.creation;
-    const isNamed = clubName().trim().length >= shortestName;
+    const isNamed = clubName().trim().length >= MIN_NAME_LENGTH;
     return !isNamed || (!selectedSports() && selectedGroupType() !== 'School');
   });
 
   // Step 4: teams
-  protected readonly teamsMissing = computed(
+  protected readonly areTeamsIncomplete = computed(
     () =>
       !this.creation.listTeam()[0]?.teamName.trim() ||
       this.creation.anyTeamLessThan5() ||
-      this.creation.hasTeamTwice(),
+      this.creation.hasDuplicateTeam(),
   );
 
   // Step 5: link for members
-  protected readonly link = computed(
+  protected readonly registrationLink = computed(
     () =>
       `${Environment.webHost}/club/register/${encodeURIComponent(this.creation.currentClub()?.club ?? '')}`,
   );
 
   // The methods for all steps
 
-  protected phoneChanged(value: PhoneValue | null): void {
+  protected changePhone(value: PhoneValue | null): void {
     this.creation.refusedField.set(undefined);
     this.creation.onPhoneChange(value);
   }
@@ -111,12 +111,12 @@ export class CreateClubComponent {
     this.showSports.set(allSports.length);
   }
 
-  protected selectClub = this.joining.selectClub.bind(this.joining);
+  protected selectClub = this.joinClub.selectClub.bind(this.joinClub);
 
   private readonly teamFields = viewChildren<IonInput>('teamField');
 
   /** Changes the name of a team. There is always an empty field at the end for another team. */
-  protected nameTeam(index: number, teamName: string): void {
+  protected changeTeamName(index: number, teamName: string): void {
     const teams = this.creation.listTeam().map((team, at) => (at === index ? { ...team, teamName } : team));
     if (teams.at(-1)?.teamName.trim()) {
       teams.push({ teamName: '' });
@@ -125,7 +125,7 @@ export class CreateClubComponent {
   }
 
   /** Moves to the next team when somebody presses Enter, or "next" on a phone's keyboard. */
-  protected async toNextTeam(index: number): Promise<void> {
+  protected async focusNextTeam(index: number): Promise<void> {
     await this.teamFields()[index + 1]?.setFocus();
   }
 

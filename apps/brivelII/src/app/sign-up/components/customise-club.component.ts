@@ -13,7 +13,7 @@ import { ModalService } from '@app/shared/modal.service';
 import { twitterSearch } from '@app/shared/shared.screens';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubCreation } from '../data/club-creation.service';
-import { palette } from '../data/new-club';
+import { palettes } from '../data/new-club';
 import { NewClubStepComponent } from './new-club-step.component';
 
 const fromWebsite = 10;
@@ -37,7 +37,7 @@ export class CustomiseClubComponent {
   readonly hasBack = input(false);
   readonly back = output<void>();
 
-  protected readonly palette = palette;
+  protected readonly palettes = palettes;
   protected readonly canScan = 'mediaDevices' in navigator;
   protected readonly isFromWebsite = computed(() => this.creation.selectedPalette() === fromWebsite);
   protected readonly isFromKit = computed(() => this.creation.selectedPalette() === fromKit);
@@ -46,7 +46,7 @@ export class CustomiseClubComponent {
   });
 
   protected choosePalette(index: number): void {
-    const colours = palette[index];
+    const colours = palettes[index];
     if (!colours) return;
     const { primary, primaryContrast, secondary } = colours;
     this.creation.setColours({ bgColor: primary, textColor: primaryContrast, highlight: secondary }, index);
@@ -115,16 +115,16 @@ export class CustomiseClubComponent {
     }
   }
 
-  protected leave(): void {
-    void this.creation.next.run(7, true);
+  protected saveAndContinue(): void {
+    void this.creation.stepChange.run(7, true);
   }
 
-  protected later(): void {
+  protected postpone(): void {
     void this.creation.customiseLater();
     if (this.creation.campaign.freeFolderCode) {
       void this.creation.finish();
     } else {
-      void this.creation.next.run(7, false);
+      void this.creation.stepChange.run(7, false);
     }
   }
 }

@@ -19,10 +19,10 @@ const kits = [
 export class DressingRoomComponent {
   readonly label = input.required<string>();
   /** The number of pegs by which the rail has moved. */
-  readonly moved = input(0);
+  readonly slideIndex = input(0);
 
-  protected readonly stripes = Array.from({ length: 44 }, (_, index) => index * 50 - 915);
-  protected readonly legs = [-640, -474, -308, -142, 24, 190, 356, 522, 688, 854, 1020];
+  protected readonly stripePositions = Array.from({ length: 44 }, (_, index) => index * 50 - 915);
+  protected readonly benchLegPositions = [-640, -474, -308, -142, 24, 190, 356, 522, 688, 854, 1020];
   protected readonly shirts = Array.from({ length: 24 }, (_, index) => {
     const place = index - 8;
     const kit = kits[(place + 2 * kits.length) % kits.length] as (typeof kits)[number];

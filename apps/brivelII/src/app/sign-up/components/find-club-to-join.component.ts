@@ -32,7 +32,7 @@ const few = 2;
   styleUrl: './find-club-to-join.component.css',
 })
 export class FindClubToJoinComponent {
-  private readonly search = inject(ClubSearchService);
+  private readonly clubSearch = inject(ClubSearchService);
 
   readonly selected = output<FoundClub>();
 
@@ -42,13 +42,13 @@ export class FindClubToJoinComponent {
   protected readonly name = signal('');
   protected readonly attempt = signal(0);
   protected readonly next = (count: number) => count + 1;
-  private readonly found = toSignal(
+  private readonly searchResult = toSignal(
     toObservable(computed(() => ({ name: this.name(), attempt: this.attempt() }))).pipe(
       switchMap(({ name }) =>
         name.trim().length < few
           ? of<Found>('hint')
           : timer(250).pipe(
-              switchMap(() => this.search.named(name.trim())),
+              switchMap(() => this.clubSearch.findByName(name.trim())),
               startWith<Found>('waiting'),
               catchError(() => of<Found>('failed')),
             ),
@@ -57,11 +57,11 @@ export class FindClubToJoinComponent {
     { initialValue: 'hint' as Found },
   );
   protected readonly clubData = computed(() => {
-    const found = this.found();
+    const found = this.searchResult();
     return typeof found === 'string' ? [] : found;
   });
-  protected readonly state = computed(() => {
-    const found = this.found();
+  protected readonly visibleState = computed(() => {
+    const found = this.searchResult();
     if (typeof found === 'string') return found;
     return found.length ? 'clubs' : 'none';
   });

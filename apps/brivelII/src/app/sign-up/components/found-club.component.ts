@@ -13,7 +13,7 @@ import type { FoundClub } from '@common/wire/sign-up';
     <button type="button" (click)="chosen.emit()">
       <app-club-crest [club]="club()" />
       <b>{{ club().title }}</b>
-      <span class="go club" [style.--club-first]="club().branding.bgColor" [style.--on-first]="text()">
+      <span class="go club" [style.--club-first]="club().branding.bgColor" [style.--on-first]="iconColour()">
         <ion-icon name="chevron-forward" size="small" />
       </span>
     </button>
@@ -54,7 +54,7 @@ import type { FoundClub } from '@common/wire/sign-up';
 export class FoundClubComponent {
   readonly club = input.required<FoundClub>();
   readonly chosen = output<void>();
-  protected readonly text = computed(() => {
+  protected readonly iconColour = computed(() => {
     const { textColor, bgColor } = this.club().branding;
     return readableTextColour(textColor, bgColor);
   });

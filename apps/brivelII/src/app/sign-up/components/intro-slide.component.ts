@@ -15,9 +15,13 @@ export type PostKind = 'results' | 'lineUps' | 'films';
   styleUrl: './intro-slide.component.css',
 })
 export class IntroSlideComponent {
-  readonly about = input.required<'availability' | 'chat' | 'fees' | PostKind>();
+  readonly topic = input.required<'availability' | 'chat' | 'fees' | PostKind>();
   /** The index of the picture that is shown for each kind of post. */
-  protected readonly samples: Partial<Record<string, number>> = { results: 1, lineUps: 0, films: 2 };
+  protected readonly sampleImageIndexes: Partial<Record<string, number>> = {
+    results: 1,
+    lineUps: 0,
+    films: 2,
+  };
 
   constructor() {
     addIcons({ checkmark, checkmarkDone, close, help });

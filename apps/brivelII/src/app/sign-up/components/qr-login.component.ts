@@ -8,7 +8,7 @@ import { ionic } from '@app/shared/ionic';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, takeUntil, timer } from 'rxjs';
-import { drawCode, makeString, microsoftBrowser } from '../data/qr-code';
+import { detectMicrosoftBrowser, drawQrCode, makeString } from '../data/qr-code';
 
 /** Shows a QR code. When a phone scans it, this browser is signed in. */
 @Component({
@@ -19,21 +19,21 @@ import { drawCode, makeString, microsoftBrowser } from '../data/qr-code';
 })
 export class QrLoginComponent implements OnInit, OnDestroy {
   private readonly navigation = inject(NavController);
-  private readonly qr = inject(QrSignInService);
+  private readonly qrSignIn = inject(QrSignInService);
   private readonly account = inject(UserAccountService);
-  private readonly asked = inject(ActivatedRoute).snapshot;
+  private readonly route = inject(ActivatedRoute).snapshot;
 
   protected readonly isChecked = signal(true);
-  protected readonly picture = signal('');
+  protected readonly qrCodeImage = signal('');
   protected readonly webshop = !!(globalThis as { webshopLogin?: boolean }).webshopLogin;
-  protected readonly browser = microsoftBrowser(navigator.userAgent);
+  protected readonly browser = detectMicrosoftBrowser(navigator.userAgent);
 
   constructor() {
     // Skip the QR code if the person is already signed in.
-    if (!this.find('uaId') && !this.find('userHash')) {
+    if (!this.routeParameter('uaId') && !this.routeParameter('userHash')) {
       this.account.currentUser
         .pipe(
-          filter(({ userAccountId }) => !!userAccountId && !this.qr.wasScanned),
+          filter(({ userAccountId }) => !!userAccountId && !this.qrSignIn.wasScanned),
           takeUntil(timer(5000)),
           takeUntilDestroyed(),
         )
@@ -42,29 +42,29 @@ export class QrLoginComponent implements OnInit, OnDestroy {
   }
 
   async ngOnInit(): Promise<void> {
-    const lastActive = Number(this.asked.queryParamMap.get('lastActive'));
+    const lastActive = Number(this.route.queryParamMap.get('lastActive'));
     if (lastActive) {
       this.account.lastActive = lastActive;
     }
-    const uaId = this.find('uaId');
-    const userHash = this.find('userHash');
+    const uaId = this.routeParameter('uaId');
+    const userHash = this.routeParameter('userHash');
     const record = { qrId: makeString(), ...(uaId && { uaId }), ...(userHash && { userHash }) };
-    this.qr.setQrRememberMe(this.isChecked());
-    this.qr.initLoginQR(record, targetOf(this.find('returnUrl') ?? ''));
-    this.picture.set(await drawCode(JSON.stringify(record)));
+    this.qrSignIn.setQrRememberMe(this.isChecked());
+    this.qrSignIn.initLoginQR(record, targetOf(this.routeParameter('returnUrl') ?? ''));
+    this.qrCodeImage.set(await drawQrCode(JSON.stringify(record)));
   }
 
   ngOnDestroy(): void {
-    this.qr.qrStopSubs();
+    this.qrSignIn.qrStopSubs();
   }
 
   protected setRememberUser(checked: boolean): void {
     this.isChecked.set(checked);
-    this.qr.setQrRememberMe(checked);
+    this.qrSignIn.setQrRememberMe(checked);
   }
 
-  private find(name: string): string | null {
-    return this.asked.paramMap.get(name) ?? this.asked.queryParamMap.get(name);
+  private routeParameter(name: string): string | null {
+    return this.route.paramMap.get(name) ?? this.route.queryParamMap.get(name);
   }
 }
 

@@ -31,12 +31,12 @@ import { IonInput } from '@ionic/angular/ion-input';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, firstValueFrom } from 'rxjs';
-import { keepCampaign } from '../data/campaign';
+import { storeCampaign } from '../data/campaign';
 import { ClubCreation } from '../data/club-creation.service';
 import { JoinClubService } from '../data/join-club.service';
-import { type CodeFor, OneTimeCodeService } from '../data/one-time-code.service';
+import { type CodePurpose, OneTimeCodeService } from '../data/one-time-code.service';
 import { SocialLoginService } from '../data/social-login.service';
-import { stays, validateSms } from '../sign-up.screens';
+import { noBackdropDismiss, validateSms } from '../sign-up.screens';
 import { CreateClubComponent } from './create-club.component';
 import { FindClubToJoinComponent } from './find-club-to-join.component';
 import { FreeFolderCardComponent } from './free-folder-card.component';
@@ -67,13 +67,13 @@ const FIRST_STEP_OF_MADE_CLUB = 4;
 })
 export class SignUpComponent {
   private readonly alerts = inject(AlertsService);
-  private readonly codes = inject(OneTimeCodeService);
-  private readonly joining = inject(JoinClubService);
+  private readonly oneTimeCodes = inject(OneTimeCodeService);
+  private readonly joinClub = inject(JoinClubService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly router = inject(Router);
-  private readonly social = inject(SocialLoginService);
+  private readonly socialLogin = inject(SocialLoginService);
   private readonly account = inject(UserAccountService);
   private readonly resolution = inject(ResolutionService);
 
@@ -103,7 +103,7 @@ export class SignUpComponent {
 
   private wantsClub = true;
   private readonly isResuming = signal(false);
-  private readonly isKnown = toSignal(this.account.hasLoginDetails);
+  private readonly hasStoredLogin = toSignal(this.account.hasLoginDetails);
 
   protected readonly view = computed(() => {
     if (this.isFindClub()) return 'find';
@@ -111,19 +111,19 @@ export class SignUpComponent {
     if (this.isLogin() || this.webshop) return 'login';
     if (this.signUpStep()) return 'create';
     // If the device knows the person, hide the buttons to sign in until the app has found their unfinished club.
-    return this.isResuming() && this.isKnown() ? 'resuming' : 'start';
+    return this.isResuming() && this.hasStoredLogin() ? 'resuming' : 'start';
   });
 
-  protected readonly email = signal(this.codes.sent()?.email ?? '');
-  protected readonly emailValid = computed(() => isMailAddress(this.email().trim()));
+  protected readonly email = signal(this.oneTimeCodes.sentCode()?.email ?? '');
+  protected readonly isEmailValid = computed(() => isMailAddress(this.email().trim()));
   /**
    * True once the person has left the field. No error is shown while they are typing the address for the first time.
    */
-  protected readonly emailLeft = signal(false);
-  protected readonly emailWrong = computed(() => this.emailLeft() && !this.emailValid());
+  protected readonly hasLeftEmailField = signal(false);
+  protected readonly isEmailErrorVisible = computed(() => this.hasLeftEmailField() && !this.isEmailValid());
 
-  protected readonly alwaysRemembered = inject(PlatformService).isNative;
-  protected readonly rememberMe = signal(this.codes.sent()?.remember ?? true);
+  protected readonly isNative = inject(PlatformService).isNative;
+  protected readonly rememberMe = signal(this.oneTimeCodes.sentCode()?.remember ?? true);
 
   protected readonly providers: [Provider, icon: string][] = [
     ['apple', 'logo-apple'],
@@ -134,7 +134,7 @@ export class SignUpComponent {
   protected readonly oneTimeLogin = new Task(async (email: string) => {
     if (!email) return;
 
-    const result = await this.send('login', email);
+    const result = await this.sendEmailCode('login', email);
     if (result !== 'please_use_register') return;
 
     const text = (key: string) => this.language.text(`signUp.${key}`);
@@ -148,14 +148,14 @@ export class SignUpComponent {
       this.jointTeam();
     }
     if (way === 'signUp') {
-      this.goToSignUp();
+      this.switchToSignUp();
     }
   });
 
   protected readonly oneTimeRegister = new Task(async (email: string) => {
     if (!email) return;
 
-    const result = await this.send('register', email);
+    const result = await this.sendEmailCode('register', email);
     if (result !== 'please_use_login') return;
 
     // The person may be a member of another club. After signing in, they continue to create their own.
@@ -180,10 +180,10 @@ export class SignUpComponent {
       ];
       if (!freeFolderCode && !sqpTypeRef && !referrer) return;
       this.creation.campaign = { freeFolderCode, sqpTypeRef, referrer };
-      keepCampaign(this.creation.campaign);
+      storeCampaign(this.creation.campaign);
     });
-    this.creation.remember = () => this.remember();
-    afterNextRender(() => this.awaitCode());
+    this.creation.wantsToStaySignedIn = () => this.wantsToStaySignedIn();
+    afterNextRender(() => this.resumePhoneSignIn());
     let isFirst = true;
     effect(() => {
       const step = this.signUpStep();
@@ -263,13 +263,13 @@ export class SignUpComponent {
   }
 
   /** Signs in with an account at Google, Apple or Facebook. */
-  protected readonly provide = new Task(async (provider: Provider) => {
+  protected readonly signInWithProvider = new Task(async (provider: Provider) => {
     const as = this.view() === 'login' ? 'login' : 'register';
     const isNew = as === 'register';
     const { url } = this.router;
-    const user = await this.social.signIn(provider, as, this.remember(), isNew, isNew);
+    const user = await this.socialLogin.signIn(provider, as, this.wantsToStaySignedIn(), isNew, isNew);
     if (user || this.account.pendingUser) {
-      await this.goOn(url);
+      await this.continueCreatingClub(url);
     }
   });
 
@@ -288,12 +288,12 @@ export class SignUpComponent {
     // After a reload, only codes from the server can still be checked. Don't store those that the app has requested
     // itself.
     if (!clientShouldSMS) {
-      this.keepSent({ action, userNumber, clientShouldSMS, codeLength });
+      this.storePhoneSignIn({ action, userNumber, clientShouldSMS, codeLength });
     }
     const proof = await this.modals.open(
       validateSms,
       { numberObj: userNumber, clientShouldSMS, codeLength, email, showBack: true },
-      stays,
+      noBackdropDismiss,
     );
     sessionStorage.removeItem(draftStorageKeys.phoneLogin);
     if (!proof || 'result' in proof) return;
@@ -302,11 +302,11 @@ export class SignUpComponent {
     await this.account.logout(true);
     const details = { userAccountId, userHash, lastClubCode: '', noPushTokens: false };
     const { url } = this.router;
-    await this.account.login(details, this.remember());
-    await this.goOn(url);
+    await this.account.login(details, this.wantsToStaySignedIn());
+    await this.continueCreatingClub(url);
   }
 
-  private keepSent(sent: PhoneValidation): void {
+  private storePhoneSignIn(sent: PhoneValidation): void {
     try {
       sessionStorage.setItem(
         draftStorageKeys.phoneLogin,
@@ -320,7 +320,7 @@ export class SignUpComponent {
   /**
    * Asks for the code again after a reload, because phones often close the page while somebody reads the text message.
    */
-  private awaitCode(): void {
+  private resumePhoneSignIn(): void {
     const kept = sessionStorage.getItem(draftStorageKeys.phoneLogin);
     if (!kept) return;
     const { remember, ...sent } = JSON.parse(kept) as PhoneValidation & { remember: boolean };
@@ -329,7 +329,7 @@ export class SignUpComponent {
   }
 
   /** Opens the next page for people who are creating a club. For everybody else, the session opens it. */
-  private async goOn(from: string): Promise<void> {
+  private async continueCreatingClub(from: string): Promise<void> {
     if (!from.startsWith('/welcome/create')) return;
     const { pendingUser, isAuthenticated, clubService } = this.account;
     if (!pendingUser) {
@@ -357,9 +357,9 @@ export class SignUpComponent {
   }
 
   /** Goes back from the current view. */
-  leave(): void {
+  goBack(): void {
     if (this.view() === 'find') {
-      this.leaveFinder();
+      this.closeClubSearch();
     } else if (this.isQR()) {
       this.isQR.set(false);
     } else if (this.view() === 'login') {
@@ -369,7 +369,7 @@ export class SignUpComponent {
     } else if (this.signUpStep() < FIRST_STEP_OF_MADE_CLUB) {
       void this.back(this.signUpStep() - 1);
     } else {
-      this.leaveMadeClub();
+      this.goBackInCreatedClub();
     }
   }
 
@@ -377,7 +377,7 @@ export class SignUpComponent {
    * Goes back within a club that exists already. It never returns to the steps that create one, as this would result in
    * a second club.
    */
-  private leaveMadeClub(): void {
+  private goBackInCreatedClub(): void {
     const step = this.signUpStep();
     const isFirstStep = step <= Math.max(FIRST_STEP_OF_MADE_CLUB, this.creation.startStep());
     if (!isFirstStep) {
@@ -387,20 +387,20 @@ export class SignUpComponent {
     }
   }
 
-  private leaveFinder(): void {
+  private closeClubSearch(): void {
     this.alreadyOnBrivel.set(false);
     this.isFindClub.set(false);
   }
 
-  protected readonly selectClub = this.joining.selectClub.bind(this.joining);
+  protected readonly selectClub = this.joinClub.selectClub.bind(this.joinClub);
 
-  protected remember(): boolean {
-    return this.alwaysRemembered || this.rememberMe();
+  protected wantsToStaySignedIn(): boolean {
+    return this.isNative || this.rememberMe();
   }
 
-  protected submit(): void {
-    if (!this.emailValid()) {
-      this.emailLeft.set(true);
+  protected submitEmail(): void {
+    if (!this.isEmailValid()) {
+      this.hasLeftEmailField.set(true);
     } else if (this.view() === 'login') {
       void this.oneTimeLogin.run(this.email());
     } else {
@@ -408,16 +408,16 @@ export class SignUpComponent {
     }
   }
 
-  private goToSignUp(): void {
+  private switchToSignUp(): void {
     this.toggleLogin(false);
     this.toSignUp.emit(true);
   }
 
-  private async send(purpose: CodeFor, email: string) {
-    const result = await this.codes.send({
+  private async sendEmailCode(purpose: CodePurpose, email: string) {
+    const result = await this.oneTimeCodes.sendCode({
       email: email.trim(),
       purpose,
-      remember: this.remember(),
+      remember: this.wantsToStaySignedIn(),
     });
     if (result === 'unreadable') {
       void this.alerts.showMessage('signUp.contactSupport');

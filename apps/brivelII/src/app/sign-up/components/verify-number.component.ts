@@ -16,12 +16,12 @@ import { Task } from '@app/shared/task';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
 import { TranslatePipe } from '@ngx-translate/core';
 import { GeocodingService } from '../data/geocoding.service';
-import { MobileSignInService, type SentToMobile } from '../data/mobile-sign-in.service';
+import { MobileSignInService, type SentPhoneCode } from '../data/mobile-sign-in.service';
 import { explainUnknown } from '../sign-up.screens';
 
 /** The result for a phone number: either a code was sent, or the person has chosen another way to find a club. */
-export interface PhoneValidation extends Omit<SentToMobile, 'action'> {
-  action: SentToMobile['action'] | 'createNew' | 'findClub';
+export interface PhoneValidation extends Omit<SentPhoneCode, 'action'> {
+  action: SentPhoneCode['action'] | 'createNew' | 'findClub';
   userNumber: PhoneValue;
 }
 
@@ -40,7 +40,7 @@ export class VerifyNumberComponent implements OnInit {
   private readonly geocoding = inject(GeocodingService);
   private readonly language = inject(LanguageService);
   private readonly location = inject(GeoLocationService);
-  private readonly mobiles = inject(MobileSignInService);
+  private readonly mobileSignIn = inject(MobileSignInService);
   private readonly modals = inject(ModalService);
   private readonly overlay = inject(IonModalToken, { optional: true });
   private readonly platform = inject(PlatformService);
@@ -58,18 +58,18 @@ export class VerifyNumberComponent implements OnInit {
     phone: new FormControl<PhoneValue | null>(null, Validators.required),
   });
   private readonly status = toSignal(this.phoneForm.statusChanges, { initialValue: 'INVALID' });
-  protected readonly invalid = computed(() => this.status() !== 'VALID');
+  protected readonly isInvalid = computed(() => this.status() !== 'VALID');
   protected readonly showNumber = signal(false);
   protected readonly doingSomeLoading = signal(false);
   protected readonly showPlaceHolder = signal(true);
   protected readonly preferredCountries = signal(['us', 'au', 'gb']);
   /** The country where the device is. */
-  protected readonly found = signal('');
+  protected readonly deviceCountry = signal('');
 
   protected readonly continue = new Task(async () => {
     const { phone } = this.phoneForm.value;
     if (!phone) return;
-    const sent = await this.mobiles.requestCode(phone.internationalNumber);
+    const sent = await this.mobileSignIn.requestCode(phone.internationalNumber);
     if (sent) {
       this.doPhoneValidation.emit({ ...sent, userNumber: phone });
     } else {
@@ -115,7 +115,7 @@ export class VerifyNumberComponent implements OnInit {
     this.doingSomeLoading.set(true);
     try {
       const { coords } = await this.location.getCurrentPosition();
-      const components = await this.geocoding.addressAt(coords);
+      const components = await this.geocoding.addressPartsAt(coords);
       const country = this.contactUtils.getCountry(components, 'SHORT');
       if (country) {
         this.setPreferredCountries(country);
@@ -130,7 +130,7 @@ export class VerifyNumberComponent implements OnInit {
   setPreferredCountries(code: string): void {
     const country = code.toLowerCase();
     this.preferredCountries.set([country, ...this.preferredCountries().filter((other) => other !== country)]);
-    this.found.set(country);
+    this.deviceCountry.set(country);
   }
 
   private focusOnPhone(): void {
@@ -158,7 +158,7 @@ export class VerifyNumberComponent implements OnInit {
   }
 
   protected ifDisabledShowMessage(): void {
-    if (this.homepage() && this.invalid()) {
+    if (this.homepage() && this.isInvalid()) {
       this.checkMobile();
     }
   }

@@ -12,7 +12,7 @@ export interface Campaign {
 const none: Campaign = { freeFolderCode: '', sqpTypeRef: '', referrer: '' };
 
 /** Stores the campaign for all tabs, because the link in the email for signing up opens in a new tab. */
-export function keepCampaign(campaign: Campaign): void {
+export function storeCampaign(campaign: Campaign): void {
   try {
     localStorage.setItem(key, JSON.stringify({ ...campaign, time: Date.now() }));
   } catch {
@@ -21,7 +21,7 @@ export function keepCampaign(campaign: Campaign): void {
 }
 
 /** The campaign whose link brought this visitor, or an empty one if that was over a day ago. */
-export function keptCampaign(): Campaign {
+export function storedCampaign(): Campaign {
   try {
     const { time, ...kept } = JSON.parse(localStorage.getItem(key) ?? '{}') as Partial<Campaign> & {
       time?: number;
@@ -32,7 +32,7 @@ export function keptCampaign(): Campaign {
   }
 }
 
-export function forgetCampaign(): void {
+export function removeStoredCampaign(): void {
   try {
     localStorage.removeItem(key);
   } catch {

@@ -28,19 +28,19 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { FoundClub, NewClub, NewClubAnswer } from '@common/wire/sign-up';
 import { NavController } from '@ionic/angular/nav-controller';
 import { catchError, filter, firstValueFrom, of, switchMap, timeout, timer } from 'rxjs';
-import { stays, validateSms } from '../sign-up.screens';
-import { forgetCampaign, keptCampaign } from './campaign';
+import { noBackdropDismiss, validateSms } from '../sign-up.screens';
+import { removeStoredCampaign, storedCampaign } from './campaign';
 import { ClubSearchService } from './club-search.service';
-import { MobileSignInService, type SentToMobile } from './mobile-sign-in.service';
+import { MobileSignInService, type SentPhoneCode } from './mobile-sign-in.service';
 import {
   allSports,
   appPalette,
   buildShortCode,
   doMissingSlideStuff,
-  logoFor,
   schoolCode,
   type Sport,
-  timezoneIn,
+  standardLogoForColour,
+  timezoneOfNewClub,
 } from './new-club';
 import { NewClubSetupService, SetupStep } from './new-club-setup.service';
 import { NewClubService } from './new-club.service';
@@ -49,7 +49,7 @@ import { SqueezePageService } from './squeeze-page.service';
 export type GroupType = 'Club' | 'Team' | 'School';
 
 /** The minimum length of a club's name. Shorter names are hard to distinguish among thousands of clubs. */
-export const shortestName = 5;
+export const MIN_NAME_LENGTH = 5;
 /**
  * The storage key for what the person types before the club exists. It is kept after a reload, until the tab is closed.
  */
@@ -112,36 +112,36 @@ export class ClubCreation {
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly location = inject(Location);
-  private readonly mobiles = inject(MobileSignInService);
+  private readonly mobileSignIn = inject(MobileSignInService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
-  private readonly ncos = inject(NewClubSetupService);
+  private readonly clubSetup = inject(NewClubSetupService);
   private readonly newClubs = inject(NewClubService);
   private readonly platform = inject(PlatformService);
   private readonly resolution = inject(ResolutionService);
-  private readonly search = inject(ClubSearchService);
+  private readonly clubSearch = inject(ClubSearchService);
   private readonly account = inject(UserAccountService);
   private readonly squeezePages = inject(SqueezePageService);
   private readonly toasts = inject(ToastService);
 
-  private readonly draft = read<Draft>(draftKey);
-  private uuid = this.draft?.uuid ?? crypto.randomUUID();
+  private readonly storedDraft = read<Draft>(draftKey);
+  private uuid = this.storedDraft?.uuid ?? crypto.randomUUID();
 
   readonly signUpStep = signal(0);
   /** The step at which the person has started or resumed. They can't go back any further. */
   readonly startStep = signal(0);
 
   /** The campaign whose link the person has followed, perhaps in another tab. */
-  campaign = keptCampaign();
+  campaign = storedCampaign();
   /** Returns whether the person wants to stay signed in. It is set by the component that uses this class. */
-  remember: () => boolean = () => true;
+  wantsToStaySignedIn: () => boolean = () => true;
 
-  readonly firstName = signal(this.draft?.firstName ?? '');
-  readonly lastName = signal(this.draft?.lastName ?? '');
-  readonly email = signal(this.draft?.email ?? '');
-  readonly mobile = signal<PhoneValue | null>(this.draft?.mobile ?? null);
-  readonly countryId = signal(this.draft?.countryId ?? 0);
-  private readonly choseCountry = signal(!!this.draft?.choseCountry);
+  readonly firstName = signal(this.storedDraft?.firstName ?? '');
+  readonly lastName = signal(this.storedDraft?.lastName ?? '');
+  readonly email = signal(this.storedDraft?.email ?? '');
+  readonly mobile = signal<PhoneValue | null>(this.storedDraft?.mobile ?? null);
+  readonly countryId = signal(this.storedDraft?.countryId ?? 0);
+  private readonly choseCountry = signal(!!this.storedDraft?.choseCountry);
 
   /** True if the person has an account but no club. They may want to join one, or were removed from theirs. */
   readonly isInNoClub = signal(false);
@@ -149,20 +149,22 @@ export class ClubCreation {
   /** The field that the server has refused. The error is shown beside it. */
   readonly refusedField = signal<NewClubAnswer['errorField']>(undefined);
 
-  readonly selectedGroupType = signal<GroupType | ''>(this.draft?.groupType ?? '');
+  readonly selectedGroupType = signal<GroupType | ''>(this.storedDraft?.groupType ?? '');
 
-  readonly clubName = signal(this.draft?.clubName ?? '');
+  readonly clubName = signal(this.storedDraft?.clubName ?? '');
   readonly selectedSports = signal<Sport | undefined>(
-    allSports.find(({ sportCodeId }) => sportCodeId === this.draft?.sportCodeId),
+    allSports.find(({ sportCodeId }) => sportCodeId === this.storedDraft?.sportCodeId),
   );
-  private readonly unanswered = signal<Unanswered>(this.draft?.unanswered ?? { titles: [], others: [] });
-  private readonly found = toSignal(
+  private readonly unansweredRequests = signal<Unanswered>(
+    this.storedDraft?.unanswered ?? { titles: [], others: [] },
+  );
+  private readonly similarClubs = toSignal(
     toObservable(this.clubName).pipe(
       switchMap((name) =>
-        name.trim().length < shortestName
+        name.trim().length < MIN_NAME_LENGTH
           ? of([])
           : timer(400).pipe(
-              switchMap(() => this.search.named(name.trim())),
+              switchMap(() => this.clubSearch.findByName(name.trim())),
               catchError(() => of([])),
             ),
       ),
@@ -174,20 +176,20 @@ export class ClubCreation {
    * left out.
    */
   readonly clubData = computed(() => {
-    const { titles, others } = this.unanswered();
+    const { titles, others } = this.unansweredRequests();
     const isOwn = ({ club, title }: FoundClub) => titles.includes(title) && !others.includes(club);
-    return this.found()
+    return this.similarClubs()
       .filter((club) => !isOwn(club))
       .slice(0, 20);
   });
 
   readonly listTeam = signal<NewTeam[]>([{ teamName: '' }]);
   readonly anyTeamLessThan5 = computed(() =>
-    this.listTeam().some(({ teamName }) => !!teamName.trim() && teamName.trim().length < shortestName),
+    this.listTeam().some(({ teamName }) => !!teamName.trim() && teamName.trim().length < MIN_NAME_LENGTH),
   );
 
   /** Two teams with the same name would confuse new members. */
-  readonly hasTeamTwice = computed(() => {
+  readonly hasDuplicateTeam = computed(() => {
     const names = this.listTeam().flatMap(({ teamName }) => teamName.trim().toLowerCase() || []);
     return new Set(names).size < names.length;
   });
@@ -196,13 +198,13 @@ export class ClubCreation {
   readonly clickedShare = signal(false);
 
   readonly currentClub = signal<ClubRecord | undefined>(undefined);
-  private user?: CurrentUser;
+  private founder?: CurrentUser;
   private smsWasSent = false;
 
   /** Saves the current step if necessary, and opens the next one. */
-  readonly next = new Task(async (step: number, save: boolean) => {
+  readonly stepChange = new Task(async (step: number, save: boolean) => {
     this.refusedField.set(undefined);
-    if (save && !(await this.save(step))) return;
+    if (save && !(await this.saveCurrentStep(step))) return;
     this.signUpStep.set(step);
   });
 
@@ -220,7 +222,7 @@ export class ClubCreation {
         groupType: this.selectedGroupType(),
         clubName: this.clubName(),
         sportCodeId: this.selectedSports()?.sportCodeId ?? 0,
-        unanswered: this.unanswered(),
+        unanswered: this.unansweredRequests(),
       };
       if (draft.step > 0 && draft.step < 4) {
         sessionStorage.setItem(draftKey, JSON.stringify(draft));
@@ -249,20 +251,22 @@ export class ClubCreation {
 
   /** Continues where the person left off, with what they have typed on this device or with an unfinished club. */
   async resume(): Promise<void> {
-    this.user = this.account.pendingUser ?? (await this.signedIn());
-    if (!this.user) return;
+    this.founder = this.account.pendingUser ?? (await this.waitForSignedInUser());
+    if (!this.founder) return;
 
     this.isInNoClub.set(!this.account.clubService.getClubs().length);
-    this.firstName.update((name) => name || (this.user?.firstName ?? ''));
-    this.lastName.update((name) => name || (this.user?.lastName ?? ''));
-    this.email.update((email) => email || (this.user?.email ?? ''));
+    this.firstName.update((name) => name || (this.founder?.firstName ?? ''));
+    this.lastName.update((name) => name || (this.founder?.lastName ?? ''));
+    this.email.update((email) => email || (this.founder?.email ?? ''));
     const left = read<Left>(leftKey);
     if (left) {
-      await this.isIn(left.club);
+      await this.waitUntilClubIsOpen(left.club);
     }
-    const pending = this.account.clubService.getClubs().length ? await this.ncos.pendingStep() : undefined;
+    const pending = this.account.clubService.getClubs().length
+      ? await this.clubSetup.pendingStep()
+      : undefined;
     if (pending === undefined) {
-      this.signUpStep.set(this.draft?.step || 1);
+      this.signUpStep.set(this.storedDraft?.step || 1);
       return;
     }
     if (!(await this.checkStepClubAttribute(pending))) return;
@@ -271,14 +275,14 @@ export class ClubCreation {
     const first = await this.firstStepToShow(pending, club);
     const isLeft = !!left && left.club === club?.club;
     if (isLeft) {
-      this.takeTyped(left);
+      this.restoreProgress(left);
     }
     const step = isLeft ? Math.max(first, left.step) : first;
     this.startStep.set(step);
     this.signUpStep.set(step);
   }
 
-  private takeTyped({ teams, branding, palette, websiteDomain, twitter, instagram }: Left): void {
+  private restoreProgress({ teams, branding, palette, websiteDomain, twitter, instagram }: Left): void {
     this.listTeam.set(teams);
     if (palette >= 0) {
       this.setColours(branding, palette);
@@ -304,7 +308,7 @@ export class ClubCreation {
   }
 
   /** Waits up to three seconds until this club is open. After a reload, a new club may not be on the device yet. */
-  private isIn(code: string): Promise<unknown> {
+  private waitUntilClubIsOpen(code: string): Promise<unknown> {
     return firstValueFrom(
       this.account.clubService.currentClub.pipe(
         filter(({ club }) => club === code),
@@ -313,7 +317,7 @@ export class ClubCreation {
     );
   }
 
-  private signedIn(): Promise<CurrentUser | undefined> {
+  private waitForSignedInUser(): Promise<CurrentUser | undefined> {
     return firstValueFrom(
       this.account.currentUser.pipe(
         filter(({ userAccountId }) => !!userAccountId),
@@ -322,22 +326,22 @@ export class ClubCreation {
     );
   }
 
-  private async save(step: number): Promise<boolean> {
+  private async saveCurrentStep(step: number): Promise<boolean> {
     switch (this.signUpStep()) {
       case 3:
-        await this.create();
+        await this.createClub();
         return false;
       case 4:
         return this.saveTeams();
       case 6:
-        return step !== 7 || this.saveLook();
+        return step !== 7 || this.saveBranding();
       default:
         return true;
     }
   }
 
-  private async create(): Promise<void> {
-    const answer = await this.loader.withLoader(() => this.ask());
+  private async createClub(): Promise<void> {
+    const answer = await this.loader.withLoader(() => this.requestNewClub());
     const { newClubBean, activationCode, previousCodeRequest, errorMessage } = answer;
     if (!newClubBean) {
       this.refusedField.set(answer.errorField);
@@ -348,16 +352,16 @@ export class ClubCreation {
     }
 
     const { club } = newClubBean;
-    this.user = this.creator(answer);
+    this.founder = this.founderWithAccount(answer);
     this.account.setLastClub(club);
-    const [mobile] = this.user.mobiles;
+    const [mobile] = this.founder.mobiles;
     if (activationCode) {
       const code = `Your Brivel Activation Code is ${activationCode.activationCode}`;
       void this.toasts.presentToastWithOptions(code, 'Demo User');
       await this.smsSent(club);
     } else if (mobile?.mobileVerified) {
       if (!this.account.getCurrentUser().userAccountId) {
-        await this.signIn(this.user, club, true);
+        await this.signInFounder(this.founder, club, true);
       }
       await this.clubCreated(club);
     } else if (previousCodeRequest) {
@@ -369,11 +373,11 @@ export class ClubCreation {
       await this.smsSent(club);
     } else {
       const number = mobile?.e164Number ?? mobile?.number ?? '';
-      const sent = await this.mobiles.requestCode(number, undefined, this.user.userHash);
+      const sent = await this.mobileSignIn.requestCode(number, undefined, this.founder.userHash);
       if (sent) {
         await this.smsSent(club, sent);
       } else {
-        await this.giveUp(club);
+        await this.stopWithoutVerification(club);
       }
     }
     if (errorMessage && this.smsWasSent) {
@@ -382,17 +386,17 @@ export class ClubCreation {
     }
   }
 
-  private async ask(): Promise<NewClubAnswer> {
+  private async requestNewClub(): Promise<NewClubAnswer> {
     const club = this.newClubObj();
     const others = this.clubData().map((other) => other.club);
-    const before = this.unanswered();
+    const before = this.unansweredRequests();
     // This is stored before the request, because the page may be reloaded before the answer arrives.
-    this.unanswered.set({
+    this.unansweredRequests.set({
       titles: [...before.titles, club.title],
       others: [...before.others, ...others],
     });
     try {
-      return await this.newClubs.create(club, this.user);
+      return await this.newClubs.create(club, this.founder);
     } catch {
       throw new RequestError(this.language.text('signUp.noAnswer'));
     }
@@ -408,7 +412,7 @@ export class ClubCreation {
     const countryCode = countries.find(({ id }) => id === this.countryId())?.code ?? 'GB';
     return {
       ...look,
-      timezone: timezoneIn(countryCode),
+      timezone: timezoneOfNewClub(countryCode),
       uuid: this.uuid,
       branding: JSON.stringify(branding),
       club: buildShortCode(title),
@@ -423,23 +427,23 @@ export class ClubCreation {
       countryId: this.countryId(),
       countryCode: countryCode.toLowerCase(),
       mobileNumber: this.mobile()?.e164Number ?? '',
-      ...(this.user && { userAccountId: this.user.userAccountId }),
+      ...(this.founder && { userAccountId: this.founder.userAccountId }),
     };
   }
 
   /** The founder with their new account. Their phone number isn't verified yet. */
-  private creator({ newClubBean, userHash }: NewClubAnswer): CurrentUser {
+  private founderWithAccount({ newClubBean, userHash }: NewClubAnswer): CurrentUser {
     const number = this.mobile()?.e164Number ?? '';
-    const known = this.user?.mobiles.find((mobile) => (mobile.e164Number ?? mobile.number) === number);
+    const known = this.founder?.mobiles.find((mobile) => (mobile.e164Number ?? mobile.number) === number);
     return {
-      ...(this.user ?? this.account.getCurrentUser()),
+      ...(this.founder ?? this.account.getCurrentUser()),
       userAccountId: newClubBean?.currentUserAccountId ?? 0,
-      userHash: userHash ?? this.user?.userHash ?? '',
+      userHash: userHash ?? this.founder?.userHash ?? '',
       mobiles: [known ?? { number, e164Number: number, mobileVerified: false }],
     };
   }
 
-  private async signIn(
+  private async signInFounder(
     { userAccountId, userHash }: Pick<CurrentUser, 'userAccountId' | 'userHash'>,
     lastClubCode: string,
     remember: boolean,
@@ -449,10 +453,10 @@ export class ClubCreation {
   }
 
   /** Asks for the code that was sent to the founder's phone, and signs them in. */
-  private async smsSent(clubCode: string, sent: Partial<SentToMobile> = {}): Promise<void> {
+  private async smsSent(clubCode: string, sent: Partial<SentPhoneCode> = {}): Promise<void> {
     this.smsWasSent = true;
     const { action, clientShouldSMS = false, codeLength } = sent;
-    const [mobile] = this.user?.mobiles ?? [];
+    const [mobile] = this.founder?.mobiles ?? [];
     const numberObj = mobile?.e164Number ?? mobile?.number ?? '';
     const proof = await this.modals.open(
       validateSms,
@@ -463,24 +467,24 @@ export class ClubCreation {
         showBack: false,
         email: action === 'sentEmail',
         mayCorrect: true,
-        ...(this.user && { credential: this.user.userHash }),
+        ...(this.founder && { credential: this.founder.userHash }),
       },
-      stays,
+      noBackdropDismiss,
     );
     if (proof && 'result' in proof && proof.mistyped) {
-      const corrected = await this.askNumber(numberObj);
+      const corrected = await this.askForCorrectNumber(numberObj);
       if (!corrected) return this.smsSent(clubCode, sent);
       this.mobile.set(corrected);
-      return this.create();
+      return this.createClub();
     }
-    if (!proof || 'result' in proof) return this.giveUp(clubCode);
+    if (!proof || 'result' in proof) return this.stopWithoutVerification(clubCode);
 
-    await this.signIn(proof, clubCode, this.remember());
-    this.user = (await this.signedIn()) ?? this.user;
+    await this.signInFounder(proof, clubCode, this.wantsToStaySignedIn());
+    this.founder = (await this.waitForSignedInUser()) ?? this.founder;
     await this.clubCreated(clubCode);
   }
 
-  private async askNumber(before: string): Promise<PhoneValue | undefined> {
+  private async askForCorrectNumber(before: string): Promise<PhoneValue | undefined> {
     const country = this.mobile()?.countryCode ?? '';
     let read: PhoneValue | undefined;
     const alert = await this.alerts.create({
@@ -504,14 +508,14 @@ export class ClubCreation {
    * Stops the sign-up if the phone number can't be verified. The club exists already, so people who are signed in can
    * finish it in the app.
    */
-  private async giveUp(clubCode: string): Promise<void> {
+  private async stopWithoutVerification(clubCode: string): Promise<void> {
     this.uuid = crypto.randomUUID();
     sessionStorage.removeItem(draftKey);
     void this.toasts.presentToast('signUp.mobileError');
     const { userAccountId } = this.account.getCurrentUser();
-    const club = userAccountId ? await this.enter(clubCode) : undefined;
+    const club = userAccountId ? await this.switchToNewClub(clubCode) : undefined;
     if (club) {
-      this.ncos.setAttribute(SetupStep.Teams, club, userAccountId);
+      this.clubSetup.setAttribute(SetupStep.Teams, club, userAccountId);
     }
     const start = this.platform.isNative ? '/welcome/app' : '/welcome';
     await this.navigation.navigateRoot(userAccountId ? '/app/dashboard' : start);
@@ -520,20 +524,20 @@ export class ClubCreation {
   /** Opens the new club, and continues with its setup. */
   private async clubCreated(clubCode: string): Promise<void> {
     this.uuid = crypto.randomUUID();
-    this.unanswered.set({ titles: [], others: [] });
+    this.unansweredRequests.set({ titles: [], others: [] });
     const { freeFolderCode, referrer } = this.campaign;
     if (!freeFolderCode) {
       this.signUpStep.set(4);
     }
-    const club = await this.loader.withLoader(() => this.enter(clubCode), 30_000);
+    const club = await this.loader.withLoader(() => this.switchToNewClub(clubCode), 30_000);
     if (!club) {
       await this.navigation.navigateRoot('/app/dashboard');
       return;
     }
 
     this.currentClub.set(club);
-    this.user = this.account.getCurrentUser();
-    const { userAccountId } = this.user;
+    this.founder = this.account.getCurrentUser();
+    const { userAccountId } = this.founder;
     if (referrer) {
       void this.account.updateClubWS({ info: referrer }, clubCode, 'nowhere');
     }
@@ -543,11 +547,11 @@ export class ClubCreation {
       if (pack) {
         this.folders.setFolderCodeId(pack.sportCodeId);
       }
-      this.ncos.setAttribute(SetupStep.Customise, club, userAccountId);
+      this.clubSetup.setAttribute(SetupStep.Customise, club, userAccountId);
       this.signUpStep.set(6);
     } else {
-      this.ncos.setAttribute(SetupStep.Teams, club, userAccountId);
-      await this.setUpTeams();
+      this.clubSetup.setAttribute(SetupStep.Teams, club, userAccountId);
+      await this.skipTeamsOfSingleTeamClub();
     }
     this.analytics.trackPageView(this.platform.isNative ? '/clubCreatedinApp' : '/clubCreated/Desktop');
     this.analytics.fireLogEvent(this.platform.isNative ? 'clubCreatedinApp' : 'clubCreatedDesktop');
@@ -557,7 +561,7 @@ export class ClubCreation {
    * Makes the new club the current one. Returns undefined if it still isn't among the person's clubs after three
    * attempts.
    */
-  private async enter(clubCode: string): Promise<ClubRecord | undefined> {
+  private async switchToNewClub(clubCode: string): Promise<ClubRecord | undefined> {
     const clubs = this.account.clubService;
     for (let notFound = 0; notFound < 3;) {
       const current = clubs.getCurrentClub();
@@ -575,7 +579,7 @@ export class ClubCreation {
   }
 
   /** Skips the step for teams if the club consists of only one. */
-  private async setUpTeams(): Promise<void> {
+  private async skipTeamsOfSingleTeamClub(): Promise<void> {
     this.labels.getLatestContactLabels();
     await firstDefinedValue(this.labels.currentContactLabels);
     if (!this.currentClub()?.singleTeam) return;
@@ -639,15 +643,15 @@ export class ClubCreation {
     this.brandingUpdated.set(true);
   }
 
-  private async saveLook(): Promise<boolean> {
+  private async saveBranding(): Promise<boolean> {
     const club = this.currentClub();
     if (!club) return false;
 
-    const logo = this.logoOf(club, this.branding().bgColor);
+    const logo = this.logoMatchingColour(club, this.branding().bgColor);
     const saved = await this.account.updateClubWS(
       {
         branding: { ...club.branding, ...this.branding(), logo },
-        socialHandles: this.handles(club),
+        socialHandles: this.editedSocialHandles(club),
         ...(this.websiteDomain() && { websiteDomain: this.websiteDomain() }),
       },
       club.club,
@@ -660,11 +664,11 @@ export class ClubCreation {
   }
 
   /** The club's own logo, or if it has none, a standard logo that matches the colours. */
-  private logoOf({ branding, sportCodeId }: ClubRecord, bgColor = ''): string | undefined {
-    return isStockImage(branding.logo) ? logoFor(bgColor, sportCodeId) : branding.logo;
+  private logoMatchingColour({ branding, sportCodeId }: ClubRecord, bgColor = ''): string | undefined {
+    return isStockImage(branding.logo) ? standardLogoForColour(bgColor, sportCodeId) : branding.logo;
   }
 
-  private handles({ socialHandles }: ClubRecord) {
+  private editedSocialHandles({ socialHandles }: ClubRecord) {
     return { ...socialHandles, twitter: this.twitter().trim(), instagram: this.instagram().trim() };
   }
 
@@ -677,11 +681,11 @@ export class ClubCreation {
     if (!club) return;
 
     const { branding } = club;
-    const isGrey = isUndressed(branding);
+    const isGrey = hasDefaultColours(branding);
     const { bgColor = appPalette.primary, highlight = appPalette.secondary } = this.branding();
     const { textColor = appPalette.primaryContrast, tabBarLinks = textColor } = this.branding();
-    const look = { bgColor, highlight, textColor, tabBarLinks, logo: this.logoOf(club, bgColor) };
-    const socialHandles = this.handles(club);
+    const look = { bgColor, highlight, textColor, tabBarLinks, logo: this.logoMatchingColour(club, bgColor) };
+    const socialHandles = this.editedSocialHandles(club);
     const { twitter = '', instagram = '' } = club.socialHandles ?? {};
     const isTyped = socialHandles.twitter !== twitter || socialHandles.instagram !== instagram;
     const websiteDomain = this.websiteDomain();
@@ -734,15 +738,15 @@ export class ClubCreation {
   async finish(): Promise<void> {
     sessionStorage.removeItem(leftKey);
     const club = this.currentClub();
-    const user = this.user ?? this.account.getCurrentUser();
+    const user = this.founder ?? this.account.getCurrentUser();
     if (club) {
-      this.ncos.setAttribute(SetupStep.Finished, club, user.userAccountId);
+      this.clubSetup.setAttribute(SetupStep.Finished, club, user.userAccountId);
     }
     const { sqpTypeRef } = this.campaign;
     if (club && sqpTypeRef) {
       this.squeezePages.recordSqpSignUp(sqpTypeRef, club, user.userAccountId);
     }
-    forgetCampaign();
+    removeStoredCampaign();
     const [mobile] = user.mobiles;
     if (this.platform.isNative && mobile && !mobile.mobileVerified) {
       await this.doSMSValidation(mobile.number);
@@ -751,13 +755,13 @@ export class ClubCreation {
   }
 
   private async doSMSValidation(numberObj: string): Promise<void> {
-    const sent = await this.mobiles.requestCode(numberObj).catch(() => undefined);
+    const sent = await this.mobileSignIn.requestCode(numberObj).catch(() => undefined);
     if (!sent) return;
 
     const { action, clientShouldSMS, codeLength } = sent;
     const email = action === 'sentEmail';
     const check = { numberObj, clientShouldSMS, codeLength, showBack: true, email };
-    await this.modals.open(validateSms, check, stays);
+    await this.modals.open(validateSms, check, noBackdropDismiss);
   }
 
   // ---- Continuing with an unfinished club ----
@@ -768,23 +772,23 @@ export class ClubCreation {
    */
   private async checkStepClubAttribute(step: number): Promise<boolean> {
     const clubs = this.account.clubService;
-    const rows = (await this.ncos.checkStepClubAttribute(step)) ?? [];
+    const rows = (await this.clubSetup.checkStepClubAttribute(step)) ?? [];
     const ids = new Set(rows.map(({ dravoVoucherId }) => dravoVoucherId));
     // The person may have left some of these clubs, or they were deleted.
     const pending = clubs.getClubs().filter(({ dravoVoucherId }) => ids.has(dravoVoucherId));
-    const isChosen = pending.length < 2 || (await this.chooseClub(pending));
+    const isChosen = pending.length < 2 || (await this.askWhichClubToFinish(pending));
     if (!isChosen) return false;
 
     const club = clubs.getCurrentClub();
     this.currentClub.set(club);
-    this.takeOver(club);
+    this.useSettingsOfClub(club);
     void this.toasts.presentToast(this.language.text('createClub.setupOf', { club: club.title }));
     return true;
   }
 
   /** Takes over the settings that the club already has. */
-  private takeOver({ branding, socialHandles, registrationSettings }: ClubRecord): void {
-    if (!isUndressed(branding)) {
+  private useSettingsOfClub({ branding, socialHandles, registrationSettings }: ClubRecord): void {
+    if (!hasDefaultColours(branding)) {
       this.branding.set(branding);
     }
     this.twitter.set(socialHandles?.twitter ?? '');
@@ -792,7 +796,7 @@ export class ClubCreation {
     this.hasWaitingRoom.set(registrationSettings?.waitingRoom ?? true);
   }
 
-  private async chooseClub(pending: ClubRecord[]): Promise<boolean> {
+  private async askWhichClubToFinish(pending: ClubRecord[]): Promise<boolean> {
     const clubs = this.account.clubService;
     const role = await this.alerts.ask<string>(
       'signUp.severalClubs',
@@ -838,7 +842,7 @@ export class ClubCreation {
 }
 
 /** Whether the club still has the grey colours that every new club gets. */
-const isUndressed = ({ bgColor }: Branding) => bgColor === brandPresets[0]?.bgColor;
+const hasDefaultColours = ({ bgColor }: Branding) => bgColor === brandPresets[0]?.bgColor;
 
 function read<Kept>(key: string): Kept | undefined {
   try {

@@ -26,7 +26,7 @@ const rovers = (club: string) => ({ club, title: 'Riverside Rovers' }) as FoundC
 /** Loads the form, which then searches for clubs with the same name. */
 async function load(clubs: FoundClub[]) {
   await signIn('Noor Haddad');
-  vi.spyOn(TestBed.inject(ClubSearchService), 'named').mockImplementation(() => of([...clubs]));
+  vi.spyOn(TestBed.inject(ClubSearchService), 'findByName').mockImplementation(() => of([...clubs]));
   const creation = TestBed.runInInjectionContext(() => new ClubCreation());
   const offered = () => {
     TestBed.tick();
@@ -45,8 +45,8 @@ it('doesn’t suggest the club that is just being created, if the answer of the 
     clubs.push(rovers('rovers2'));
     throw new Error('No answer');
   });
-  await creation.next.run(4, true);
-  expect(creation.next.error()).toBeTruthy();
+  await creation.stepChange.run(4, true);
+  expect(creation.stepChange.error()).toBeTruthy();
   offered();
 
   clubs.push({ ...rovers('riverside'), title: 'Riverside Runners' });
@@ -184,7 +184,7 @@ it('doesn’t repeat the setup if it was finished on another device in the meant
   const answer = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(true);
   const question = TestBed.inject(UnfinishedClubService);
   TestBed.inject(UserAccountService).getLatestDravoVoucher = async () => club;
-  await question.ask();
+  await question.offerToContinue();
   expect(next).toHaveBeenCalledWith('/welcome/create');
   next.mockClear();
   answer.mockImplementation(async () => {
@@ -192,6 +192,6 @@ it('doesn’t repeat the setup if it was finished on another device in the meant
     await requestSender(world)('Gwenllian Prys-Abercrombie', 'setAttribute', { attribute });
     return true;
   });
-  await question.ask();
+  await question.offerToContinue();
   expect(next).not.toHaveBeenCalled();
 });

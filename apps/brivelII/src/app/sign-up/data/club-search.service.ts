@@ -8,12 +8,12 @@ import { map, type Observable } from 'rxjs';
 export class ClubSearchService {
   private readonly http = inject(HttpService);
 
-  named(name: string): Observable<FoundClub[]> {
+  findByName(name: string): Observable<FoundClub[]> {
     return this.http.get<FoundClub[]>('/brivel/Club/Find.do', { name, dec: 'none' });
   }
 
   /** Emits undefined if there is no club with this code. */
-  withCode(club: string): Observable<FoundClub | undefined> {
+  findByCode(club: string): Observable<FoundClub | undefined> {
     return this.http
       .get<FoundClub[]>('/brivel/Club/Find.do', { club, dec: 'none' })
       .pipe(map(([found]) => found));

@@ -5,7 +5,7 @@ import type { CodeAnswer } from '@common/wire/sign-up';
 import { firstValueFrom } from 'rxjs';
 
 /** An account at another provider that is being connected. */
-export interface SocialData {
+export interface ConnectedAccount {
   network: string;
   id: string;
   name: string;
@@ -22,10 +22,10 @@ export class CodeCheckService {
   verifyMobile(
     mobileNumber: string,
     activationCode: string,
-    social?: SocialData,
+    social?: ConnectedAccount,
     credential?: string,
   ): Promise<CodeAnswer> {
-    return this.ask('/brivel/VerifyMobile.do', { mobileNumber, activationCode }, social, credential);
+    return this.sendCode('/brivel/VerifyMobile.do', { mobileNumber, activationCode }, social, credential);
   }
 
   /** Checks a code that the verification service has sent. `idToken` proves that the service has accepted the code. */
@@ -33,18 +33,18 @@ export class CodeCheckService {
     mobileNumber: string,
     idToken: string,
     authCode: string,
-    social?: SocialData,
+    social?: ConnectedAccount,
     credential?: string,
   ): Promise<CodeAnswer> {
     const fields = { mobileNumber, idToken, authCode };
-    return this.ask('/brivel/VerifyFirebaseMobile.do', fields, social, credential);
+    return this.sendCode('/brivel/VerifyFirebaseMobile.do', fields, social, credential);
   }
 
   /** Sends the request. If the person is signed in, the phone number is added to their account. */
-  private ask(
+  private sendCode(
     path: string,
     fields: Record<string, string>,
-    social?: SocialData,
+    social?: ConnectedAccount,
     credential = this.account.getCurrentUser().userHash,
   ): Promise<CodeAnswer> {
     const network = social && {

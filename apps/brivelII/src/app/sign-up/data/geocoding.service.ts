@@ -3,7 +3,7 @@ import { HttpService } from '@app/platform/data/http.service';
 import { Environment } from '@common/environment';
 import { firstValueFrom } from 'rxjs';
 
-interface Component {
+interface AddressPart {
   short_name: string;
   long_name: string;
   types: string[];
@@ -11,7 +11,7 @@ interface Component {
 
 /** A place as the map service returns it. */
 export interface Place {
-  address_components: Component[];
+  address_components: AddressPart[];
   geometry?: { location: { lat: number; lng: number } };
 }
 
@@ -21,15 +21,15 @@ export class GeocodingService {
   private readonly http = inject(HttpService);
 
   /** The parts of the address at this position. The list is empty if there is no address, or if the request fails. */
-  async addressAt({ latitude, longitude }: GeolocationCoordinates): Promise<Component[]> {
-    return (await this.find({ latlng: `${latitude},${longitude}` }))?.address_components ?? [];
+  async addressPartsAt({ latitude, longitude }: GeolocationCoordinates): Promise<AddressPart[]> {
+    return (await this.findPlace({ latlng: `${latitude},${longitude}` }))?.address_components ?? [];
   }
 
   /**
    * Finds the first place for an address, or for a position such as "51.5,-0.1". Returns undefined if there is none, or
    * if the request fails.
    */
-  async find(what: { address: string } | { latlng: string }): Promise<Place | undefined> {
+  async findPlace(what: { address: string } | { latlng: string }): Promise<Place | undefined> {
     const address = `${Environment.mapsHost}/maps/api/geocode/json`;
     const query = { key: Environment.googleMapsApiKey, ...what };
     try {

@@ -18,7 +18,7 @@ export class HandbookService {
   private readonly http = inject(HttpService);
 
   /** Returns true if the mailing list has confirmed the registration. */
-  async signUp({ email, firstName, lastName, teamName }: HandbookReader): Promise<boolean> {
+  async registerReader({ email, firstName, lastName, teamName }: HandbookReader): Promise<boolean> {
     const { host, token } = Environment.mailingList;
     // The mailing list requires these names for the fields.
     const reader = [

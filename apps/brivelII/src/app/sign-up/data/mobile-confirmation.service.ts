@@ -9,8 +9,8 @@ import { ModalService } from '@app/shared/modal.service';
 import { wait } from '@common/wait';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { NavController } from '@ionic/angular/nav-controller';
-import { stays, validateSms } from '../sign-up.screens';
-import { MobileSignInService, type SentToMobile } from './mobile-sign-in.service';
+import { noBackdropDismiss, validateSms } from '../sign-up.screens';
+import { MobileSignInService, type SentPhoneCode } from './mobile-sign-in.service';
 
 /** Asks for the code that was sent to a new member's phone, and signs them in. */
 @Injectable({ providedIn: 'root' })
@@ -19,7 +19,7 @@ export class MobileConfirmationService {
   private readonly alerts = inject(AlertsService);
   private readonly humanVerification = inject(HumanVerificationService);
   private readonly language = inject(LanguageService);
-  private readonly mobiles = inject(MobileSignInService);
+  private readonly mobileSignIn = inject(MobileSignInService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly modalController = inject(ModalController);
@@ -37,19 +37,19 @@ export class MobileConfirmationService {
     const sent = await this.sendCode(number);
     if (!sent) {
       void this.toasts.presentToast('validate.problemSending');
-      return this.complete(club);
+      return this.openLastRegistrationPage(club);
     }
 
-    if (sent.sentBefore) {
-      await this.tellSentBefore(number, sent);
+    if (sent.isPreviousCode) {
+      await this.explainPreviousCode(number, sent);
     }
     const { clientShouldSMS, codeLength, action } = sent;
     const inputs = { numberObj: number, clientShouldSMS, codeLength, email: action === 'sentEmail' };
-    const proof = await this.modals.open(validateSms, { ...inputs, showBack: false }, stays);
+    const proof = await this.modals.open(validateSms, { ...inputs, showBack: false }, noBackdropDismiss);
     if (!proof || 'result' in proof) {
       await wait(300);
       await (await this.modalController.getTop())?.dismiss({ result: 'notValid', userAccountId: -1 });
-      return this.complete(club);
+      return this.openLastRegistrationPage(club);
     }
 
     this.clubRegister.showChangeClub = true;
@@ -61,16 +61,16 @@ export class MobileConfirmationService {
     await this.navigation.navigateRoot('/app/dashboard');
   }
 
-  private async sendCode(number: string): Promise<SentToMobile | undefined> {
+  private async sendCode(number: string): Promise<SentPhoneCode | undefined> {
     try {
       this.recaptchaToken ??= await this.humanVerification.execute('RegisterMobile');
-      return await this.mobiles.requestCode(number, this.recaptchaToken);
+      return await this.mobileSignIn.requestCode(number, this.recaptchaToken);
     } catch {
       return undefined;
     }
   }
 
-  private tellSentBefore(displayNumber: string, { action }: SentToMobile): Promise<void> {
+  private explainPreviousCode(displayNumber: string, { action }: SentPhoneCode): Promise<void> {
     const message =
       action === 'sentEmail'
         ? 'validate.SMSalreadySentMessageNoTime'
@@ -78,7 +78,7 @@ export class MobileConfirmationService {
     return this.alerts.showMessage('validate.SMSalreadySent', message);
   }
 
-  private async complete(club: string): Promise<void> {
+  private async openLastRegistrationPage(club: string): Promise<void> {
     await this.navigation.navigateRoot(`/club/register/${encodeURIComponent(club)}/complete`);
   }
 }

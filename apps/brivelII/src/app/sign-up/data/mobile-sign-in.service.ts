@@ -6,13 +6,13 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { firstValueFrom } from 'rxjs';
 
 /** The result of a request for a code. */
-export interface SentToMobile {
+export interface SentPhoneCode {
   /** "sentSms", or "sentEmail" if the code was sent by email. */
   action: 'sentSms' | 'sentEmail';
   clientShouldSMS: boolean;
   codeLength: number | undefined;
   /** True if no new code was sent, because the previous one is still valid. */
-  sentBefore?: boolean;
+  isPreviousCode?: boolean;
 }
 
 /** Asks the server to send a code to a phone number. */
@@ -32,7 +32,7 @@ export class MobileSignInService {
     mobileNumber: string,
     recaptchaToken?: string,
     credential = this.account.getCurrentUser().userHash,
-  ): Promise<SentToMobile | undefined> {
+  ): Promise<SentPhoneCode | undefined> {
     const fields = new URLSearchParams({
       mobileNumber,
       emailReady: 'true',
@@ -54,7 +54,7 @@ export class MobileSignInService {
       action: byMail ? 'sentEmail' : 'sentSms',
       clientShouldSMS,
       codeLength: this.sms.getCodeLength(answer),
-      sentBefore: answer.includes('previousCodeRequest'),
+      isPreviousCode: answer.includes('previousCodeRequest'),
     };
   }
 }

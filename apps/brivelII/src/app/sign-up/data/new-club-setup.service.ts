@@ -16,19 +16,19 @@ const name = 'newClubSetup';
 export class NewClubSetupService {
   private readonly attributes = inject(UserAttributesService);
   private readonly account = inject(UserAccountService);
-  private readonly users = inject(UserCheckService);
+  private readonly accountCheck = inject(UserCheckService);
 
   /**
    * The request that stores the last step. The next request waits for it, because two at once would create two records.
    */
-  private last: Promise<unknown> = Promise.resolve();
+  private lastSave: Promise<unknown> = Promise.resolve();
 
   setAttribute(
     step: number,
     { dravoVoucherId }: Pick<ClubRecord, 'dravoVoucherId'>,
     userAccountId: number,
   ): void {
-    this.last = this.settled().then(async () => {
+    this.lastSave = this.waitForLastSave().then(async () => {
       const rows = await firstDefinedValue(this.attributes.hasAttribute(name));
       const known = rows && rows.find((row) => row.dravoVoucherId === dravoVoucherId);
       await this.attributes.record({
@@ -46,8 +46,8 @@ export class NewClubSetupService {
   /**
    * Waits until the last step is stored. Otherwise the home page could ask to finish a club that is already complete.
    */
-  private settled(): Promise<unknown> {
-    return this.last.catch(() => undefined);
+  private waitForLastSave(): Promise<unknown> {
+    return this.lastSave.catch(() => undefined);
   }
 
   /** The clubs whose setup is at this step. Undefined if the person hasn't set up any club. */
@@ -58,7 +58,7 @@ export class NewClubSetupService {
 
   /** The step at which the current club's setup was left, or undefined if it is finished. */
   async pendingStep(): Promise<number | undefined> {
-    await this.settled();
+    await this.waitForLastSave();
     const { dravoVoucherId } = this.account.clubService.getCurrentClub();
     const rows = await firstDefinedValue(this.attributes.hasAttribute(name));
     const step = rows && rows.find((row) => row.dravoVoucherId === dravoVoucherId)?.value;
@@ -73,7 +73,11 @@ export class NewClubSetupService {
   }): Promise<{ checked: 'existingUser' | 'newUser' | 'error' } & Omit<UserCheck, 'checked'>> {
     const { fullName, mobileObj, email } = person;
     try {
-      const found = await this.users.find({ fullName, mobileNumber: mobileObj.e164Number, email });
+      const found = await this.accountCheck.findAccount({
+        fullName,
+        mobileNumber: mobileObj.e164Number,
+        email,
+      });
       return { ...found, checked: found.userAccountId ? 'existingUser' : 'newUser' };
     } catch {
       return { checked: 'error' };

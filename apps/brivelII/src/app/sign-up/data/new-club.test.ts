@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { buildShortCode, timezoneIn } from './new-club';
+import { buildShortCode, timezoneOfNewClub } from './new-club';
 
 it.each([
   ['St Brannoc’s School', 'stbrannocsschool'],
@@ -20,5 +20,5 @@ it.each([
 ])('uses the right time zone if a club is founded %s', (_where, ofDevice, country, timezone) => {
   const options = { ...Intl.DateTimeFormat().resolvedOptions(), timeZone: ofDevice };
   vi.spyOn(Intl.DateTimeFormat.prototype, 'resolvedOptions').mockReturnValue(options);
-  expect(timezoneIn(country)).toBe(timezone);
+  expect(timezoneOfNewClub(country)).toBe(timezone);
 });

@@ -72,7 +72,7 @@ interface CountryLocale extends Intl.Locale {
 }
 
 /** The time zone of a new club. The device's own may be wrong, because the founder could be on holiday. */
-export function timezoneIn(countryCode: string): string {
+export function timezoneOfNewClub(countryCode: string): string {
   const code = countryCode.toUpperCase();
   const ofDevice = Intl.DateTimeFormat().resolvedOptions().timeZone;
   const country: CountryLocale = new Intl.Locale(`und-${code}`);
@@ -98,7 +98,7 @@ export function doMissingSlideStuff(sportCodeId: number): NewClubLook {
 }
 
 /** The standard logo that matches a colour best. */
-export function logoFor(colour: string, sportCodeId: number): string {
+export function standardLogoForColour(colour: string, sportCodeId: number): string {
   const distance = (preset: BrandPreset) => {
     const [one, other] = [parseColour(colour), parseColour(preset.bgColor)];
     return one && other ? Math.hypot(...one.slice(0, 3).map((part, at) => part - (other[at] ?? 0))) : 0;
@@ -126,7 +126,7 @@ export interface Palette {
 export const appPalette: Palette = { primary: '#14503f', primaryContrast: '#ffffff', secondary: '#ffc94d' };
 
 /** Colours from which a new club can choose. */
-export const palette: readonly Palette[] = [
+export const palettes: readonly Palette[] = [
   { primary: '#7b1e3e', primaryContrast: '#ffffff', secondary: '#8fcbec' },
   appPalette,
   { primary: '#0b234e', primaryContrast: '#ffffff', secondary: '#ffce00' },

@@ -14,7 +14,7 @@ import type { UserAttribute } from '@common/wire/sign-up';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { DateTime } from 'luxon';
 import { expect, it, vi } from 'vitest';
-import { clubDocuments, tutSlides } from './onboarding-slides';
+import { documentsSlide, tutSlides } from './onboarding-slides';
 import { OnboardingSlidesService } from './onboarding-slides.service';
 import { UserCheckService } from './user-check.service';
 
@@ -107,7 +107,7 @@ it('shows documents earlier for clubs created since April 2023, and begins with 
   expect(labels(await tour.getSlides('sideMenu'))).not.toContain('branding');
 });
 
-const all = labels([...tutSlides.slice(0, 6), clubDocuments, ...tutSlides.slice(6)]);
+const all = labels([...tutSlides.slice(0, 6), documentsSlide, ...tutSlides.slice(6)]);
 
 it.each<[string, Story, { greets: boolean; shown: unknown[] }]>([
   ['an old club without any progress', {}, { greets: false, shown: [all[0]] }],

@@ -17,7 +17,7 @@ import { ModalController } from '@ionic/angular/modal-controller';
 import { BehaviorSubject, filter, firstValueFrom } from 'rxjs';
 import { onboardingSlides } from '../sign-up.screens';
 import { NewClubSetupService } from './new-club-setup.service';
-import { branding, clubDocuments, type OnboardingSlide, tutSlides } from './onboarding-slides';
+import { brandingSlide, documentsSlide, type OnboardingSlide, tutSlides } from './onboarding-slides';
 
 const progress = 'onBoardingSlidesProgress';
 /** In clubs created after this time, the slide about documents comes earlier. */
@@ -35,7 +35,7 @@ export class OnboardingSlidesService {
   private readonly modalController = inject(ModalController);
   private readonly router = inject(Router);
   private readonly account = inject(UserAccountService);
-  private readonly setup = inject(NewClubSetupService);
+  private readonly clubSetup = inject(NewClubSetupService);
 
   readonly tutSlides = tutSlides;
   /**
@@ -51,7 +51,7 @@ export class OnboardingSlidesService {
    * The request that stores the last slide. The next request waits for it, because two at once would create two
    * records.
    */
-  private recording: Promise<unknown> = Promise.resolve();
+  private lastSave: Promise<unknown> = Promise.resolve();
 
   constructor() {
     this.account.clubService.currentClubChanges.subscribe(() => {
@@ -63,14 +63,14 @@ export class OnboardingSlidesService {
   thisGetSlides(club?: Pick<ClubRecord, 'createdDateTimestamp'>): OnboardingSlide[] {
     if (!club) return [...this.tutSlides];
     const place = club.createdDateTimestamp > DOCUMENTS_EARLY ? 6 : this.tutSlides.length;
-    return [...this.tutSlides.slice(0, place), clubDocuments, ...this.tutSlides.slice(place)];
+    return [...this.tutSlides.slice(0, place), documentsSlide, ...this.tutSlides.slice(place)];
   }
 
   /** The slides of the tour. If the club has no badge yet, the first one asks for it. */
   async getSlides(context?: 'sideMenu'): Promise<OnboardingSlide[]> {
-    const club = await this.club();
+    const club = await this.waitForClub();
     return context !== 'sideMenu' && hasDefaultIcon(club)
-      ? [branding, ...this.thisGetSlides(club)]
+      ? [brandingSlide, ...this.thisGetSlides(club)]
       : this.thisGetSlides(club);
   }
 
@@ -85,8 +85,8 @@ export class OnboardingSlidesService {
 
     this.lastStarted = time;
 
-    const club = await this.club();
-    const row = await this.rowOf(club);
+    const club = await this.waitForClub();
+    const row = await this.storedProgressIn(club);
     const { createdDateTimestamp: created } = club;
     const isRecent = created > now.minus({ days: 7 }).toMillis();
     const isNew = created < now.plus({ days: 1 }).toMillis() && (isRecent || !row);
@@ -94,7 +94,7 @@ export class OnboardingSlidesService {
 
     const packs = await firstDefinedValue(this.attributes.hasAttribute('freeFolderAccess'));
     if (packs) {
-      await this.offerFolder(packs[0]?.value ?? '', club);
+      await this.offerFreeDrills(packs[0]?.value ?? '', club);
       return false;
     }
 
@@ -102,9 +102,9 @@ export class OnboardingSlidesService {
     const slides = this.thisGetSlides(club);
     if (!row) {
       // The person will first be asked to finish the club's setup, which opens another page.
-      if ((await this.setup.pendingStep()) !== undefined) return false;
+      if ((await this.clubSetup.pendingStep()) !== undefined) return false;
       const hasBranding = await firstDefinedValue(this.userActions.hasAction('hasBranding'));
-      await this.afterOthers();
+      await this.waitUntilDialogsAreClosed();
       // If the person has changed to another club or started something else, the tour waits for the next start.
       if (this.account.clubService.getCurrentClub().club !== club.club || !this.isIdleAtHome()) return false;
       await this.open(hasBranding ? slides[0]?.label : '', true);
@@ -118,8 +118,8 @@ export class OnboardingSlidesService {
 
   async checkLastSeen(): Promise<void> {
     const before = this.lastSeenSubject.value;
-    const club = await this.club();
-    const row = await this.rowOf(club);
+    const club = await this.waitForClub();
+    const row = await this.storedProgressIn(club);
     const isSameClub = this.account.clubService.getCurrentClub().club === club.club;
     // Ignore the stored slide if the person has seen another one in the meantime.
     if (!isSameClub || this.lastSeenSubject.value !== before) return;
@@ -140,8 +140,8 @@ export class OnboardingSlidesService {
     this.lastSeenSubject.next(entry);
     const club = this.account.clubService.getCurrentClub();
     const { userAccountId } = this.account.getCurrentUser();
-    const recorded = this.recording.then(async () => {
-      const row = await this.rowOf(club);
+    const recorded = this.lastSave.then(async () => {
+      const row = await this.storedProgressIn(club);
       const entries = row?.value ? row.value.split(',') : [];
       if (entries.includes(entry)) return;
       await this.attributes.record({
@@ -154,7 +154,7 @@ export class OnboardingSlidesService {
         value: [...entries, entry].join(','),
       });
     });
-    this.recording = recorded;
+    this.lastSave = recorded;
     return recorded;
   }
 
@@ -163,9 +163,9 @@ export class OnboardingSlidesService {
     if (this.isOpen || this.router.url.includes('welcome')) return;
     this.isOpen = true;
     try {
-      const club = await this.club();
+      const club = await this.waitForClub();
       const withBranding = (label === 'branding' || force) && hasDefaultIcon(club);
-      const slides = [...(withBranding ? [branding] : []), ...this.thisGetSlides(club)];
+      const slides = [...(withBranding ? [brandingSlide] : []), ...this.thisGetSlides(club)];
       const last = label || this.lastSeenSubject.value;
       const startIndex = slides.findIndex((slide) => slide.label === last) + 1;
       await this.modals.open(
@@ -178,13 +178,13 @@ export class OnboardingSlidesService {
     }
   }
 
-  private async offerFolder(code: string, club: ClubRecord): Promise<void> {
+  private async offerFreeDrills(code: string, club: ClubRecord): Promise<void> {
     if (await firstDefinedValue(this.userActions.hasAction('shownFreeFolderPopUp'))) return;
     // A new founder may first be asked for their own details. This question can take a moment to appear.
     do {
-      await this.afterOthers();
+      await this.waitUntilDialogsAreClosed();
       await wait(1000);
-    } while (await this.top());
+    } while (await this.topDialog());
     if (this.account.clubService.getCurrentClub().club !== club.club || !this.isIdleAtHome()) return;
     void this.folders.openFreeFolderModal(code, club);
     this.userActions.record('shownFreeFolderPopUp');
@@ -194,12 +194,12 @@ export class OnboardingSlidesService {
     return !(await firstDefinedValue(this.userActions.hasAction('seenAdminMenu')));
   }
 
-  private async rowOf({ dravoVoucherId }: ClubRecord): Promise<UserAttribute | undefined> {
+  private async storedProgressIn({ dravoVoucherId }: ClubRecord): Promise<UserAttribute | undefined> {
     const found = await this.checkAttribute(dravoVoucherId);
     return found ? [found].flat()[0] : undefined;
   }
 
-  private club(): Promise<ClubRecord> {
+  private waitForClub(): Promise<ClubRecord> {
     return firstValueFrom(this.account.clubService.currentClub.pipe(filter(({ club }) => !!club)));
   }
 
@@ -209,15 +209,15 @@ export class OnboardingSlidesService {
   }
 
   /** Waits until all other alerts and modals are closed. */
-  private async afterOthers(): Promise<void> {
-    for (let other = await this.top(); other; other = await this.top()) {
+  private async waitUntilDialogsAreClosed(): Promise<void> {
+    for (let other = await this.topDialog(); other; other = await this.topDialog()) {
       await other.onDidDismiss();
       // The next alert may take a moment to appear.
       await wait(1000);
     }
   }
 
-  private async top(): Promise<HTMLIonAlertElement | HTMLIonModalElement | undefined> {
+  private async topDialog(): Promise<HTMLIonAlertElement | HTMLIonModalElement | undefined> {
     await this.modals.whenAllOpened();
     return (await this.alerts.getTop()) ?? (await this.modalController.getTop());
   }

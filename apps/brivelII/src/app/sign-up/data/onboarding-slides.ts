@@ -19,7 +19,7 @@ export interface OnboardingSlide {
   image: string;
 }
 
-function slide(label: string, link: PageLink, helpCenter: string, picture: string): OnboardingSlide {
+function createSlide(label: string, link: PageLink, helpCenter: string, picture: string): OnboardingSlide {
   const text = (name: string) => `onboarding.${label}.${name}`;
   return {
     label,
@@ -35,20 +35,25 @@ function slide(label: string, link: PageLink, helpCenter: string, picture: strin
 }
 
 export const tutSlides: readonly OnboardingSlide[] = [
-  slide('members', { funcName: 'addContact' }, 'members', 'Members'),
-  slide('calendar', { funcName: 'addEvent', appPath: '/app/events' }, 'calendar', 'Calendar'),
-  slide('availability', { appPath: '/app/events' }, 'availability', 'Availability'),
-  slide('chats', { funcName: 'startChat', appPath: '/app/chats' }, 'chats', 'Chats'),
-  slide('newsfeed', { funcName: 'newPost' }, 'newsfeed', 'Newsfeed'),
-  slide(
+  createSlide('members', { funcName: 'addContact' }, 'members', 'Members'),
+  createSlide('calendar', { funcName: 'addEvent', appPath: '/app/events' }, 'calendar', 'Calendar'),
+  createSlide('availability', { appPath: '/app/events' }, 'availability', 'Availability'),
+  createSlide('chats', { funcName: 'startChat', appPath: '/app/chats' }, 'chats', 'Chats'),
+  createSlide('newsfeed', { funcName: 'newPost' }, 'newsfeed', 'Newsfeed'),
+  createSlide(
     'payments',
     { funcName: 'brivelPay', appPath: '/app/payments' },
     'collectingPaymentswithPaymentAccounts',
     'Payments',
   ),
-  slide('website', { appPath: '/app/website' }, 'website', 'Website'),
+  createSlide('website', { appPath: '/app/website' }, 'website', 'Website'),
 ];
 
-export const clubDocuments = slide('clubdocuments', { funcName: 'clubDocuments' }, '', 'ClubDocuments');
+export const documentsSlide = createSlide(
+  'clubdocuments',
+  { funcName: 'clubDocuments' },
+  '',
+  'ClubDocuments',
+);
 
-export const branding = slide('branding', { funcName: 'appDesign' }, 'branding', 'CustomiseApp');
+export const brandingSlide = createSlide('branding', { funcName: 'appDesign' }, 'branding', 'CustomiseApp');

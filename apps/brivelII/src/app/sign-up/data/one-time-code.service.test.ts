@@ -17,7 +17,7 @@ function answering(...answers: string[]) {
       { provide: UserAccountService, useValue: {} },
     ],
   });
-  const again = TestBed.inject(OneTimeCodeService).sendAgain({
+  const again = TestBed.inject(OneTimeCodeService).resendCode({
     email: 'new@people.example',
     purpose: 'register',
     remember: true,
@@ -32,7 +32,7 @@ it('sends a code for signing in if the new account was created in the meantime',
     '/brivel/Login/SendOneTimeRegister.do?dec=none',
     '/brivel/Login/SendOneTimeLogin.do?dec=none',
   ]);
-  expect(TestBed.inject(OneTimeCodeService).sent()?.purpose).toBe('login');
+  expect(TestBed.inject(OneTimeCodeService).sentCode()?.purpose).toBe('login');
 });
 
 it('shows an error if no new code was sent', async () => {

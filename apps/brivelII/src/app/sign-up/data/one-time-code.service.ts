@@ -9,12 +9,12 @@ import type { OneTimeAnswer, OneTimeCheck } from '@common/wire/sign-up';
 import { firstValueFrom, type Observable } from 'rxjs';
 
 /** Whether the code is for signing in or for creating an account. */
-export type CodeFor = 'login' | 'register';
+export type CodePurpose = 'login' | 'register';
 
 /** A code that was sent by email. */
 export interface SentCode {
   email: string;
-  purpose: CodeFor;
+  purpose: CodePurpose;
   /** Whether the person wants to stay signed in. */
   remember: boolean;
   length?: number;
@@ -46,18 +46,18 @@ export class OneTimeCodeService {
    * The last code that was sent. It is kept after a reload, because phones often close the page while somebody reads
    * their email.
    */
-  readonly sent = signal<SentCode | undefined>(
+  readonly sentCode = signal<SentCode | undefined>(
     JSON.parse(sessionStorage.getItem(storageKey) ?? 'null') ?? undefined,
   );
   /** The number of digits in the last code. */
-  readonly length = signal(this.sent()?.length ?? 5);
-  private accepted = '';
+  readonly codeLength = signal(this.sentCode()?.length ?? 5);
+  private acceptedCode = '';
 
   /** Sends a code. `visitor` is the name of somebody who signs up on Brivel's website. */
-  async send(code: SentCode, targetPage?: string, visitor?: VisitorName): Promise<SendResult> {
+  async sendCode(code: SentCode, targetPage?: string, visitor?: VisitorName): Promise<SendResult> {
     const request = requests[code.purpose];
     const flags = request.flags || !!visitor;
-    const text = await this.answer(async () =>
+    const text = await this.waitForAnswer(async () =>
       this.http.brivelPostEscape(`/brivel/Login/${request.action}.do?dec=none`, {
         email: code.email,
         recaptchaToken: await this.humanVerification.execute(request.action),
@@ -70,18 +70,18 @@ export class OneTimeCodeService {
     );
     const { result, aLen: length = 5 } = read(text);
     if (result === 'sent_email') {
-      this.keep({ ...code, length });
-      this.length.set(length);
+      this.storeSentCode({ ...code, length });
+      this.codeLength.set(length);
     }
     return result;
   }
 
   /** Sends another code to the same person. Throws an error with a message if this fails. */
-  async sendAgain(code: SentCode, targetPage?: string): Promise<void> {
-    let result = await this.send(code, targetPage);
+  async resendCode(code: SentCode, targetPage?: string): Promise<void> {
+    let result = await this.sendCode(code, targetPage);
     // The first request has created the account, but its answer got lost. So send a code for signing in.
     if (result === 'please_use_login') {
-      result = await this.send({ ...code, purpose: 'login' }, targetPage);
+      result = await this.sendCode({ ...code, purpose: 'login' }, targetPage);
     }
     if (result !== 'sent_email') throw new RequestError(this.language.text('signUp.contactSupport'));
   }
@@ -89,10 +89,10 @@ export class OneTimeCodeService {
   /**
    * Returns the account and clubs of the person with this code. Throws an error with a message if the code is wrong.
    */
-  async check(code: string): Promise<Required<Pick<OneTimeCheck, 'user' | 'clubs'>>> {
+  async checkCode(code: string): Promise<Required<Pick<OneTimeCheck, 'user' | 'clubs'>>> {
     const otc = encodeURIComponent(code);
-    const email = encodeURIComponent(this.sent()?.email ?? '');
-    const { user, clubs, refused } = await this.answer(async () =>
+    const email = encodeURIComponent(this.sentCode()?.email ?? '');
+    const { user, clubs, refused } = await this.waitForAnswer(async () =>
       this.http.post<OneTimeCheck>(`/brivel/Login/CheckOneTimeLogin.do?otc=${otc}&email=${email}&dec=none`),
     );
     if (user?.userHash && clubs) return { user, clubs };
@@ -102,27 +102,27 @@ export class OneTimeCodeService {
   /** Checks the code and signs the person in. Returns whether they have a club. */
   async signIn(code: string, remember: boolean): Promise<boolean> {
     // This code was already accepted, and can't be used twice. The person only has to wait for a connection.
-    if (code === this.accepted) throw new RequestError(this.language.text('platform.noConnection'));
+    if (code === this.acceptedCode) throw new RequestError(this.language.text('platform.noConnection'));
 
-    const { user, clubs } = await this.check(code);
-    this.accepted = code;
+    const { user, clubs } = await this.checkCode(code);
+    this.acceptedCode = code;
     const { userAccountId, userHash } = user;
     const known = await firstValueFrom(this.account.observeNativeStorage());
     if (known && known.userAccountId !== userAccountId) {
       if (!(await this.logOut.confirmDataLoss())) {
-        this.accepted = '';
+        this.acceptedCode = '';
         throw new RequestError(this.language.text('signUp.code.stays'));
       }
       await this.account.logout(true, false);
     }
     const details = { userAccountId, userHash, lastClubCode: '', noPushTokens: false };
-    this.keep(undefined);
+    this.storeSentCode(undefined);
     await this.account.login(details, remember, clubs.length > 0);
     return clubs.length > 0;
   }
 
-  private keep(code: SentCode | undefined): void {
-    this.sent.set(code);
+  private storeSentCode(code: SentCode | undefined): void {
+    this.sentCode.set(code);
     try {
       if (code) {
         sessionStorage.setItem(storageKey, JSON.stringify(code));
@@ -134,7 +134,7 @@ export class OneTimeCodeService {
     }
   }
 
-  private async answer<T>(ask: () => Promise<Observable<T>>): Promise<T> {
+  private async waitForAnswer<T>(ask: () => Promise<Observable<T>>): Promise<T> {
     try {
       return await firstValueFrom(await ask());
     } catch {

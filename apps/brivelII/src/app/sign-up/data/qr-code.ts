@@ -10,12 +10,12 @@ export function makeString(): string {
 }
 
 /** Draws a QR code and returns it as a data URL. */
-export function drawCode(text: string): Promise<string> {
+export function drawQrCode(text: string): Promise<string> {
   return toDataURL(text, { width: 264, errorCorrectionLevel: 'M', margin: 2 });
 }
 
 /** Recognises Internet Explorer and Edge. Edge is supported from version 79 on. */
-export function microsoftBrowser(userAgent: string): { isMicrosoft: boolean; isNotSupported: boolean } {
+export function detectMicrosoftBrowser(userAgent: string): { isMicrosoft: boolean; isNotSupported: boolean } {
   const isMicrosoft = /Trident|MSIE|Edge|Edg/.test(userAgent);
   const version = Number(/Edg\/(\d+)/.exec(userAgent)?.[1] ?? 0);
   return { isMicrosoft, isNotSupported: isMicrosoft && version < 79 };

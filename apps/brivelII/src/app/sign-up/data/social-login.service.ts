@@ -15,7 +15,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { firstValueFrom } from 'rxjs';
 
 /** The person's choice to stay signed in, two options for the server, and whether to open the app afterwards. */
-type Flags = [rememberMe: boolean, syncCm: boolean, preClub: boolean, forward?: boolean];
+type SignInFlags = [rememberMe: boolean, syncCm: boolean, preClub: boolean, forward?: boolean];
 
 interface AppleResult {
   response: {
@@ -42,7 +42,7 @@ export class SocialLoginService {
   private readonly loader = inject(LoaderService);
   private readonly navigation = inject(NavController);
   private readonly platform = inject(PlatformService);
-  private readonly providers = inject(ProviderSignInService);
+  private readonly providerSignIn = inject(ProviderSignInService);
   private readonly account = inject(UserAccountService);
 
   /** The last person who signed in with Apple, which sends the name and email address only the first time. */
@@ -52,21 +52,21 @@ export class SocialLoginService {
   async signIn(
     provider: Provider,
     as: 'login' | 'register',
-    ...flags: Flags
+    ...flags: SignInFlags
   ): Promise<CurrentUser | undefined> {
-    const record = await this.askProvider(provider, flags);
-    return record && this.send(provider, as, record, flags);
+    const record = await this.signInAtProvider(provider, flags);
+    return record && this.sendToServer(provider, as, record, flags);
   }
 
-  async nativeGoogleSignIn(...flags: Flags): Promise<SocialSignIn | undefined> {
-    return this.askProvider('google', flags);
+  async nativeGoogleSignIn(...flags: SignInFlags): Promise<SocialSignIn | undefined> {
+    return this.signInAtProvider('google', flags);
   }
 
-  castApple({ response }: AppleResult, ...flags: Flags): SocialSignIn {
+  castApple({ response }: AppleResult, ...flags: SignInFlags): SocialSignIn {
     const identity = response.user || response.identityToken || '';
     const known = this.lastSocialLogin?.identity === identity ? this.lastSocialLogin.record : undefined;
     const record: SocialSignIn = {
-      ...this.flagged('apple', flags),
+      ...this.createRecord('apple', flags),
       identityToken: response.identityToken || response.user,
       authorizationCode: response.authorizationCode ?? known?.authorizationCode,
       givenName: known?.givenName || response.givenName,
@@ -78,12 +78,14 @@ export class SocialLoginService {
     return record;
   }
 
-  loginGoogleUser = (record: SocialSignIn, ...flags: Flags) => this.send('google', 'login', record, flags);
-  loginAppleUser = (record: SocialSignIn, ...flags: Flags) => this.send('apple', 'login', record, flags);
-  registerGoogleUser = (record: SocialSignIn, ...flags: Flags) =>
-    this.send('google', 'register', record, flags);
-  registerAppleUser = (record: SocialSignIn, ...flags: Flags) =>
-    this.send('apple', 'register', record, flags);
+  loginGoogleUser = (record: SocialSignIn, ...flags: SignInFlags) =>
+    this.sendToServer('google', 'login', record, flags);
+  loginAppleUser = (record: SocialSignIn, ...flags: SignInFlags) =>
+    this.sendToServer('apple', 'login', record, flags);
+  registerGoogleUser = (record: SocialSignIn, ...flags: SignInFlags) =>
+    this.sendToServer('google', 'register', record, flags);
+  registerAppleUser = (record: SocialSignIn, ...flags: SignInFlags) =>
+    this.sendToServer('apple', 'register', record, flags);
 
   async genericError(error: unknown): Promise<void> {
     const text = `${error instanceof Error ? error.message : JSON.stringify(error)}`;
@@ -95,23 +97,23 @@ export class SocialLoginService {
     void this.alerts.showMessage(undefined, message);
   }
 
-  private async askProvider(provider: Provider, flags: Flags): Promise<SocialSignIn | undefined> {
+  private async signInAtProvider(provider: Provider, flags: SignInFlags): Promise<SocialSignIn | undefined> {
     try {
-      const account = await this.providers.signIn(provider);
+      const account = await this.providerSignIn.signIn(provider);
       return provider === 'apple'
         ? this.castApple(appleResult(account), ...flags)
-        : { ...this.flagged(provider, flags), ...recordOf(account) };
+        : { ...this.createRecord(provider, flags), ...recordOf(account) };
     } catch (error) {
       await this.genericError(error);
       return undefined;
     }
   }
 
-  private async send(
+  private async sendToServer(
     provider: Provider,
     as: 'login' | 'register',
     record: SocialSignIn,
-    flags: Flags,
+    flags: SignInFlags,
     turned = false,
   ): Promise<CurrentUser | undefined> {
     const ask = () => firstValueFrom(this.http.postJsonContent<SocialAnswer>(paths[provider][as], record));
@@ -127,7 +129,7 @@ export class SocialLoginService {
     // The person may have tried to sign in without an account, or to register with an existing one. Then try the other
     // request once.
     if ((error === 'please register first' || isThere) && !turned) {
-      return this.send(provider, as === 'login' ? 'register' : 'login', record, flags, true);
+      return this.sendToServer(provider, as === 'login' ? 'register' : 'login', record, flags, true);
     }
     if (error || !user?.userAccountId || !user.userHash) {
       await this.genericError(error === 'please use your phone' ? error : 'Not accepted');
@@ -148,7 +150,10 @@ export class SocialLoginService {
     return user;
   }
 
-  private flagged(type: Provider, [rememberMe, syncCm, preClub, forward = true]: Flags): SocialSignIn {
+  private createRecord(
+    type: Provider,
+    [rememberMe, syncCm, preClub, forward = true]: SignInFlags,
+  ): SocialSignIn {
     return { type, rememberMe, syncCm, preClub, forward, isApp: this.platform.isNative };
   }
 }

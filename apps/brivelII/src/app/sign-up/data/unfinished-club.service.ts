@@ -14,7 +14,7 @@ export class UnfinishedClubService {
   private readonly language = inject(LanguageService);
   private readonly store = inject(ActionsAndAttributesService);
   private readonly navigation = inject(NavController);
-  private readonly ncos = inject(NewClubSetupService);
+  private readonly clubSetup = inject(NewClubSetupService);
   private readonly account = inject(UserAccountService);
   private readonly toasts = inject(ToastService);
 
@@ -22,13 +22,13 @@ export class UnfinishedClubService {
    * Offers to continue the setup. People who decline aren't asked again, because they can do everything in the club's
    * settings.
    */
-  async ask(): Promise<void> {
-    if ((await this.ncos.pendingStep()) === undefined) return;
+  async offerToContinue(): Promise<void> {
+    if ((await this.clubSetup.pendingStep()) === undefined) return;
 
     const club = this.account.clubService.getCurrentClub();
     const header = this.language.text('signUp.unfinished', { club: club.title });
     if (!(await this.alerts.confirm(header, 'signUp.unfinishedHelp', 'continueButton'))) {
-      this.ncos.setAttribute(SetupStep.Finished, club, this.account.getCurrentUser().userAccountId);
+      this.clubSetup.setAttribute(SetupStep.Finished, club, this.account.getCurrentUser().userAccountId);
       return;
     }
 
@@ -37,7 +37,7 @@ export class UnfinishedClubService {
       this.store.refresh(),
       this.account.getLatestDravoVoucher(club.club, { forceReload: true, hideError: true }),
     ]);
-    if ((await this.ncos.pendingStep()) !== undefined) {
+    if ((await this.clubSetup.pendingStep()) !== undefined) {
       await this.navigation.navigateForward('/welcome/create');
     } else {
       await this.toasts.presentToast(this.language.text('signUp.finishedElsewhere', { club: club.title }));

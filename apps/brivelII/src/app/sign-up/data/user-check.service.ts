@@ -12,7 +12,7 @@ export class UserCheckService {
   private readonly language = inject(LanguageService);
 
   /** Finds an account by its phone number or email address. */
-  find(person: { fullName?: string; mobileNumber?: string; email?: string }): Promise<UserCheck> {
+  findAccount(person: { fullName?: string; mobileNumber?: string; email?: string }): Promise<UserCheck> {
     return firstValueFrom(this.http.postJsonContent<UserCheck>('/brivel/Login/UserCheck.do', person));
   }
 

@@ -32,7 +32,7 @@ import { IonContent } from '@ionic/angular/ion-content';
 import { IonSelect } from '@ionic/angular/ion-select';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ExplainWhyService } from '../data/explain-why.service';
-import { emailPassword, type PasswordProof, proofOf, stays } from '../sign-up.screens';
+import { emailPassword, noBackdropDismiss, type PasswordProof, toProofFields } from '../sign-up.screens';
 
 const england = 1000;
 /** On screens narrower than this, lists don't open by themselves, because they would be in the way on a phone. */
@@ -63,13 +63,13 @@ export class CompleteProfileComponent extends ModalScreen<void> {
   private readonly keyboard = inject(KeyboardService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
-  private readonly why = inject(ExplainWhyService);
+  private readonly explainWhyService = inject(ExplainWhyService);
 
   // Use `currentUser`, which doesn't wait for the person's teams. Somebody who has just created a club has none.
-  private readonly latest = toSignal(this.account.currentUser);
+  private readonly currentUser = toSignal(this.account.currentUser);
   private readonly club = toSignal(this.account.clubService.currentClub);
   protected readonly user = computed(() => {
-    const user = this.latest();
+    const user = this.currentUser();
     return user?.userAccountId && user.addressBookId && this.club()?.dravoVoucherId ? user : undefined;
   });
   protected readonly genderOrSex = computed(() => this.club()?.registrationSettings?.genderOrSex ?? 'gender');
@@ -106,7 +106,7 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     effect(() => {
       const user = this.user();
       if (user) {
-        untracked(() => this.takeOver(user));
+        untracked(() => this.fillInForm(user));
       }
     });
   }
@@ -120,7 +120,7 @@ export class CompleteProfileComponent extends ModalScreen<void> {
   }
 
   /** Fills in the known details, except in fields that the person has already changed. */
-  private takeOver({ firstName, lastName, email, gender, dob, address }: CurrentUser): void {
+  private fillInForm({ firstName, lastName, email, gender, dob, address }: CurrentUser): void {
     const { controls } = this.form;
     // People who have an email address can't remove it, because they may need it to sign in.
     controls.email.setValidators(email ? [Validators.required, emailValidator] : emailValidator);
@@ -161,7 +161,7 @@ export class CompleteProfileComponent extends ModalScreen<void> {
   }
 
   protected explainWhy(field: string, audience = ''): void {
-    void this.why.explainWhy(field, audience);
+    void this.explainWhyService.explainWhy(field, audience);
   }
 
   protected openIfNotValid(event: Event, picker: IonSelect, control: 'gender'): void {
@@ -182,7 +182,7 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     email: string,
     userAccountId = this.user()?.userAccountId ?? 0,
   ): Promise<void> {
-    const proof = await this.modals.open(emailPassword, { email, userAccountId, why: '' }, stays);
+    const proof = await this.modals.open(emailPassword, { email, userAccountId, why: '' }, noBackdropDismiss);
     if (proof) {
       await this.continue(proof);
     }
@@ -194,7 +194,7 @@ export class CompleteProfileComponent extends ModalScreen<void> {
 
     const { fullName, email, gender, dob, countryId } = this.form.getRawValue();
     const names = split(fullName, user.firstName);
-    if (!proof && !(await this.isThemselves(user, names.firstName))) return;
+    if (!proof && !(await this.isOwnName(user, names.firstName))) return;
 
     // The member's complete `address` is sent. Load it again first, because another device may have changed it.
     const address = (await this.addressBook.requestContact(user.userAccountId))?.address ?? user.address;
@@ -206,7 +206,7 @@ export class CompleteProfileComponent extends ModalScreen<void> {
       occupation: user.occupation,
       ...(address && { address: { ...address, contactAccount: false } }),
       ...(countryId && this.form.controls.countryId.enabled && { countryId }),
-      ...proofOf(proof),
+      ...toProofFields(proof),
       sendConfirmationEmail: false,
       targetUserAccountId: user.userAccountId,
     });
@@ -221,7 +221,7 @@ export class CompleteProfileComponent extends ModalScreen<void> {
    * Asks whether the entered name is that of the child or of a parent. Otherwise the parent could replace the child in
    * the team.
    */
-  private async isThemselves(user: CurrentUser, firstName: string): Promise<boolean> {
+  private async isOwnName(user: CurrentUser, firstName: string): Promise<boolean> {
     const name = user.firstName;
     if (!this.mayBeChild() || !name || isSimilar(name, firstName)) return true;
     const answer = await this.alerts.ask(
@@ -231,17 +231,17 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     );
     if (answer === 'child') {
       this.form.reset();
-      this.takeOver(user);
+      this.fillInForm(user);
     }
     return answer === 'self';
   }
 
-  protected again(): void {
+  protected retrySaving(): void {
     this.unableToSave.set(false);
     void this.save.run();
   }
 
-  protected later(): void {
+  protected postpone(): void {
     void this.close();
   }
 }

@@ -17,21 +17,22 @@ import { OneTimeCodeService } from '../data/one-time-code.service';
   styleUrl: '../../shared/code-page.css',
 })
 export class EmailCodePage extends ModalScreen<CodeProof> {
-  private readonly codes = inject(OneTimeCodeService);
+  private readonly oneTimeCodes = inject(OneTimeCodeService);
   private readonly toasts = inject(ToastService);
   private readonly boxes = viewChild.required(CodeBoxesComponent);
 
   readonly email = input.required<string>();
-  protected readonly length = this.codes.length;
+  protected readonly codeLength = this.oneTimeCodes.codeLength;
 
-  protected readonly check = new Task(async () => {
-    const { userAccountId, userHash, firstName, lastName } = (await this.codes.check(this.boxes().code()))
-      .user;
+  protected readonly codeCheck = new Task(async () => {
+    const { userAccountId, userHash, firstName, lastName } = (
+      await this.oneTimeCodes.checkCode(this.boxes().code())
+    ).user;
     await this.close({ userAccountId, userHash, firstName, lastName });
   });
-  protected readonly sendAgain = new Task(async () => {
-    this.check.showError('');
-    await this.codes.sendAgain({ email: this.email(), purpose: 'login', remember: true }, '');
+  protected readonly resendCode = new Task(async () => {
+    this.codeCheck.showError('');
+    await this.oneTimeCodes.resendCode({ email: this.email(), purpose: 'login', remember: true }, '');
     this.boxes().clear();
     await this.toasts.presentToast('signUp.code.sentAgain');
   });

@@ -9,7 +9,7 @@ import { Task } from '@app/shared/task';
 import { TranslatePipe } from '@ngx-translate/core';
 import { OneTimeCodeService } from '../data/one-time-code.service';
 import { UserCheckService } from '../data/user-check.service';
-import { emailCode, type PasswordProof, stays } from '../sign-up.screens';
+import { emailCode, noBackdropDismiss, type PasswordProof } from '../sign-up.screens';
 
 /** Asks for the password of an account. Most people have none, so they get a code by email instead. */
 @Component({
@@ -19,31 +19,39 @@ import { emailCode, type PasswordProof, stays } from '../sign-up.screens';
   styleUrl: '../../shared/code-page.css',
 })
 export class EmailPasswordPage extends ModalScreen<PasswordProof> {
-  private readonly codes = inject(OneTimeCodeService);
+  private readonly oneTimeCodes = inject(OneTimeCodeService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
-  private readonly users = inject(UserCheckService);
+  private readonly accountCheck = inject(UserCheckService);
 
   readonly email = input.required<string>();
   readonly userAccountId = input.required<number>();
   /** An explanation above the field, if it is somebody else's password. */
   readonly why = input('');
 
-  private readonly person = resource({
+  private readonly foundAccount = resource({
     params: () => this.email(),
-    loader: ({ params: email }) => this.users.find({ email }),
+    loader: ({ params: email }) => this.accountCheck.findAccount({ email }),
   });
-  protected readonly hasPassword = () => this.person.hasValue() && !!this.person.value().hasPassword;
+  protected readonly hasPassword = () =>
+    this.foundAccount.hasValue() && !!this.foundAccount.value().hasPassword;
   protected readonly password = signal('');
-  protected readonly check = new Task(async () => {
+  protected readonly passwordCheck = new Task(async () => {
     const password = this.password();
-    await this.close({ ...(await this.users.checkPassword(this.userAccountId(), password)), password });
+    await this.close({
+      ...(await this.accountCheck.checkPassword(this.userAccountId(), password)),
+      password,
+    });
   });
-  protected readonly byCode = new Task(async () => {
+  protected readonly useEmailCode = new Task(async () => {
     const email = this.email();
-    const sent = await this.codes.send({ email, purpose: 'login', remember: true }, '');
+    const sent = await this.oneTimeCodes.sendCode({ email, purpose: 'login', remember: true }, '');
     if (sent !== 'sent_email') throw new RequestError(this.language.text('signUp.emailError'));
-    const proof = await this.modals.open(emailCode, { email }, { ...stays, cssClass: 'getNewInputs' });
+    const proof = await this.modals.open(
+      emailCode,
+      { email },
+      { ...noBackdropDismiss, cssClass: 'getNewInputs' },
+    );
     if (proof) {
       await this.close({ ...proof, password: '' });
     }

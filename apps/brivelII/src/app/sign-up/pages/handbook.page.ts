@@ -69,7 +69,7 @@ export class HandbookPage implements ViewWillEnter {
     if (this.form.invalid) return;
     const reader = this.form.getRawValue();
     try {
-      await this.loader.withLoader(() => this.signUp(reader), 5000);
+      await this.loader.withLoader(() => this.registerReader(reader), 5000);
     } catch (error) {
       // The form keeps its contents, so that the person can send it again.
       console.warn('No answer of the mailing list', error);
@@ -86,8 +86,8 @@ export class HandbookPage implements ViewWillEnter {
     await this.toasts.presentToast('handbook.copied');
   }
 
-  private async signUp(reader: HandbookReader): Promise<void> {
-    if (!(await this.handbook.signUp(reader))) return;
+  private async registerReader(reader: HandbookReader): Promise<void> {
+    if (!(await this.handbook.registerReader(reader))) return;
     this.success.set(true);
     void this.content().scrollToTop();
     setTimeout(() => this.openHandbook(), 2000);

@@ -10,7 +10,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { OneTimeCodeService } from '../data/one-time-code.service';
-import { SignInWayService } from '../data/sign-in-way.service';
+import { ReturnPageService } from '../data/return-page.service';
 
 /**
  * Opened by the link in an email with a code. Signs the person in, and anybody else out. If the code has expired,
@@ -23,21 +23,21 @@ import { SignInWayService } from '../data/sign-in-way.service';
   styleUrl: './login-register.page.css',
 })
 export class LoginRegisterPage implements OnInit {
-  private readonly codes = inject(OneTimeCodeService);
+  private readonly oneTimeCodes = inject(OneTimeCodeService);
   private readonly navigation = inject(NavController);
   private readonly account = inject(UserAccountService);
   private readonly toasts = inject(ToastService);
-  private readonly way = inject(SignInWayService);
+  private readonly returnPage = inject(ReturnPageService);
 
   readonly otc = input('');
 
   protected readonly signIn = new Task(async () => {
     const known = await firstValueFrom(this.account.observeNativeStorage());
-    await this.way.take();
-    const hasClub = await this.codes.signIn(this.otc(), true).catch(async (error: unknown) => {
+    await this.returnPage.restoreReturnUrl();
+    const hasClub = await this.oneTimeCodes.signIn(this.otc(), true).catch(async (error: unknown) => {
       if (!known || !(error instanceof RequestError)) throw error;
       void this.toasts.presentToastWithOptions(error.message);
-      await this.navigation.navigateRoot(this.way.returnUrl ?? '/app/dashboard', { replaceUrl: true });
+      await this.navigation.navigateRoot(this.returnPage.returnUrl ?? '/app/dashboard', { replaceUrl: true });
       return true;
     });
     // Replace this page in the browser's history, because its URL contains the code.
@@ -50,7 +50,7 @@ export class LoginRegisterPage implements OnInit {
     void this.signIn.run();
   }
 
-  protected async startAgain(): Promise<void> {
+  protected async openLoginForm(): Promise<void> {
     await this.navigation.navigateRoot('/welcome', loginFormParams);
   }
 }

@@ -15,13 +15,13 @@ import { TranslatePipe } from '@ngx-translate/core';
 export class NotAuthedPage {
   private readonly navigation = inject(NavController);
 
-  private readonly calendar = inject(WidgetTypeService).address;
-  protected readonly isEmbedded = !!this.calendar || window.top !== window.self;
+  private readonly calendarAddress = inject(WidgetTypeService).address;
+  protected readonly isEmbedded = !!this.calendarAddress || window.top !== window.self;
 
   /** Opens the calendar again. The error may be temporary, for example because there was no connection. */
-  protected refresh(): void {
-    if (this.calendar) {
-      location.assign(this.calendar);
+  protected reopenCalendar(): void {
+    if (this.calendarAddress) {
+      location.assign(this.calendarAddress);
     } else {
       history.back();
     }

@@ -50,18 +50,18 @@ export class OnboardingSlidesComponent extends ModalScreen<void> implements View
 
   private readonly slider = viewChild.required<ElementRef<HTMLElement>>('slider');
   /** The index of the visible slide. Undefined until the tour has scrolled to its first slide. */
-  private readonly active = signal<number | undefined>(undefined);
-  protected readonly activeIndex = computed(() => this.active() ?? this.start());
+  private readonly visibleIndex = signal<number | undefined>(undefined);
+  protected readonly activeIndex = computed(() => this.visibleIndex() ?? this.validStartIndex());
   protected readonly isFirst = computed(() => this.activeIndex() === 0);
   protected readonly isLast = computed(() => this.activeIndex() === this.tutSlides().length - 1);
-  private readonly start = computed(() =>
+  private readonly validStartIndex = computed(() =>
     this.startIndex() < this.tutSlides().length ? this.startIndex() : 0,
   );
 
   constructor() {
     super();
     effect(() => {
-      const seen = this.tutSlides()[this.active() ?? -1];
+      const seen = this.tutSlides()[this.visibleIndex() ?? -1];
       if (seen) {
         void this.onboardingSlidesService.record(seen.label);
       }
@@ -73,18 +73,18 @@ export class OnboardingSlidesComponent extends ModalScreen<void> implements View
   }
 
   private goToActive(): void {
-    this.show(this.start(), 'instant');
-    this.active.set(this.start());
+    this.scrollToSlide(this.validStartIndex(), 'instant');
+    this.visibleIndex.set(this.validStartIndex());
   }
 
   protected slideChange(): void {
     const { scrollLeft, clientWidth } = this.slider().nativeElement;
-    if (this.active() !== undefined && clientWidth) {
-      this.active.set(Math.round(scrollLeft / clientWidth));
+    if (this.visibleIndex() !== undefined && clientWidth) {
+      this.visibleIndex.set(Math.round(scrollLeft / clientWidth));
     }
   }
 
-  protected show(index: number, behavior: ScrollBehavior = 'smooth'): void {
+  protected scrollToSlide(index: number, behavior: ScrollBehavior = 'smooth'): void {
     const slider = this.slider().nativeElement;
     slider.scrollTo({ left: index * slider.clientWidth, behavior });
   }
@@ -94,7 +94,7 @@ export class OnboardingSlidesComponent extends ModalScreen<void> implements View
     await this.pageOpener.open(link);
   }
 
-  protected async help({ helpCenter }: OnboardingSlide): Promise<void> {
+  protected async openHelp({ helpCenter }: OnboardingSlide): Promise<void> {
     await this.tutorials.openTutorial(helpCenter, '');
   }
 

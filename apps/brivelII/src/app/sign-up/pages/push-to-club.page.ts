@@ -13,7 +13,7 @@ import { decodeUriSafely } from '@common/parse-url';
 import type { NewClub, NewClubAnswer } from '@common/wire/sign-up';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { buildShortCode, doMissingSlideStuff, timezoneIn } from '../data/new-club';
+import { buildShortCode, doMissingSlideStuff, timezoneOfNewClub } from '../data/new-club';
 import { NewClubSetupService } from '../data/new-club-setup.service';
 import { NewClubService } from '../data/new-club.service';
 import { OneTimeCodeService } from '../data/one-time-code.service';
@@ -42,7 +42,7 @@ const countryCodes: Record<string, string> = {
 export class PushToClubPage implements OnInit, OnDestroy {
   private readonly alerts = inject(AlertsService);
   private readonly analytics = inject(AnalyticsService);
-  private readonly codes = inject(OneTimeCodeService);
+  private readonly oneTimeCodes = inject(OneTimeCodeService);
   private readonly navigation = inject(NavController);
   private readonly ncos = inject(NewClubSetupService);
   private readonly newClubs = inject(NewClubService);
@@ -62,7 +62,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
   protected readonly isLoadTimeout = signal(false);
   protected readonly displayStatus = signal<string[]>([]);
   protected readonly shirts = [0, 1, 2, 3, 4];
-  private timer?: ReturnType<typeof setTimeout>;
+  private timeoutTimer?: ReturnType<typeof setTimeout>;
   /** The id of the request, so that several attempts create only one club. */
   private readonly uuid = crypto.randomUUID();
 
@@ -71,7 +71,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
   }
 
   ngOnDestroy(): void {
-    clearTimeout(this.timer);
+    clearTimeout(this.timeoutTimer);
   }
 
   protected async retry(): Promise<void> {
@@ -83,8 +83,8 @@ export class PushToClubPage implements OnInit, OnDestroy {
     this.showLottie.set(!password);
     this.isModalOpen.set(!!password);
     this.isLoadTimeout.set(false);
-    clearTimeout(this.timer);
-    this.timer = setTimeout(() => this.isLoadTimeout.set(true), patience);
+    clearTimeout(this.timeoutTimer);
+    this.timeoutTimer = setTimeout(() => this.isLoadTimeout.set(true), patience);
     this.displayStatus.set([]);
     this.analytics.trackPageView('/create/doPushCreate');
 
@@ -109,7 +109,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
     const { currentUserAccountId: userAccountId, club: lastClubCode } = answer.newClubBean;
     const details = { userAccountId, userHash: answer.userHash, lastClubCode, noPushTokens: false };
     await this.account.login(details, true);
-    this.end();
+    this.stopWaiting();
     this.isModalOpen.set(false);
   }
 
@@ -119,9 +119,9 @@ export class PushToClubPage implements OnInit, OnDestroy {
 
     const visitor = { firstName, familyName };
     const code = { email, remember: true };
-    let result = await this.codes.send({ ...code, purpose: 'register' }, undefined, visitor);
+    let result = await this.oneTimeCodes.sendCode({ ...code, purpose: 'register' }, undefined, visitor);
     if (result === 'please_use_login') {
-      result = await this.codes.send({ ...code, purpose: 'login' }, undefined, visitor);
+      result = await this.oneTimeCodes.sendCode({ ...code, purpose: 'login' }, undefined, visitor);
     } else if (result === 'sent_email') {
       await this.alerts.showMessage(undefined, 'signUp.push.checkMail');
     } else if (result === 'unreadable') {
@@ -130,14 +130,14 @@ export class PushToClubPage implements OnInit, OnDestroy {
     return result === 'sent_email';
   }
 
-  protected readonly mailCode = new Task(async () => {
-    const { firstName, lastName } = this.names();
+  protected readonly sendEmailCode = new Task(async () => {
+    const { firstName, lastName } = this.splitName();
     if (!(await this.oneTimeRegister(decodeUriSafely(this.email()), firstName, lastName))) return;
-    const isLogin = this.codes.sent()?.purpose === 'login';
+    const isLogin = this.oneTimeCodes.sentCode()?.purpose === 'login';
     await this.navigation.navigateForward(isLogin ? '/welcome/login/otc' : '/welcome/login/otc-register');
   });
 
-  private names() {
+  private splitName() {
     const [firstName = '', ...others] = this.name().trim().split(/\s+/);
     return { firstName, lastName: others.join(' ') };
   }
@@ -160,7 +160,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
     const { branding, ...look } = doMissingSlideStuff(0);
     return {
       ...look,
-      timezone: timezoneIn(countryCode),
+      timezone: timezoneOfNewClub(countryCode),
       uuid: this.uuid,
       branding: JSON.stringify(branding),
       club,
@@ -169,7 +169,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
       singleTeam: false,
       teamName: 'Team Name',
       schoolVoucher: '',
-      ...this.names(),
+      ...this.splitName(),
       email: decodeUriSafely(this.email()),
       countryId: country?.id ?? 1000,
       countryCode: countryCode.toLowerCase(),
@@ -181,36 +181,36 @@ export class PushToClubPage implements OnInit, OnDestroy {
     const answer = await this.newClubs.create(record, { password }).catch((): NewClubAnswer => ({}));
     const { newClubBean, userHash, errorMessage, requirePassword, info = '' } = answer;
     if (newClubBean?.currentUserAccountId && userHash) {
-      this.say('signUp.push.created');
+      this.addStatus('signUp.push.created');
       return answer;
     }
 
     if (errorMessage) {
-      this.say(errorMessage);
+      this.addStatus(errorMessage);
     } else if (requirePassword && info.includes('Existing account found in Corvane')) {
-      this.end();
-      this.say('signUp.push.passwordNeeded');
+      this.stopWaiting();
+      this.addStatus('signUp.push.passwordNeeded');
       const typed = await this.askPassword(record);
       if (typed) {
         await this.pushToClub(typed);
       }
       return undefined;
     } else if (requirePassword && info.includes('Existing account found in brivel')) {
-      this.end();
-      await this.tellExisting();
+      this.stopWaiting();
+      await this.explainExistingAccount();
       return undefined;
     }
-    this.end();
-    await this.tellFailure();
+    this.stopWaiting();
+    await this.explainFailure();
     return undefined;
   }
 
-  private say(status: string): void {
+  private addStatus(status: string): void {
     this.displayStatus.update((lines) => [...lines, status]);
   }
 
-  private end(): void {
-    clearTimeout(this.timer);
+  private stopWaiting(): void {
+    clearTimeout(this.timeoutTimer);
     this.isLoadTimeout.set(false);
     this.showLottie.set(false);
   }
@@ -225,7 +225,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
     );
   }
 
-  private async tellExisting(): Promise<void> {
+  private async explainExistingAccount(): Promise<void> {
     if (
       await this.alerts.confirm(
         'signUp.push.existing',
@@ -236,16 +236,16 @@ export class PushToClubPage implements OnInit, OnDestroy {
     ) {
       await this.navigation.navigateRoot('/');
     } else {
-      this.backToDemos();
+      this.openDemoBooking();
     }
   }
 
-  private async tellFailure(): Promise<void> {
+  private async explainFailure(): Promise<void> {
     await this.alerts.showMessage('signUp.push.failed', 'signUp.push.failedHelp', 'signUp.sms.goBack');
-    this.backToDemos();
+    this.openDemoBooking();
   }
 
-  private backToDemos(): void {
+  private openDemoBooking(): void {
     location.assign(`${Environment.webHost}/bweb/21/bookADemo.jsp`);
   }
 

@@ -13,7 +13,7 @@ import { QrLoginComponent } from '../components/qr-login.component';
     <ion-header>
       <ion-toolbar>
         <ion-buttons slot="start">
-          <ion-button [attr.aria-label]="'Back' | translate" (click)="back()">
+          <ion-button [attr.aria-label]="'Back' | translate" (click)="goBack()">
             <ion-icon slot="icon-only" name="chevron-back" />
           </ion-button>
         </ion-buttons>
@@ -36,7 +36,7 @@ export class QrLoginPage {
   private readonly navigation = inject(NavController);
 
   /** Returns to the other ways to sign in, for people without a phone at hand. */
-  protected async back(): Promise<void> {
+  protected async goBack(): Promise<void> {
     await this.navigation.navigateBack('/welcome');
   }
 }

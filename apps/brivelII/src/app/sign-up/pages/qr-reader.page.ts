@@ -18,7 +18,7 @@ import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 })
 export class QrReaderPage {
   private readonly modals = inject(ModalService);
-  private readonly qr = inject(QrSignInService);
+  private readonly qrSignIn = inject(QrSignInService);
   private readonly translations = inject(TranslateService);
 
   protected readonly done = signal(false);
@@ -27,7 +27,7 @@ export class QrReaderPage {
     const text = await this.modals.open(scanCode, {});
     if (!text) return;
     try {
-      await this.qr.adminSendQRLoginCode(text);
+      await this.qrSignIn.adminSendQRLoginCode(text);
     } catch (error) {
       if (error instanceof RequestError) throw error;
       throw new RequestError(this.translations.instant('qrReader.otherCode'));

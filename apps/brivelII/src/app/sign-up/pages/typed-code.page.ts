@@ -14,7 +14,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter } from 'rxjs';
 import { OneTimeCodeService } from '../data/one-time-code.service';
-import { SignInWayService } from '../data/sign-in-way.service';
+import { ReturnPageService } from '../data/return-page.service';
 
 /** Asks for the code that was sent by email. */
 @Component({
@@ -25,10 +25,10 @@ import { SignInWayService } from '../data/sign-in-way.service';
 })
 export class TypedCodePage implements ViewDidEnter {
   private readonly alerts = inject(AlertsService);
-  private readonly codes = inject(OneTimeCodeService);
+  private readonly oneTimeCodes = inject(OneTimeCodeService);
   private readonly navigation = inject(NavController);
   private readonly toasts = inject(ToastService);
-  private readonly way = inject(SignInWayService);
+  private readonly returnPage = inject(ReturnPageService);
 
   private readonly boxes = viewChild.required(CodeBoxesComponent);
 
@@ -36,24 +36,24 @@ export class TypedCodePage implements ViewDidEnter {
     requireSync: true,
   });
   protected readonly CODE_PART_PATTERN = /[0-9]/;
-  protected readonly sent = this.codes.sent;
-  protected readonly length = this.codes.length;
+  protected readonly sentCode = this.oneTimeCodes.sentCode;
+  protected readonly codeLength = this.oneTimeCodes.codeLength;
   protected readonly codeReady = computed(() => this.boxes().isComplete());
   protected readonly invalidCode = computed(() => !!this.submmitTeamCode.error());
 
   protected readonly submmitTeamCode = new Task(async () => {
-    const hasClub = await this.codes.signIn(this.boxes().code(), this.sent()?.remember ?? false);
+    const hasClub = await this.oneTimeCodes.signIn(this.boxes().code(), this.sentCode()?.remember ?? false);
     if (!hasClub) {
       await this.navigation.navigateRoot('/welcome/create');
     }
   });
 
-  protected readonly sendAgain = new Task(async () => {
-    const sent = this.sent();
+  protected readonly resendCode = new Task(async () => {
+    const sent = this.sentCode();
     if (!sent) return this.goBack();
 
     this.submmitTeamCode.showError('');
-    await this.codes.sendAgain(sent);
+    await this.oneTimeCodes.resendCode(sent);
     this.boxes().clear();
     await this.toasts.presentToast('signUp.code.sentAgain');
   });
@@ -62,11 +62,11 @@ export class TypedCodePage implements ViewDidEnter {
     // The person has opened the link from the email, which has signed them in in another tab.
     inject(StoredLoginService)
       .changedElsewhere.pipe(filter(Boolean), takeUntilDestroyed())
-      .subscribe(() => location.replace(this.way.returnUrl ?? '/'));
+      .subscribe(() => location.replace(this.returnPage.returnUrl ?? '/'));
   }
 
   async ionViewDidEnter(): Promise<void> {
-    void this.way.keep();
+    void this.returnPage.storeReturnUrl();
     // The alert about the email is still open. The field can only get the focus when it is closed.
     await (await this.alerts.getTop())?.onDidDismiss();
     this.boxes().focusFirstEmptyBox();

@@ -6,14 +6,14 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import type { CodeProof } from '@common/wire/sign-up';
 import { TranslatePipe } from '@ngx-translate/core';
-import { MobileSignInService, type SentToMobile } from '../data/mobile-sign-in.service';
+import { MobileSignInService, type SentPhoneCode } from '../data/mobile-sign-in.service';
 import { OneTimeCodeService } from '../data/one-time-code.service';
 import { UserCheckService } from '../data/user-check.service';
 import {
   emailCode,
   emailPassword,
+  noBackdropDismiss,
   type NotValid,
-  stays,
   type UserCheckResult,
   validateSms,
 } from '../sign-up.screens';
@@ -29,11 +29,11 @@ const notValid: NotValid = { result: 'notValid', userAccountId: -1 };
   templateUrl: './user-check.page.html',
 })
 export class UserCheckComponent extends ModalScreen<UserCheckResult> implements OnInit {
-  private readonly codes = inject(OneTimeCodeService);
-  private readonly mobiles = inject(MobileSignInService);
+  private readonly oneTimeCodes = inject(OneTimeCodeService);
+  private readonly mobileSignIn = inject(MobileSignInService);
   private readonly modals = inject(ModalService);
   private readonly toasts = inject(ToastService);
-  private readonly users = inject(UserCheckService);
+  private readonly accountCheck = inject(UserCheckService);
 
   readonly mobileNumberObj = input<Partial<PhoneValue>>({});
   readonly email = input('');
@@ -41,16 +41,16 @@ export class UserCheckComponent extends ModalScreen<UserCheckResult> implements 
   readonly sendSMS = input(true);
 
   protected readonly unreachable = signal(false);
-  private by?: 'mobile' | 'email';
+  private foundBy?: 'mobile' | 'email';
 
   async ngOnInit(): Promise<void> {
     const mobileNumber = this.mobileNumberObj().number;
     try {
-      const found = await this.users.find({ mobileNumber, email: this.email() });
+      const found = await this.accountCheck.findAccount({ mobileNumber, email: this.email() });
       if (!found.userAccountId) return await this.close({ result: 'newUser' });
-      this.by = found.by;
+      this.foundBy = found.by;
       if (found.by === 'mobile' && this.sendSMS()) {
-        const sent = await this.mobiles.requestCode(mobileNumber ?? '');
+        const sent = await this.mobileSignIn.requestCode(mobileNumber ?? '');
         if (sent) return await this.doMobileVerification(sent);
       }
       if (found.hasPassword) {
@@ -63,37 +63,50 @@ export class UserCheckComponent extends ModalScreen<UserCheckResult> implements 
     }
   }
 
-  private async doMobileVerification({ action, clientShouldSMS, codeLength }: SentToMobile): Promise<void> {
+  private async doMobileVerification({ action, clientShouldSMS, codeLength }: SentPhoneCode): Promise<void> {
     const numberObj = this.mobileNumberObj().number;
     const email = action === 'sentEmail';
     const proof = await this.modals.open(
       validateSms,
       { numberObj, clientShouldSMS, codeLength, showBack: true, email, isKnown: true },
-      stays,
+      noBackdropDismiss,
     );
     await this.cleanUp(proof);
   }
 
   private async doEmailPasswordVerification(userAccountId: number): Promise<void> {
     await this.cleanUp(
-      await this.modals.open(emailPassword, { email: this.email(), userAccountId, why: '' }, stays),
+      await this.modals.open(
+        emailPassword,
+        { email: this.email(), userAccountId, why: '' },
+        noBackdropDismiss,
+      ),
     );
   }
 
   private async doOneTimeEmailVerification(email: string): Promise<void> {
-    const sent = await this.codes.send({ email, purpose: 'login', remember: true }, '');
+    const sent = await this.oneTimeCodes.sendCode({ email, purpose: 'login', remember: true }, '');
     if (sent !== 'sent_email') {
       void this.toasts.presentToast('signUp.emailError');
       return this.close(notValid);
     }
     void this.toasts.presentToast('signUp.codeSent');
-    await this.cleanUp(await this.modals.open(emailCode, { email }, { ...stays, cssClass: 'getNewInputs' }));
+    await this.cleanUp(
+      await this.modals.open(emailCode, { email }, { ...noBackdropDismiss, cssClass: 'getNewInputs' }),
+    );
   }
 
   private async cleanUp(proof: CodeProof | NotValid | undefined): Promise<void> {
     if (!proof || 'result' in proof) return this.close(notValid);
     const { userAccountId, userHash, firstName, lastName } = proof;
-    await this.close({ result: 'existingUser', by: this.by, userAccountId, userHash, firstName, lastName });
+    await this.close({
+      result: 'existingUser',
+      by: this.foundBy,
+      userAccountId,
+      userHash,
+      firstName,
+      lastName,
+    });
   }
 
   protected async cancelTryAgain(): Promise<void> {

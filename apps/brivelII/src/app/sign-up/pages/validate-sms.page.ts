@@ -25,7 +25,7 @@ import { wait } from '@common/wait';
 import type { CodeAnswer, CodeProof } from '@common/wire/sign-up';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, firstValueFrom } from 'rxjs';
-import { CodeCheckService, type SocialData } from '../data/code-check.service';
+import { CodeCheckService, type ConnectedAccount } from '../data/code-check.service';
 import { MobileSignInService } from '../data/mobile-sign-in.service';
 import type { NotValid } from '../sign-up.screens';
 
@@ -45,17 +45,17 @@ const recaptchaPlace = 'user-check-recaptcha-container';
 })
 export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> implements OnInit, OnDestroy {
   private readonly alerts = inject(AlertsService);
-  private readonly check = inject(CodeCheckService);
+  private readonly codeCheck = inject(CodeCheckService);
   private readonly language = inject(LanguageService);
-  private readonly mobiles = inject(MobileSignInService);
-  private readonly phone = inject(PhoneVerificationService);
+  private readonly mobileSignIn = inject(MobileSignInService);
+  private readonly phoneVerification = inject(PhoneVerificationService);
   private readonly platform = inject(PlatformService);
-  private readonly sms = inject(ClientSmsUtilsService);
+  private readonly smsUtils = inject(ClientSmsUtilsService);
   private readonly toasts = inject(ToastService);
 
   readonly numberObj = input<string | PhoneValue>();
   /** True if the app requests the text message from the verification service, instead of leaving this to the server. */
-  readonly clientShouldSMS = input(this.sms.clientShouldSMS);
+  readonly clientShouldSMS = input(this.smsUtils.clientShouldSMS);
   readonly codeLength = input<number>();
   /** Shows the back button from the beginning, and not only after a problem. */
   readonly showBack = input(false);
@@ -65,49 +65,53 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
   readonly isKnown = input<boolean>();
   /** True if the page that opened this one can ask for another phone number. */
   readonly mayCorrect = input(false);
-  readonly socialData = input<SocialData>();
+  readonly socialData = input<ConnectedAccount>();
   /** The credential of somebody who adds the phone number to their account, but isn't signed in yet. */
   readonly credential = input<string>();
 
   private readonly boxes = viewChild.required(CodeBoxesComponent);
 
   protected readonly authCodeLen = computed(() => this.codeLength() ?? (this.clientShouldSMS() ? 6 : 5));
-  protected readonly titleTelNumber = computed(() => this.sms.numberFix(this.numberObj()));
+  protected readonly titleTelNumber = computed(() => this.smsUtils.numberFix(this.numberObj()));
   protected readonly success = signal(false);
-  protected readonly refused = signal(false);
+  protected readonly isCodeWrong = signal(false);
   /** True if no code was entered for a while. The phone number may be wrong. */
-  private readonly waited = signal(false);
-  protected readonly offersBack = computed(() => this.showBack() || this.refused() || this.waited());
-  private patience?: ReturnType<typeof setTimeout>;
-  protected readonly recaptchaPlace = recaptchaPlace;
+  private readonly hasWaitedLong = signal(false);
+  protected readonly offersBack = computed(
+    () => this.showBack() || this.isCodeWrong() || this.hasWaitedLong(),
+  );
+  private waitTimer?: ReturnType<typeof setTimeout>;
+  protected readonly recaptchaElementId = recaptchaPlace;
 
   protected readonly doValidateNumber = new Task(async () => {
-    this.refused.set(false);
+    this.isCodeWrong.set(false);
     const code = this.boxes().code();
-    const answer = this.clientShouldSMS() ? await this.askBoth(code) : await this.askServer(code);
+    const answer = this.clientShouldSMS()
+      ? await this.checkWithBothServices(code)
+      : await this.checkWithServer(code);
     if (answer) {
-      await this.finish(answer);
+      await this.handleAnswer(answer);
     }
   });
 
   /** Asks the server to send the code again. */
-  protected readonly sendAgain = new Task(async () => {
+  protected readonly resendCode = new Task(async () => {
     const value = this.numberObj();
     this.boxes().clear();
     const number = typeof value === 'string' ? value : (value?.number ?? '');
-    const sent = await this.mobiles.requestCode(number, undefined, this.credential());
+    const sent = await this.mobileSignIn.requestCode(number, undefined, this.credential());
     await this.toasts.presentToast(sent ? 'signUp.sms.sentAgain' : 'signUp.sms.sendFailed');
   });
 
   async ngOnInit(): Promise<void> {
-    this.patience = setTimeout(() => this.waited.set(true), patience);
+    this.waitTimer = setTimeout(() => this.hasWaitedLong.set(true), patience);
     if (!this.clientShouldSMS()) return;
     await this.sendSms();
     await this.fireBaseAuth();
   }
 
   ngOnDestroy(): void {
-    clearTimeout(this.patience);
+    clearTimeout(this.waitTimer);
     void this.toasts.dismiss(REFUSED);
   }
 
@@ -115,7 +119,7 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
     this.boxes().focusFirstEmptyBox();
   }
 
-  protected async correct(): Promise<void> {
+  protected async correctNumber(): Promise<void> {
     await this.close({ ...notValid, mistyped: true });
   }
 
@@ -129,7 +133,9 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
       await this.sendSms();
     }
     const { fatalError } = await firstValueFrom(
-      this.phone.getStatus().pipe(filter((status) => !!(status.sendSuccess || status.fatalError))),
+      this.phoneVerification
+        .getStatus()
+        .pipe(filter((status) => !!(status.sendSuccess || status.fatalError))),
     );
     if (!fatalError) return true;
 
@@ -150,12 +156,12 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
   private async sendSms(): Promise<void> {
     const number = this.titleTelNumber();
     if (!number) return;
-    await this.phone.smsSentListener();
+    await this.phoneVerification.smsSentListener();
     try {
       if (!this.platform.isNative) {
-        await this.phone.doInvisibleRecaptcha(number, recaptchaPlace);
+        await this.phoneVerification.doInvisibleRecaptcha(number, recaptchaPlace);
       }
-      await this.phone.sendSms(number);
+      await this.phoneVerification.sendSms(number);
     } catch (error) {
       // This error is also part of the service's status, and is handled where the status is read.
       console.warn('The text message was not sent', error instanceof Error ? error.message : '');
@@ -163,28 +169,30 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
   }
 
   /** Checks a code that the app has requested, first with the verification service and then with the server. */
-  private async askBoth(code: string): Promise<CodeAnswer | undefined> {
+  private async checkWithBothServices(code: string): Promise<CodeAnswer | undefined> {
     const number = this.titleTelNumber();
     if (!number) return undefined;
     let token: string;
     try {
-      ({ token } = await this.phone.confirmVerificationCode(code));
+      ({ token } = await this.phoneVerification.confirmVerificationCode(code));
     } catch {
       await this.informError('validateSMS.problemCode');
       return undefined;
     }
-    return this.ask(() =>
-      this.check.verifyFirebaseMobile(number, token, code, this.socialData(), this.credential()),
+    return this.checkOrShowError(() =>
+      this.codeCheck.verifyFirebaseMobile(number, token, code, this.socialData(), this.credential()),
     );
   }
 
-  private askServer(code: string): Promise<CodeAnswer | undefined> {
+  private checkWithServer(code: string): Promise<CodeAnswer | undefined> {
     const value = this.numberObj();
     const number = typeof value === 'string' ? value : (value?.number ?? '');
-    return this.ask(() => this.check.verifyMobile(number, code, this.socialData(), this.credential()));
+    return this.checkOrShowError(() =>
+      this.codeCheck.verifyMobile(number, code, this.socialData(), this.credential()),
+    );
   }
 
-  private async ask(check: () => Promise<CodeAnswer>): Promise<CodeAnswer | undefined> {
+  private async checkOrShowError(check: () => Promise<CodeAnswer>): Promise<CodeAnswer | undefined> {
     try {
       return await check();
     } catch {
@@ -193,9 +201,9 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
     }
   }
 
-  private async finish(answer: CodeAnswer): Promise<void> {
+  private async handleAnswer(answer: CodeAnswer): Promise<void> {
     if ('errorCode' in answer) {
-      this.refuse();
+      this.markCodeAsWrong();
       const { errorCode, errorMessage } = answer;
       await this.language.loadAllTexts();
       const isKnown = errorCode === 'BRIVEL-04';
@@ -218,13 +226,13 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
   }
 
   /** Marks the code as wrong, and moves the focus to its first character. */
-  private refuse(): void {
-    this.refused.set(true);
+  private markCodeAsWrong(): void {
+    this.isCodeWrong.set(true);
     this.boxes().focusFirstEmptyBox();
   }
 
   private async informError(message: string): Promise<void> {
-    this.refuse();
+    this.markCodeAsWrong();
     void this.toasts.presentToastWithOptions(message, 'Error', undefined, 5000, true, undefined, REFUSED);
   }
 }

@@ -58,10 +58,10 @@ import { SqueezePageService } from '../data/squeeze-page.service';
   templateUrl: './welcome-slides.page.html',
   styleUrl: './welcome-slides.page.css',
   // This class applies the app's own colours, even if a new club already has others.
-  host: { class: 'club', '(window:popstate)': 'wentBack($event)' },
+  host: { class: 'club', '(window:popstate)': 'handleBackButton($event)' },
 })
 export class WelcomeSlidesComponent implements ViewWillEnter {
-  private readonly search = inject(ClubSearchService);
+  private readonly clubSearch = inject(ClubSearchService);
   private readonly resolution = inject(ResolutionService);
   private readonly menu = inject(MenuController);
   /** In the native app, the menu is only for members. */
@@ -78,16 +78,16 @@ export class WelcomeSlidesComponent implements ViewWillEnter {
 
   protected readonly voucher = toSignal(
     toObservable(this.club).pipe(
-      switchMap((code) => (code ? this.search.withCode(code) : of(undefined))),
+      switchMap((code) => (code ? this.clubSearch.findByCode(code) : of(undefined))),
       catchError(() => of(undefined)),
     ),
   );
   protected readonly isAppDev = Environment.devApp;
 
   /** The component for signing in is large, so it is only loaded after the first picture. */
-  private readonly flow = viewChild<SignUpComponent>('flow');
-  private readonly loaded = toObservable(this.flow);
-  protected readonly wantsFlow = signal(false);
+  private readonly signUp = viewChild<SignUpComponent>('flow');
+  private readonly loadedSignUp = toObservable(this.signUp);
+  protected readonly shouldLoadSignUp = signal(false);
   private readonly slides = viewChild.required<ElementRef<HTMLElement>>('slides');
 
   private readonly isMobile = toSignal(this.resolution.isMobileResolutionObs, { requireSync: true });
@@ -102,22 +102,22 @@ export class WelcomeSlidesComponent implements ViewWillEnter {
     : [...this.introSlides];
   protected readonly activeSlide = signal(0);
   /** On a phone, there are two more slides before the introduction. */
-  protected readonly firstIntro = computed(() => (this.isDesktop() ? 0 : 2));
+  protected readonly firstIntroIndex = computed(() => (this.isDesktop() ? 0 : 2));
   protected readonly isStart = computed(() => this.activeSlide() === 0);
   protected readonly isEnd = computed(
-    () => this.activeSlide() === this.firstIntro() + this.introSlides.length - 1,
+    () => this.activeSlide() === this.firstIntroIndex() + this.introSlides.length - 1,
   );
 
   private readonly path = location.pathname;
-  private readonly isHere = () => location.pathname === this.path;
+  private readonly isStillOnPage = () => location.pathname === this.path;
 
   protected readonly isLogin = signal(false);
   protected readonly showSignUp = signal(false);
   protected readonly signUpStep = signal(0);
   /** True while the component for signing in is being loaded. */
-  private readonly opening = signal(false);
-  protected readonly flowInFront = computed(
-    () => this.opening() || this.isLogin() || this.showSignUp() || !!this.flow()?.alreadyOnBrivel(),
+  private readonly isLoadingSignUp = signal(false);
+  protected readonly isSignUpInFront = computed(
+    () => this.isLoadingSignUp() || this.isLogin() || this.showSignUp() || !!this.signUp()?.alreadyOnBrivel(),
   );
 
   constructor() {
@@ -136,7 +136,7 @@ export class WelcomeSlidesComponent implements ViewWillEnter {
     // People who have come for an offer start with signing up.
     afterNextRender(() => {
       if (/\/create/.test(this.path)) {
-        void this.open((flow) => flow.resume());
+        void this.openSignUp((flow) => flow.resume());
       } else if (this.freeFolderCode() || this.sqpTypeRef()) {
         this.changeStep(0);
       } else if (sessionStorage.getItem(draftStorageKeys.phoneLogin)) {
@@ -145,9 +145,9 @@ export class WelcomeSlidesComponent implements ViewWillEnter {
     });
     let left: Element | null = null;
     afterRenderEffect(() => {
-      if (this.flowInFront()) {
+      if (this.isSignUpInFront()) {
         left ??= document.activeElement;
-        const flow = this.flow();
+        const flow = this.signUp();
         untracked(() => flow?.focus());
         if (!history.state?.inFlow) {
           history.pushState({ ...history.state, inFlow: true, modal: undefined }, '');
@@ -164,9 +164,9 @@ export class WelcomeSlidesComponent implements ViewWillEnter {
 
   /** Continues with the new club when the person returns from the page for the code, where they have signed in. */
   ionViewWillEnter(): void {
-    const flow = this.flow();
+    const flow = this.signUp();
     if (flow && !flow.signUpStep() && /\/create/.test(this.path)) {
-      void this.open(() => flow.resume());
+      void this.openSignUp(() => flow.resume());
     }
   }
 
@@ -177,24 +177,24 @@ export class WelcomeSlidesComponent implements ViewWillEnter {
   }
 
   /** The browser's or device's back button first goes back within the sign-in, before it leaves this page. */
-  protected async wentBack({ state }: PopStateEvent): Promise<void> {
-    if (!this.flowInFront() || state?.inFlow || !this.isHere()) return;
+  protected async handleBackButton({ state }: PopStateEvent): Promise<void> {
+    if (!this.isSignUpInFront() || state?.inFlow || !this.isStillOnPage()) return;
     // Wait until the router has handled the back button. It would cancel a navigation that starts earlier.
     await wait(0);
-    this.flow()?.leave();
-    if (this.flowInFront()) {
+    this.signUp()?.goBack();
+    if (this.isSignUpInFront()) {
       history.pushState({ ...history.state, inFlow: true, modal: undefined }, '');
     }
   }
 
-  private async open(work: (flow: SignUpComponent) => void | Promise<void>): Promise<void> {
-    this.wantsFlow.set(true);
-    this.opening.set(true);
-    const flow = await firstValueFrom(this.loaded.pipe(filter((flow) => flow !== undefined)));
+  private async openSignUp(work: (flow: SignUpComponent) => void | Promise<void>): Promise<void> {
+    this.shouldLoadSignUp.set(true);
+    this.isLoadingSignUp.set(true);
+    const flow = await firstValueFrom(this.loadedSignUp.pipe(filter((flow) => flow !== undefined)));
     try {
       await work(flow);
     } finally {
-      this.opening.set(false);
+      this.isLoadingSignUp.set(false);
     }
   }
 
@@ -203,15 +203,15 @@ export class WelcomeSlidesComponent implements ViewWillEnter {
   }
 
   protected toggleLogin(on: boolean): void {
-    void this.open((flow) => flow.toggleLogin(on));
+    void this.openSignUp((flow) => flow.toggleLogin(on));
   }
 
   protected changeStep(step: number): void {
-    void this.open((flow) => flow.changeStep(step));
+    void this.openSignUp((flow) => flow.changeStep(step));
   }
 
   protected goToFind(): void {
-    void this.open((flow) => flow.jointTeam());
+    void this.openSignUp((flow) => flow.jointTeam());
   }
 
   protected setLoginState(on: boolean): void {
@@ -224,7 +224,7 @@ export class WelcomeSlidesComponent implements ViewWillEnter {
   }
 
   protected toSignUp(): void {
-    void this.open((flow) => flow.changeStep(0, /\/create/.test(this.path)));
+    void this.openSignUp((flow) => flow.changeStep(0, /\/create/.test(this.path)));
   }
 
   protected slideChange(): void {
@@ -232,7 +232,7 @@ export class WelcomeSlidesComponent implements ViewWillEnter {
     this.activeSlide.set(Math.round(scrollLeft / clientWidth));
   }
 
-  protected turn(by: 1 | -1): void {
+  protected turnSlide(by: 1 | -1): void {
     const { nativeElement: slides } = this.slides();
     slides.scrollTo({ left: (this.activeSlide() + by) * slides.clientWidth });
   }

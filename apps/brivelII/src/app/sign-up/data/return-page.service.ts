@@ -13,7 +13,7 @@ const QUARTER = 15 * MINUTE_MS;
  * opens a new tab.
  */
 @Injectable({ providedIn: 'root' })
-export class SignInWayService {
+export class ReturnPageService {
   private readonly router = inject(Router);
   private readonly storage = inject(KeyValueStorage);
 
@@ -21,7 +21,7 @@ export class SignInWayService {
     return inAppPath(this.router.routerState.snapshot.root.queryParams['returnUrl']);
   }
 
-  async keep(): Promise<void> {
+  async storeReturnUrl(): Promise<void> {
     const { returnUrl } = this;
     // If the device is full, the link opens the home page instead.
     await this.storage
@@ -30,7 +30,7 @@ export class SignInWayService {
   }
 
   /** Adds the stored page to the URL, so that it opens after signing in. Then forgets the page. */
-  async take(): Promise<void> {
+  async restoreReturnUrl(): Promise<void> {
     const { returnUrl, until = 0 } = JSON.parse((await this.storage.get(key)) ?? '{}');
     await this.storage.remove(key);
     if (!returnUrl || until < Date.now()) return;
