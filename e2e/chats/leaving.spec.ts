@@ -56,8 +56,11 @@ test('a mother leaves a group after her son was removed from it', async ({ page,
     (name) => server.world.personNamed(name).userAccountId,
   );
   const chats = chatsOf(server.world);
-  const group = chats.start('saltmarsh', [coach!, sami!], { title: 'Lift home', conversationType: 'Group' });
-  chats.leave(
+  const group = chats.startChat('saltmarsh', [coach!, sami!], {
+    title: 'Lift home',
+    conversationType: 'Group',
+  });
+  chats.removeMember(
     group,
     group.members.find(({ userAccountId }) => userAccountId === sami)!,
   );
@@ -90,7 +93,7 @@ test('a member reads that the sender of the club news has left the chat', async 
   const news = chats.all.get(3);
   const sender = news?.members.find(({ userAccountId }) => userAccountId === news.record.creatorId);
   if (news && sender) {
-    chats.leave(news, sender);
+    chats.removeMember(news, sender);
   }
   await expect(page.getByText('The sender has left this chat')).toBeVisible();
   await expect(page.getByRole('button', { name: 'Message Gwenllian' })).toBeHidden();
@@ -104,10 +107,13 @@ test('messages in a group still show their author when only two members are left
   const [noor, wren, bo] = ['Noor Haddad', 'Wren Ito', 'Bo Li'].map(
     (name) => world.personNamed(name).userAccountId,
   );
-  const group = chats.start('saltmarsh', [noor!, wren!, bo!], { title: 'Lifts', conversationType: 'Group' });
-  chats.add(group, { userAccountId: bo!, message: 'I can take four.' });
-  chats.add(group, { userAccountId: wren!, message: 'I can take two.' });
-  chats.leave(
+  const group = chats.startChat('saltmarsh', [noor!, wren!, bo!], {
+    title: 'Lifts',
+    conversationType: 'Group',
+  });
+  chats.addMessage(group, { userAccountId: bo!, message: 'I can take four.' });
+  chats.addMessage(group, { userAccountId: wren!, message: 'I can take two.' });
+  chats.removeMember(
     group,
     group.members.find(({ userAccountId }) => userAccountId === bo)!,
   );

@@ -14,9 +14,9 @@ test('a member follows links in messages to join a team and to see their payment
   const place = new Set(world.membership('saltmarsh', noor)?.roles.map(({ teamId }) => teamId));
   const team = world.teamsOf('saltmarsh').find(({ teamId, parentId }) => parentId && !place.has(teamId));
   const chats = chatsOf(world);
-  const chat = chats.start('saltmarsh', [noor, administrator], { title: 'Links' });
+  const chat = chats.startChat('saltmarsh', [noor, administrator], { title: 'Links' });
   const link = (target: string, text: string) =>
-    chats.add(chat, {
+    chats.addMessage(chat, {
       userAccountId: administrator,
       message: `<a class="internalLink" data-link="${target}">${text}</a>`,
     });

@@ -116,7 +116,7 @@ test('the app waits before it asks again for older messages that couldn’t be l
   const chat = [...chats.all.values()].find(({ record }) => record.title === 'Women’s 2nds')!;
   const { userAccountId } = server.world.personNamed('Noor Haddad');
   for (let times = 0; times < 60; times++) {
-    chats.add(chat, { userAccountId, message: 'Still raining' });
+    chats.addMessage(chat, { userAccountId, message: 'Still raining' });
   }
   for (let times = 0; times < 20; times++) {
     server.trouble('previousMessages', { refuse: 'Not now' });

@@ -27,7 +27,10 @@ test('a member holds a finger on a message, and its options stay open afterwards
 test('a member can see all options of a very long message', async ({ page, server }) => {
   const chats = chatsOf(server.world);
   const { userAccountId } = server.world.personNamed('Wren Ito');
-  chats.add(chats.all.get(1)!, { userAccountId, message: 'The pitch is wet, so bring boots. '.repeat(25) });
+  chats.addMessage(chats.all.get(1)!, {
+    userAccountId,
+    message: 'The pitch is wet, so bring boots. '.repeat(25),
+  });
   await page.goto('/app/chats/open/1');
   await page.locator('app-chat-message').getByText('The pitch is wet').click({ button: 'right' });
   await expect(page.getByText('Forward', { exact: true })).toBeInViewport();

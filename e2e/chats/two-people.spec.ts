@@ -138,7 +138,7 @@ test('a chat with many new messages opens at the first new one', async ({ page, 
   await expect(page.getByRole('heading', { name: 'Calendar' })).toBeVisible();
   const last = chats.all.get(1)!.messages.at(-1)!.conversationMessageId;
   for (let count = 1; count <= 60; count++) {
-    chats.add(chats.all.get(1)!, { userAccountId, message: `Lap ${count}` });
+    chats.addMessage(chats.all.get(1)!, { userAccountId, message: `Lap ${count}` });
   }
   // The app may report an earlier message a second time, if the page was left before the server answered. Ignore such
   // reports.

@@ -1,7 +1,7 @@
 import type { EventFixture } from '@common/wire/events';
 import { DateTime } from 'luxon';
 import { checkInsOf } from '../../apps/server/src/check-in/locations';
-import { eventsOf, venueAt } from '../../apps/server/src/events/state';
+import { eventsOf, findVenueByCheckInCode } from '../../apps/server/src/events/state';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
 
@@ -163,7 +163,9 @@ test.describe('an administrator', () => {
     await visitor.close();
 
     // A colleague changes the code at the same time.
-    Object.assign(venueAt(server.world, 'tern-point-sports-hall')?.venue ?? {}, { kestroUrl: 'the-hall' });
+    Object.assign(findVenueByCheckInCode(server.world, 'tern-point-sports-hall')?.venue ?? {}, {
+      kestroUrl: 'the-hall',
+    });
     const poster = page.waitForEvent('download');
     await page.getByRole('button', { name: 'Poster', exact: true }).click();
     expect((await poster).suggestedFilename()).toBe('Kestro_tern_the-hall.pdf');

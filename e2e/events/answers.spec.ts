@@ -1,5 +1,5 @@
 import { DAY_MS, MINUTE_MS } from '@common/time';
-import { calendarOf, placeOf } from '../../apps/server/src/events/state';
+import { calendarOf, createInvitee } from '../../apps/server/src/events/state';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
@@ -91,7 +91,7 @@ test('a player sees which manager to ask after the deadline, whether or not she 
       startDate > Date.now() &&
       contactLabelIds.some((id) => server.world.teams.get(id)?.name === 'Women’s 2nds'),
   )!;
-  const place = calendar.placesOf(event).get(noor)!;
+  const place = calendar.inviteesOf(event).get(noor)!;
   const weeks = 60 * DAY_MS;
   const closed = { ...event, responseOptions: { ...event.responseOptions, availabilityDeadline: weeks } };
   calendar.events.set(event.eventFixtureId, closed);
@@ -103,7 +103,7 @@ test('a player sees which manager to ask after the deadline, whether or not she 
   await card.getByRole('button', { name: 'Ask a manager' }).click();
   await expect(page.getByRole('heading', { name: 'It’s too late to answer here' })).toBeVisible();
 
-  calendar.placesOf(event).set(noor, { ...place, responseType: 'Yes', respondedDate: Date.now() });
+  calendar.inviteesOf(event).set(noor, { ...place, responseType: 'Yes', respondedDate: Date.now() });
   await page.reload();
   await card.getByRole('button', { name: 'Yes. Change' }).click();
   await expect(page.getByRole('heading', { name: 'It’s too late to answer here' })).toBeVisible();
@@ -111,7 +111,7 @@ test('a player sees which manager to ask after the deadline, whether or not she 
 
   // The match has begun, so the button to change the answer disappears.
   const justNow = Date.now() - MINUTE_MS;
-  calendar.placesOf(event).set(noor, place);
+  calendar.inviteesOf(event).set(noor, place);
   const begun = { ...closed, startDate: justNow, matchTime: justNow, editedDate: Date.now() };
   calendar.events.set(event.eventFixtureId, begun);
   await page.reload();
@@ -124,9 +124,9 @@ test('a player can’t change “No” to “Yes” once a training session is f
   const calendar = calendarOf(server.world, 'saltmarsh');
   const training = [...calendar.events.values()].find(
     (event) =>
-      event.eventType === 'Training' && event.startDate > Date.now() && calendar.placesOf(event).has(noor),
+      event.eventType === 'Training' && event.startDate > Date.now() && calendar.inviteesOf(event).has(noor),
   )!;
-  const places = calendar.placesOf(training);
+  const places = calendar.inviteesOf(training);
   for (const [id, place] of places) {
     const responseType = id === noor ? 'No' : 'Yes';
     places.set(id, { ...place, responseType, respondedDate: Date.now() });
@@ -150,9 +150,9 @@ test('a player can change “Maybe” to “No” although the training session 
   const calendar = calendarOf(server.world, 'saltmarsh');
   const training = [...calendar.events.values()].find(
     (event) =>
-      event.eventType === 'Training' && event.startDate > Date.now() && calendar.placesOf(event).has(noor),
+      event.eventType === 'Training' && event.startDate > Date.now() && calendar.inviteesOf(event).has(noor),
   )!;
-  const places = calendar.placesOf(training);
+  const places = calendar.inviteesOf(training);
   for (const [id, place] of places) {
     const responseType = id === noor ? 'Maybe' : 'Yes';
     places.set(id, { ...place, responseType, respondedDate: Date.now() });
@@ -194,7 +194,7 @@ test('a parent sees a match on home for which another team has borrowed her chil
       startDate > Date.now() &&
       contactLabelIds.some((id) => server.world.teams.get(id)?.name === 'Under 14 Herons'),
   )!;
-  calendar.placesOf(event).set(sami.userAccountId, { ...placeOf(event, sami), roleInTeam: 'Guest' });
+  calendar.inviteesOf(event).set(sami.userAccountId, { ...createInvitee(event, sami), roleInTeam: 'Guest' });
   await page.goto('/app/dashboard');
   await expect(page.locator('app-event-item', { hasText: 'Under 14 Herons' })).toBeVisible();
 });

@@ -155,7 +155,7 @@ test('a coach can fine a guest of a match, but not of a training session, and on
     if (!event) throw new Error(`There was no ${kind}`);
 
     const { eventFixtureId } = event;
-    const places = calendar.placesOf(event);
+    const places = calendar.inviteesOf(event);
     const [place] = places.values();
     if (place) {
       places.set(userAccountId, { ...place, eventFixtureId, userAccountId });

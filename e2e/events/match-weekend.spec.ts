@@ -1,6 +1,6 @@
 import { HOUR_MS } from '@common/time';
 import type { Page } from '@playwright/test';
-import { plainEvent } from '../../apps/server/src/events/demo';
+import { defaultEvent } from '../../apps/server/src/events/demo';
 import { calendarOf } from '../../apps/server/src/events/state';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
@@ -36,7 +36,7 @@ function plan(world: World, hours: number, picked: string[] = []): number {
     ({ contactLabelIds, homeFixture }) => contactLabelIds.includes(8) && homeFixture === 'Home',
   );
   const event = {
-    ...plainEvent,
+    ...defaultEvent,
     eventFixtureId,
     eventType: 'Fixture' as const,
     title: `vs ${OPPONENT}`,
@@ -54,7 +54,7 @@ function plan(world: World, hours: number, picked: string[] = []): number {
     publishOptions: { availabilityVisible: true, confirmSelection: true, teamsheetVisible: true },
   };
   calendar.events.set(eventFixtureId, event);
-  const places = calendar.placesOf(event);
+  const places = calendar.inviteesOf(event);
   for (const [id, place] of places) {
     places.set(id, { ...place, responseType: 'Yes', selected: -1, acknowledgedSelection: -1 });
   }

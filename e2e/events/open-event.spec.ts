@@ -91,11 +91,11 @@ test.describe('a member opens a link', () => {
     test.skip(!!isMobile, 'On a phone, an event fills the screen.');
     const calendar = calendarOf(server.world, 'saltmarsh');
     const child = server.world.personNamed('Sami Haddad').userAccountId;
-    const own = calendar.planned
-      .filter((event) => event.eventType !== 'Social' && calendar.placesOf(event).has(child))
+    const own = calendar.futureEvents
+      .filter((event) => event.eventType !== 'Social' && calendar.inviteesOf(event).has(child))
       .sort((a, b) => a.startDate - b.startDate);
     for (const event of own) {
-      const places = calendar.placesOf(event);
+      const places = calendar.inviteesOf(event);
       places.set(child, { ...places.get(child)!, responseType: 'Yes', respondedDate: Date.now() });
     }
     // Choose a training session that isn't the first event in the calendar, so that the list has to scroll to it.

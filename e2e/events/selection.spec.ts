@@ -44,7 +44,7 @@ test('a selected player doesn’t see a hidden team sheet, but can still write t
   const events = eventsOf(server.world)('saltmarsh');
   const next = nextMatch(server.world);
   const { userAccountId } = server.world.personNamed('Noor Haddad');
-  calendarOf(server.world, 'saltmarsh').placesOf(next).get(userAccountId)!.selected = Date.now();
+  calendarOf(server.world, 'saltmarsh').inviteesOf(next).get(userAccountId)!.selected = Date.now();
   events.set(next.eventFixtureId, { ...next, publishOptions: { teamsheetVisible: false } });
   const player = await pageOf('Noor Haddad', 'saltmarsh');
   await player.goto(`/app/events/details/${next.eventFixtureId}`);

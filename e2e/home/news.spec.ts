@@ -55,7 +55,7 @@ test('the events on home don’t jump while a mother opens the app on a new devi
   const calendar = calendarOf(world, 'saltmarsh');
   const sami = world.personNamed('Sami Haddad').userAccountId;
   for (const event of calendar.events.values()) {
-    const place = calendar.placesOf(event).get(sami);
+    const place = calendar.inviteesOf(event).get(sami);
     if (place && event.startDate > Date.now()) {
       place.responseType = null;
     }

@@ -43,7 +43,7 @@ test('a new member completes her profile, and isn’t asked again', async ({ pag
 
   // The server sends an update of the member. It must not replace what the member has typed.
   const member = server.world.membership(club, person(server.world, 'Noor').userAccountId) as Member;
-  const known = new Contacts(server.world, club).contact(member);
+  const known = new Contacts(server.world, club).contactOf(member);
   server.push('activateUser', club, { contact: visibleContact(EVERYTHING_VISIBLE, known) });
   await next.click();
   await expect(page.getByRole('heading', { name: 'Complete your profile' })).toBeHidden();

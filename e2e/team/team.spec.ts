@@ -113,8 +113,8 @@ test.describe('a coach of a team with a Strivo league', () => {
           eventType === 'Training' && startDate < Date.now() && contactLabelIds.includes(teamId),
       )!;
     const mark = (selected: number) => {
-      const places = [...calendar.placesOf(training).values()];
-      calendar.invite(
+      const places = [...calendar.inviteesOf(training).values()];
+      calendar.storeInvitees(
         training.eventFixtureId,
         places.map((place) => ({ ...place, selected })),
       );

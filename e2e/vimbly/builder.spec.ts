@@ -1,6 +1,6 @@
 import { DateTime } from 'luxon';
 import { readFileSync } from 'node:fs';
-import { eventsOf, told } from '../../apps/server/src/events/state';
+import { eventsOf, sendableEvent } from '../../apps/server/src/events/state';
 import { mediaOf } from '../../apps/server/src/shared/media';
 import { postsOf } from '../../apps/server/src/vimbly/posts';
 import { pressOf } from '../../apps/server/src/vimbly/render/render-service';
@@ -232,7 +232,7 @@ test('a coach who creates a team sheet sees that the match has been cancelled', 
   for (const event of [...eventsOf(server.world)('saltmarsh').values()]) {
     if (event.eventType !== 'Fixture' || !event.contactLabelIds.includes(team)) continue;
     const eventFixture = { ...event, cancelledDate: Date.now(), editedDate: Date.now() };
-    server.push('saveEvent', 'saltmarsh', { eventFixture: told(eventFixture) });
+    server.push('saveEvent', 'saltmarsh', { eventFixture: sendableEvent(eventFixture) });
   }
   await expect(builder.getByText('The match has been cancelled')).toBeVisible();
 });

@@ -2,7 +2,7 @@ import { DAY_MS } from '@common/time';
 import type { EventFixture } from '@common/wire/events';
 import type { VimblyPost } from '@common/wire/vimbly';
 import sharp from 'sharp';
-import { eventsOf, told } from '../../apps/server/src/events/state';
+import { eventsOf, sendableEvent } from '../../apps/server/src/events/state';
 import { postsOf } from '../../apps/server/src/vimbly/posts';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
@@ -22,7 +22,7 @@ function matchOf(world: World, isPlayed: boolean): EventFixture {
     ? matches.filter(({ homeScore }) => !!homeScore).at(-1)
     : matches.find(({ startDate }) => startDate > Date.now());
   if (!found) throw new Error('The team has no such match');
-  return told(found);
+  return sendableEvent(found);
 }
 
 test('a coach creates an image of a result on the page of the match, and shares it', async ({

@@ -47,7 +47,7 @@ const strangers: Record<string, (world: World) => string> = {
     const chats = chatsOf(world);
     for (const chat of chats.all.values()) {
       if (chat.record.title === 'secret-title') {
-        chats.join(chat, userId);
+        chats.addMember(chat, userId);
       }
     }
     return credential;

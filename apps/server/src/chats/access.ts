@@ -2,23 +2,23 @@ import type { ConversationKey, PollQuestion } from '@common/wire/chats';
 import type { Method, Push } from '@common/wire/wire';
 import { refuseUnless, type Session, type WithUntrustedIds } from '../handlers';
 import { defineRecordAccess } from '../record-access';
-import { type Chat, type Chats, type KeptMember, type KeptMessage, takesPart } from './chats';
+import { isInChat, type Chat, type ChatMember, type Chats, type StoredMessage } from './chats';
 import { chatsOf } from './state';
 
 /** A conversation, together with the place that the signed-in person has in it. */
-export interface Access {
+export interface ChatAccess {
   chats: Chats;
   chat: Chat;
-  own: KeptMember;
+  ownMember: ChatMember;
 }
 
 type Key = WithUntrustedIds<Partial<ConversationKey>>;
 
-function accessTo(session: Session, conversationId: number): Access | undefined {
+function accessTo(session: Session, conversationId: number): ChatAccess | undefined {
   const chats = chatsOf(session.world);
   const chat = chats.all.get(conversationId);
   const own = chat?.members.find(({ userAccountId }) => userAccountId === session.userId);
-  return chat && own && { chats, chat, own };
+  return chat && own && { chats, chat, ownMember: own };
 }
 
 /**
@@ -28,8 +28,8 @@ function accessTo(session: Session, conversationId: number): Access | undefined 
 const conversation = defineRecordAccess(
   'conversation',
   accessTo,
-  ({ userId }, { chats, chat }) => !chats.isShut(chat, userId),
-  { change: [(_, { own }) => takesPart(own), 'You are no longer in this conversation'] },
+  ({ userId }, { chats, chat }) => !chats.isClosedFor(chat, userId),
+  { change: [(_, { ownMember }) => isInChat(ownMember), 'You are no longer in this conversation'] },
 );
 
 const opened =
@@ -41,20 +41,20 @@ const opened =
     refuseUnless(isIt, 'We can’t find this conversation');
     return access;
   };
-export const reading = opened('see');
-export const takingPart = opened('change');
+export const openToRead = opened('see');
+export const openToWrite = opened('change');
 
 interface Said {
-  access: Access;
-  message: KeptMessage;
+  access: ChatAccess;
+  message: StoredMessage;
 }
 
 /** Finds a message that the person may read, in any of their conversations. */
-function findMessage(session: Session, isIt: (message: KeptMessage) => boolean): Said | undefined {
+function findMessage(session: Session, isIt: (message: StoredMessage) => boolean): Said | undefined {
   const { world, userId } = session;
   const chats = chatsOf(world);
-  for (const chat of chats.of(userId)) {
-    const message = chats.seenBy(chat, userId).find(isIt);
+  for (const chat of chats.visibleTo(userId)) {
+    const message = chats.messagesVisibleTo(chat, userId).find(isIt);
     const access = message && accessTo(session, chat.record.conversationId);
     if (access) return { access, message };
   }
@@ -68,7 +68,7 @@ export const message = defineRecordAccess(
   {
     ask: [
       ({ userId }, { access, message: { userAccountId } }) =>
-        takesPart(access.own) && userAccountId === userId,
+        isInChat(access.ownMember) && userAccountId === userId,
       'Only who sent the message can ask in it',
     ],
   },
@@ -82,28 +82,28 @@ export const poll = defineRecordAccess(
   'poll',
   (session, id): (Said & { question: PollQuestion }) | undefined => {
     const question = chatsOf(session.world).polls.get(id);
-    const { toMany } = chatsOf(session.world);
+    const { broadcasts } = chatsOf(session.world);
     const said = findMessage(session, ({ resourceTags = [], broadcastConversationMessageId = 0 }) =>
-      [...resourceTags, ...(toMany.get(broadcastConversationMessageId)?.resourceTags ?? [])].some(
+      [...resourceTags, ...(broadcasts.get(broadcastConversationMessageId)?.resourceTags ?? [])].some(
         ({ targetType, targetId }) => targetType === 'POLL_QUESTION' && targetId === id,
       ),
     );
     return question && said && { ...said, question };
   },
   () => true,
-  { answer: [(_, { access }) => takesPart(access.own), 'You are no longer in this conversation'] },
+  { answer: [(_, { access }) => isInChat(access.ownMember), 'You are no longer in this conversation'] },
 );
 
 /** Sends a push to everybody who takes part in a conversation. The connection that sent the request doesn’t get it. */
-export function tell<M extends Method>(
-  { chats, chat }: Pick<Access, 'chats' | 'chat'>,
+export function pushToChat<M extends Method>(
+  { chats, chat }: Pick<ChatAccess, 'chats' | 'chat'>,
   session: Session,
   method: M,
   data: (userId: number) => Push<M>,
 ): void {
   for (const member of chat.members) {
     const { userAccountId } = member;
-    if (!takesPart(member) || chats.isBlocked(chat, userAccountId) || chats.isShut(chat, userAccountId))
+    if (!isInChat(member) || chats.isBlockedBy(chat, userAccountId) || chats.isClosedFor(chat, userAccountId))
       continue;
     session.push(method, data(userAccountId), [userAccountId]);
   }

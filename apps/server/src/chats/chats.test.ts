@@ -177,7 +177,7 @@ it('shows only the sender of a broadcast who has read it', async () => {
     userAccountIds: [wren, noor],
   });
   const theirs = chatsOf(world)
-    .of(wren!)
+    .visibleTo(wren!)
     .find(({ messages }) => messages.at(-1)?.message === 'The pitch is closed')!;
   const { conversationMessageId, conversationId } = theirs.messages.at(-1)!;
   await ask('Wren Ito', 'viewedMessage', { conversationId, conversationMessageId });
@@ -202,7 +202,9 @@ it('deletes a broadcast message for every recipient', async () => {
   const read = (name: string) => {
     const chats = chatsOf(world);
     const { userAccountId } = world.personNamed(name);
-    return chats.of(userAccountId).map((chat) => chats.show(chat, userAccountId).latestMessage?.message);
+    return chats
+      .visibleTo(userAccountId)
+      .map((chat) => chats.show(chat, userAccountId).latestMessage?.message);
   };
   for (const name of names) {
     expect(read(name)).toContain('You are all useless');
@@ -257,7 +259,7 @@ it('lets managers write to many people, and other members to their own teams or 
   expect(await send('Wren Ito', ids('Noor Haddad', 'Maëlle Kowalczyk'))).toMatchObject({ sentLocal: 5 });
   expect(await send('Maëlle Kowalczyk', many)).toMatchObject({ sentLocal: 5 });
   const copies = chatsOf(world)
-    .of(many[2] as number)
+    .visibleTo(many[2] as number)
     .flatMap(({ messages }) => messages);
   expect(copies.filter(({ broadcastMessage }) => broadcastMessage)).toHaveLength(1);
 });
@@ -305,7 +307,7 @@ it('tells all of a member’s devices what is read, and what is still unread aft
   const start = Date.now();
   expect(await news(start)).toEqual([]);
   await ask('Maëlle Kowalczyk', 'sendMessage', { ...said, ...key });
-  chatsOf(world).all.get(key.conversationId)!.edited = 0;
+  chatsOf(world).all.get(key.conversationId)!.editedAt = 0;
   pushed.length = 0;
   await sees();
   expect(await news(start)).toEqual(['Women’s 2nds']);
@@ -351,7 +353,7 @@ it('writes only once to a parent who also gets the message for a child without a
   const reached = async (message: string, userAccountIds: (number | undefined)[]) => {
     const list = { conversationHash: 'broadcast', broadcast: true, userAccountIds };
     await ask('Gwenllian Prys-Abercrombie', 'sendMessageMkII', { ...said, message, ...list });
-    const chats = chatsOf(world).of(noor!);
+    const chats = chatsOf(world).visibleTo(noor!);
     return chats
       .filter(({ messages }) => messages.some((one) => one.message === message))
       .map(({ members }) => members.some(({ userAccountId }) => userAccountId === sami));
@@ -403,7 +405,7 @@ describe('a child is never alone in a conversation', () => {
     await ask('Sami Haddad', 'sendMessage', { ...said, ...own, message: 'Between us', sentLocal: 6 });
     expect(people(world, own.conversationId)).toEqual(['Oluwaseun', 'Sami']);
     const chats = chatsOf(world);
-    const read = chats.seenBy(
+    const read = chats.messagesVisibleTo(
       chats.all.get(own.conversationId)!,
       world.personNamed('Noor Haddad').userAccountId,
     );
@@ -744,7 +746,7 @@ it('delivers nothing from a blocked member, neither by e-mail nor in a group of 
   const account = world.accounts.get(noor!)!;
   account.brivelSettings = { contactsFilter: { blockedUserAccountIds: [maelle!] } as never };
   const shown = chatsOf(world)
-    .of(noor!)
+    .visibleTo(noor!)
     .map(({ record }) => record.conversationId);
   expect(groups.map((id) => shown.includes(id))).toEqual([false, true]);
 

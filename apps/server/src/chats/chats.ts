@@ -21,26 +21,26 @@ export const support = { userAccountId: 1, addressBookId: 1, club: 'support' };
 type Given =
   'conversationUsers' | 'userConversationData' | 'messages' | 'latestMessage' | 'latestMessageId' | 'hasTalk';
 
-export type KeptMessage = ServerOnly<ConversationMessage>;
+export type StoredMessage = ServerOnly<ConversationMessage>;
 /** A member of a conversation, with their private marks, such as whether they have archived it. */
-export type KeptMember = ServerOnly<ConversationUser>;
+export type ChatMember = ServerOnly<ConversationUser>;
 
 /** A conversation as the server stores it. */
 export interface Chat {
   record: Omit<Conversation, Given>;
   club: string;
-  members: KeptMember[];
-  messages: KeptMessage[];
+  members: ChatMember[];
+  messages: StoredMessage[];
   /** When anything about the conversation last changed. */
-  edited: number;
+  editedAt: number;
   /** When messages were changed after they had been sent, by message id. */
-  changed: Map<number, number>;
+  messageChangeTimes: Map<number, number>;
   /** When members marked the conversation as unread. */
-  markedUnread: Map<number, number>;
+  markedUnreadAt: Map<number, number>;
   /** When members last read something. A sync then tells their other devices. */
-  read: Map<number, number>;
+  lastReadAt: Map<number, number>;
   /** The title and people at the time when somebody left. They don’t see later changes. */
-  leftAt: Map<number, Pick<Chat, 'record' | 'members'>>;
+  stateWhenLeft: Map<number, Pick<Chat, 'record' | 'members'>>;
 }
 
 export type NewMessage = Partial<ConversationMessage> & { userAccountId: number };
@@ -52,13 +52,13 @@ export class Chats {
   readonly sketches = new Map<number, SketchData>();
   readonly sessions = new Map<number, SessionData>();
   /** Messages that were sent to many people at once, as their sender sees them, by message id. */
-  readonly toMany = new Map<number, KeptMessage>();
+  readonly broadcasts = new Map<number, StoredMessage>();
   /** The pictures of groups. */
-  readonly images = new Map<string, FileResponse>();
+  readonly groupImages = new Map<string, FileResponse>();
 
   constructor(private readonly world: World) {}
 
-  start(club: string, userIds: number[], fields: Partial<Chat['record']> = {}, time = Date.now()): Chat {
+  startChat(club: string, userIds: number[], fields: Partial<Chat['record']> = {}, time = Date.now()): Chat {
     const conversationId = this.world.nextId('conversation');
     const creatorId = fields.creatorId ?? userIds[0] ?? 0;
     const secret = `${this.world.sharedCredentialOf(creatorId)} ${conversationId}`;
@@ -81,62 +81,66 @@ export class Chats {
       club,
       members: [],
       messages: [],
-      edited: time,
-      changed: new Map(),
-      markedUnread: new Map(),
-      read: new Map(),
-      leftAt: new Map(),
+      editedAt: time,
+      messageChangeTimes: new Map(),
+      markedUnreadAt: new Map(),
+      lastReadAt: new Map(),
+      stateWhenLeft: new Map(),
     };
-    for (const id of this.withGuardians(club, userIds, isByChoice(chat))) {
-      this.enter(chat, id, time);
+    for (const id of this.withGuardians(club, userIds, hasChosenMembers(chat))) {
+      this.addOrBringBack(chat, id, time);
     }
     this.all.set(conversationId, chat);
     return chat;
   }
 
   /** Adds somebody to a conversation, or brings them back. The guardians of a child are added, too. */
-  join(chat: Chat, userAccountId: number, time = Date.now()): KeptMember {
-    const family = this.withGuardians(chat.club, [userAccountId], isByChoice(chat));
-    const isIn = (id: number) => chat.members.some((one) => one.userAccountId === id && takesPart(one));
+  addMember(chat: Chat, userAccountId: number, time = Date.now()): ChatMember {
+    const family = this.withGuardians(chat.club, [userAccountId], hasChosenMembers(chat));
+    const isIn = (id: number) => chat.members.some((one) => one.userAccountId === id && isInChat(one));
     const isNews = !family.every(isIn);
-    const [joined] = family.map((id) => this.enter(chat, id, time));
+    const [joined] = family.map((id) => this.addOrBringBack(chat, id, time));
     if (isNews) {
-      this.tellMoved(chat, family);
+      this.pushMovedMembers(chat, family);
     }
-    return joined as KeptMember;
+    return joined as ChatMember;
   }
 
   /**
    * Tells open chats at once who has joined or left. The conversation itself gets no message about people who come and
    * go with a team.
    */
-  private tellMoved(chat: Chat, moved: readonly number[]): void {
+  private pushMovedMembers(chat: Chat, moved: readonly number[]): void {
     const { club, members, record } = chat;
-    const conversationUsers = members.filter((one) => moved.includes(one.userAccountId)).map(withoutOwnMarks);
-    const readers = members.filter((one) => takesPart(one) || moved.includes(one.userAccountId));
+    const conversationUsers = members
+      .filter((one) => moved.includes(one.userAccountId))
+      .map(withoutPrivateMarks);
+    const readers = members.filter((one) => isInChat(one) || moved.includes(one.userAccountId));
     // People who can’t see this chat mustn’t learn about it.
     const ids = readers
       .map(({ userAccountId }) => userAccountId)
-      .filter((id) => !this.isBlocked(chat, id) && !this.isShut(chat, id));
+      .filter((id) => !this.isBlockedBy(chat, id) && !this.isClosedFor(chat, id));
     const { conversationId } = record;
     this.world.push('movedInConversation', club, { conversationId, conversationUsers }, ids);
   }
 
   /** Adds the guardians of children to a list of people, because a child is never alone in a conversation. */
   withGuardians(club: string, userIds: number[], isByChoice = false): number[] {
-    return [...new Set([...userIds, ...userIds.flatMap((id) => this.guardiansOf(club, id, isByChoice))])];
+    return [
+      ...new Set([...userIds, ...userIds.flatMap((id) => this.readingGuardianIds(club, id, isByChoice))]),
+    ];
   }
 
   isChild(club: string, userAccountId: number): boolean {
     const age = ageOf(this.world.accounts.get(userAccountId)?.dob);
-    return age === 'Unknown' ? this.guardiansOf(club, userAccountId, true).length > 0 : !isAdult(age);
+    return age === 'Unknown' ? this.readingGuardianIds(club, userAccountId, true).length > 0 : !isAdult(age);
   }
 
   /**
    * The people who read along with a child in this club. Anybody can create a club and enter somebody else’s child
    * there. So the child’s parents may read along, too, even if this club doesn’t name them as guardians.
    */
-  private guardiansOf(club: string, userAccountId: number, isByChoice: boolean): number[] {
+  private readingGuardianIds(club: string, userAccountId: number, isByChoice: boolean): number[] {
     const { world } = this;
     const account = world.accounts.get(userAccountId);
     if (club === support.club || !account || !mayNeedGuardian(account)) return [];
@@ -169,22 +173,24 @@ export class Chats {
     return (account.parentIds ?? parents).some(isHere) ? guardians : [...guardians, ...parents];
   }
 
-  private answersFor(chat: Chat, userAccountId: number): boolean {
+  private isNeededGuardian(chat: Chat, userAccountId: number): boolean {
     return chat.members.some(
       (member) =>
-        takesPart(member) &&
-        this.guardiansOf(chat.club, member.userAccountId, isByChoice(chat)).includes(userAccountId),
+        isInChat(member) &&
+        this.readingGuardianIds(chat.club, member.userAccountId, hasChosenMembers(chat)).includes(
+          userAccountId,
+        ),
     );
   }
 
-  private enter(chat: Chat, userAccountId: number, time: number): KeptMember {
+  private addOrBringBack(chat: Chat, userAccountId: number, time: number): ChatMember {
     const known = chat.members.find((member) => member.userAccountId === userAccountId);
-    chat.edited = time;
+    chat.editedAt = time;
     // Messages that were sent at the same moment get times slightly ahead of the clock. New members mustn’t see them.
     const since = Math.max(time, chat.messages.at(-1)?.sentTimestamp ?? 0);
-    chat.leftAt.delete(userAccountId);
+    chat.stateWhenLeft.delete(userAccountId);
     if (known) {
-      if (!takesPart(known)) {
+      if (!isInChat(known)) {
         // What people read before they left stays visible to them.
         known.absences = [...(known.absences ?? []), { from: known.removedDateTimestamp, until: since }];
         known.removedDateTimestamp = -1;
@@ -193,7 +199,7 @@ export class Chats {
     }
 
     const { conversationId } = chat.record;
-    const member: KeptMember = {
+    const member: ChatMember = {
       unseen: true,
       conversationUserId: this.world.nextId('conversationUser'),
       conversationId,
@@ -217,27 +223,27 @@ export class Chats {
   }
 
   /** Removes somebody from a conversation. They can still read what was written until now. */
-  leave(chat: Chat, member: KeptMember): void {
+  removeMember(chat: Chat, member: ChatMember): void {
     const { userAccountId } = member;
     refuseUnless(
-      !this.answersFor(chat, userAccountId),
+      !this.isNeededGuardian(chat, userAccountId),
       'A child’s guardian has to stay in the chat as long as the child does',
     );
     const now = Date.now();
     member.removedDateTimestamp = Math.max(now, (chat.messages.at(-1)?.sentTimestamp ?? 0) + 1);
-    chat.leftAt.set(userAccountId, {
+    chat.stateWhenLeft.set(userAccountId, {
       record: { ...chat.record },
       members: chat.members.map((other) => ({ ...other })),
     });
-    chat.edited = now;
-    this.tellMoved(chat, [userAccountId]);
+    chat.editedAt = now;
+    this.pushMovedMembers(chat, [userAccountId]);
   }
 
   /**
    * Adds somebody to the chats of teams that they have joined, and removes them from the chats of teams that they have
    * left. People can’t join or leave these chats themselves.
    */
-  followTeams({ club, userAccountId, roles, waiting }: Member, teamIds: readonly number[]): void {
+  updateTeamChats({ club, userAccountId, roles, waiting }: Member, teamIds: readonly number[]): void {
     if (waiting) return;
     // The chat of a section is for the members of all its teams.
     const withSections = (ids: readonly number[]) =>
@@ -249,19 +255,19 @@ export class Chats {
       const isConcerned = labels?.some(({ contactLabelId }) => changed.has(contactLabelId));
       if (chat.club !== club || !isConcerned || eventFixtureId) continue;
       const own = chat.members.find((member) => member.userAccountId === userAccountId);
-      const takesPartNow = !!own && takesPart(own);
+      const takesPartNow = !!own && isInChat(own);
       const isOn = !!labels?.some(({ contactLabelId }) => current.has(contactLabelId));
       if (isOn && !takesPartNow) {
-        this.join(chat, userAccountId);
+        this.addMember(chat, userAccountId);
       }
       // The person who started a team’s chat stays in it as long as they may manage the team, even if they aren’t on
       // it.
       const isHost =
         creatorId === userAccountId &&
         !!labels?.some(({ contactLabelId }) => this.world.canManageTeam(club, userAccountId, contactLabelId));
-      const stays = isOn || isHost || this.answersFor(chat, userAccountId);
+      const stays = isOn || isHost || this.isNeededGuardian(chat, userAccountId);
       if (!stays && takesPartNow) {
-        this.leave(chat, own);
+        this.removeMember(chat, own);
       }
     }
   }
@@ -270,89 +276,89 @@ export class Chats {
    * Removes somebody from the chat of a match after they have left its team. Guardians who were there for them leave,
    * too.
    */
-  leaveMatch(chat: Chat, userAccountId: number, stays: (userAccountId: number) => boolean): void {
-    for (const id of this.withGuardians(chat.club, [userAccountId], isByChoice(chat))) {
+  leaveMatchChat(chat: Chat, userAccountId: number, stays: (userAccountId: number) => boolean): void {
+    for (const id of this.withGuardians(chat.club, [userAccountId], hasChosenMembers(chat))) {
       const own = chat.members.find((member) => member.userAccountId === id);
-      if (own && takesPart(own) && !stays(id) && !this.answersFor(chat, id)) {
-        this.leave(chat, own);
+      if (own && isInChat(own) && !stays(id) && !this.isNeededGuardian(chat, id)) {
+        this.removeMember(chat, own);
       }
     }
   }
 
   /** Renames the chats that have the same title as their team. */
-  renameTeam({ teamId, previousName, name }: RenamedTeam): void {
-    for (const chat of this.ofTeam(teamId)) {
+  renameTeamChats({ teamId, previousName, name }: RenamedTeam): void {
+    for (const chat of this.teamChats(teamId)) {
       if (chat.record.title === previousName) {
-        Object.assign(chat, { edited: Date.now() }).record.title = name;
+        Object.assign(chat, { editedAt: Date.now() }).record.title = name;
       }
     }
   }
 
   /** Turns the chats of a deleted team into ordinary groups, so that people can go on writing, and can also leave. */
-  endTeam(teamId: number): void {
-    for (const chat of this.ofTeam(teamId)) {
+  detachFromTeam(teamId: number): void {
+    for (const chat of this.teamChats(teamId)) {
       const labels = chat.record.labels?.filter(({ contactLabelId }) => contactLabelId !== teamId);
       chat.record.labels = labels?.length ? labels : null;
-      chat.edited = Date.now();
+      chat.editedAt = Date.now();
     }
   }
 
-  private ofTeam(teamId: number): Chat[] {
+  private teamChats(teamId: number): Chat[] {
     return [...this.all.values()].filter(({ record: { labels } }) =>
       labels?.some(({ contactLabelId }) => contactLabelId === teamId),
     );
   }
 
   /** Removes somebody who is no longer a child’s guardian from the child’s one-to-one chats. */
-  leaveChild(club: string, childId: number, userAccountId: number): void {
+  removeFormerGuardian(club: string, childId: number, userAccountId: number): void {
     for (const chat of this.all.values()) {
       const [one, other, ...guardians] = chat.members;
       const own = guardians.find((member) => member.userAccountId === userAccountId);
       const isChilds = one?.userAccountId === childId || other?.userAccountId === childId;
-      const isOver = own && takesPart(own) && !this.answersFor(chat, userAccountId);
+      const isOver = own && isInChat(own) && !this.isNeededGuardian(chat, userAccountId);
       if (chat.club === club && chat.record.conversationType === 'Standard' && isChilds && isOver) {
-        this.leave(chat, own);
+        this.removeMember(chat, own);
       }
     }
   }
 
   /** Removes parents from the chats of children who have come of age. They can still read what was written before. */
-  partFromGrown(chats: Iterable<Chat> = this.all.values()): void {
+  removeGuardiansOfAdults(chats: Iterable<Chat> = this.all.values()): void {
     for (const chat of chats) {
       if (chat.record.conversationType !== 'Standard' || chat.club === support.club) continue;
       const [, , ...guardians] = chat.members;
       for (const own of guardians) {
-        if (takesPart(own) && !this.answersFor(chat, own.userAccountId)) {
-          this.leave(chat, own);
+        if (isInChat(own) && !this.isNeededGuardian(chat, own.userAccountId)) {
+          this.removeMember(chat, own);
         }
       }
     }
   }
 
   /** Removes somebody who has left the club from its groups, and from their chats with children. */
-  leaveClub(club: string, userAccountId: number): void {
+  removeFormerClubMember(club: string, userAccountId: number): void {
     for (const chat of this.all.values()) {
       const { record, members } = chat;
       const member = members.find((other) => other.userAccountId === userAccountId);
-      if (chat.club !== club || !member || !takesPart(member)) continue;
+      if (chat.club !== club || !member || !isInChat(member)) continue;
       const isForAdults = members.every((other) => !this.isChild(club, other.userAccountId));
       const goesOn = record.conversationType === 'Standard' && isForAdults;
-      if (!goesOn && !this.answersFor(chat, userAccountId)) {
-        this.leave(chat, member);
+      if (!goesOn && !this.isNeededGuardian(chat, userAccountId)) {
+        this.removeMember(chat, member);
       }
     }
   }
 
   /** Adds a message at the end of a conversation. Demo data sets `past` to the time of an earlier message. */
-  add(chat: Chat, message: NewMessage, past?: number): KeptMessage {
+  addMessage(chat: Chat, message: NewMessage, past?: number): StoredMessage {
     const time = past ?? Date.now();
     if (past === undefined) {
-      this.partFromGrown([chat]);
-      const present = chat.members.filter(takesPart).map(({ userAccountId }) => userAccountId);
+      this.removeGuardiansOfAdults([chat]);
+      const present = chat.members.filter(isInChat).map(({ userAccountId }) => userAccountId);
       // Somebody may have become a guardian since the last message.
-      for (const id of this.withGuardians(chat.club, present, isByChoice(chat))) {
+      for (const id of this.withGuardians(chat.club, present, hasChosenMembers(chat))) {
         if (!present.includes(id)) {
-          this.enter(chat, id, time);
+          this.addOrBringBack(chat, id, time);
         }
       }
     }
@@ -367,9 +373,10 @@ export class Chats {
     // People who send a message to many people, or who wrote it without a network, may not have read the latest
     // messages yet.
     const hasRead =
-      past !== undefined || !this.countNew(chat, sender, this.seenBy(chat, message.userAccountId));
+      past !== undefined ||
+      !this.countUnread(chat, sender, this.messagesVisibleTo(chat, message.userAccountId));
     const conversationMessageId = this.world.nextId('conversationMessage');
-    const added: KeptMessage = {
+    const added: StoredMessage = {
       unseen: true,
       message: '',
       sentLocal: sentTimestamp,
@@ -380,7 +387,7 @@ export class Chats {
       ...message,
       sentTimestamp,
       attachments: (message.attachments ?? []).map((attachment) =>
-        this.attach(attachment, conversationMessageId),
+        this.storeAttachment(attachment, conversationMessageId),
       ),
       conversationMessageId,
       conversationId: chat.record.conversationId,
@@ -388,25 +395,25 @@ export class Chats {
       previousMessageId: last?.conversationMessageId ?? 0,
     };
     chat.messages.push(added);
-    chat.edited = time;
+    chat.editedAt = time;
     if (sender) {
       Object.assign(sender, { sentId: conversationMessageId, sentDateTimestamp: sentTimestamp });
       if (hasRead) {
-        this.viewed(chat, sender, conversationMessageId, sentTimestamp);
+        this.markAsViewed(chat, sender, conversationMessageId, sentTimestamp);
       }
     }
     return added;
   }
 
-  delivered({ messages }: Chat, member: KeptMember, named: number, time = Date.now()): void {
+  markAsDelivered({ messages }: Chat, member: ChatMember, named: number, time = Date.now()): void {
     const id = Math.min(named, messages.at(-1)?.conversationMessageId ?? 0);
     if (id <= member.deliveredId) return;
     Object.assign(member, { deliveredId: id, deliveredDateTimestamp: time });
   }
 
-  viewed(chat: Chat, member: KeptMember, named: number, time = Date.now()): void {
+  markAsViewed(chat: Chat, member: ChatMember, named: number, time = Date.now()): void {
     const id = Math.min(named, chat.messages.at(-1)?.conversationMessageId ?? 0);
-    this.delivered(chat, member, id, time);
+    this.markAsDelivered(chat, member, id, time);
     if (id > member.viewedId) {
       Object.assign(member, { viewedId: id, viewedDateTimestamp: time });
     }
@@ -416,12 +423,12 @@ export class Chats {
    * A person’s conversations, also those that they have left. Conversations with people whom they have blocked aren’t
    * included.
    */
-  of(userId: number): Chat[] {
+  visibleTo(userId: number): Chat[] {
     return [...this.all.values()].filter(
       (chat) =>
         chat.members.some((member) => member.userAccountId === userId) &&
-        !this.isBlocked(chat, userId) &&
-        !this.isShut(chat, userId),
+        !this.isBlockedBy(chat, userId) &&
+        !this.isClosedFor(chat, userId),
     );
   }
 
@@ -429,7 +436,7 @@ export class Chats {
    * Whether a conversation is closed to somebody. All conversations are closed until people confirm the address to
    * which the club invited them. Groups are also closed while people wait for the club to accept them.
    */
-  isShut({ record, club }: Chat, userId: number): boolean {
+  isClosedFor({ record, club }: Chat, userId: number): boolean {
     const member = this.world.membership(club, userId);
     if (!member) return false;
     return (
@@ -438,13 +445,13 @@ export class Chats {
   }
 
   /** Whether this is a conversation with only one other person, whom the reader has blocked. */
-  isBlocked({ record, members }: Chat, userId: number): boolean {
+  isBlockedBy({ record, members }: Chat, userId: number): boolean {
     const blocked = this.world.accounts.get(userId)?.brivelSettings?.contactsFilter?.blockedUserAccountIds;
     if (!blocked?.length) return false;
 
     const others = members.filter((member) => member.userAccountId !== userId);
     if (record.conversationType !== 'Standard') {
-      const [only, another] = others.filter(takesPart);
+      const [only, another] = others.filter(isInChat);
       return !!only && !another && blocked.includes(only.userAccountId);
     }
 
@@ -456,19 +463,19 @@ export class Chats {
   /** The conversation as one of its members sees it. */
   show(chat: Chat, userId: number): Conversation {
     const own = chat.members.find((member) => member.userAccountId === userId);
-    const seen = this.seenBy(chat, userId);
+    const seen = this.messagesVisibleTo(chat, userId);
     const latest = seen.at(-1);
-    const { record, members } = chat.leftAt.get(userId) ?? chat;
+    const { record, members } = chat.stateWhenLeft.get(userId) ?? chat;
     const { addressBookId = record.addressBookId } = this.world.clubs.get(this.clubFor(chat, userId)) ?? {};
     return {
       ...record,
       addressBookId,
-      conversationUsers: members.map(withoutOwnMarks),
-      ...(own && { userConversationData: ownMarks(own) }),
+      conversationUsers: members.map(withoutPrivateMarks),
+      ...(own && { userConversationData: withPrivateMarks(own) }),
       messages: [],
       latestMessage: latest ? this.showMessage(chat, latest, userId) : null,
       latestMessageId: latest?.conversationMessageId ?? null,
-      newMessages: this.countNew(chat, own, seen),
+      newMessages: this.countUnread(chat, own, seen),
       hasTalk: seen.some(({ broadcastMessage }) => !broadcastMessage),
     };
   }
@@ -485,7 +492,7 @@ export class Chats {
   }
 
   /** The messages that were written while somebody took part. */
-  seenBy({ members, messages }: Chat, userId: number): KeptMessage[] {
+  messagesVisibleTo({ members, messages }: Chat, userId: number): StoredMessage[] {
     const own = members.find((member) => member.userAccountId === userId);
     return own ? messages.filter((message) => wasMemberWhenSent(own, message)) : [];
   }
@@ -494,10 +501,10 @@ export class Chats {
    * A message as somebody may see it. Only the person who deleted a message and the club’s administrators can still
    * read its text.
    */
-  showMessage({ club }: Chat, kept: KeptMessage, userId: number): ConversationMessage {
+  showMessage({ club }: Chat, kept: StoredMessage, userId: number): ConversationMessage {
     const { unseen, ...message } = kept;
     void unseen;
-    const sentToAll = this.toMany.get(message.broadcastConversationMessageId ?? 0);
+    const sentToAll = this.broadcasts.get(message.broadcastConversationMessageId ?? 0);
     const { unseen: hidden, ...record } = sentToAll ?? {};
     void hidden;
     const shown = {
@@ -512,11 +519,11 @@ export class Chats {
   }
 
   /** The copies of a message that was sent to many people, each with its conversation. */
-  copiesOf({ conversationMessageId }: KeptMessage): [KeptMessage, Chat][] {
-    if (!this.toMany.has(conversationMessageId)) return [];
-    const isCopy = (one: KeptMessage) => one.broadcastConversationMessageId === conversationMessageId;
+  copiesOf({ conversationMessageId }: StoredMessage): [StoredMessage, Chat][] {
+    if (!this.broadcasts.has(conversationMessageId)) return [];
+    const isCopy = (one: StoredMessage) => one.broadcastConversationMessageId === conversationMessageId;
     return [...this.all.values()].flatMap((chat) =>
-      chat.messages.filter(isCopy).map((copy): [KeptMessage, Chat] => [copy, chat]),
+      chat.messages.filter(isCopy).map((copy): [StoredMessage, Chat] => [copy, chat]),
     );
   }
 
@@ -524,7 +531,7 @@ export class Chats {
    * Who has received and read a message that was sent to many people. Each of them has a copy in another conversation,
    * with another id.
    */
-  readersOf(message: KeptMessage): ConversationUser[] {
+  readersOf(message: StoredMessage): ConversationUser[] {
     const { conversationMessageId: id, userAccountId: sender } = message;
     const readers = this.copiesOf(message).flatMap(([copy, { members }]) => {
       // The ids of a copy can’t be compared with the id of this message. So the result only says whether the member has
@@ -533,7 +540,7 @@ export class Chats {
       return members
         .filter((member) => member.userAccountId !== sender && wasMemberWhenSent(member, copy))
         .map((member) => ({
-          ...withoutOwnMarks(member),
+          ...withoutPrivateMarks(member),
           joinedDateTimestamp: 0,
           removedDateTimestamp: -1,
           absences: undefined,
@@ -546,39 +553,39 @@ export class Chats {
     return [...new Map(readers.map((reader) => [reader.userAccountId, reader])).values()];
   }
 
-  private countNew({ markedUnread }: Chat, own: KeptMember | undefined, seen: KeptMessage[]) {
-    if (!own || !takesPart(own)) return 0;
+  private countUnread({ markedUnreadAt }: Chat, own: ChatMember | undefined, seen: StoredMessage[]) {
+    if (!own || !isInChat(own)) return 0;
     let count = 0;
     for (let at = seen.length - 1; at >= 0; at--) {
-      const message = seen[at] as KeptMessage;
+      const message = seen[at] as StoredMessage;
       if (message.conversationMessageId <= own.viewedId) break;
-      if (isNews(message, own)) {
+      if (countsAsUnread(message, own)) {
         count++;
       }
     }
-    return count || Number(markedUnread.has(own.userAccountId));
+    return count || Number(markedUnreadAt.has(own.userAccountId));
   }
 
   /**
    * Whether a file was in a message that the person may read. Without this check, people could guess the ids of other
    * files.
    */
-  reaches(
+  hasReceivedFile(
     { contentType, contentId }: Pick<Attachment, 'contentType' | 'contentId'>,
     userId: number,
   ): boolean {
     const isMedia = contentType === 'CustomPractice';
     const isIt = (file: Attachment) =>
       file.contentId === contentId && (file.contentType === 'CustomPractice') === isMedia;
-    return this.of(userId).some((chat) =>
-      this.seenBy(chat, userId).some((message) =>
+    return this.visibleTo(userId).some((chat) =>
+      this.messagesVisibleTo(chat, userId).some((message) =>
         this.showMessage(chat, message, userId).attachments.some(isIt),
       ),
     );
   }
 
   /** Stores an attached file separately. The app loads it when it shows the message. */
-  private attach(attachment: Attachment, conversationMessageId: number): Attachment {
+  private storeAttachment(attachment: Attachment, conversationMessageId: number): Attachment {
     const { contentId, contentType, sketchData, sessionData, attachmentLocalId, localId } = attachment;
     const file = { ...sketchData, customPracticeId: contentId } as SketchData;
     if (sketchData && !this.sketches.has(contentId)) {
@@ -596,16 +603,16 @@ export class Chats {
 export const isOpenGroup = ({ record }: Chat): boolean =>
   record.conversationType === 'Group' && !record.labels?.length && !record.eventFixtureId;
 
-const isByChoice = (chat: Chat) => chat.record.conversationType === 'Standard' || isOpenGroup(chat);
+const hasChosenMembers = (chat: Chat) => chat.record.conversationType === 'Standard' || isOpenGroup(chat);
 
 /** Whether a message counts as unread. Status messages, such as that somebody has joined, don’t. */
-const isNews = ({ userAccountId, deleted = -1, statusMessage }: KeptMessage, own: KeptMember) =>
+const countsAsUnread = ({ userAccountId, deleted = -1, statusMessage }: StoredMessage, own: ChatMember) =>
   userAccountId !== own.userAccountId && deleted === -1 && !statusMessage;
 
-export const takesPart = ({ removedDateTimestamp }: KeptMember) => removedDateTimestamp === -1;
+export const isInChat = ({ removedDateTimestamp }: ChatMember) => removedDateTimestamp === -1;
 
 /** A member’s own place in a conversation, with their private marks. */
-export function ownMarks({ unseen, ...member }: KeptMember): ConversationUser {
+export function withPrivateMarks({ unseen, ...member }: ChatMember): ConversationUser {
   void unseen;
   return member;
 }
@@ -613,8 +620,8 @@ export function ownMarks({ unseen, ...member }: KeptMember): ConversationUser {
 /**
  * Removes a member’s private marks, because nobody else should know whether they have archived or muted a conversation.
  */
-export function withoutOwnMarks(member: KeptMember): ConversationUser {
-  const shown = ownMarks(member);
+export function withoutPrivateMarks(member: ChatMember): ConversationUser {
+  const shown = withPrivateMarks(member);
   for (const mark of ['archivedTimestamp', 'silent', 'muteUntilTimestamp'] as const) {
     delete shown[mark];
   }

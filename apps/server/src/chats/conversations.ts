@@ -2,10 +2,10 @@ import { canWriteIn, isSentBroadcastCopy } from '@common/conversations';
 import { fullName } from '@common/members';
 import { websiteLanguage } from '@common/site-pages';
 import type { ChatsMethods, ConversationUser, NewConversation } from '@common/wire/chats';
-import { acceptedAmong, member, team } from '../contacts/record-access';
+import { acceptedMembersAmong, member, team } from '../contacts/record-access';
 import { directoryOf } from '../contacts/state';
 import { event } from '../events/record-access';
-import { calendarOf, linkChat, membersOn, selectedFor } from '../events/state';
+import { calendarOf, linkChatToEvent, membersOfTeams, selectedUserIdsOf } from '../events/state';
 import { EventView } from '../events/view';
 import {
   allow,
@@ -18,10 +18,18 @@ import {
 } from '../handlers';
 import { LocaleFormatter, safeName, sendLetter, sendLetterToAddress } from '../letters';
 import { isMissingId, matchesId } from '../record-access';
-import { type Access, reading, takingPart } from './access';
-import { type Chat, type Chats, isOpenGroup, ownMarks, support, takesPart, withoutOwnMarks } from './chats';
+import { type ChatAccess, openToRead, openToWrite } from './access';
+import {
+  type Chat,
+  type Chats,
+  isInChat,
+  isOpenGroup,
+  support,
+  withoutPrivateMarks,
+  withPrivateMarks,
+} from './chats';
 import { reportLetter } from './letters';
-import { oneToOne } from './messages';
+import { findOrStartOneToOneChat } from './messages';
 import { chatsOf } from './state';
 
 const MOST_MEMBERS = 256;
@@ -32,8 +40,8 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     const chats = chatsOf(world);
     return {
       conversations: chats
-        .of(userId)
-        .filter((chat) => Math.max(chat.edited, chat.read.get(userId) ?? 0) >= syncTimestamp)
+        .visibleTo(userId)
+        .filter((chat) => Math.max(chat.editedAt, chat.lastReadAt.get(userId) ?? 0) >= syncTimestamp)
         .filter((chat) => clubs.includes(chats.clubFor(chat, userId)))
         .map((chat) => chats.show(chat, userId)),
     };
@@ -41,7 +49,7 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
 
   getConversation: allow('account', (key, session) => {
     comeToMatch(key.conversationId, session);
-    const { chats, chat } = reading(key, session);
+    const { chats, chat } = openToRead(key, session);
     return chats.show(chat, session.userId);
   }),
 
@@ -53,48 +61,48 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
   }),
 
   updateConversation: allow('account', ({ conversationId: asked, title, description }, session) => {
-    const { chat } = takingPart({ conversationId: asked }, session);
+    const { chat } = openToWrite({ conversationId: asked }, session);
     const { conversationId } = chat.record;
     refuseUnless(canWriteIn(chat.record, session.userId), onlySender);
     refuseUnless(chat.record.conversationType !== 'Standard', 'Only groups have a title');
     refuseUnless(title.trim(), 'Please give the conversation a title');
     Object.assign(chat.record, { title: title.trim(), description });
-    chat.edited = Date.now();
+    chat.editedAt = Date.now();
     return { conversationId };
   }),
 
   conversationAddUser: allow('account', ({ targetUserAccountId, ...key }, session) => {
-    const { chats, chat } = takingPart(key, session);
+    const { chats, chat } = openToWrite(key, session);
     const isOpen = isOpenGroup(chat) && !isSentBroadcastCopy(chat.record, chat.members);
     refuseUnless(isOpen, 'Nobody can be added to this conversation');
     refuseUnless(canWriteIn(chat.record, session.userId), onlySender);
-    const [added] = acceptedAmong({ world: session.world, club: chat.club }, [targetUserAccountId]);
+    const [added] = acceptedMembersAmong({ world: session.world, club: chat.club }, [targetUserAccountId]);
     refuseUnless(added, 'We can’t find this member');
-    const isIn = chat.members.some((one) => one.userAccountId === added.userAccountId && takesPart(one));
+    const isIn = chat.members.some((one) => one.userAccountId === added.userAccountId && isInChat(one));
     const { firstName = '' } = session.world.personIn(chat.club, added.userAccountId) ?? {};
     refuseUnless(!isIn, `${firstName} is already in this conversation`);
-    refuseUnless(chat.members.filter(takesPart).length < MOST_MEMBERS, 'Chats are limited to 256 users');
-    chats.join(chat, added.userAccountId);
+    refuseUnless(chat.members.filter(isInChat).length < MOST_MEMBERS, 'Chats are limited to 256 users');
+    chats.addMember(chat, added.userAccountId);
     const family = chats.withGuardians(chat.club, [added.userAccountId], true);
     const [conversationUser, ...guardianConversationUsers] = family.flatMap((id) =>
-      chat.members.filter(({ userAccountId }) => userAccountId === id).map(withoutOwnMarks),
+      chat.members.filter(({ userAccountId }) => userAccountId === id).map(withoutPrivateMarks),
     ) as [ConversationUser];
     return { conversationUser, guardianConversationUsers };
   }),
 
   conversationRemoveUser: allow('account', ({ targetUserAccountId, ...key }, session) => {
-    const { chats, chat } = takingPart(key, session);
+    const { chats, chat } = openToWrite(key, session);
     refuseUnless(isOpenGroup(chat), 'Nobody can leave this conversation');
     const leaving = chat.members.find(({ userAccountId }) => matchesId(targetUserAccountId, userAccountId));
-    refuseUnless(leaving && takesPart(leaving), 'We can’t find this member');
+    refuseUnless(leaving && isInChat(leaving), 'We can’t find this member');
     const leaves = leaving.userAccountId === session.userId;
     refuseUnless(leaves || canWriteIn(chat.record, session.userId), onlySender);
-    chats.leave(chat, leaving);
-    return { conversationUser: withoutOwnMarks(leaving) };
+    chats.removeMember(chat, leaving);
+    return { conversationUser: withoutPrivateMarks(leaving) };
   }),
 
   reportConversation: allow('account', ({ conversationId, description }, session) => {
-    const { chat } = reading({ conversationId }, session);
+    const { chat } = openToRead({ conversationId }, session);
     const { world, user, userId } = session;
     const { record, members } = chat;
     const isApart = record.conversationType === 'Standard';
@@ -132,29 +140,33 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
   }),
 
   toggleArchiveConversation: allow('account', ({ overrideToggle, ...key }, session) => {
-    const access = reading(key, session);
-    const isArchived = (access.own.archivedTimestamp ?? -1) > -1;
+    const access = openToRead(key, session);
+    const isArchived = (access.ownMember.archivedTimestamp ?? -1) > -1;
     const archive = overrideToggle === -1 ? !isArchived : overrideToggle === 1;
     return mark(access, session, { archivedTimestamp: archive ? Date.now() : -1 });
   }),
   muteConversation: allow('account', ({ muteUntil, silenceConversation, ...key }, session) =>
-    mark(reading(key, session), session, { muteUntilTimestamp: muteUntil, silent: silenceConversation }),
+    mark(openToRead(key, session), session, { muteUntilTimestamp: muteUntil, silent: silenceConversation }),
   ),
   toggleSilenceConversation: allow('account', ({ silenceConversation, ...key }, session) =>
-    mark(reading(key, session), session, { silent: silenceConversation }),
+    mark(openToRead(key, session), session, { silent: silenceConversation }),
   ),
   markUnread: allow('account', ({ conversationId }, session) => {
-    const access = reading({ conversationId }, session);
-    access.chat.markedUnread.set(session.userId, session.requestedAt);
+    const access = openToRead({ conversationId }, session);
+    access.chat.markedUnreadAt.set(session.userId, session.requestedAt);
     return mark(access, session, {});
   }),
 };
 
 /** Changes a person’s private marks on all their devices. */
-function mark({ chats, chat, own }: Access, session: Session, marks: Partial<Access['own']>) {
-  Object.assign(own, marks);
-  chat.edited = Date.now();
-  const conversationUser = ownMarks(own);
+function mark(
+  { chats, chat, ownMember }: ChatAccess,
+  session: Session,
+  marks: Partial<ChatAccess['ownMember']>,
+) {
+  Object.assign(ownMember, marks);
+  chat.editedAt = Date.now();
+  const conversationUser = withPrivateMarks(ownMember);
   const { newMessages = 0 } = chats.show(chat, session.userId);
   session.push('markedConversation', { conversationUser, newMessages }, [session.userId]);
   return { conversationUser };
@@ -171,19 +183,19 @@ function comeToMatch(named: UntrustedId, session: Session): void {
 
   const calendar = calendarOf(world, club);
   const match = calendar.events.get(chat.record.eventFixtureId ?? 0);
-  const isAsked = match && calendar.placesOf(match).has(userId);
-  if (isAsked && new EventView(session).manages(match)) {
-    chats.join(chat, userId);
+  const isAsked = match && calendar.inviteesOf(match).has(userId);
+  if (isAsked && new EventView(session).canManage(match)) {
+    chats.addMember(chat, userId);
   }
 }
 
 function supportChat(chats: Chats, { userId }: Session): Chat {
   const known = chats
-    .of(userId)
+    .visibleTo(userId)
     .find(({ club, record }) => club === support.club && record.conversationType === 'Standard');
   const people = [userId, support.userAccountId];
   return (
-    known ?? chats.start(support.club, people, { conversationType: 'Standard', title: 'Brivel Support' })
+    known ?? chats.startChat(support.club, people, { conversationType: 'Standard', title: 'Brivel Support' })
   );
 }
 
@@ -194,7 +206,7 @@ function create(chats: Chats, wish: WithUntrustedIds<NewConversation>, session: 
   const others = wish.userAccountIds.filter(isOther);
   const isStandard = !wish.conversationType && !wish.contactLabelIds?.length;
   if (isStandard && others.length === 1) {
-    return oneToOne(chats, session, member(session, others[0], 'see').userAccountId);
+    return findOrStartOneToOneChat(chats, session, member(session, others[0], 'see').userAccountId);
   }
 
   const labels = (wish.contactLabelIds ?? []).map((named) => team(session, named, 'see').teamId);
@@ -208,7 +220,7 @@ function create(chats: Chats, wish: WithUntrustedIds<NewConversation>, session: 
   });
   if (known) {
     refuseUnless(
-      known.members.some((one) => one.userAccountId === userId && takesPart(one)),
+      known.members.some((one) => one.userAccountId === userId && isInChat(one)),
       'You are not in this conversation',
     );
     return known;
@@ -218,22 +230,22 @@ function create(chats: Chats, wish: WithUntrustedIds<NewConversation>, session: 
     const isOn = session.member.roles.some(({ teamId }) => teamId === id) || session.canManageTeam(id);
     refuseUnless(isOn, 'Only members of a team can start its chat');
   }
-  const picked = match ? selectedFor({ world, club }, match.eventFixtureId) : [];
+  const picked = match ? selectedUserIdsOf({ world, club }, match.eventFixtureId) : [];
   if (match) {
-    const mayStart = picked.some((id) => session.canActFor(id)) || new EventView(session).manages(match);
+    const mayStart = picked.some((id) => session.canActFor(id)) || new EventView(session).canManage(match);
     refuseUnless(mayStart, 'Only the team of the event can start its chat');
   }
-  const asked = acceptedAmong(session, others);
+  const asked = acceptedMembersAmong(session, others);
   // Some of the chosen people may have left the club meanwhile. The others still get their group.
   refuseUnless(asked.length || !others.length, 'We can’t find this member');
-  const onTeams = membersOn({ world, club }, labels, true);
+  const onTeams = membersOfTeams({ world, club }, labels, true);
   const chosen = [...asked, ...onTeams].map(({ userAccountId }) => userAccountId);
   const people = [userId, ...chosen, ...picked];
   if (chats.withGuardians(club, people, !labels.length && !match).length > MOST_MEMBERS) {
     throw new Refusal('Too many people in the chat', { message: '256 users' });
   }
 
-  const chat = chats.start(club, people, {
+  const chat = chats.startChat(club, people, {
     title,
     ...(image && { image }),
     creatorId: userId,
@@ -242,7 +254,7 @@ function create(chats: Chats, wish: WithUntrustedIds<NewConversation>, session: 
     ...(match && { eventFixtureId: match.eventFixtureId }),
   });
   if (match) {
-    linkChat({ world, club }, match.eventFixtureId, chat.record.conversationId);
+    linkChatToEvent({ world, club }, match.eventFixtureId, chat.record.conversationId);
   }
   return chat;
 }

@@ -5,12 +5,12 @@ import { AUTO_PAY_DISPUTE } from '@common/wire/payments/accounts';
 import { randomUUID } from 'node:crypto';
 import { createPdf } from '../demo/pdf';
 import { daysFromToday, Dice } from '../demo/tools';
-import { eventsOf, type KeptEvent, linkChat, selectedFor } from '../events/state';
+import { eventsOf, linkChatToEvent, selectedUserIdsOf, type StoredEvent } from '../events/state';
 import { FileResponse } from '../handlers';
 import { statementsOf } from '../payments/accounts/statements';
 import { storageOf } from '../shared/storage';
 import type { World } from '../world';
-import { type Chat, type Chats, type KeptMessage, support } from './chats';
+import { type Chat, type Chats, type StoredMessage, support } from './chats';
 import { brannocsChats, saltmarshChats, type Script, ternChats } from './scripts';
 
 /** Adds about a dozen conversations to each large demo club. */
@@ -49,11 +49,11 @@ class Telling {
     if (named.length < (script.people?.length ?? 0)) return;
 
     const match = this.nextMatch();
-    const picked = match ? selectedFor({ world, club }, match.eventFixtureId) : [];
+    const picked = match ? selectedUserIdsOf({ world, club }, match.eventFixtureId) : [];
     const people = [...new Set([...named, ...picked, ...this.teamMembers()])];
     const isSupport = script.people?.includes('Support');
     const usualType = script.title ? 'Group' : 'Standard';
-    const chat = this.chats.start(
+    const chat = this.chats.startChat(
       isSupport ? support.club : this.club,
       people,
       {
@@ -68,7 +68,7 @@ class Telling {
       daysFromToday(-400, 9),
     );
     if (match) {
-      linkChat({ world, club }, match.eventFixtureId, chat.record.conversationId);
+      linkChatToEvent({ world, club }, match.eventFixtureId, chat.record.conversationId);
     }
     for (const line of script.lines.trim().split('\n')) {
       this.say(chat, line.trim());
@@ -112,7 +112,7 @@ class Telling {
       kind === 'photo' ? this.photo(what as string) : this.document(what as string),
     );
     const message = said.replace(/\[(photo|document) .+?\]\s*/g, '');
-    this.chats.add(chat, { userAccountId, message, quotedMessageId, attachments }, this.time);
+    this.chats.addMessage(chat, { userAccountId, message, quotedMessageId, attachments }, this.time);
   }
 
   /** Adds an objection to a line of the person’s monthly statement. */
@@ -123,7 +123,7 @@ class Telling {
     if (!disputed) return;
     const resourceTags = [{ targetType: AUTO_PAY_DISPUTE, targetId: disputed.autoPayStatementId }];
     const message = disputed.disputeData?.message;
-    this.chats.add(chat, { userAccountId, message, resourceTags }, this.time);
+    this.chats.addMessage(chat, { userAccountId, message, resourceTags }, this.time);
   }
 
   /** Adds a poll such as `Question? | first answer=11 | second answer=3`, with the number of votes. */
@@ -159,7 +159,7 @@ class Telling {
       pollAnswers: pollAnswerOptions.flatMap(({ answers }) => answers),
     });
     const resourceTags = [{ targetType: 'POLL_QUESTION', targetId: pollQuestionId }];
-    chats.add(chat, { userAccountId, message: POLL_TIME_MESSAGE, resourceTags }, time);
+    chats.addMessage(chat, { userAccountId, message: POLL_TIME_MESSAGE, resourceTags }, time);
   }
 
   /** Marks who has received and read the messages. Most people have read all of them. */
@@ -167,13 +167,13 @@ class Telling {
     const { messages } = chat;
     const last = messages.at(-1);
     if (!last) return;
-    const id = (message?: KeptMessage) => message?.conversationMessageId ?? 0;
+    const id = (message?: StoredMessage) => message?.conversationMessageId ?? 0;
     for (const member of chat.members) {
       const name = this.world.accounts.get(member.userAccountId)?.firstName ?? '';
       const isNamed = this.script.people?.includes(name) || name === 'Noor';
       const fresh = this.script.unread?.[name] ?? (!isNamed && this.dice.chance(0.15) ? 1 : 0);
-      this.chats.delivered(chat, member, id(last), last.sentTimestamp + MINUTE_MS);
-      this.chats.viewed(
+      this.chats.markAsDelivered(chat, member, id(last), last.sentTimestamp + MINUTE_MS);
+      this.chats.markAsViewed(
         chat,
         member,
         id(messages[messages.length - 1 - fresh]),
@@ -254,7 +254,7 @@ class Telling {
       });
   }
 
-  private nextMatch(): KeptEvent | undefined {
+  private nextMatch(): StoredEvent | undefined {
     const team = this.world.teamsOf(this.club).find(({ name }) => name === this.script.match);
     if (!team) return undefined;
     return [...eventsOf(this.world)(this.club).values()]
@@ -276,12 +276,12 @@ function manyMessages(world: World, chats: Chats): void {
   const dice = new Dice(10_000);
   const members = world.members('saltmarsh').filter(({ waiting }) => !waiting);
   const people = members.map(({ userAccountId }) => userAccountId).slice(0, 40);
-  const chat = chats.start('saltmarsh', people, { title: 'Everybody’s touchline' }, daysFromToday(-1000));
+  const chat = chats.startChat('saltmarsh', people, { title: 'Everybody’s touchline' }, daysFromToday(-1000));
   const step = (999 * DAY_MS) / 10_000;
   for (let count = 0; count < 10_000; count++) {
     const message = Array.from({ length: dice.between(1, 3) }, () => dice.pick(chatter)).join('. ');
     const quotedMessageId = dice.chance(0.05) ? chat.messages.at(-2)?.conversationMessageId : -1;
-    chats.add(
+    chats.addMessage(
       chat,
       { userAccountId: dice.pick(people), message, quotedMessageId },
       daysFromToday(-1000) + count * step,
@@ -289,6 +289,6 @@ function manyMessages(world: World, chats: Chats): void {
   }
   const last = chat.messages.at(-1)?.conversationMessageId ?? 0;
   for (const member of chat.members) {
-    chats.viewed(chat, member, last - 3);
+    chats.markAsViewed(chat, member, last - 3);
   }
 }

@@ -4,7 +4,7 @@ import { refuseUnless } from '../handlers';
 import { readPublicPage } from '../shared/public-web';
 
 /** Loads the title, description and picture of the first page that a text links to. */
-export async function linkPreview(requestedUrl: string): Promise<LinkPreview> {
+export async function loadLinkPreview(requestedUrl: string): Promise<LinkPreview> {
   const [found = ''] = /\bhttps?:\/\/[^\s<>"]+|\bwww\.[^\s<>"]+/i.exec(requestedUrl) ?? [];
   const address = parseUrl(found.startsWith('www') ? `https://${found}` : found);
   refuseUnless(address, 'There is no link in this text');

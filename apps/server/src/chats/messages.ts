@@ -11,8 +11,8 @@ import {
   type SentMessage,
 } from '@common/wire/chats';
 import { haveCheckedIn } from '../check-in/rights';
-import { reachableAmong } from '../contacts/record-access';
-import { wantsMessages } from '../events/tell';
+import { reachableMembersAmong } from '../contacts/record-access';
+import { withoutMutedMembers } from '../events/tell';
 import {
   allow,
   type Handlers,
@@ -25,8 +25,8 @@ import { recipientsOf, safeName } from '../letters';
 import { keepLetter } from '../manage-club/timeline';
 import { canRequestPayment } from '../payments/invoices/rights';
 import { isMissingId, isNewerId, matchesAnyId, matchesId } from '../record-access';
-import { type Access, reading, takingPart, tell } from './access';
-import { type Chat, type Chats, type KeptMessage, type NewMessage, support, takesPart } from './chats';
+import { type ChatAccess, openToRead, openToWrite, pushToChat } from './access';
+import { type Chat, type Chats, isInChat, type NewMessage, type StoredMessage, support } from './chats';
 import { copyLetter } from './letters';
 import { attachedFile } from './record-access';
 import { chatsOf } from './state';
@@ -40,12 +40,12 @@ export const messageHandlers: Handlers<ChatsMethods> = {
   syncConversationMessages: allow(
     'account',
     ({ lastReceivedMessageId: last, syncTimestamp, ...key }, session) => {
-      const { chats, chat } = reading(key, session);
-      const seen = chats.seenBy(chat, session.userId);
+      const { chats, chat } = openToRead(key, session);
+      const seen = chats.messagesVisibleTo(chat, session.userId);
       const changedSince = (time: number) =>
         seen.filter(
           ({ conversationMessageId: id, sentTimestamp }) =>
-            sentTimestamp >= time || (chat.changed.get(id) ?? 0) >= time,
+            sentTimestamp >= time || (chat.messageChangeTimes.get(id) ?? 0) >= time,
         );
       const findMessagesToSend = () => {
         if (syncTimestamp) return changedSince(syncTimestamp).slice(-MOST);
@@ -63,9 +63,9 @@ export const messageHandlers: Handlers<ChatsMethods> = {
   ),
 
   previousMessages: allow('account', ({ lastReceivedMessageId: before, ...key }, session) => {
-    const { chats, chat } = reading(key, session);
+    const { chats, chat } = openToRead(key, session);
     const older = chats
-      .seenBy(chat, session.userId)
+      .messagesVisibleTo(chat, session.userId)
       .filter(({ conversationMessageId: id }) => !isNewerId(before, id) && !matchesId(before, id));
     return {
       conversationMessages: older
@@ -75,19 +75,19 @@ export const messageHandlers: Handlers<ChatsMethods> = {
   }),
 
   getConversationMessage: allow('account', ({ conversationMessageId, ...key }, session) => {
-    const access = reading(key, session);
+    const access = openToRead(key, session);
     const { chats, chat } = access;
     const message = seenMessage(session, access, conversationMessageId);
     const shown = chats.showMessage(chat, message, session.userId);
     const isOwnToMany =
-      message.userAccountId === session.userId && chats.toMany.get(shown.conversationMessageId);
+      message.userAccountId === session.userId && chats.broadcasts.get(shown.conversationMessageId);
     return isOwnToMany ? { ...shown, readers: chats.readersOf(message) } : shown;
   }),
 
   sendMessage: allow('account', ({ emailUserAccountIds = [], ...message }, session) => {
     const sent = post(message, session);
-    const { chat } = reading(message, session);
-    const there = chat.members.filter(takesPart).map(({ userAccountId }) => userAccountId);
+    const { chat } = openToRead(message, session);
+    const there = chat.members.filter(isInChat).map(({ userAccountId }) => userAccountId);
     mailCopies(session, there.filter(matchesAnyId(emailUserAccountIds)), { ...message, ...sent }, [chat]);
     return sent;
   }),
@@ -109,7 +109,7 @@ export const messageHandlers: Handlers<ChatsMethods> = {
       if (message.conversationHash !== 'broadcast' && !broadcast) {
         const sent = post(message, session);
         if (message.bot?.sendToBot) {
-          answerAsBot(reading(message, session), session, message.message, message.bot);
+          answerAsBot(openToRead(message, session), session, message.message, message.bot);
         }
         return sent;
       }
@@ -127,7 +127,7 @@ export const messageHandlers: Handlers<ChatsMethods> = {
   addAutoMessage: () => ({ message: 'Sent' }),
 
   deleteMessage: allow('account', ({ conversationMessageId, ...key }, session) => {
-    const access = takingPart(key, session);
+    const access = openToWrite(key, session);
     const { chats, chat } = access;
     const message = seenMessage(session, access, conversationMessageId);
     const mayDelete =
@@ -146,29 +146,29 @@ export const messageHandlers: Handlers<ChatsMethods> = {
   }),
 
   deliveredMessage: allow('account', ({ conversationMessageId, ...key }, session) => {
-    const access = reading(key, session);
+    const access = openToRead(key, session);
     const { conversationMessageId: id } = seenMessage(session, access, conversationMessageId);
     const deliveredTimestamp = Date.now();
-    access.chats.delivered(access.chat, access.own, id, deliveredTimestamp);
+    access.chats.markAsDelivered(access.chat, access.ownMember, id, deliveredTimestamp);
     const receipt = { ...presence(access), conversationMessageId: id, deliveredTimestamp };
-    tell(access, session, 'deliveredMessage', () => receipt);
+    pushToChat(access, session, 'deliveredMessage', () => receipt);
     return {};
   }),
   viewedMessage: allow('account', ({ conversationMessageId, ...key }, session) => {
-    const access = reading(key, session);
+    const access = openToRead(key, session);
     const { conversationMessageId: id } = seenMessage(session, access, conversationMessageId);
     const viewedTimestamp = Date.now();
-    const { chats, chat, own } = access;
+    const { chats, chat, ownMember } = access;
     const { world, club, userId } = session;
-    chats.viewed(chat, own, id, viewedTimestamp);
+    chats.markAsViewed(chat, ownMember, id, viewedTimestamp);
     // The request may have waited on the device. If the person has marked the conversation as unread since then, it
     // stays unread.
-    if ((chat.markedUnread.get(userId) ?? 0) <= session.requestedAt) {
-      chat.markedUnread.delete(userId);
+    if ((chat.markedUnreadAt.get(userId) ?? 0) <= session.requestedAt) {
+      chat.markedUnreadAt.delete(userId);
     }
-    chat.read.set(userId, viewedTimestamp);
+    chat.lastReadAt.set(userId, viewedTimestamp);
     const receipt = { ...presence(access), conversationMessageId: id, viewedTimestamp };
-    tell(access, session, 'viewedMessage', () => receipt);
+    pushToChat(access, session, 'viewedMessage', () => receipt);
     // The request may have waited for a network. So tell all devices of the person how many messages are unread now,
     // also the one that sent it.
     const { newMessages = 0, latestMessageId } = chats.show(chat, userId);
@@ -177,35 +177,41 @@ export const messageHandlers: Handlers<ChatsMethods> = {
     return {};
   }),
   openedConversation: allow('account', (key, session) => {
-    const access = reading(key, session);
-    tell(access, session, 'openedConversation', () => presence(access));
+    const access = openToRead(key, session);
+    pushToChat(access, session, 'openedConversation', () => presence(access));
     return { conversationUsers: access.chats.show(access.chat, session.userId).conversationUsers };
   }),
   typingMessage: allow('account', (key, session) => {
-    const access = takingPart(key, session);
-    tell(access, session, 'typingMessage', () => presence(access));
+    const access = openToWrite(key, session);
+    pushToChat(access, session, 'typingMessage', () => presence(access));
     return {};
   }),
 };
 
-function hide({ chats, chat }: Pick<Access, 'chats' | 'chat'>, message: KeptMessage, session: Session): void {
+function hide(
+  { chats, chat }: Pick<ChatAccess, 'chats' | 'chat'>,
+  message: StoredMessage,
+  session: Session,
+): void {
   if (isDeletedMessage(message)) return;
 
   const now = Date.now();
   Object.assign(message, { deleted: now, deletorId: session.userId });
-  chat.changed.set(message.conversationMessageId, now);
-  chat.edited = now;
-  tell({ chats, chat }, session, 'sendMessage', (userId) => chats.showMessage(chat, message, userId));
+  chat.messageChangeTimes.set(message.conversationMessageId, now);
+  chat.editedAt = now;
+  pushToChat({ chats, chat }, session, 'sendMessage', (userId) => chats.showMessage(chat, message, userId));
 }
 
-const presence = ({ chat, own }: Access) => ({
+const presence = ({ chat, ownMember }: ChatAccess) => ({
   conversationId: chat.record.conversationId,
-  userAccountId: own.userAccountId,
+  userAccountId: ownMember.userAccountId,
 });
 
 /** Finds a message that the person may read in this conversation. */
-function seenMessage({ userId }: Session, { chats, chat }: Access, named: UntrustedId): KeptMessage {
-  const found = chats.seenBy(chat, userId).find((other) => matchesId(named, other.conversationMessageId));
+function seenMessage({ userId }: Session, { chats, chat }: ChatAccess, named: UntrustedId): StoredMessage {
+  const found = chats
+    .messagesVisibleTo(chat, userId)
+    .find((other) => matchesId(named, other.conversationMessageId));
   refuseUnless(found, 'We can’t find this message');
   return found;
 }
@@ -230,10 +236,10 @@ function content(message: Outgoing, session: Session): NewMessage {
 }
 
 function post(message: Outgoing, session: Session): SentMessage {
-  const access = reading(message, session);
-  const { chat, own } = access;
+  const access = openToRead(message, session);
+  const { chat, ownMember } = access;
   const isGoodbye = saysGoodbye(message, access);
-  refuseUnless(takesPart(own) || isGoodbye, 'You are no longer in this conversation');
+  refuseUnless(isInChat(ownMember) || isGoodbye, 'You are no longer in this conversation');
   refuseUnless(
     isGoodbye || canWriteIn(chat.record, session.userId),
     'Only the sender of this broadcast can write here',
@@ -252,7 +258,7 @@ function post(message: Outgoing, session: Session): SentMessage {
 }
 
 /** Checks that a status message is true, because it appears as a fact and not as somebody’s words. */
-function isSo(text: string, { chat: { record, members }, own }: Access): boolean {
+function isSo(text: string, { chat: { record, members }, ownMember }: ChatAccess): boolean {
   const [, word, detail = ''] = /^(\w+)(?: ([^]*))?$/.exec(text) ?? [];
   const named = members.filter(({ firstName }) => firstName === detail);
   switch (word) {
@@ -261,22 +267,22 @@ function isSo(text: string, { chat: { record, members }, own }: Access): boolean
     case ChatStatusMessage.changedGroupImage:
       return !detail;
     case ChatStatusMessage.leftTheGroup:
-      return !detail && !takesPart(own);
+      return !detail && !isInChat(ownMember);
     case ChatStatusMessage.changeGroupTitle:
       return detail === record.title;
     case ChatStatusMessage.addUserToGroup:
-      return named.some(takesPart);
+      return named.some(isInChat);
     case ChatStatusMessage.ejectedFromTheGroup:
-      return named.some((one) => !takesPart(one));
+      return named.some((one) => !isInChat(one));
     default:
       return false;
   }
 }
 
 /** Whether this is the message that somebody has left. The app sends it right after they have done so. */
-function saysGoodbye({ message, statusMessage }: Outgoing, { own }: Access): boolean {
+function saysGoodbye({ message, statusMessage }: Outgoing, { ownMember }: ChatAccess): boolean {
   const isGoodbye = statusMessage && message === ChatStatusMessage.leftTheGroup;
-  return isGoodbye && Date.now() - own.removedDateTimestamp < MINUTE_MS;
+  return isGoodbye && Date.now() - ownMember.removedDateTimestamp < MINUTE_MS;
 }
 
 /**
@@ -292,14 +298,18 @@ const sentBefore = (chat: Chat, { userAccountId, sentLocal, message }: NewMessag
       one.message === message,
   );
 
-function deliver(access: Pick<Access, 'chats' | 'chat'>, session: Session, message: NewMessage): SentMessage {
+function deliver(
+  access: Pick<ChatAccess, 'chats' | 'chat'>,
+  session: Session,
+  message: NewMessage,
+): SentMessage {
   const { chats, chat } = access;
   const known = sentBefore(chat, message);
   if (known) return answerFor(known);
 
-  const sent = chats.add(chat, message);
+  const sent = chats.addMessage(chat, message);
   const shown = (userId: number) => chats.showMessage(chat, sent, userId);
-  tell(access, session, 'sendMessage', shown);
+  pushToChat(access, session, 'sendMessage', shown);
   if (sent.statusMessage && sent.message.startsWith(ChatStatusMessage.ejectedFromTheGroup)) {
     const ejected = chat.members.filter(
       ({ firstName, removedDateTimestamp }) =>
@@ -314,7 +324,7 @@ function deliver(access: Pick<Access, 'chats' | 'chat'>, session: Session, messa
   return answerFor(sent);
 }
 
-function answerFor(sent: KeptMessage): SentMessage {
+function answerFor(sent: StoredMessage): SentMessage {
   const { conversationId, sentLocal, conversationMessageId, previousMessageId, conversationUserId } = sent;
   return {
     conversationId,
@@ -332,7 +342,7 @@ const isSupport = ({ club, user }: Session) => club === support.club && !!user.i
 /** The people among these ids who have a conversation with the support. The support itself counts, too. */
 function writersToSupport(chats: Chats, named: readonly UntrustedId[]): number[] {
   const isAsked = matchesAnyId(named);
-  const there = chats.of(support.userAccountId).filter(({ club }) => club === support.club);
+  const there = chats.visibleTo(support.userAccountId).filter(({ club }) => club === support.club);
   const ids = there.flatMap(({ members }) => members.map(({ userAccountId }) => userAccountId));
   return [...new Set([support.userAccountId, ...ids])].filter(isAsked);
 }
@@ -349,7 +359,7 @@ function postToEach(
 ): SentMessage {
   const { world, club, userId, member } = session;
   const chats = chatsOf(world);
-  const members = reachableAmong(session, userAccountIds);
+  const members = reachableMembersAmong(session, userAccountIds);
   // Support staff write to people who aren’t in their own club.
   const asked = isSupport(session)
     ? writersToSupport(chats, userAccountIds)
@@ -397,15 +407,15 @@ function postToEach(
       .filter((id) => known.includes(id) || isLinked(id))
       .map((contactLabelId) => ({ contactLabelId }));
   }
-  const record = access.chat && (sentBefore(access.chat, written) ?? chats.add(access.chat, written));
+  const record = access.chat && (sentBefore(access.chat, written) ?? chats.addMessage(access.chat, written));
   const marks = record && {
     broadcastMessage: true,
     broadcastConversationMessageId: record.conversationMessageId,
   };
   if (record) {
-    chats.toMany.set(record.conversationMessageId, record);
+    chats.broadcasts.set(record.conversationMessageId, record);
   }
-  const willing = wantsMessages(session, eventFixtureId, people);
+  const willing = withoutMutedMembers(session, eventFixtureId, people);
   const guardians = (id: number) => chats.withGuardians(club, [id], true).slice(1);
   // A child who can’t sign in needs no message if all its guardians get one themselves.
   const isCovered = (id: number) => {
@@ -417,7 +427,7 @@ function postToEach(
   // Guardians read the message in their child’s chat, so they don’t need a second one.
   const readsAlong = new Set(apart.flatMap(guardians));
   const reached = isTest ? [] : apart.filter((id) => !readsAlong.has(id));
-  const places = reached.map((id) => oneToOne(chats, session, id));
+  const places = reached.map((id) => findOrStartOneToOneChat(chats, session, id));
   const sent = places.map((chat) => deliver({ chats, chat }, session, { ...written, ...marks }));
   if (copyViaEmail) {
     mailCopies(session, willing, written, places);
@@ -440,7 +450,7 @@ function mailCopies(
   // People who have blocked the sender get no email, either.
   const shut = new Set(
     chats.flatMap((chat) =>
-      chat.members.map(({ userAccountId }) => userAccountId).filter((id) => all.isBlocked(chat, id)),
+      chat.members.map(({ userAccountId }) => userAccountId).filter((id) => all.isBlockedBy(chat, id)),
     ),
   );
   const userIds = wanted.filter((id) => !shut.has(id));
@@ -458,7 +468,7 @@ function mailCopies(
   };
   const places = new Map(
     chats.flatMap(({ record, members }) =>
-      members.filter(takesPart).map((one) => [one.userAccountId, record.conversationId]),
+      members.filter(isInChat).map((one) => [one.userAccountId, record.conversationId]),
     ),
   );
   const readers = recipientsOf(session, userIds, { unlessStopped: 'stopBrivelNewMessageTimestamp' }).filter(
@@ -485,13 +495,17 @@ function outbox(chats: Chats, { userId, club }: Session, people: number[], title
       other === club &&
       record.title === title,
   );
-  const chat = known ?? chats.start(club, [userId], { title, broadcast: true });
+  const chat = known ?? chats.startChat(club, [userId], { title, broadcast: true });
   chat.record.description = `${people.length}`;
   return chat;
 }
 
 /** Finds or starts the one-to-one chat with somebody. The guardians of a child are added. */
-export function oneToOne(chats: Chats, { world, club, userId }: Session, otherId: number): Chat {
+export function findOrStartOneToOneChat(
+  chats: Chats,
+  { world, club, userId }: Session,
+  otherId: number,
+): Chat {
   const pair = [userId, otherId];
   const people = chats.withGuardians(club, pair, true);
   const known = [...chats.all.values()].find((chat) => {
@@ -502,21 +516,21 @@ export function oneToOne(chats: Chats, { world, club, userId }: Session, otherId
     if (!pair.every(isIn)) return false;
 
     // First remove people who are no longer the child’s guardians.
-    chats.partFromGrown([chat]);
-    const concerned = members.filter((member) => takesPart(member) || member.primaryUser);
+    chats.removeGuardiansOfAdults([chat]);
+    const concerned = members.filter((member) => isInChat(member) || member.primaryUser);
     return concerned.every(({ userAccountId }) => people.includes(userAccountId));
   });
   if (known) {
     // Somebody who was away from the club continues in the same conversation.
-    if (!known.members.every(takesPart)) {
+    if (!known.members.every(isInChat)) {
       for (const id of people) {
-        chats.join(known, id);
+        chats.addMember(known, id);
       }
     }
     return known;
   }
 
-  const chat = chats.start(club, people, {
+  const chat = chats.startChat(club, people, {
     conversationType: 'Standard',
     creatorId: userId,
     description: 'individual chat',

@@ -9,7 +9,7 @@ const scenes: Record<string, string> = {
   document: `<path d="M0 0h640v480H0z" fill="#eef1ee"/><path d="M200 50h180l70 70v310H200z" fill="#fff" stroke="#b9c3bd" stroke-width="5"/><path d="M380 50v70h70" fill="#dfe6e1" stroke="#b9c3bd" stroke-width="5"/><path d="M236 170h178M236 206h178M236 242h130M236 300h178M236 336h178M236 372h90" stroke="#93a099" stroke-width="11" stroke-linecap="round"/><path d="M236 112h90" stroke="#7b1e3e" stroke-width="17" stroke-linecap="round"/>`,
 };
 
-export function photo(name: string): string | undefined {
+export function drawChatPhoto(name: string): string | undefined {
   const scene = Object.hasOwn(scenes, name) ? scenes[name] : undefined;
   return scene && `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 640 480">${scene}</svg>`;
 }

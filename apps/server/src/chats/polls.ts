@@ -1,8 +1,8 @@
 import type { ChatsMethods, PollAnswer, PollNews, PollQuestion } from '@common/wire/chats';
 import { allow, type Handlers, refuseUnless, type Session } from '../handlers';
 import { matchesId } from '../record-access';
-import { type Access, message, poll, tell } from './access';
-import { takesPart } from './chats';
+import { type ChatAccess, message, poll, pushToChat } from './access';
+import { isInChat } from './chats';
 
 export const pollHandlers: Handlers<ChatsMethods> = {
   savePoll: allow('account', ({ pollQuestion: asked, attachToId }, session) => {
@@ -37,8 +37,8 @@ export const pollHandlers: Handlers<ChatsMethods> = {
       pollAnswers: [],
     };
     holder.resourceTags = [{ targetType: 'POLL_QUESTION', targetId: pollQuestionId }];
-    access.chat.changed.set(holder.conversationMessageId, now);
-    access.chat.edited = now;
+    access.chat.messageChangeTimes.set(holder.conversationMessageId, now);
+    access.chat.editedAt = now;
     return publish(access, session, 'savePoll', question, holder.conversationMessageId);
   }),
 
@@ -54,9 +54,7 @@ export const pollHandlers: Handlers<ChatsMethods> = {
     const answers = members.find((member) => matchesId(pollAnswer.userAccountId, member.userAccountId));
     const isOwnChild = (id: number) => world.membership(club, id)?.guardianIds.includes(userId);
     const mayAnswer =
-      answers &&
-      takesPart(answers) &&
-      (answers.userAccountId === userId || isOwnChild(answers.userAccountId));
+      answers && isInChat(answers) && (answers.userAccountId === userId || isOwnChild(answers.userAccountId));
     refuseUnless(mayAnswer, 'You can’t answer for this person');
     const { userAccountId } = answers;
     const option = question.pollAnswerOptions.find((one) =>
@@ -88,7 +86,7 @@ export const pollHandlers: Handlers<ChatsMethods> = {
 };
 
 function publish(
-  access: Access,
+  access: ChatAccess,
   session: Session,
   method: 'savePoll' | 'answerPoll',
   pollQuestion: PollQuestion,
@@ -96,7 +94,7 @@ function publish(
 ): PollNews {
   access.chats.polls.set(pollQuestion.pollQuestionId, pollQuestion);
   const news = newsOf(pollQuestion, resourceId);
-  tell(access, session, method, () => news);
+  pushToChat(access, session, method, () => news);
   return news;
 }
 

@@ -26,7 +26,7 @@ export function attachedFile(
 }
 
 const isSent = (contentType: Attachment['contentType'], contentId: number, { world, userId }: Session) =>
-  chatsOf(world).reaches({ contentType, contentId }, userId);
+  chatsOf(world).hasReceivedFile({ contentType, contentId }, userId);
 
 /** Opens a picture that was in a message to the person. */
 export const sentPicture = defineRecordAccess(

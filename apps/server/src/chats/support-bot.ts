@@ -8,7 +8,7 @@ import type {
 import { runInBackground } from '../background';
 import { allow, type Handlers, refuseUnless, type Session } from '../handlers';
 import { areaState } from '../world';
-import type { Access } from './access';
+import type { ChatAccess } from './access';
 import { support } from './chats';
 
 interface Intent {
@@ -46,7 +46,7 @@ const intents: Intent[] = [
 
 /** Answers common questions to the support. If there is no fitting answer, the app is told so. */
 export function answerAsBot(
-  { chats, chat }: Pick<Access, 'chats' | 'chat'>,
+  { chats, chat }: Pick<ChatAccess, 'chats' | 'chat'>,
   { world, userId }: Session,
   question: string,
   { requiredConfidence }: Pick<BotOptions, 'requiredConfidence'>,
@@ -73,9 +73,9 @@ export function answerAsBot(
         // Mark the question as read, so that support staff don’t have to look at it.
         const bot = chat.members.find(({ userAccountId }) => userAccountId === support.userAccountId);
         if (bot) {
-          chats.viewed(chat, bot, chat.messages.at(-1)?.conversationMessageId ?? 0);
+          chats.markAsViewed(chat, bot, chat.messages.at(-1)?.conversationMessageId ?? 0);
         }
-        const sent = chats.add(chat, { userAccountId: support.userAccountId, message });
+        const sent = chats.addMessage(chat, { userAccountId: support.userAccountId, message });
         const members = chat.members.map(({ userAccountId }) => userAccountId);
         for (const id of members) {
           world.push('sendMessage', chat.club, chats.showMessage(chat, sent, id), [id]);

@@ -2,7 +2,7 @@ import { eventStart } from '@common/events';
 import { fullName } from '@common/members';
 import { DAY_MS, MINUTE_MS } from '@common/time';
 import { Dice } from '../demo/tools';
-import { eventsOf, type KeptEvent } from '../events/state';
+import { eventsOf, type StoredEvent } from '../events/state';
 import type { Member, World } from '../world';
 import type { StoredCheckIn } from './locations';
 
@@ -18,7 +18,7 @@ const DAYS_WITH_CHECK_INS = 14;
 /** Makes up the check-ins at the club’s venues in the last two weeks. */
 export function demoCheckIns(world: World, club: string): StoredCheckIn[] {
   const dice = new Dice(24);
-  const hasCheckIns = (event: KeptEvent) => {
+  const hasCheckIns = (event: StoredEvent) => {
     const start = eventStart(event);
     const isRecent = start < Date.now() && start > Date.now() - DAYS_WITH_CHECK_INS * DAY_MS;
     return isRecent && !!event.locationAddress?.kestroUrl;
@@ -31,7 +31,7 @@ export function demoCheckIns(world: World, club: string): StoredCheckIn[] {
   return checkIns.sort((one, other) => one.checkInTime - other.checkInTime);
 }
 
-function demoMemberCheckIns(world: World, club: string, event: KeptEvent, dice: Dice): StoredCheckIn[] {
+function demoMemberCheckIns(world: World, club: string, event: StoredEvent, dice: Dice): StoredCheckIn[] {
   const isInTeam = ({ roles }: Member) => roles.some(({ teamId }) => event.contactLabelIds.includes(teamId));
   const presentMembers = world
     .demoMembers(club)
@@ -60,7 +60,7 @@ function demoMemberCheckIns(world: World, club: string, event: KeptEvent, dice: 
   });
 }
 
-function demoVisitorCheckIn(event: KeptEvent, dice: Dice): StoredCheckIn {
+function demoVisitorCheckIn(event: StoredEvent, dice: Dice): StoredCheckIn {
   const [name, number, email] = dice.pick(visitors);
   return {
     ...venueFieldsOf(event),
@@ -77,12 +77,12 @@ function demoVisitorCheckIn(event: KeptEvent, dice: Dice): StoredCheckIn {
   };
 }
 
-function arrivalTime(event: KeptEvent, dice: Dice): number {
+function arrivalTime(event: StoredEvent, dice: Dice): number {
   const minutesBeforeStart = dice.between(1, 40);
   return eventStart(event) - minutesBeforeStart * MINUTE_MS;
 }
 
-const venueFieldsOf = ({ eventFixtureId, locationAddress }: KeptEvent) => ({
+const venueFieldsOf = ({ eventFixtureId, locationAddress }: StoredEvent) => ({
   eventFixtureId,
   venueName: locationAddress?.venueName ?? '',
   addressId: locationAddress?.addressId,

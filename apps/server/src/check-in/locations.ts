@@ -4,7 +4,13 @@ import type { CheckInData, CheckInLocationData, CheckInReportRow, VenueEvent } f
 import type { EventVenue } from '@common/wire/events';
 import { DateTime } from 'luxon';
 import { labelsOf } from '../contacts/records';
-import { type Calendar, type KeptEvent, managersOf, told, venueAt } from '../events/state';
+import {
+  eventManagerIdsOf,
+  findVenueByCheckInCode,
+  sendableEvent,
+  type Calendar,
+  type StoredEvent,
+} from '../events/state';
 import { refuseUnless, type UntrustedId } from '../handlers';
 import { isMissingId, matchesId } from '../record-access';
 import { stringOrEmpty } from '../values';
@@ -36,7 +42,7 @@ export const checkInsOf = areaState((world) => {
  * invited people, notes or settings.
  */
 export function locationData(world: World, kestroUrl: unknown): CheckInLocationData {
-  const location = venueAt(world, kestroUrl);
+  const location = findVenueByCheckInCode(world, kestroUrl);
   const record = location && world.clubs.get(location.calendar.club);
   refuseUnless(location && record, 'We can’t find this check-in location');
   const { club, title, branding, bannerImage, groupIcon, sportCodeId, clientSettings } = record;
@@ -57,7 +63,7 @@ export function locationData(world: World, kestroUrl: unknown): CheckInLocationD
 }
 
 /** Returns the details of an event that everybody may see. */
-export function venueEvent({ world, club }: Calendar, event: KeptEvent): VenueEvent {
+export function venueEvent({ world, club }: Calendar, event: StoredEvent): VenueEvent {
   const labels = labelsById(labelsOf(world, club));
   const { eventFixtureId, eventType, title, homeFixture, startDate, matchTime, endDate = -1 } = event;
   return {
@@ -84,7 +90,7 @@ export type SentCheckIn = Omit<CheckInData, 'userAccountId' | 'eventFixtureId'> 
 
 /** Checks somebody in at a venue. For visitors who aren’t signed in, `userId` is 0. */
 export function checkInAtVenue(world: World, data: SentCheckIn, userId: number): CheckInReportRow {
-  const location = venueAt(world, data.kestroUrl);
+  const location = findVenueByCheckInCode(world, data.kestroUrl);
   refuseUnless(location, 'We can’t find this check-in location');
   const { calendar, venue } = location;
   const { name, number, checkIn = 0 } = data;
@@ -149,8 +155,13 @@ function isSameCheckIn(previous: StoredCheckIn, next: StoredCheckIn, isVisitor: 
 }
 
 /** Tells the managers of an event that somebody has checked in, as they may be marking who is present. */
-export function pushAttendance({ world, club }: Calendar, event: KeptEvent): void {
-  world.push('pushEventUpdate', club, { eventFixture: told(event) }, managersOf(world, club, event));
+export function pushAttendance({ world, club }: Calendar, event: StoredEvent): void {
+  world.push(
+    'pushEventUpdate',
+    club,
+    { eventFixture: sendableEvent(event) },
+    eventManagerIdsOf(world, club, event),
+  );
 }
 
 /** Returns a copy of a check-in that can be sent. People who aren’t accepted members appear as visitors. */
@@ -166,17 +177,17 @@ export function toReportRow(calendar: Calendar, checkIn: StoredCheckIn): CheckIn
 /**
  * Today’s events at a venue, and earlier events that are still going on. Cancelled events and drafts are left out.
  */
-function todaysEvents({ venue, calendar }: { venue: EventVenue; calendar: Calendar }): KeptEvent[] {
+function todaysEvents({ venue, calendar }: { venue: EventVenue; calendar: Calendar }): StoredEvent[] {
   const zone = calendar.world.clubs.get(calendar.club)?.timezone;
   const today = DateTime.now().setZone(zone).startOf('day');
-  const isToday = (event: KeptEvent) => {
+  const isToday = (event: StoredEvent) => {
     const start = eventStart(event);
     const beganEarlier = start < today.toMillis();
     if (beganEarlier) return !hasEnded(event, today.toMillis());
     return DateTime.fromMillis(start, { zone }).hasSame(today, 'day');
   };
-  const isAtVenue = (event: KeptEvent) => event.locationAddress?.addressId === venue.addressId;
-  const isPublished = (event: KeptEvent) => !isCancelled(event) && !event.publishOptions?.draftEvent;
+  const isAtVenue = (event: StoredEvent) => event.locationAddress?.addressId === venue.addressId;
+  const isPublished = (event: StoredEvent) => !isCancelled(event) && !event.publishOptions?.draftEvent;
   return [...calendar.events.values()]
     .filter((event) => isAtVenue(event) && isToday(event) && isPublished(event))
     .sort((one, other) => eventStart(one) - eventStart(other));

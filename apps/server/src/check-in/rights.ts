@@ -1,5 +1,5 @@
 import { canManageCheckIn } from '@common/rights';
-import { View } from '../contacts/records';
+import { MemberView } from '../contacts/records';
 import type { Session } from '../handlers';
 import { checkInsOf } from './locations';
 
@@ -8,7 +8,7 @@ import { checkInsOf } from './locations';
  * write to these people, for example after somebody fell ill.
  */
 export function haveCheckedIn(session: Session, userAccountIds: readonly number[]): boolean {
-  if (!canManageCheckIn(new View(session).me)) return false;
+  if (!canManageCheckIn(new MemberView(session).ownContact)) return false;
   const checkIns = checkInsOf(session.world)(session.club);
   const checkedInIds = new Set(checkIns.map(({ userAccountId }) => userAccountId));
   return userAccountIds.every((id) => checkedInIds.has(id));

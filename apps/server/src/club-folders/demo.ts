@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { photo } from '../chats/photos';
+import { drawChatPhoto } from '../chats/photos';
 import { createPdf } from '../demo/pdf';
 import { daysFromToday, Dice } from '../demo/tools';
 import { FileResponse } from '../handlers';
@@ -176,7 +176,7 @@ class DemoFolderBuilder {
       this.folders.addMedia({ ...mediaDetails, mimeType: 'video/mp4', externalFilePath: path });
     } else if (drawingName) {
       const path = `${directory}/originals/original.svg`;
-      storage.save(path, 'image/svg+xml', photo(drawingName) ?? '');
+      storage.save(path, 'image/svg+xml', drawChatPhoto(drawingName) ?? '');
       this.folders.addMedia({ ...mediaDetails, mimeType: 'image/svg+xml', externalFilePath: path });
     } else {
       const path = `${directory}/document.pdf`;

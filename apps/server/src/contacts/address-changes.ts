@@ -11,8 +11,8 @@ import { isChildsWord } from '../registration/kept-answers';
 import type { Member } from '../world';
 import { allowedChanges } from '../writing';
 import { isLastAdministrator } from './administrators';
-import { hasOffice, member as memberAccess } from './record-access';
-import type { View } from './records';
+import { isOfficer, member as memberAccess } from './record-access';
+import type { MemberView } from './records';
 import { type AddressChange, storeAddressFields } from './stored-address';
 import { announceDecision, applyDecision, readDecision } from './waiting-room';
 
@@ -20,7 +20,7 @@ import { announceDecision, applyDecision, readDecision } from './waiting-room';
 interface MemberProfile {
   member: Member;
   contact: ServerOnly<Contact>;
-  view: View;
+  view: MemberView;
 }
 
 /**
@@ -61,16 +61,16 @@ function selectAllowedFields(
 ): Partial<ContactAddress> {
   const { rights, pass } = session;
   const isFamily = session.canActFor(contact.userAccountId);
-  const isManager = !session.member.waiting && view.decides(contact);
+  const isManager = !session.member.waiting && view.canManageMember(contact);
 
   const canWrite = (writer: keyof Rights | 'family' | 'manager' | 'profile'): boolean => {
     switch (writer) {
       case 'family':
         return isFamily || rights.canSeeAllDetails;
       case 'profile':
-        return isFamily || (isManager && view.seesDetails(contact));
+        return isFamily || (isManager && view.canSeeDetails(contact));
       case 'manager':
-        return isManager && (rights.canSetUpClub || !hasOffice(session, member));
+        return isManager && (rights.canSetUpClub || !isOfficer(session, member));
       case 'canSetUpClub':
         // Somebody who uses the app as another member can't give rights to people.
         return rights.canSetUpClub && !pass;

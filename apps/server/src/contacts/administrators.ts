@@ -13,6 +13,6 @@ export function isLastAdministrator({ world, club }: Session, userAccountId: num
   const contacts = new Contacts(world, club);
   const fullAdministrators = world
     .members(club)
-    .filter((member) => !member.waiting && canSetUpClub(contacts.contact(member)));
+    .filter((member) => !member.waiting && canSetUpClub(contacts.contactOf(member)));
   return fullAdministrators.length === 1 && fullAdministrators[0]?.userAccountId === userAccountId;
 }

@@ -4,7 +4,7 @@ import type { Request } from '@common/wire/wire';
 import { expect, it } from 'vitest';
 import { chatsOf } from '../chats/state';
 import { calendarPaths } from '../events/calendar-file';
-import { calendarOf, eventsOf, type KeptEvent } from '../events/state';
+import { calendarOf, eventsOf, type StoredEvent } from '../events/state';
 import type { FileResponse, PathRequest } from '../handlers';
 import { ledgerOf } from '../payments/invoices/ledger';
 import { questionsOf } from '../registration/questions';
@@ -113,11 +113,11 @@ it('moves a membership to another account only with a proof that the account is 
     );
     const invoices = ledgerOf(world)('saltmarsh').findInvoices((one) => one.userAccountId === userId);
     const teams = chatsOf(world)
-      .of(userId)
+      .visibleTo(userId)
       .filter(({ club, record }) => club === 'saltmarsh' && record.labels?.length);
     const calendar = calendarOf(world, 'saltmarsh');
-    const isComing = (event: KeptEvent) => calendar.placesOf(event).get(userId)?.responseType === 'Yes';
-    return [told.length, invoices.length, teams.length, calendar.planned.filter(isComing).length];
+    const isComing = (event: StoredEvent) => calendar.inviteesOf(event).get(userId)?.responseType === 'Yes';
+    return [told.length, invoices.length, teams.length, calendar.futureEvents.filter(isComing).length];
   };
   const before = owned(wren);
   expect(before.every(Boolean)).toBe(true);
@@ -372,7 +372,7 @@ it('shows the waiting room only to people who can accept its members', async () 
   // If Laila was accepted by mistake and returns to the waiting room, her invitations are withdrawn.
   const calendar = calendarOf(world, 'saltmarsh');
   const member = world.membership('saltmarsh', laila)!;
-  const invitations = () => calendar.planned.filter((event) => calendar.isInvited(event, member));
+  const invitations = () => calendar.futureEvents.filter((event) => calendar.isInvited(event, member));
   expect(invitations()).not.toEqual([]);
   const told: (number[] | undefined)[] = [];
   world.sendPush = ({ method, userIds }) => method === 'activateUser' && told.push(userIds);
@@ -666,9 +666,9 @@ it('lets members whom a team’s manager invited join it, alone or with their fa
   const [noor, bo] = [id('Noor Haddad'), id('Bo Li')];
   const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Vets')?.teamId ?? otters;
   const chats = chatsOf(world);
-  const chat = chats.start('saltmarsh', [noor, bo, id(administrator)]);
+  const chat = chats.startChat('saltmarsh', [noor, bo, id(administrator)]);
   const link = `<a class="internalLink" data-link="join:team:${team}">Join us</a>`;
-  const write = (userAccountId: number) => chats.add(chat, { userAccountId, message: link });
+  const write = (userAccountId: number) => chats.addMessage(chat, { userAccountId, message: link });
   const join = (
     targetUserId: number,
     { conversationMessageId }: { conversationMessageId: number },
@@ -937,7 +937,7 @@ it('creates no past answers, invoices or event replies for an invited person', a
   );
   const calendar = calendarOf(world, 'saltmarsh');
   const places = [...eventsOf(world)('saltmarsh').values()].flatMap(
-    (event) => calendar.placesOf(event).get(userAccountId) ?? [],
+    (event) => calendar.inviteesOf(event).get(userAccountId) ?? [],
   );
   expect(places.length).toBeGreaterThan(0);
   expect(places.filter(({ responseType }) => responseType)).toEqual([]);

@@ -2,14 +2,14 @@ import { isInCurrentSeason, isLive } from '@common/members';
 import type { ContactLabel, ContactsMethods } from '@common/wire/contacts';
 import { labelWriters } from '@common/writers';
 import { chatsOf } from '../chats/state';
-import { calendarFile } from '../events/calendar-file';
-import { endTeam, withdrawFromPlanned } from '../events/state';
+import { createCalendarUrl } from '../events/calendar-file';
+import { removeFromFutureEvents, removeTeamFromFutureEvents } from '../events/state';
 import { allow, type Handlers, refuseUnless, type Session } from '../handlers';
 import { isMissingId } from '../record-access';
 import { allowedChanges, mergeIntoLatest } from '../writing';
-import { label, looksAfter } from './record-access';
+import { canManageTeamMembers, label } from './record-access';
 import { labelsOf } from './records';
-import { directoryOf, plainLabel } from './state';
+import { createLabel, directoryOf } from './state';
 
 export const labelHandlers: Handlers<ContactsMethods> = {
   getContactLabels: allow('waiting', (_, { world, club, pass }) => {
@@ -27,7 +27,7 @@ export const labelHandlers: Handlers<ContactsMethods> = {
       ? undefined
       : label(session, asked.parentContactLabelId, 'see');
     // A manager may also describe a new group that they create below their own.
-    const manages = looksAfter(session, (known ?? above)?.contactLabelId ?? 0);
+    const manages = canManageTeamMembers(session, (known ?? above)?.contactLabelId ?? 0);
     const allowed = allowedChanges(
       asked as Partial<ContactLabel>,
       labelWriters,
@@ -51,7 +51,7 @@ export const labelHandlers: Handlers<ContactsMethods> = {
     const kind = fields.displayTeam ? 'team' : kindWithoutPlayers;
     const id = known?.contactLabelId ?? world.addTeam({ club, name, kind, parentId }).teamId;
     const before = known ?? {
-      ...plainLabel(id, clubRecord.addressBookId, name, id),
+      ...createLabel(id, clubRecord.addressBookId, name, id),
       createdDateTimestamp: Date.now(),
     };
     // Payments are shown by section, and a new club has no section yet. So its first team is also a section.
@@ -78,7 +78,7 @@ export const labelHandlers: Handlers<ContactsMethods> = {
     const isTaken = !!fields.emailUserName && mailNames.has(fields.emailUserName);
     const isAsked = fields.emailUserName !== known?.emailUserName;
     refuseUnless(!isTaken || !isAsked, 'Another team has this email address');
-    const contactLabel = keepLabel(session, { ...before, ...fields, ...moved, name });
+    const contactLabel = storeLabel(session, { ...before, ...fields, ...moved, name });
     const isPlaced = known && fields.parentContactLabelId !== undefined && fields.orderIndex !== undefined;
     const others = [
       ...(isPlaced ? place(session, contactLabel) : []),
@@ -111,18 +111,18 @@ export const labelHandlers: Handlers<ContactsMethods> = {
     );
     if (childLabels.length) return { childLabels };
 
-    endTeam(world, club, id, () => {
+    removeTeamFromFutureEvents(world, club, id, () => {
       world.teams.delete(id);
       const left = world.members(club).filter(({ roles }) => roles.some(({ teamId }) => teamId === id));
       for (const member of left) {
         const roles = member.roles.filter(({ teamId }) => teamId !== id);
         Object.assign(member, { roles, edited: Date.now() });
       }
-      withdrawFromPlanned(world, club, left, id);
+      removeFromFutureEvents(world, club, left, id);
     });
-    chatsOf(world).endTeam(id);
+    chatsOf(world).detachFromTeam(id);
     // Store this last: ending the invitations to events of the section above still needs the team.
-    keepLabel(session, { ...gone, deletedDate: Date.now() });
+    storeLabel(session, { ...gone, deletedDate: Date.now() });
     return { deletedContactLabelIds: [id] };
   },
 
@@ -131,7 +131,7 @@ export const labelHandlers: Handlers<ContactsMethods> = {
   }),
 
   getTeamCalendar: ({ contactLabelId }, session) => {
-    const url = calendarFile(session, label(session, contactLabelId, 'follow').contactLabelId);
+    const url = createCalendarUrl(session, label(session, contactLabelId, 'follow').contactLabelId);
     refuseUnless(url, 'Team has no ics file');
     return { url };
   },
@@ -160,7 +160,7 @@ function settleBelow(session: Session, above: ContactLabel): ContactLabel[] {
     .filter((label) => isLive(label) && label.parentContactLabelId === above.contactLabelId)
     .filter((label) => label.parentSectionContactLabelId !== parentSectionContactLabelId)
     .flatMap((label) => {
-      const settled = keepLabel(session, { ...label, parentSectionContactLabelId });
+      const settled = storeLabel(session, { ...label, parentSectionContactLabelId });
       return [settled, ...settleBelow(session, settled)];
     });
 }
@@ -173,11 +173,11 @@ function place(session: Session, moved: ContactLabel): ContactLabel[] {
     .filter((other) => other.parentContactLabelId === parentContactLabelId)
     .sort((a, b) => a.orderIndex - b.orderIndex);
   siblings.splice(orderIndex, 0, moved);
-  return siblings.map((other, index) => keepLabel(session, { ...other, orderIndex: index }));
+  return siblings.map((other, index) => storeLabel(session, { ...other, orderIndex: index }));
 }
 
 /** Stores a changed label, and makes other devices load it. */
-export function keepLabel({ world, club, clubRecord }: Session, label: ContactLabel): ContactLabel {
+export function storeLabel({ world, club, clubRecord }: Session, label: ContactLabel): ContactLabel {
   const { contactLabelId: teamId, name, parentContactLabelId: parentId, orderIndex } = label;
   const { labels } = directoryOf(world);
   const { name: before = name } = labels.get(teamId) ?? {};

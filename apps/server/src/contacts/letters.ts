@@ -61,7 +61,7 @@ interface Wish {
 }
 
 /** Describes the new email address or phone number with which somebody would sign in. */
-export const wishes: Record<Language, (wish: Wish) => string> = {
+export const signInChangeTexts: Record<Language, (wish: Wish) => string> = {
   en: ({ email, numbers, isHidden }) =>
     [
       email !== undefined && `The email address would be ${email || 'removed'}.`,
@@ -129,11 +129,11 @@ Si no has pedido ningún código, puede que otra persona tenga por error ${isMai
   confirmChange: {
     en: ({ club, wish, link, name }) => ({
       subject: `Please confirm ${name ? `the new details of ${name}` : 'your new details'}`,
-      text: `${club} wants to change how ${name ? `${name} signs` : 'you sign'} in. ${wishes.en(wish)}\n\nIf this is right, please confirm it here: ${link}`,
+      text: `${club} wants to change how ${name ? `${name} signs` : 'you sign'} in. ${signInChangeTexts.en(wish)}\n\nIf this is right, please confirm it here: ${link}`,
     }),
     es: ({ club, wish, link, name }) => ({
       subject: `Confirma ${name ? `los nuevos datos de ${name}` : 'tus nuevos datos'}`,
-      text: `${club} quiere cambiar con qué ${name ? `entra ${name}` : 'entras'} en la app. ${wishes.es(wish)}\n\nSi es correcto, confírmalo aquí: ${link}`,
+      text: `${club} quiere cambiar con qué ${name ? `entra ${name}` : 'entras'} en la app. ${signInChangeTexts.es(wish)}\n\nSi es correcto, confírmalo aquí: ${link}`,
     }),
   } satisfies LetterTemplate<{ club: string; wish: Wish; link: string; name?: string }>,
 };

@@ -24,8 +24,8 @@ import type {
 } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { chatsOf } from '../chats/state';
-import { attendance } from '../events/events';
-import { calendarOf, inviteToPlanned } from '../events/state';
+import { attendanceOf } from '../events/events';
+import { calendarOf, inviteToFutureEvents } from '../events/state';
 import {
   allow,
   Refusal,
@@ -48,12 +48,12 @@ import { checkPassword, isGuardianInTwoClubs, mayNeedGuardian, plainPhoneNumber 
 import type { Account, Member, Purpose, StoredClub, World } from '../world';
 import { changeAddress } from './address-changes';
 import { administratorIdsOf, isLastAdministrator } from './administrators';
-import { bringIn, keepPerson } from './profiles';
+import { confirmChildMembership, storePersonalDetails } from './profiles';
 import { account, member, team } from './record-access';
-import { Contacts, labelsOf, tellOf, View } from './records';
-import { mayGive, putOn, releaseFromAll, rolesOf } from './roles';
-import { changeSignIn, mayChange } from './sign-in-changes';
-import { directoryOf, keptOf, sinceFirst } from './state';
+import { Contacts, labelsOf, MemberView, pushMember } from './records';
+import { putOnTeam, refuseUnlessCanGiveRole, removeFormerGuardian, rolesOf } from './roles';
+import { canChangeSignIn, changeSignIn } from './sign-in-changes';
+import { addressFieldsOnReturn, directoryOf, restoreFirstJoined } from './state';
 import { reportHiddenMember, storeAddressFields } from './stored-address';
 
 /** Rights that ordinary members don’t have. */
@@ -89,15 +89,15 @@ export const memberHandlers: Handlers<ContactsMethods> = {
         (child) => !session.pass && child.detailsTypedByClub && isGuardianInTwoClubs(world, child, userId),
       );
     for (const child of brought) {
-      bringIn(session, child);
+      confirmChildMembership(session, child);
     }
     for (const member of [...arrived, ...brought]) {
       tellAdministrators(session, member);
     }
-    const view = new View(session);
+    const view = new MemberView(session);
     const changed = view.contacts
       .all({ deleted: true })
-      .filter((contact) => contact.lastEditedTimestamp > syncTimestamp && view.knows(contact))
+      .filter((contact) => contact.lastEditedTimestamp > syncTimestamp && view.canKnowOf(contact))
       .map((contact) => view.show(contact));
     const { clubRecord } = session;
     // The person may have been accepted since the last sync, and may now see more of the club’s record.
@@ -107,7 +107,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
   }),
 
   getContacts: allow('waiting', ({ userAccountIds, userNames }, session) => {
-    const view = new View(session);
+    const view = new MemberView(session);
     const asked = view.contacts.all({ deleted: true, among: matchesAnyId(userAccountIds) });
     const names = new Set(userNames?.map((email) => email.toLowerCase()));
     // On the club’s website, an email address in a text is replaced by a form that writes to the member. This only
@@ -118,9 +118,9 @@ export const memberHandlers: Handlers<ContactsMethods> = {
       ? view.contacts
           .all()
           .filter((contact) => names.has(contact.email.toLowerCase()))
-          .filter((contact) => view.seesDetails(contact) || hidesEmails)
+          .filter((contact) => view.canSeeDetails(contact) || hidesEmails)
       : [];
-    const known = [...asked, ...named].filter((contact) => view.knows(contact));
+    const known = [...asked, ...named].filter((contact) => view.canKnowOf(contact));
     for (const { userAccountId } of known) {
       session.pass?.drawnPage?.namedUserIds.add(userAccountId);
     }
@@ -133,11 +133,11 @@ export const memberHandlers: Handlers<ContactsMethods> = {
   }),
 
   getMembers: (_, session) => {
-    const view = new View(session);
+    const view = new MemberView(session);
     return {
       contacts: view.contacts
         .all({ deleted: true })
-        .filter((contact) => view.knows(contact))
+        .filter((contact) => view.canKnowOf(contact))
         .map((contact) => view.show(contact)),
     };
   },
@@ -172,7 +172,8 @@ export const memberHandlers: Handlers<ContactsMethods> = {
         !world.membership(club, id)?.detailsTypedByClub && world.connectionUuidsOf(id).length > 0;
       const lastActive = isThere ? Date.now() : account.lastActive;
       // People who came by a link with a pass can’t get further links.
-      const mayHave = () => !pass && (id === userId || user.isSupportUser || mayActAs(session, id, purpose));
+      const mayHave = () =>
+        !pass && (id === userId || user.isSupportUser || canOpenAppAs(session, id, purpose));
       if (!purpose || !mayHave()) return [{ userAccountId: id, lastActive }];
 
       const link = createPass(purpose, id, isMember ? club : '');
@@ -189,7 +190,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     refuseUnless(onto || session.rights.canManageMembers, 'You can’t invite people here');
     refuseUnless(person.firstName?.trim(), 'A member needs a name');
     const role = rolesOf(world, club).find((known) => matchesId(clubRoleId, known.clubRoleId));
-    mayGive(session, role?.name);
+    refuseUnlessCanGiveRole(session, role?.name);
     const known = findAccount(session, person);
     const there = known && world.membership(club, known.userAccountId);
     if (there) {
@@ -206,22 +207,22 @@ export const memberHandlers: Handlers<ContactsMethods> = {
       Object.assign(known, profileOf(person));
     }
     const account = known ? typed(session, known.userAccountId, person) : addAccount(session, person);
-    const left = directoryOf(world).left.get(club)?.get(account.userAccountId);
+    const left = directoryOf(world).formerMembers.get(club)?.get(account.userAccountId);
     const member = world.joinClub(club, account.userAccountId, {
       ...(known && { detailsTypedByClub: account }),
       // People who are grown up by now come back without guardians.
       guardianIds: left && mayNeedGuardian(known ?? account) ? guardianIdsOf(left, left.addressBookId) : [],
     });
-    sinceFirst(world, member);
+    restoreFirstJoined(world, member);
     if (role && onto) {
-      putOn(world, member, onto.teamId, role);
+      putOnTeam(world, member, onto.teamId, role);
     } else if (!onto && role?.name !== 'Guardian') {
       welcome(world, member);
     }
     const invited = !person.delayInvite && invite(session, account.userAccountId);
     const { inactive, ...address } = person.address ?? {};
     directoryOf(world).addresses.set(member.addressId, {
-      ...(!isAnew && keptOf(world, club, account.userAccountId)),
+      ...(!isAnew && addressFieldsOnReturn(world, club, account.userAccountId)),
       ...postal(address),
       position: parsePosition(address.position),
       invitationDateTimestamp: invited ? Date.now() : -1,
@@ -232,17 +233,17 @@ export const memberHandlers: Handlers<ContactsMethods> = {
       []) {
       keepText(session, id, account.userAccountId, registrationOptionValue.textValue, isAnew);
     }
-    return { contact: new View(session).member(member) };
+    return { contact: new MemberView(session).member(member) };
   },
 
   resendInvite: ({ targetUserAccountId }, session) => {
     const invited = member(session, targetUserAccountId, 'decide');
-    const { invitationDateTimestamp } = new View(session).contacts.contact(invited).address;
+    const { invitationDateTimestamp } = new MemberView(session).contacts.contactOf(invited).address;
     if (Date.now() - invitationDateTimestamp < HOUR_MS) return { message: 'The last invite isnt old enough' };
 
     refuseUnless(invite(session, invited.userAccountId), 'That did not seem to be a phone number');
     storeAddressFields(session, invited, { invitationDateTimestamp: Date.now() });
-    return { contact: new View(session).member(invited) };
+    return { contact: new MemberView(session).member(invited) };
   },
 
   deleteContact: ({ targetUserAccountId, sameAs }, session) => {
@@ -268,24 +269,24 @@ export const memberHandlers: Handlers<ContactsMethods> = {
       // The two records of a child may complete each other: a coach may have entered only the name, and a parent the
       // birthday.
       if (!session.world.personIn(session.club, userAccountId)?.dob) {
-        keepPerson(session, staying, { dob: twice.dob });
+        storePersonalDetails(session, staying, { dob: twice.dob });
       }
       handOnAnswers(session, gone.userAccountId, userAccountId);
       moveInvoicesToMember(session, gone.userAccountId, userAccountId);
     }
-    const view = new View(session);
-    const before = view.contacts.contact(gone);
+    const view = new MemberView(session);
+    const before = view.contacts.contactOf(gone);
     const isTurnedAway = isWaiting(before) && !before.address.waitingData?.declinedById;
-    const deletedContact = view.show(removeMember(session, before));
+    const deletedContact = view.show(removeFromClub(session, before));
     if (isTurnedAway) {
       withdrawPaymentRequests(gone.userAccountId, session);
     }
     // When parents have no other child on a team, they leave the team and its chats, too.
     for (const id of gone.guardianIds) {
-      releaseFromAll(session, id, gone);
+      removeFormerGuardian(session, id, gone);
       const parent = session.world.membership(session.club, id);
       if (parent) {
-        tellOf(session, 'activateUser', parent, [id]);
+        pushMember(session, 'activateUser', parent, [id]);
       }
     }
     return { deletedContact };
@@ -324,8 +325,8 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     refuseUnless(!last, 'A club needs an administrator');
     refuseUnless(action === 'remove' || !officer.waiting, 'Please accept them into the club first');
     Object.assign(officer, { isAdministrator: action === 'add', edited: Date.now() });
-    tellOf(session, 'activateUser', officer, [officer.userAccountId]);
-    return { contact: new View(session).member(officer) };
+    pushMember(session, 'activateUser', officer, [officer.userAccountId]);
+    return { contact: new MemberView(session).member(officer) };
   },
 
   /** Tells webmasters whether the person who is editing a page is still online. */
@@ -339,16 +340,16 @@ export const memberHandlers: Handlers<ContactsMethods> = {
 
   getContactsAttendance: ({ targetUserAccountId, from, to }, session) => {
     const { userAccountId } = member(session, targetUserAccountId, 'details');
-    return { eventFixtures: attendance(session, userAccountId, from, to) };
+    return { eventFixtures: attendanceOf(session, userAccountId, from, to) };
   },
 
   /** The signed-in person’s rights decide who is returned. The labels in the request don’t matter. */
   waitingUsers: (_, session) => {
-    const view = new View(session);
+    const view = new MemberView(session);
     return {
       waitingUsers: view.contacts
         .all()
-        .filter((contact) => isWaiting(contact) && view.decides(contact))
+        .filter((contact) => isWaiting(contact) && view.canManageMember(contact))
         .map((contact) => view.show(contact)),
     };
   },
@@ -366,7 +367,7 @@ function welcome(world: World, member: Member): void {
   );
   const player = rolesOf(world, member.club).find(({ isPlayer }) => isPlayer);
   if (group && player) {
-    putOn(world, member, group.contactLabelId, player);
+    putOnTeam(world, member, group.contactLabelId, player);
   }
 }
 
@@ -391,7 +392,7 @@ function forSupport(world: World, userAccountId: number): Contact | undefined {
   if (!account) return undefined;
 
   const contacts = new Contacts(world, first?.club ?? '');
-  const contact = first ? contacts.find(userAccountId) : contacts.contact(withoutClub(account));
+  const contact = first ? contacts.find(userAccountId) : contacts.contactOf(withoutClub(account));
   if (!contact) return undefined;
 
   const dravoVouchers = clubs.map(({ club, title, createdDateTimestamp }) => ({
@@ -406,7 +407,7 @@ function forSupport(world: World, userAccountId: number): Contact | undefined {
  * Whether somebody may create a link that opens the app as another member. They need all the rights that this member
  * has. A link to the registration form gives no rights, so it only needs an administrator who manages members.
  */
-export function mayActAs(session: Session, userAccountId: number, purpose: Purpose = 'assume'): boolean {
+export function canOpenAppAs(session: Session, userAccountId: number, purpose: Purpose = 'assume'): boolean {
   const { rights, world, club } = session;
   const theirs = new Session(world, userAccountId, club).rights;
   const isAbove =
@@ -417,12 +418,12 @@ export function mayActAs(session: Session, userAccountId: number, purpose: Purpo
 /** Returns a member as they are before a change. */
 function profileOfMember(session: Session, named: UntrustedId | number) {
   const found = member(session, named, 'see');
-  const view = new View(session);
-  return { member: found, contact: view.contacts.contact(found), view };
+  const view = new MemberView(session);
+  return { member: found, contact: view.contacts.contactOf(found), view };
 }
 
 /** Removes a member from the club. Their record is kept, in case they come back. */
-export function removeMember(
+export function removeFromClub(
   { world, club }: Pick<Session, 'world' | 'club'>,
   contact: ServerOnly<Contact>,
 ): ServerOnly<Contact> {
@@ -435,8 +436,8 @@ export function removeMember(
     lastEditedTimestamp: now,
     address: { ...contact.address, createdTimestamp, deleted: now },
   };
-  const { left } = directoryOf(world);
-  left.set(club, new Map(left.get(club)).set(contact.userAccountId, deletedContact));
+  const { formerMembers } = directoryOf(world);
+  formerMembers.set(club, new Map(formerMembers.get(club)).set(contact.userAccountId, deletedContact));
   world.leaveClub(club, contact.userAccountId);
   world.push('deleteContact', club, {}, [contact.userAccountId]);
   // Other devices have to learn that this person is no longer a guardian or payer.
@@ -451,7 +452,7 @@ export function removeMember(
 
 /** Shows the member to administrators at once, without a reload. */
 function tellAdministrators(session: Session, member: Member): void {
-  tellOf(session, 'activateUser', member, administratorIdsOf(session));
+  pushMember(session, 'activateUser', member, administratorIdsOf(session));
 }
 
 function findAccount(
@@ -475,7 +476,9 @@ function findAccount(
  */
 function isNobodysWord({ world }: Session, { userAccountId, registered }: Account): boolean {
   if (registered !== -1 || world.clubsOf(userAccountId).length) return false;
-  const past = [...directoryOf(world).left.values()].flatMap((left) => left.get(userAccountId) ?? []);
+  const past = [...directoryOf(world).formerMembers.values()].flatMap(
+    (left) => left.get(userAccountId) ?? [],
+  );
   return past.every(({ guardians, addressBookId }) => !relativeIds(guardians, addressBookId).length);
 }
 
@@ -554,7 +557,7 @@ function updateWhole(update: WithUntrustedIds<ProfileUpdate>, session: Session) 
   const edited = Date.now();
   const country = countries.find(({ id }) => matchesId(update.countryId, id));
   const { firstName, lastName, gender, dob, occupation } = update;
-  keepPerson(session, member, {
+  storePersonalDetails(session, member, {
     firstName,
     lastName,
     gender,
@@ -578,7 +581,7 @@ function updateWhole(update: WithUntrustedIds<ProfileUpdate>, session: Session) 
     userAccountId: contact.userAccountId,
     ...(own ? { lastEdited: edited } : { targetUserAccountId: contact.userAccountId }),
     ...(toConfirm && { toConfirm }),
-    contacts: [new View(session).member(member)],
+    contacts: [new MemberView(session).member(member)],
   };
 }
 
@@ -592,8 +595,8 @@ function profileFor({ world, club, userId, pass }: Session, userAccountId: numbe
  * Whether the person may edit a profile: their own, their dependants’, and those of people whom the club entered and
  * who haven’t signed up.
  */
-function mayEdit(session: Session, view: View, contact: ServerOnly<Contact>): boolean {
-  const isOpen = contact.address.contactAccount && view.decides(contact);
+function mayEdit(session: Session, view: MemberView, contact: ServerOnly<Contact>): boolean {
+  const isOpen = contact.address.contactAccount && view.canManageMember(contact);
   return session.canActFor(contact.userAccountId) || session.rights.canSeeAllDetails || isOpen;
 }
 
@@ -617,7 +620,7 @@ function handOver(
   const { world, club, userId } = session;
   const { userAccountId } = other;
   const isOwn = member.userAccountId === userId;
-  const isTheirs = mayChange(session, world.accounts.get(member.userAccountId) as Account);
+  const isTheirs = canChangeSignIn(session, world.accounts.get(member.userAccountId) as Account);
   refuseUnless(isTheirs, 'Somebody else has this email address');
   const isOwner = world.ownerOf(ownerHash) === userAccountId;
   if (!isOwner && !(password && checkPassword(world, userAccountId, password))) {
@@ -636,7 +639,7 @@ function handOver(
   void [clubAccesses, isWebmaster];
   // The owner of the other account hasn’t agreed to payments from their card.
   addresses.set(member.addressId, { ...address, clubData: { ...clubData, autoPay: undefined } });
-  calendarOf(world, club).handOn(member.userAccountId, userAccountId);
+  calendarOf(world, club).moveInvitations(member.userAccountId, userAccountId);
   world.leaveClub(club, member.userAccountId);
   const roles = member.roles.filter(({ isManager }) => !isManager);
   const withoutRights = {
@@ -662,14 +665,14 @@ function handOver(
   }
   handOnFamily(session, member.userAccountId, other);
   const teamIds = joined.roles.map(({ teamId }) => teamId);
-  inviteToPlanned(world, joined, teamIds);
-  chatsOf(world).followTeams(joined, teamIds);
+  inviteToFutureEvents(world, joined, teamIds);
+  chatsOf(world).updateTeamChats(joined, teamIds);
   handOnAnswers(session, member.userAccountId, userAccountId);
   moveInvoicesToMember(session, member.userAccountId, userAccountId);
   return {
     userAccountId,
     ...(isOwn ? { userHash: world.createCredential(userAccountId) } : { targetUserAccountId: userAccountId }),
-    contacts: [new View(isOwn ? session.forMember(userAccountId) : session).member(joined)],
+    contacts: [new MemberView(isOwn ? session.forMember(userAccountId) : session).member(joined)],
   };
 }
 
@@ -698,7 +701,7 @@ function handOnFamily({ world, userId }: Session, before: number, account: Accou
  */
 function keepRelations({ world, club }: Session, member: Member, newId: number): void {
   const { relationships } = directoryOf(world);
-  const { dependants, guardians, addressBookId } = new Contacts(world, club).contact(member);
+  const { dependants, guardians, addressBookId } = new Contacts(world, club).contactOf(member);
   for (const [childId, link] of Object.entries(dependants[addressBookId] ?? {})) {
     if (link?.relationshipType) {
       relationships.set(`${newId} ${childId}`, link.relationshipType);
@@ -717,7 +720,7 @@ function updateFields(update: WithUntrustedIds<ProfileFieldsUpdate>, session: Se
   const { member, contact, view } = profileOfMember(session, update.targetUserAccountId);
   const { userAccountId: targetUserAccountId } = contact;
   refuseUnless(
-    session.canActFor(targetUserAccountId) || view.decides(contact),
+    session.canActFor(targetUserAccountId) || view.canManageMember(contact),
     'You can’t change this profile',
   );
   const account = profileFor(session, targetUserAccountId);
@@ -735,7 +738,7 @@ function updateFields(update: WithUntrustedIds<ProfileFieldsUpdate>, session: Se
     toConfirm = changeSignIn(session, account, { mobiles });
   }
   const { firstName, lastName, gender, dob, occupation, portraitSource } = fields;
-  const isForAll = keepPerson(session, member, {
+  const isForAll = storePersonalDetails(session, member, {
     firstName,
     lastName,
     gender,
@@ -763,7 +766,7 @@ function updateFields(update: WithUntrustedIds<ProfileFieldsUpdate>, session: Se
     if (notificationSettings) {
       account.notificationSettings = notificationSettings;
     }
-  } else if (brivelSettings && view.decides(contact)) {
+  } else if (brivelSettings && view.canManageMember(contact)) {
     account.brivelSettings = { ...account.brivelSettings, ...governingBodyMarksOf(brivelSettings) };
   }
   account.edited = Date.now();
@@ -776,10 +779,10 @@ function updateFields(update: WithUntrustedIds<ProfileFieldsUpdate>, session: Se
     refuseUnless(isKept || isPayment, 'Your role doesn’t cover this');
     // Updates the menu on the member’s devices, because their rights have changed.
     if (address.clubAccesses) {
-      tellOf(session, 'activateUser', member, [targetUserAccountId]);
+      pushMember(session, 'activateUser', member, [targetUserAccountId]);
     }
   }
-  const contacts = [new View(session).member(member)];
+  const contacts = [new MemberView(session).member(member)];
   return { userAccountId: userId, targetUserAccountId, ...(toConfirm && { toConfirm }), contacts };
 }
 

@@ -10,7 +10,7 @@ type Who = Pick<Session, 'world' | 'userId' | 'pass'>;
  * Whether somebody may speak for a person in all clubs: the person themselves, and the parents of a child or of
  * somebody who hasn’t confirmed an address yet.
  */
-export function isFamily({ world, userId, pass }: Who, account: Account): boolean {
+export function canSpeakFor({ world, userId, pass }: Who, account: Account): boolean {
   if (pass) return false;
   if (account.userAccountId === userId) return true;
   const isProvenThere = addressesAndNumbersOf(account).some((way) => isConfirmedByOwner(world, account, way));
@@ -39,13 +39,13 @@ const isClubs = (
  * Stores changed details of a member. Changes by the person’s family apply in all clubs, and other changes only in this
  * club. Returns true if they apply in all clubs. Forms send all their fields, so unchanged ones are ignored.
  */
-export function keepPerson(who: Who, member: Member, said: Partial<PersonalFields>): boolean {
+export function storePersonalDetails(who: Who, member: Member, said: Partial<PersonalFields>): boolean {
   const { world, userId, pass } = who;
   const { club, userAccountId } = member;
   const entered = !pass && userAccountId === userId ? undefined : member.detailsTypedByClub;
   const record = entered ?? (world.accounts.get(userAccountId) as Account);
   const shown = { ...record, ...member.correctedDetails };
-  const isForAll = !entered && (isFamily(who, record) || isClubs(who, record, club));
+  const isForAll = !entered && (canSpeakFor(who, record) || isClubs(who, record, club));
   const changed = Object.fromEntries(
     Object.entries(said).filter(
       ([name, value]) => value != null && value !== shown[name as keyof PersonalFields],
@@ -83,7 +83,7 @@ export function keepPerson(who: Who, member: Member, said: Partial<PersonalField
  * A guardian confirms that a child belongs to a club. Missing details are filled in with what the guardian says, or
  * else with what the club typed.
  */
-export function bringIn(who: Who, member: Member, said: Partial<PersonalFields> = {}): void {
+export function confirmChildMembership(who: Who, member: Member, said: Partial<PersonalFields> = {}): void {
   const { detailsTypedByClub, club, userAccountId } = member;
   delete member.detailsTypedByClub;
   delete member.confirmedAddresses;
@@ -93,5 +93,5 @@ export function bringIn(who: Who, member: Member, said: Partial<PersonalFields> 
     const value = !known?.[name] && (said[name] || detailsTypedByClub?.[name]);
     return value ? [[name, value]] : [];
   });
-  keepPerson(who, member, Object.fromEntries(missing) as Partial<PersonalFields>);
+  storePersonalDetails(who, member, Object.fromEntries(missing) as Partial<PersonalFields>);
 }

@@ -1,15 +1,15 @@
 import type { Session, UntrustedId } from '../handlers';
 import { defineRecordAccess, matchesAnyId } from '../record-access';
 import type { Member } from '../world';
-import { Contacts, labelsOf, View } from './records';
+import { Contacts, labelsOf, MemberView } from './records';
 
 /** Opens a member of the club, if the signed-in person may know of them. */
 export const member = defineRecordAccess(
   'member',
   ({ world, club }, id) => world.membership(club, id),
   (session, found) => {
-    const view = new View(session);
-    return view.knows(view.contacts.contact(found));
+    const view = new MemberView(session);
+    return view.canKnowOf(view.contacts.contactOf(found));
   },
   {
     // Somebody who uses the app as another member can’t give rights to people.
@@ -24,26 +24,26 @@ export const member = defineRecordAccess(
     ],
     details: [
       (session, found) => {
-        const view = new View(session);
-        return view.seesDetails(view.contacts.contact(found));
+        const view = new MemberView(session);
+        return view.canSeeDetails(view.contacts.contactOf(found));
       },
       'You can’t see this',
     ],
     // Managing the member isn’t enough, because any coach can add any member to their team.
     remove: [
       (session, found) =>
-        session.rights.canManageMembers && (!hasOffice(session, found) || session.rights.canSetUpClub),
+        session.rights.canManageMembers && (!isOfficer(session, found) || session.rights.canSetUpClub),
       'You can’t do this with this member',
     ],
-    decide: [(session, found) => decides(session, found.userAccountId), 'You can’t see this'],
+    decide: [(session, found) => canManageMember(session, found.userAccountId), 'You can’t see this'],
   },
 );
 
 /** Also opens people who have left the club, because what they did there still has their name. */
-export const memberEver = defineRecordAccess(
+export const currentOrFormerMember = defineRecordAccess(
   'member',
   ({ world, club }, id) => new Contacts(world, club).find(id),
-  (session, found) => new View(session).knows(found),
+  (session, found) => new MemberView(session).canKnowOf(found),
 );
 
 /** Opens the account of anybody, in any club. Only support staff may do this. */
@@ -54,7 +54,7 @@ export const account = defineRecordAccess(
 );
 
 /** Returns the accepted members among these ids. */
-export function acceptedAmong(
+export function acceptedMembersAmong(
   { world, club }: Pick<Session, 'world' | 'club'>,
   named: readonly (UntrustedId | number)[],
 ): Member[] {
@@ -66,35 +66,36 @@ export function acceptedAmong(
  * Returns the members among these ids to whom somebody may write. People who are waiting to be accepted are only
  * included if the sender may know of them.
  */
-export function reachableAmong(session: Session, named: readonly (UntrustedId | number)[]): Member[] {
+export function reachableMembersAmong(session: Session, named: readonly (UntrustedId | number)[]): Member[] {
   const { world, club } = session;
   const isAsked = matchesAnyId(named);
-  const view = new View(session);
+  const view = new MemberView(session);
   return world
     .members(club)
     .filter(
-      (found) => isAsked(found.userAccountId) && (!found.waiting || view.knows(view.contacts.contact(found))),
+      (found) =>
+        isAsked(found.userAccountId) && (!found.waiting || view.canKnowOf(view.contacts.contactOf(found))),
     );
 }
 
 /** Whether a member has special rights. Then only people who can set up the club may change or remove them. */
-export function hasOffice({ world, club }: Session, found: Member): boolean {
-  const { access = {} } = new Contacts(world, club).contact(found).address.clubAccesses ?? {};
+export function isOfficer({ world, club }: Session, found: Member): boolean {
+  const { access = {} } = new Contacts(world, club).contactOf(found).address.clubAccesses ?? {};
   return found.isAdministrator || found.isTreasurer || Object.values(access).some(Boolean);
 }
 
 /** Whether the person looks after a team: its managers, and administrators who may manage members. */
-export const looksAfter = (session: Session, teamId: number): boolean =>
+export const canManageTeamMembers = (session: Session, teamId: number): boolean =>
   session.canManageTeam(teamId) &&
   (session.rights.canManageMembers || session.world.isManagerOfTeam(session.member, teamId));
 
 /**
  * Whether the person may decide about a member, as a manager of their team or as an administrator who manages members.
  */
-export function decides(session: Session, userAccountId: number): boolean {
-  const view = new View(session);
+export function canManageMember(session: Session, userAccountId: number): boolean {
+  const view = new MemberView(session);
   const contact = view.contacts.find(userAccountId);
-  return !!contact && view.decides(contact);
+  return !!contact && view.canManageMember(contact);
 }
 
 export const team = defineRecordAccess(
@@ -102,12 +103,15 @@ export const team = defineRecordAccess(
   ({ world, club }, id) => world.teamsOf(club).find(({ teamId }) => teamId === id),
   () => true,
   {
-    manage: [(session, { teamId }) => looksAfter(session, teamId), 'Only managers of this team can do this'],
+    manage: [
+      (session, { teamId }) => canManageTeamMembers(session, teamId),
+      'Only managers of this team can do this',
+    ],
   },
 );
 
 /** Opens a member’s place on a team. */
-export const place = defineRecordAccess(
+export const placeOnTeam = defineRecordAccess(
   'place on a team',
   ({ world, club }, id) =>
     world
@@ -118,7 +122,7 @@ export const place = defineRecordAccess(
   {
     leave: [
       (session, { holder, role }) =>
-        session.canActFor(holder.userAccountId) || looksAfter(session, role.teamId),
+        session.canActFor(holder.userAccountId) || canManageTeamMembers(session, role.teamId),
       'Only managers of this team can do this',
     ],
   },

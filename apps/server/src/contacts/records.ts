@@ -32,7 +32,7 @@ import { isPersonalPass } from '../passes';
 import { checkedAt } from '../registration/checked';
 import { teamSite } from '../website/demo-teams';
 import type { Account, Member, Team, TeamRole, World } from '../world';
-import { type Directory, demoAddress, directoryOf, leagueTeam, plainLabel } from './state';
+import { type Directory, createDemoAddress, createLabel, directoryOf, fitnessLeagueTeam } from './state';
 
 /** All teams, sections and groups of a club, also deleted ones and those of earlier seasons. */
 export function labelsOf(world: World, club: string): ContactLabel[] {
@@ -50,7 +50,7 @@ function labelOf(world: World, team: Team): ContactLabel {
   const { teamId, club, name, kind, parentId, orderIndex } = team;
   const { addressBookId = 0, sportCodeId = -1 } = world.clubs.get(club) ?? {};
   return {
-    ...plainLabel(teamId, addressBookId, name, orderIndex),
+    ...createLabel(teamId, addressBookId, name, orderIndex),
     parentContactLabelId: parentId,
     parentSectionContactLabelId: parentId,
     displayTeam: kind === 'team',
@@ -58,7 +58,7 @@ function labelOf(world: World, team: Team): ContactLabel {
     displayManagement: kind === 'group' && /committee/i.test(name),
     sportCodeId: sportOf(name) ?? sportCodeId,
     ...(club === 'saltmarsh' && kind === 'team' && { sitesData: teamSite(world, team) }),
-    ...(club === 'saltmarsh' && name === leagueTeam && { fitnessLeague: Date.now() - 30 * DAY_MS }),
+    ...(club === 'saltmarsh' && name === fitnessLeagueTeam && { fitnessLeague: Date.now() - 30 * DAY_MS }),
   };
 }
 
@@ -132,20 +132,20 @@ export class Contacts {
   /** All members, and with `deleted` also people who have left. */
   all({ deleted = false, among = (id: number) => id > 0 } = {}): ServerOnly<Contact>[] {
     const left = deleted
-      ? [...(this.directory.left.get(this.club)?.values() ?? [])].filter(
+      ? [...(this.directory.formerMembers.get(this.club)?.values() ?? [])].filter(
           ({ userAccountId }) => among(userAccountId) && !this.world.membership(this.club, userAccountId),
         )
       : [];
     const members = this.world.members(this.club).filter(({ userAccountId }) => among(userAccountId));
-    return [...members.map((member) => this.contact(member)), ...left];
+    return [...members.map((member) => this.contactOf(member)), ...left];
   }
 
   find(userAccountId: number): ServerOnly<Contact> | undefined {
     const member = this.world.membership(this.club, userAccountId);
-    return member ? this.contact(member) : this.directory.left.get(this.club)?.get(userAccountId);
+    return member ? this.contactOf(member) : this.directory.formerMembers.get(this.club)?.get(userAccountId);
   }
 
-  contact(member: Member): ServerOnly<Contact> {
+  contactOf(member: Member): ServerOnly<Contact> {
     const { userAccountId, isAdministrator, edited, roles } = member;
     const account = this.world.personIn(this.club, userAccountId);
     if (!account) throw new Error(`Member ${userAccountId} has no account`);
@@ -188,7 +188,8 @@ export class Contacts {
   private address(member: Member): ContactAddress {
     const { addressId, joined, waiting, isTreasurer } = member;
     const kept =
-      this.directory.addresses.get(addressId) ?? (this.world.isDemo(this.club) ? demoAddress(member) : {});
+      this.directory.addresses.get(addressId) ??
+      (this.world.isDemo(this.club) ? createDemoAddress(member) : {});
     this.directory.addresses.set(addressId, kept);
     return {
       addressId,
@@ -216,7 +217,7 @@ export class Contacts {
   }
 
   private addressLabel({ addressLabelId, teamId, ...role }: TeamRole): AddressLabel {
-    const stopped = this.directory.stopped.get(addressLabelId);
+    const stopped = this.directory.teamNotificationStops.get(addressLabelId);
     return {
       addressLabelId,
       contactLabelId: teamId,
@@ -236,7 +237,7 @@ export class Contacts {
   /** Whether a guardian has left the club. If they come back, they are a guardian again. */
   private hasLeft(userAccountId: number): boolean {
     const { world, club, directory } = this;
-    return !world.membership(club, userAccountId) && !!directory.left.get(club)?.has(userAccountId);
+    return !world.membership(club, userAccountId) && !!directory.formerMembers.get(club)?.has(userAccountId);
   }
 
   private relations(ids: number[], link: (id: number) => object): Relations {
@@ -266,9 +267,9 @@ function withoutBlocked(contact: ServerOnly<Contact>): ServerOnly<Contact> {
 }
 
 /** What the signed-in person may see of the club’s members. */
-export class View {
+export class MemberView {
   readonly contacts: Contacts;
-  readonly me: ServerOnly<Contact>;
+  readonly ownContact: ServerOnly<Contact>;
   private readonly labels: Map<number, ContactLabel>;
   private readonly managed: Set<number>;
   private readonly family: ReadonlySet<number>;
@@ -279,17 +280,17 @@ export class View {
   constructor(private readonly session: Session) {
     const { world, club, member } = session;
     this.contacts = new Contacts(world, club);
-    const me = this.contacts.contact(member);
+    const me = this.contacts.contactOf(member);
     // An emailed link can be passed on, so it never shows what an officer may see.
     const isMailed = session.pass?.purpose === 'registration';
-    this.me = isMailed ? { ...me, address: { ...me.address, clubAccesses: undefined } } : me;
+    this.ownContact = isMailed ? { ...me, address: { ...me.address, clubAccesses: undefined } } : me;
     this.labels = labelsById(labelsOf(world, club));
     // A page that everybody can open shows nobody’s details, whoever created it.
     const isPage = session.pass && !isPersonalPass(session.pass);
-    this.sight = isPage ? () => NOTHING_VISIBLE : visibilityFor(this.me, this.labels);
-    this.managed = currentManagerLabelIds(this.me.addressLabels, this.labels);
-    const { dependants, addressBookId } = this.me;
-    this.family = familyMemberIds(this.me);
+    this.sight = isPage ? () => NOTHING_VISIBLE : visibilityFor(this.ownContact, this.labels);
+    this.managed = currentManagerLabelIds(this.ownContact.addressLabels, this.labels);
+    const { dependants, addressBookId } = this.ownContact;
+    this.family = familyMemberIds(this.ownContact);
     const children = relativeIds(dependants, addressBookId).filter(
       (id) => dependants[addressBookId]?.[id]?.guardian,
     );
@@ -301,14 +302,14 @@ export class View {
   }
 
   /** Whether the person manages a team of this member, or the team that the member is waiting to join. */
-  manages({ addressLabels, address }: ServerOnly<Contact>): boolean {
+  managesTeamOf({ addressLabels, address }: ServerOnly<Contact>): boolean {
     const places = addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId);
     const hoped = Number(address.waitingData?.groupToJoin ?? 0);
     return managesAnyLabel(this.managed, hoped ? [...places, hoped] : places, this.labels);
   }
 
   /** Whether the person may see the member’s address, phone number, notes and similar details. */
-  seesDetails(contact: ServerOnly<Contact>): boolean {
+  canSeeDetails(contact: ServerOnly<Contact>): boolean {
     return this.sight(contact).details;
   }
 
@@ -316,32 +317,32 @@ export class View {
    * Whether the person may know of this member. People who are still waiting to be accepted are only shown to their
    * family and to those who decide about them.
    */
-  knows(contact: ServerOnly<Contact>): boolean {
+  canKnowOf(contact: ServerOnly<Contact>): boolean {
     if (this.isFamily(contact) || this.parents.has(contact.userAccountId)) return true;
     if (this.session.member.waiting) return false;
-    return !contact.address.waitingData || contact.address.acceptedById > 0 || this.decides(contact);
+    return !contact.address.waitingData || contact.address.acceptedById > 0 || this.canManageMember(contact);
   }
 
-  decides(contact: ServerOnly<Contact>): boolean {
-    return !this.session.member.waiting && (canManageMembers(this.me) || this.manages(contact));
+  canManageMember(contact: ServerOnly<Contact>): boolean {
+    return !this.session.member.waiting && (canManageMembers(this.ownContact) || this.managesTeamOf(contact));
   }
 
   /** A current member, with only what the person may see. */
   member(member: Member): Contact {
-    return this.show(this.contacts.contact(member));
+    return this.show(this.contacts.contactOf(member));
   }
 
   show(contact: ServerOnly<Contact>): Contact {
-    const isOwn = contact.userAccountId === this.me.userAccountId;
+    const isOwn = contact.userAccountId === this.ownContact.userAccountId;
     const shown = visibleContact(this.sight(contact), isOwn ? contact : withoutBlocked(contact));
     // Notes about a member are only for managers.
-    if (this.decides(contact) || !shown.address.notes) return shown;
+    if (this.canManageMember(contact) || !shown.address.notes) return shown;
     return { ...shown, address: { ...shown.address, notes: '' } };
   }
 }
 
 /** Sends a member’s record to several people, each with only what they may see. */
-export function tellOf(
+export function pushMember(
   session: Session,
   method: 'acceptedUser' | 'activateUser' | 'labelUser',
   member: Member,
@@ -350,7 +351,7 @@ export function tellOf(
   const { world, club } = session;
   for (const id of new Set(readers)) {
     if (!world.membership(club, id)) continue;
-    const contact = new View(session.forMember(id)).member(member);
+    const contact = new MemberView(session.forMember(id)).member(member);
     session.push(method, { contact }, [id]);
   }
 }

@@ -2,7 +2,7 @@ import { isDeletedMessage } from '@common/conversations';
 import { labelsById } from '@common/members';
 import type { AddressLabel, ClubRole, ContactsMethods, MembersAddressLabel } from '@common/wire/contacts';
 import { chatsOf } from '../chats/state';
-import { changeInPlanned, inviteToPlanned, withdrawFromPlanned } from '../events/state';
+import { inviteToFutureEvents, removeFromFutureEvents, updateRoleInFutureEvents } from '../events/state';
 import { allow, type Handlers, refuseUnless, type Session, type UntrustedId } from '../handlers';
 import { recipientsOf } from '../letters';
 import { notificationsOf } from '../newsfeed/notifications';
@@ -10,8 +10,8 @@ import { isMissingId, matchesId } from '../record-access';
 import { askAnewAfter } from '../registration/questions';
 import { mayNeedGuardian } from '../sign-up/accounts';
 import type { Member, TeamRole, World } from '../world';
-import { member, place, team } from './record-access';
-import { Contacts, labelsOf, tellOf } from './records';
+import { member, placeOnTeam, team } from './record-access';
+import { Contacts, labelsOf, pushMember } from './records';
 import { directoryOf } from './state';
 
 type Place = Pick<Session, 'world' | 'club'>;
@@ -50,7 +50,7 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     if (!known || known.isManager) {
       team(session, contactLabelId, 'manage');
     }
-    mayGive(session, known?.name ?? name);
+    refuseUnlessCanGiveRole(session, known?.name ?? name);
     const before = holder.roles.find((one) => one.teamId === teamId);
     // Somebody who answers an invitation may already have another role in the team, which stays.
     const isThere = keepsRole && before?.name !== 'Guardian';
@@ -61,9 +61,9 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     if (keepsPlace) return { addressLabel: addressLabel(session, holder, before.addressLabelId) };
 
     const role = known ?? addRole(session, { name: name as string, isManager, isPlayer });
-    const addressLabelId = putOn(world, holder, teamId, role);
+    const addressLabelId = putOnTeam(world, holder, teamId, role);
     if (role.isPlayer) {
-      bringGuardians(world, holder, teamId);
+      addGuardiansToTeam(world, holder, teamId);
     }
     tellConcerned(session, holder, teamId);
     if (sendNotifications && !before) {
@@ -76,8 +76,8 @@ export const roleHandlers: Handlers<ContactsMethods> = {
   },
 
   unLabelUser: ({ addressLabelId }, session) => {
-    const { holder, role } = place(session, addressLabelId, 'leave');
-    takeOff(session.world, holder, role);
+    const { holder, role } = placeOnTeam(session, addressLabelId, 'leave');
+    removeFromTeam(session.world, holder, role);
     tellConcerned(session, holder, role.teamId);
     return { targetUserId: holder.userAccountId, contactLabelId: role.teamId };
   },
@@ -86,13 +86,16 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     const holder = member(session, targetUserAccountId, 'speak');
     const { teamId } = team(session, contactLabelId, 'see');
     const field = type === 'EVENT_MESSAGES' ? 'stopEventMessages' : 'stopEventNotifications';
-    const { stopped } = directoryOf(session.world);
+    const { teamNotificationStops } = directoryOf(session.world);
     const places = holder.roles.filter((role) => role.teamId === teamId);
     for (const { addressLabelId } of places) {
-      const known = stopped.get(addressLabelId) ?? { stopEventNotifications: -1, stopEventMessages: -1 };
+      const known = teamNotificationStops.get(addressLabelId) ?? {
+        stopEventNotifications: -1,
+        stopEventMessages: -1,
+      };
       // The person may have changed this on another device after sending this request.
       if (!session.isOlderThan(known[field])) {
-        stopped.set(addressLabelId, { ...known, [field]: disable ? session.requestedAt : -1 });
+        teamNotificationStops.set(addressLabelId, { ...known, [field]: disable ? session.requestedAt : -1 });
       }
     }
     holder.edited = Date.now();
@@ -101,13 +104,13 @@ export const roleHandlers: Handlers<ContactsMethods> = {
 };
 
 /** Removes a member from a team. Their guardians leave the team, too, unless they have another child there. */
-export function takeOff(world: World, holder: Member, role: TeamRole): void {
+export function removeFromTeam(world: World, holder: Member, role: TeamRole): void {
   const { club, userAccountId, guardianIds } = holder;
   const { teamId, name, isPlayer } = role;
   note(world, holder, teamId, name, false);
   holder.roles = holder.roles.filter((other) => other !== role);
   holder.edited = Date.now();
-  withdrawFromPlanned(world, club, [holder], teamId);
+  removeFromFutureEvents(world, club, [holder], teamId);
   if (isPlayer) {
     releaseGuardians({ world, club }, guardianIds, teamId);
   }
@@ -121,7 +124,7 @@ export function takeOff(world: World, holder: Member, role: TeamRole): void {
  * Refuses to give somebody a treasurer’s role, unless the person manages the club’s money. The name of the role alone
  * gives these rights.
  */
-export function mayGive({ rights }: Session, role = ''): void {
+export function refuseUnlessCanGiveRole({ rights }: Session, role = ''): void {
   const isAllowed = !/treasurer/i.test(role) || rights.canManagePayments;
   refuseUnless(isAllowed, 'Only people who manage the club’s payments can appoint treasurers');
 }
@@ -138,7 +141,7 @@ function tellConcerned(session: Session, { userAccountId, guardianIds }: Member,
   const managerIds = managers.map((manager) => manager.userAccountId);
   for (const member of ids.flatMap((id) => world.membership(club, id) ?? [])) {
     const family = member.userAccountId === userAccountId ? ids : [member.userAccountId];
-    tellOf(session, 'labelUser', member, [...family, ...managerIds]);
+    pushMember(session, 'labelUser', member, [...family, ...managerIds]);
   }
 }
 
@@ -168,7 +171,7 @@ function tellOfTeam(session: Session, { userAccountId }: Member, teamId: number)
 }
 
 /** Adds the guardians of a child to its team, so that they get the team’s news. */
-export function bringGuardians(
+export function addGuardiansToTeam(
   world: World,
   { club, userAccountId, guardianIds }: Member,
   teamId: number,
@@ -181,7 +184,7 @@ export function bringGuardians(
     const guardian = world.membership(club, id);
     const isThere = guardian?.roles.some((place) => place.teamId === teamId);
     if (role && guardian && !isThere) {
-      putOn(world, guardian, teamId, role);
+      putOnTeam(world, guardian, teamId, role);
     }
   }
 }
@@ -192,28 +195,28 @@ function keepForChild(world: World, { club, userAccountId }: Member, teamId: num
   for (const child of children) {
     const plays = child.roles.some((place) => place.teamId === teamId && place.isPlayer);
     if (plays && !child.waiting) {
-      bringGuardians(world, child, teamId, [userAccountId]);
+      addGuardiansToTeam(world, child, teamId, [userAccountId]);
     }
   }
 }
 
 /** Adds the guardians of a child to all its teams, for example if they are new. */
-export function bringGuardiansToAll(world: World, child: Member): void {
+export function addGuardiansToAllTeams(world: World, child: Member): void {
   // The teams of earlier seasons stay as they were.
   const teams = child.roles.filter(({ teamId, isPlayer }) => isPlayer && world.teams.has(teamId));
   for (const { teamId } of teams) {
-    bringGuardians(world, child, teamId);
+    addGuardiansToTeam(world, child, teamId);
   }
 }
 
 /** Removes somebody who is no longer a child’s guardian from the child’s teams and chats. */
-export function releaseFromAll(session: Session, guardianId: number, child: Member): void {
+export function removeFormerGuardian(session: Session, guardianId: number, child: Member): void {
   const teamIds = child.roles.map(({ teamId }) => teamId).filter((id) => session.world.teams.has(id));
   for (const teamId of teamIds) {
     releaseGuardians(session, [guardianId], teamId);
   }
   leaveChats(session, [guardianId], teamIds);
-  chatsOf(session.world).leaveChild(session.club, child.userAccountId, guardianId);
+  chatsOf(session.world).removeFormerGuardian(session.club, child.userAccountId, guardianId);
 }
 
 /** Updates the team chats of people who may have left these teams. */
@@ -221,7 +224,7 @@ function leaveChats({ world, club }: Place, ids: readonly number[], teamIds: rea
   for (const id of ids) {
     const member = world.membership(club, id);
     if (member) {
-      chatsOf(world).followTeams(member, teamIds);
+      chatsOf(world).updateTeamChats(member, teamIds);
     }
   }
 }
@@ -247,7 +250,7 @@ function releaseGuardians({ world, club }: Place, guardianIds: readonly number[]
     note(world, guardian, teamId, place.name, false);
     guardian.roles = guardian.roles.filter((one) => one !== place);
     guardian.edited = Date.now();
-    withdrawFromPlanned(world, club, [guardian], teamId);
+    removeFromFutureEvents(world, club, [guardian], teamId);
   }
 }
 
@@ -281,8 +284,8 @@ function asksToJoin(
   }
   const chats = chatsOf(world);
   const message = chats
-    .of(userId)
-    .flatMap((chat) => chats.seenBy(chat, userId))
+    .visibleTo(userId)
+    .flatMap((chat) => chats.messagesVisibleTo(chat, userId))
     .find(({ conversationMessageId }) => matchesId(asked, conversationMessageId));
   const isInvitation =
     !!message &&
@@ -304,7 +307,12 @@ export function rolesOf(world: World, club: string): ClubRole[] {
 }
 
 /** Adds a member to a team or changes their role there. The id of their place stays the same. */
-export function putOn(world: World, member: Member, teamId: number, { name, isManager, isPlayer }: ClubRole) {
+export function putOnTeam(
+  world: World,
+  member: Member,
+  teamId: number,
+  { name, isManager, isPlayer }: ClubRole,
+) {
   const role = { name, isManager, isPlayer };
   const known = member.roles.find((place) => place.teamId === teamId);
   const joins = !known || (known.name === 'Guardian' && isPlayer);
@@ -312,10 +320,10 @@ export function putOn(world: World, member: Member, teamId: number, { name, isMa
   askAnewAfter(world, member, () => (known ? Object.assign(known, role) : member.roles.push(place)));
   if (!known) {
     note(world, member, teamId, name, true);
-    inviteToPlanned(world, member, [teamId]);
-    chatsOf(world).followTeams(member, [teamId]);
+    inviteToFutureEvents(world, member, [teamId]);
+    chatsOf(world).updateTeamChats(member, [teamId]);
   } else {
-    changeInPlanned(world, member, teamId);
+    updateRoleInFutureEvents(world, member, teamId);
   }
   if (joins) {
     notificationsOf(world).takeBackWishes(member.userAccountId, teamId);
@@ -331,8 +339,11 @@ function note(
   role: string,
   added: boolean,
 ) {
-  const { moves } = directoryOf(world);
-  moves.set(addressId, [...(moves.get(addressId) ?? []), { teamId, role, added, time: Date.now() }]);
+  const { teamHistory } = directoryOf(world);
+  teamHistory.set(addressId, [
+    ...(teamHistory.get(addressId) ?? []),
+    { teamId, role, added, time: Date.now() },
+  ]);
   if (!added) {
     for (const follow of world.teamLeftListeners) {
       follow(club, userAccountId, teamId);
@@ -349,7 +360,7 @@ function addRole({ world, club }: Session, role: Omit<ClubRole, 'clubRoleId'>): 
 }
 
 function addressLabel({ world, club }: Session, member: Member, addressLabelId: number): MembersAddressLabel {
-  const places = new Contacts(world, club).contact(member).addressLabels;
+  const places = new Contacts(world, club).contactOf(member).addressLabels;
   const place = places.find((known) => known.addressLabelId === addressLabelId) as AddressLabel;
   return { ...place, userAccountId: member.userAccountId };
 }

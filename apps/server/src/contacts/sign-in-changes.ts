@@ -18,7 +18,7 @@ import {
   rememberConfirmedInvitations,
 } from '../sign-up/accounts';
 import { type Account, areaState, type World } from '../world';
-import { confirmPages, signInLetters, wishes } from './letters';
+import { confirmPages, signInChangeTexts, signInLetters } from './letters';
 
 /** The email address and phone numbers with which somebody signs in. */
 interface SignIn {
@@ -69,7 +69,7 @@ export function changeSignIn(session: Session, account: Account, asked: SignIn):
   const { ways, areParted = false } = first
     ? { ways: [addressForCode(world, account, first)] }
     : waysToParents(session, account);
-  if ((mayChange(session, account) && !givesUpProven(world, account, wish)) || !ways.length) {
+  if ((canChangeSignIn(session, account) && !givesUpProven(world, account, wish)) || !ways.length) {
     const member = world.membership(session.club, account.userAccountId);
     // Remember the invited address. Otherwise somebody with an emailed link could lock out the invited person by
     // changing it.
@@ -176,7 +176,7 @@ function change(world: World, account: Account, wish: SignIn): void {
  * code itself went to a confirmed address. If the reader isn’t the owner, they can remove their address from the
  * account.
  */
-export function tellOfCode(world: World, account: Account, way: string, language: Language): void {
+export function explainWhereCodeWent(world: World, account: Account, way: string, language: Language): void {
   const isMail = way.includes('@');
   const known = account.mobiles.filter(({ number }) => plainPhoneNumber(number) === way);
   const wish = isMail ? { email: way } : { mobiles: known };
@@ -221,7 +221,7 @@ function linkFor(
  * Whether the person may change how somebody signs in: the owner of the account, a child’s parent who is its guardian
  * in all clubs, and the club that created the account. Adults who can’t sign in yet are treated like children.
  */
-export function mayChange({ world, club, userId, pass }: Session, account: Account): boolean {
+export function canChangeSignIn({ world, club, userId, pass }: Session, account: Account): boolean {
   const { userAccountId, registered, dob, parentIds } = account;
   if (world.membership(club, userAccountId)?.detailsTypedByClub === account) return true;
   if (pass) return false;
@@ -327,7 +327,7 @@ export const signInChangePaths = (world: World): Paths => {
       const { whose, ...wish } = outside(subpath);
       const { ask, yes, foreign, release } = confirmPages[language];
       const isForeign = whose === 'reader';
-      const text = isForeign ? foreign : wishes[language](named(wish));
+      const text = isForeign ? foreign : signInChangeTexts[language](named(wish));
       return new FileResponse(
         'text/html',
         externalFormPage(ask, text, { yes: isForeign ? release : yes }, language),

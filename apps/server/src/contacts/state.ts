@@ -20,15 +20,15 @@ export interface Directory {
   /** Relatives who aren’t guardians, by the member’s address id. */
   relatives: Map<number, Set<number>>;
   /** The members who turned off a team’s notifications, by address label id. */
-  stopped: Map<number, Pick<AddressLabel, 'stopEventNotifications' | 'stopEventMessages'>>;
+  teamNotificationStops: Map<number, Pick<AddressLabel, 'stopEventNotifications' | 'stopEventMessages'>>;
   /** When members joined and left their teams, by address id. */
-  moves: Map<number, { teamId: number; role: string; added: boolean; time: number }[]>;
+  teamHistory: Map<number, { teamId: number; role: string; added: boolean; time: number }[]>;
   /** People who have left each club, as they were then. */
-  left: Map<string, Map<number, ServerOnly<Contact>>>;
+  formerMembers: Map<string, Map<number, ServerOnly<Contact>>>;
 }
 
 /** The roles that every club has. They have the same ids everywhere. */
-export const usualRoles: ClubRole[] = [
+export const defaultRoles: ClubRole[] = [
   { clubRoleId: 1, name: 'Player', isManager: false, isPlayer: true },
   { clubRoleId: 2, name: 'Manager', isManager: true, isPlayer: false },
   { clubRoleId: 3, name: 'Coach', isManager: true, isPlayer: false },
@@ -47,12 +47,12 @@ export const directoryOf = areaState((world: World): Directory => {
     addresses: new Map(),
     relationships: new Map(),
     relatives: new Map(),
-    stopped: new Map(),
-    moves: new Map(),
-    left: new Map(),
+    teamNotificationStops: new Map(),
+    teamHistory: new Map(),
+    formerMembers: new Map(),
   };
   for (const { club, addressBookId } of world.demoClubs()) {
-    directory.roles.set(club, [...usualRoles]);
+    directory.roles.set(club, [...defaultRoles]);
     if (!world.teamsOf(club).length) continue;
     const group = addNewcomers(world, directory, club, addressBookId);
     for (const member of world.members(club)) {
@@ -71,9 +71,9 @@ export const directoryOf = areaState((world: World): Directory => {
 });
 
 /** Creates what a new club needs: the usual roles, and a group for people who join without a team. */
-export function beginDirectory(world: World, club: string, addressBookId: number): void {
+export function createClubDirectory(world: World, club: string, addressBookId: number): void {
   const directory = directoryOf(world);
-  directory.roles.set(club, [...usualRoles]);
+  directory.roles.set(club, [...defaultRoles]);
   addNewcomers(world, directory, club, addressBookId, Date.now());
 }
 
@@ -87,7 +87,7 @@ function addNewcomers(
   const { countryCode = '' } = world.clubs.get(club) ?? {};
   const name = websiteLanguage({ countryCode }) === 'es' ? 'Nuevos miembros' : 'New members';
   const group = world.addTeam({ club, name, kind: 'group', parentId: 0 });
-  const label = plainLabel(group.teamId, addressBookId, group.name, 90);
+  const label = createLabel(group.teamId, addressBookId, group.name, 90);
   labels.set(group.teamId, { ...label, createdDateTimestamp, displayRegistration: true });
   return group;
 }
@@ -97,7 +97,7 @@ function monthlyPayers(world: World, { addresses }: Directory): void {
   for (const { club, currency, autoPayLimit: upTo = 0 } of world.demoClubs()) {
     for (const member of upTo ? world.members(club) : []) {
       const { addressId, userAccountId, guardianIds } = member;
-      const { clubData, ...address } = addresses.get(addressId) ?? demoAddress(member);
+      const { clubData, ...address } = addresses.get(addressId) ?? createDemoAddress(member);
       const autoPay = { paymentMethod: 'STRIPE' } as const;
       addresses.set(addressId, {
         ...address,
@@ -109,7 +109,7 @@ function monthlyPayers(world: World, { addresses }: Directory): void {
   }
 }
 
-export function plainLabel(
+export function createLabel(
   contactLabelId: number,
   addressBookId: number,
   name: string,
@@ -144,7 +144,7 @@ function lastSeason(world: World, { labels }: Directory, club: string, addressBo
   const archived = teams.slice(0, 2).map((team) => {
     const contactLabelId = world.nextId('team');
     labels.set(contactLabelId, {
-      ...plainLabel(contactLabelId, addressBookId, team.name, team.orderIndex),
+      ...createLabel(contactLabelId, addressBookId, team.name, team.orderIndex),
       displayTeam: true,
       archiveSeasonId: season.clubSeasonId,
       newSeasonId: team.teamId,
@@ -192,7 +192,7 @@ function voice(world: World, { addresses }: Directory) {
     roleRef: 'commsOfficer',
     access: { socialMedia: true },
   } as const;
-  const address = addresses.get(member.addressId) ?? demoAddress(member);
+  const address = addresses.get(member.addressId) ?? createDemoAddress(member);
   addresses.set(member.addressId, { ...address, clubAccesses });
 }
 
@@ -201,22 +201,22 @@ function webmasters(world: World, { addresses }: Directory) {
   for (const name of ['Gwenllian Prys-Abercrombie', 'Maëlle Kowalczyk']) {
     const member = world.membership('saltmarsh', world.personNamed(name).userAccountId);
     if (!member) continue;
-    const address = addresses.get(member.addressId) ?? demoAddress(member);
+    const address = addresses.get(member.addressId) ?? createDemoAddress(member);
     addresses.set(member.addressId, { ...address, isWebmaster: true });
   }
 }
 
 /** The demo team that takes part in a fitness league. */
-export const leagueTeam = 'Women’s 2nds';
+export const fitnessLeagueTeam = 'Women’s 2nds';
 
 function strivers(world: World, { addresses }: Directory): void {
-  const team = world.teamsOf('saltmarsh').find(({ name }) => name === leagueTeam);
+  const team = world.teamsOf('saltmarsh').find(({ name }) => name === fitnessLeagueTeam);
   const members = world
     .members('saltmarsh')
     .filter(({ roles }) => roles.some(({ teamId }) => teamId === team?.teamId));
   for (const [index, member] of members.entries()) {
     if (index % 5 === 4) continue;
-    const address = addresses.get(member.addressId) ?? demoAddress(member);
+    const address = addresses.get(member.addressId) ?? createDemoAddress(member);
     addresses.set(member.addressId, {
       ...address,
       fitnessLeagueOptIn: daysFromToday(-30),
@@ -229,7 +229,7 @@ const positions = ['Goalkeeper', 'Defender', 'Midfielder', 'Forward'];
 const streets = ['Harbour Lane', 'Mill Street', 'Chapel Rise', 'Station Road', 'Quayside', 'Orchard Close'];
 
 /** Makes up a member’s address, consents and position. They are the same at every start. */
-export function demoAddress({ addressId, roles, club }: Member): Partial<ContactAddress> {
+export function createDemoAddress({ addressId, roles, club }: Member): Partial<ContactAddress> {
   const dice = new Dice(addressId);
   const plays = roles.some(({ isPlayer }) => isPlayer);
   return {
@@ -250,8 +250,8 @@ export function demoAddress({ addressId, roles, club }: Member): Partial<Contact
 export const playCricketId = (addressId: number) => 6_000_000 + addressId;
 
 /** Stores when somebody who has come back first joined the club. */
-export function sinceFirst(world: World, member: Member): void {
-  const before = directoryOf(world).left.get(member.club)?.get(member.userAccountId);
+export function restoreFirstJoined(world: World, member: Member): void {
+  const before = directoryOf(world).formerMembers.get(member.club)?.get(member.userAccountId);
   if (before) {
     member.firstJoined = before.address.createdTimestamp;
   }
@@ -261,8 +261,12 @@ export function sinceFirst(world: World, member: Member): void {
  * Returns what still applies when somebody comes back to a club: refused consents, the medical mark and unwanted
  * emails.
  */
-export function keptOf(world: World, club: string, userAccountId: number): Partial<ContactAddress> {
-  const before = directoryOf(world).left.get(club)?.get(userAccountId)?.address;
+export function addressFieldsOnReturn(
+  world: World,
+  club: string,
+  userAccountId: number,
+): Partial<ContactAddress> {
+  const before = directoryOf(world).formerMembers.get(club)?.get(userAccountId)?.address;
   if (!before) return {};
 
   const { photoPermission, publicationConsent, hasMedicalData } = before;

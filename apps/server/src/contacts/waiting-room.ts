@@ -1,15 +1,15 @@
 import { isWaiting } from '@common/members';
 import { runLater } from '../background';
 import { chatsOf } from '../chats/state';
-import { inviteToPlanned, withdrawFromPlanned } from '../events/state';
+import { inviteToFutureEvents, removeFromFutureEvents } from '../events/state';
 import { refuseUnless, type Session } from '../handlers';
 import { safeName, sendLetter } from '../letters';
 import { withdrawPaymentRequests } from '../payments/invoices/not-joining';
 import type { Member } from '../world';
 import { administratorIdsOf } from './administrators';
 import { decisionLetters } from './letters';
-import { Contacts, tellOf } from './records';
-import { bringGuardiansToAll } from './roles';
+import { Contacts, pushMember } from './records';
+import { addGuardiansToAllTeams } from './roles';
 import { type AddressChange, reportHiddenMember } from './stored-address';
 
 /** Administrators can still change their mind before the family gets an email. */
@@ -61,7 +61,7 @@ export function applyDecision(change: AddressChange, decision: WaitingRoomDecisi
 function putBackIntoWaitingRoom({ world, club }: Session, member: Member): void {
   member.waiting = { since: Date.now(), teamId: member.roles[0]?.teamId ?? 0, message: '' };
   for (const { teamId } of member.roles) {
-    withdrawFromPlanned(world, club, [member], teamId);
+    removeFromFutureEvents(world, club, [member], teamId);
   }
   reportHiddenMember(world, club, member.userAccountId);
 }
@@ -78,10 +78,10 @@ export function announceDecision(
     announceDecline(session, member);
   }
   if (isPutBack) {
-    tellOf(session, 'activateUser', member, familyIdsOf(member));
+    pushMember(session, 'activateUser', member, familyIdsOf(member));
   }
   if (isDeclined || isPutBack || isReconsidered) {
-    tellOf(session, 'acceptedUser', member, administratorIdsOf(session));
+    pushMember(session, 'acceptedUser', member, administratorIdsOf(session));
   }
   if (isAccepted) {
     welcomeAcceptedMember(session, member, sendConfirmationEmail);
@@ -91,11 +91,11 @@ export function announceDecision(
 function welcomeAcceptedMember(session: Session, member: Member, sendConfirmationEmail: boolean): void {
   const { world } = session;
   const teamIds = member.roles.map(({ teamId }) => teamId);
-  inviteToPlanned(world, member, teamIds);
-  chatsOf(world).followTeams(member, teamIds);
-  bringGuardiansToAll(world, member);
+  inviteToFutureEvents(world, member, teamIds);
+  chatsOf(world).updateTeamChats(member, teamIds);
+  addGuardiansToAllTeams(world, member);
   emailAcceptance(session, member, sendConfirmationEmail);
-  tellOf(session, 'acceptedUser', member, [...administratorIdsOf(session), ...familyIdsOf(member)]);
+  pushMember(session, 'acceptedUser', member, [...administratorIdsOf(session), ...familyIdsOf(member)]);
 }
 
 /** The member and their guardians, because a child may have no phone. */
@@ -123,7 +123,7 @@ const isOnlyGuardian = ({ roles }: Member) =>
 /** Tells the family that the club declined the member, and withdraws what the member was asked to pay. */
 function announceDecline(session: Session, member: Member): void {
   const { world, club } = session;
-  const readDeclinedAt = () => new Contacts(world, club).contact(member).address.waitingData?.declined;
+  const readDeclinedAt = () => new Contacts(world, club).contactOf(member).address.waitingData?.declined;
   const declinedAt = readDeclinedAt();
   // If the member is declined a second time meanwhile, the second decision sends its own email.
   const isStillDeclined = () => !!declinedAt && readDeclinedAt() === declinedAt;
@@ -136,7 +136,7 @@ function announceDecline(session: Session, member: Member): void {
       withdrawPaymentRequests(member.userAccountId, session);
     }
   });
-  tellOf(session, 'activateUser', member, familyIdsOf(member));
+  pushMember(session, 'activateUser', member, familyIdsOf(member));
 }
 
 function emailDecisionLater(

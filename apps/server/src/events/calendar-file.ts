@@ -4,7 +4,7 @@ import { DateTime } from 'luxon';
 import { randomUUID } from 'node:crypto';
 import { FileResponse, refuseUnless, type Paths, type Session } from '../handlers';
 import { areaState, type StoredClub, type World } from '../world';
-import { eventsOf, type KeptEvent } from './state';
+import { eventsOf, type StoredEvent } from './state';
 
 const folder = '/brivel/calendars/';
 
@@ -21,7 +21,7 @@ interface Followed {
 const filesOf = areaState(() => new Map<string, Followed>());
 
 /** Returns the address of a team’s calendar for somebody’s calendar program, or undefined if the team has no events. */
-export function calendarFile({ world, club, userId }: Session, teamId: number): string | undefined {
+export function createCalendarUrl({ world, club, userId }: Session, teamId: number): string | undefined {
   if (!planned(world, { club, teamId }).length) return undefined;
 
   const files = filesOf(world);
@@ -66,14 +66,14 @@ export const calendarPaths = (world: World): Paths => ({
   },
 });
 
-function planned(world: World, { club, teamId }: Omit<Followed, 'userId'>): KeptEvent[] {
+function planned(world: World, { club, teamId }: Omit<Followed, 'userId'>): StoredEvent[] {
   return [...eventsOf(world)(club).values()].filter(
     (event) =>
       isExistingEvent(event) && !event.publishOptions?.draftEvent && event.contactLabelIds.includes(teamId),
   );
 }
 
-function entry(event: KeptEvent, { club, timezone: zone }: StoredClub): string[] {
+function entry(event: StoredEvent, { club, timezone: zone }: StoredClub): string[] {
   const { eventFixtureId, title, editedDate, locationAddress, matchLocation } = event;
   const place = [locationAddress?.venueName, matchLocation].filter(Boolean).join(', ');
   return [
@@ -92,7 +92,7 @@ function entry(event: KeptEvent, { club, timezone: zone }: StoredClub): string[]
  * The start and end of an event. An event without a time takes the whole day. Otherwise, phones would remind people at
  * midnight.
  */
-function when(event: KeptEvent, zone: string): string[] {
+function when(event: StoredEvent, zone: string): string[] {
   const start = eventStart(event);
   const day = DateTime.fromMillis(start, { zone });
   if (event.matchTime <= 0 && day.hour + day.minute === 0) {
@@ -105,7 +105,7 @@ function when(event: KeptEvent, zone: string): string[] {
  * The end of an event. If the event ends after midnight, this adds a calendar day and not 24 hours, because a day has
  * 23 or 25 hours when the clocks change.
  */
-function endIn(event: KeptEvent, zone: string): number | undefined {
+function endIn(event: StoredEvent, zone: string): number | undefined {
   const [end, own = -1] = [eventEnd(event), event.endDate];
   if (!end || end === own) return end;
   return DateTime.fromMillis(own, { zone }).plus({ days: 1 }).toMillis();

@@ -7,9 +7,9 @@ import { label } from '../contacts/record-access';
 import { type Handlers, refuseUnless, type Session } from '../handlers';
 import { isMissingId } from '../record-access';
 import { allowedChanges } from '../writing';
-import { announce, now } from './events';
+import { nextEditedDate, pushChangedEvent } from './events';
 import { competition as competitionDoor, venue } from './record-access';
-import { calendarOf, type KeptEvent, venueAt } from './state';
+import { calendarOf, findVenueByCheckInCode, type StoredEvent } from './state';
 import { EventView } from './view';
 
 const SOON = 7 * DAY_MS;
@@ -17,13 +17,13 @@ const SOON = 7 * DAY_MS;
 /** Updates all events at a venue that has changed. People are told at once about events within a week. */
 function moveEvents(session: Session, locationAddress: EventVenue): void {
   const view = new EventView(session);
-  const editedDate = now(view);
+  const editedDate = nextEditedDate(view);
   for (const event of view.calendar.events.values()) {
     if (event.locationAddress?.addressId !== locationAddress.addressId || !isExistingEvent(event)) continue;
     const moved = { ...event, locationAddress, editedDate, changedDate: undefined };
     view.calendar.events.set(event.eventFixtureId, moved);
     if (Math.abs(eventStart(event) - Date.now()) < SOON) {
-      announce(view, session, moved);
+      pushChangedEvent(view, session, moved);
     }
   }
 }
@@ -42,7 +42,7 @@ export const competitionHandlers: Handlers<EventsMethods> = {
     const before = known?.competitionLabels?.map(({ contactLabelId }) => contactLabelId) ?? [];
     const contactLabelIds = named.map((one) => label(session, one, 'see').contactLabelId);
     const added = contactLabelIds.filter((one) => !before.includes(one));
-    const mayAdd = added.every((one) => view.managesTeams([one], 'Fixture'));
+    const mayAdd = added.every((one) => view.canManageTeams([one], 'Fixture'));
     refuseUnless(known || added.length || session.isAdministrator, 'A competition needs a team');
     refuseUnless(mayAdd, 'Only managers of the teams can do this');
     const { title, description, website, competitionData } = fields;
@@ -90,7 +90,7 @@ export const competitionHandlers: Handlers<EventsMethods> = {
     const changes = Object.entries({ ...live, ...sent }).filter(
       ([name, value]) => !isDeepStrictEqual(value, before[name as keyof EventVenue]),
     );
-    const isThere = (event: KeptEvent) =>
+    const isThere = (event: StoredEvent) =>
       isExistingEvent(event) && event.locationAddress?.addressId === known?.addressId;
     // Other events may use this venue, too. Then ordinary managers can’t change its name or address.
     const isShared = !!known && [...events.values()].filter(isThere).length > 1;
@@ -105,7 +105,7 @@ export const competitionHandlers: Handlers<EventsMethods> = {
     const venueName = address.venueName ?? known?.venueName ?? '';
     refuseUnless(venueName.trim(), 'A venue needs a name');
     const kestroUrl = address.kestroUrl ?? known?.kestroUrl;
-    const holder = venueAt(world, kestroUrl)?.venue;
+    const holder = findVenueByCheckInCode(world, kestroUrl)?.venue;
     // Each check-in code belongs to one venue, in all clubs. The code of a deleted venue can be used again.
     const isTaken = !!holder && holder !== known;
     refuseUnless(!address.kestroUrl || !isTaken, 'Another venue has this link');

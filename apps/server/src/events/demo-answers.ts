@@ -3,38 +3,39 @@ import { DAY_MS, HOUR_MS } from '@common/time';
 import type { EventUser, ResponseType } from '@common/wire/events';
 import { Dice } from '../demo/tools';
 import type { Member, World } from '../world';
-import { placeOf, roleAt, type Calendar, type KeptEvent } from './state';
+import { createInvitee, invitedRoleOf, type Calendar, type StoredEvent } from './state';
 
 const reasons = ['Working', 'Away that weekend', 'Still injured', 'A wedding. Not mine!'];
 const positions = ['Goalkeeper', 'Defender', 'Midfielder', 'Forward'];
 
 /** Whether the demo’s players are selected for a match: for all past matches, and for some within the next week. */
-export function isPicked({ eventType, startDate, contactLabelIds }: KeptEvent): boolean {
+export function hasDemoSelection({ eventType, startDate, contactLabelIds }: StoredEvent): boolean {
   const ahead = startDate - Date.now();
   return (
     eventType === 'Fixture' && (ahead < 0 || (ahead < 7 * DAY_MS && (contactLabelIds[0] ?? 0) % 3 === 0))
   );
 }
 
-export const pickedAt = ({ startDate }: KeptEvent) => Math.min(startDate - 2 * DAY_MS, Date.now() - HOUR_MS);
+export const demoSelectionTime = ({ startDate }: StoredEvent) =>
+  Math.min(startDate - 2 * DAY_MS, Date.now() - HOUR_MS);
 
 /**
  * Makes up who is invited to an event of the demo and what they answered, the same at every start. People who joined
  * the team after the demo data was created haven’t answered.
  */
-export function demoPlaces(
-  { world, lastRoleId }: Calendar,
-  event: KeptEvent,
+export function createDemoInvitees(
+  { world, lastDemoRoleId }: Calendar,
+  event: StoredEvent,
   members: Member[],
 ): EventUser[] {
   const dice = new Dice(event.eventFixtureId * 31);
   const places = members.flatMap((member) => {
-    const place = placeOf(event, member);
-    const isNew = (roleAt(event, member)?.addressLabelId ?? 0) > lastRoleId;
+    const place = createInvitee(event, member);
+    const isNew = (invitedRoleOf(event, member)?.addressLabelId ?? 0) > lastDemoRoleId;
     if (isNew || !world.isDemoMember(member)) return event.startDate < Date.now() ? [] : place;
     return { ...seen(answered(event, place, dice)), ...(place.player && castAnswer(world, event, place)) };
   });
-  if (isPicked(event)) {
+  if (hasDemoSelection(event)) {
     pick(event, places);
   }
   return places;
@@ -48,7 +49,7 @@ function shareOfAnswers(daysBefore: number): number {
 }
 
 /** Makes up an answer. The closer the event, the more people have answered. */
-function answered(event: KeptEvent, place: EventUser, dice: Dice): EventUser {
+function answered(event: StoredEvent, place: EventUser, dice: Dice): EventUser {
   const daysBefore = (event.startDate - Date.now()) / DAY_MS;
   const eager = shareOfAnswers(daysBefore);
   const isLimited = !!event.responseOptions?.spaces || !!event.stripeProductIds?.length;
@@ -73,7 +74,7 @@ function seen(place: EventUser): EventUser {
 }
 
 /** The answers of certain people in the demo, on which tests and screenshots rely. */
-function castAnswer(world: World, { eventType, startDate }: KeptEvent, { userAccountId }: EventUser) {
+function castAnswer(world: World, { eventType, startDate }: StoredEvent, { userAccountId }: EventUser) {
   const { firstName, lastName } = world.accounts.get(userAccountId) ?? {};
   if (startDate < Date.now()) return {};
 
@@ -90,11 +91,11 @@ function castAnswer(world: World, { eventType, startDate }: KeptEvent, { userAcc
   return name === 'Sami Haddad' ? answer(eventType === 'Fixture' ? 'Yes' : null) : {};
 }
 
-function pick(event: KeptEvent, places: EventUser[]) {
+function pick(event: StoredEvent, places: EventUser[]) {
   const isOver = event.startDate < Date.now();
   const willing = places.filter(({ player, responseType }) => player && responseType === 'Yes').slice(0, 14);
   for (const [index, place] of willing.entries()) {
-    place.selected = pickedAt(event);
+    place.selected = demoSelectionTime(event);
     if (isOver || index % 2) {
       place.acknowledgedSelection = place.selected + HOUR_MS / 2;
     }

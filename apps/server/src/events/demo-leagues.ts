@@ -7,22 +7,22 @@ import { Dice } from '../demo/tools';
 import type { Team } from '../world';
 import { publishMatch, scorecardOf } from './platform-matches';
 import type { Side } from './scorecards';
-import type { Calendar, KeptEvent } from './state';
+import type { Calendar, StoredEvent } from './state';
 
 /** Puts matches of the demo on the platforms of their leagues. Some of them have changed there. */
-export class Leagues {
+export class DemoLeagues {
   constructor(private readonly calendar: Calendar) {}
 
   /**
    * Publishes a match and returns its data from the platform. `ahead` is 0 for the next match, and the goals are the
    * final score.
    */
-  link(
+  publishMatchOf(
     team: Team,
-    match: Partial<KeptEvent>,
+    match: Partial<StoredEvent>,
     ahead: number,
     [homeGoals, awayGoals]: [number, number],
-  ): Partial<KeptEvent> {
+  ): Partial<StoredEvent> {
     const { world, club } = this.calendar;
     const { timezone, title = '', dravoVoucherId = 0 } = world.clubs.get(club) ?? {};
     const { opponent = '', homeFixture, locationAddress } = match;
@@ -51,7 +51,7 @@ export class Leagues {
       isPostponed: ahead === 2,
       ...(!isCricket && { goals: [homeGoals + corrected, awayGoals] }),
     });
-    const platformData: KeptEvent['platformData'] = {
+    const platformData: StoredEvent['platformData'] = {
       platformName: isCricket ? 'playCricket' : 'fullTime',
       // The platform doesn’t know the number of this match, as if the league had removed the match.
       fixtureId: ahead === 3 ? '404' : fixtureId,

@@ -16,8 +16,8 @@ import { completeRequest } from '../testing/whole';
 import { World } from '../world';
 import { calendarPaths } from './calendar-file';
 import { eventLetters } from './letters';
-import { calendarOf, eventsOf, type KeptEvent } from './state';
-import { isSwitchedOff } from './tell';
+import { calendarOf, eventsOf, type StoredEvent } from './state';
+import { hasTurnedOffNotifications } from './tell';
 import { EventView } from './view';
 
 /** Everything that the demo data contains happened before this time. */
@@ -38,12 +38,12 @@ function setUp() {
       .filter((event) => event.contactLabelIds.includes(team(name)) && event.eventType === eventType)
       .filter(({ startDate, cancelledDate }) => startDate > Date.now() + 2 * DAY_MS && cancelledDate === -1)
       .sort((a, b) => a.startDate - b.startDate)[0]!;
-  const change = ({ eventFixtureId }: KeptEvent, fields: Partial<KeptEvent>) =>
+  const change = ({ eventFixtureId }: StoredEvent, fields: Partial<StoredEvent>) =>
     events.set(eventFixtureId, { ...events.get(eventFixtureId)!, ...fields });
   return { world, ask, id, team, next, change };
 }
 
-const answer = ({ eventFixtureId }: Pick<KeptEvent, 'eventFixtureId'>, targetUserAccountId: number) => ({
+const answer = ({ eventFixtureId }: Pick<StoredEvent, 'eventFixtureId'>, targetUserAccountId: number) => ({
   eventFixtureId,
   targetUserAccountId,
   responseType: 'Yes' as const,
@@ -53,7 +53,7 @@ const answer = ({ eventFixtureId }: Pick<KeptEvent, 'eventFixtureId'>, targetUse
 it('reads an event’s invitations only once, even if one request names the event many times', async () => {
   const { ask, next } = setUp();
   const { eventFixtureId } = next('Under 12 Otters');
-  const looked = vi.spyOn(EventView.prototype, 'invited');
+  const looked = vi.spyOn(EventView.prototype, 'visibleInvitees');
   const times = (count: number) => ({ eventFixtureIds: Array<number>(count).fill(eventFixtureId) });
   const { eventUsersMap } = await ask(player, 'eventFixturesUsers', times(50));
   expect(eventUsersMap[eventFixtureId]?.length).toBeGreaterThan(0);
@@ -163,7 +163,7 @@ it('does not load long lists of answers in advance, even for parents of an invit
   const { ask, id, world, next } = setUp();
   const { eventFixtureId } = next('Under 12 Otters');
   const event = eventsOf(world)('saltmarsh').get(eventFixtureId)!;
-  const places = calendarOf(world, 'saltmarsh').placesOf(event);
+  const places = calendarOf(world, 'saltmarsh').inviteesOf(event);
   const [place] = places.values();
   for (let one = 1; one <= 100; one++) {
     places.set(-one, { ...place!, userAccountId: -one });
@@ -196,7 +196,7 @@ it('confirms a team without players who have answered “No” since they were p
   const match = next('Under 12 Otters');
   const { eventFixtureId } = match;
   const who = { eventFixtureId, targetUserAccountId: id(son), notifyUser: true };
-  const place = () => calendarOf(world, 'saltmarsh').placesOf(match).get(id(son));
+  const place = () => calendarOf(world, 'saltmarsh').inviteesOf(match).get(id(son));
   const draft = { ...who, delete: false, notifyUser: false, position: '' };
   await ask(coach, 'dropFromEvent', who);
   await ask(coach, 'draftForEvent', draft, { waited: 60_000 });
@@ -260,7 +260,7 @@ it('keeps the right winner if a score arrives after someone corrected home and a
   const { ask, next, change } = setUp();
   const { eventFixtureId } = next('Under 12 Otters');
   const before = { homeFixture: 'Home', homeScore: null, awayScore: null } as const;
-  change({ eventFixtureId } as KeptEvent, before);
+  change({ eventFixtureId } as StoredEvent, before);
   const save = (name: string, updateFields: Partial<EventFixture>) =>
     ask(name, 'saveEvent', { eventFixtureId, localId: 1, updateFields, before, sendPrompts: false });
   await save('Gwenllian Prys-Abercrombie', { homeFixture: 'Away' });
@@ -272,7 +272,7 @@ it('keeps one side’s score that arrives late from a phone without a connection
   const { ask, next, change } = setUp();
   const { eventFixtureId } = next('Under 12 Otters');
   const before = { homeFixture: 'Home', homeScore: '0', awayScore: '0' } as const;
-  change({ eventFixtureId } as KeptEvent, before);
+  change({ eventFixtureId } as StoredEvent, before);
   const save = async (name: string, updateFields: Partial<EventFixture>, waited = 0) => {
     const fields = { eventFixtureId, localId: 1, updateFields, before, sendPrompts: false };
     const { eventFixture } = await ask(name, 'saveEvent', fields, { waited });
@@ -286,7 +286,7 @@ it('keeps people’s answers if an event was assigned to the wrong team for a mo
   const { ask, id, next, world, team } = setUp();
   const match = next('Women’s 2nds');
   const { eventFixtureId, contactLabelIds } = match;
-  const place = (name: string) => calendarOf(world, 'saltmarsh').placesOf(match).get(id(name));
+  const place = (name: string) => calendarOf(world, 'saltmarsh').inviteesOf(match).get(id(name));
   const administrator = 'Gwenllian Prys-Abercrombie';
   for (const name of [player, 'Wren Ito']) {
     await ask(name, 'respondToEvent', answer(match, id(name)));
@@ -335,7 +335,7 @@ it('invites a guest to another team’s match without the role that they had whi
   const fields = { eventFixtureId, localId: 1, contactLabelIds: [team('Men’s 1sts')], sendPrompts: false };
   await ask('Gwenllian Prys-Abercrombie', 'saveEvent', fields);
   await ask(coach, 'addEventFixtureUser', { ...who, sendPrompts: false });
-  const place = calendarOf(world, 'saltmarsh').placesOf(match).get(id(son));
+  const place = calendarOf(world, 'saltmarsh').inviteesOf(match).get(id(son));
   // The app uses this role to show that he is invited although he isn’t on the team.
   expect(place).toMatchObject({ draftSelection: -1, userType: null, roleInTeam: 'Guest' });
 });
@@ -364,7 +364,7 @@ it('does not invite a team’s helpers to play', async () => {
 it('asks a parent for their child’s answer as a first invitation, even if the parent has answered for themselves', async () => {
   const { ask, id, next, world } = setUp();
   const training = next('Under 12 Otters', 'Training');
-  const places = calendarOf(world, 'saltmarsh').placesOf(training);
+  const places = calendarOf(world, 'saltmarsh').inviteesOf(training);
   for (const place of places.values()) {
     Object.assign(place, { responseType: 'Yes', selected: -1 });
   }
@@ -388,7 +388,7 @@ it('restores the answer of a player who returns to an event, unless the place ha
   const training = next('Under 12 Otters', 'Training');
   const { eventFixtureId, contactLabelIds } = training;
   const who = { eventFixtureId, targetUserAccountId: id(son) };
-  const places = () => calendarOf(world, 'saltmarsh').placesOf(training);
+  const places = () => calendarOf(world, 'saltmarsh').inviteesOf(training);
   const said = () => places().get(id(son))?.responseType;
   for (const place of places().values()) {
     Object.assign(place, { responseType: null, selected: -1 });
@@ -440,7 +440,7 @@ it('restores the answers, but not the selection, of a player who returns to a te
   await ask(coach, 'unLabelUser', { addressLabelId, targetUserId: id(son), contactLabelId: 0 });
   const who = { targetUserId: id(son), contactLabelId: teamId, clubRoleId, sendNotifications: false };
   await ask('Gwenllian Prys-Abercrombie', 'labelUser', who);
-  const place = calendarOf(world, 'saltmarsh').placesOf(match).get(id(son));
+  const place = calendarOf(world, 'saltmarsh').inviteesOf(match).get(id(son));
   expect(place).toMatchObject({ responseType: 'Yes', selected: -1, draftSelection: -1 });
 });
 
@@ -472,8 +472,8 @@ it('exports an event without a time as a whole day, and a party as ending after 
   const { eventFixtureId, startDate, contactLabelIds } = next('Women’s 2nds');
   const { url } = await ask(player, 'getTeamCalendar', { contactLabelId: contactLabelIds[0]! });
   const day = DateTime.fromMillis(startDate, { zone: 'Europe/London' }).startOf('day');
-  const times = (fields: Partial<KeptEvent>) => {
-    change({ eventFixtureId } as KeptEvent, fields);
+  const times = (fields: Partial<StoredEvent>) => {
+    change({ eventFixtureId } as StoredEvent, fields);
     const rest = url.split('/').at(-1)!;
     const file = calendarPaths(world)['GET /brivel/calendars/']!({
       subpath: rest,
@@ -569,7 +569,7 @@ it('sends a parent only one e-mail, whether or not each child has answered', asy
   const { ask, id, next, world } = setUp();
   const training = next('Under 12 Otters', 'Training');
   const { eventFixtureId } = training;
-  const places = calendarOf(world, 'saltmarsh').placesOf(training);
+  const places = calendarOf(world, 'saltmarsh').inviteesOf(training);
   const told = async (responseType: 'Yes' | null) => {
     places.set(id(son), { ...places.get(id(son))!, responseType });
     const before = world.outbox.letters.length;
@@ -669,7 +669,7 @@ it('sends no e-mails to members who switched off invitations or a team’s notif
   const { ask, id, next, team, world } = setUp();
   const training = next('Women’s 2nds', 'Training');
   const { eventFixtureId } = training;
-  const places = calendarOf(world, 'saltmarsh').placesOf(training);
+  const places = calendarOf(world, 'saltmarsh').inviteesOf(training);
   places.set(id(player), { ...places.get(id(player))!, responseType: null });
   const told = async (fields: Partial<Request<'saveEvent'>>) => {
     const before = world.outbox.letters.length;
@@ -718,14 +718,17 @@ it('lets a section’s manager switch off the notifications of its teams, except
   });
   const sender = { world, club: 'saltmarsh', userId: 0 };
   const isOff = (name: string) =>
-    isSwitchedOff(sender, next(name), { id: id(head), dependantIds: [] as number[] } as Recipient);
+    hasTurnedOffNotifications(sender, next(name), {
+      id: id(head),
+      dependantIds: [] as number[],
+    } as Recipient);
   expect(['Women’s 2nds', 'Men’s 2nds', 'Under 12 Otters'].map(isOff)).toEqual([true, false, false]);
 });
 
 it('reminds people without an answer in the morning, and tells managers who is missing', async () => {
   const { ask, id, next, change, world } = setUp();
   const match = next('Women’s 2nds');
-  const places = calendarOf(world, 'saltmarsh').placesOf(match);
+  const places = calendarOf(world, 'saltmarsh').inviteesOf(match);
   for (const place of places.values()) {
     place.responseType = 'Yes';
   }
@@ -769,7 +772,7 @@ it('reminds people without an answer in the morning, and tells managers who is m
 it('does not remind a parent whose child has answered or is already in the team', async () => {
   const { id, next, change, world, ask } = setUp();
   const match = next('Under 12 Otters');
-  const places = calendarOf(world, 'saltmarsh').placesOf(match);
+  const places = calendarOf(world, 'saltmarsh').inviteesOf(match);
   for (const place of places.values()) {
     const isPicked = place.roleInTeam !== 'Guardian' && place.userAccountId !== id(son);
     Object.assign(place, { responseType: null, selected: isPicked ? Date.now() : -1 });
@@ -803,7 +806,7 @@ it('marks an invitation as read once it is answered in the calendar, for parents
   const { ask, id, next, world, change } = setUp();
   const match = next('Under 12 Otters');
   const { eventFixtureId } = match;
-  const places = calendarOf(world, 'saltmarsh').placesOf(match);
+  const places = calendarOf(world, 'saltmarsh').inviteesOf(match);
   for (const place of places.values()) {
     Object.assign(place, { responseType: null, selected: -1 });
   }
@@ -923,10 +926,10 @@ it('combines the latest answers to an event into one notification until a manage
 
   // After the match has moved to another day, the same answer counts as new.
   const calendar = calendarOf(world, 'saltmarsh');
-  for (const place of calendar.placesOf(match).values()) {
+  for (const place of calendar.inviteesOf(match).values()) {
     place.respondedDate = Date.now() - 1000;
   }
-  calendar.noteMove(match);
+  calendar.rememberPreviousStart(match);
   change(match, { startDate: match.startDate + DAY_MS });
   await ask(player, 'respondToEvent', { ...answer(match, id(player)), responseType: 'No' });
   const [latest] = (await news())[0]?.interactionUsers ?? [];
@@ -937,7 +940,7 @@ it('does not remind anyone about a full event, since it accepts no more answers'
   const reminded = (spaces: number) => {
     const { id, next, change, world } = setUp();
     const training = next('Under 12 Otters', 'Training');
-    const places = calendarOf(world, 'saltmarsh').placesOf(training);
+    const places = calendarOf(world, 'saltmarsh').inviteesOf(training);
     for (const [key, place] of places) {
       places.set(key, { ...place, responseType: key === id(coach) ? 'Yes' : null });
     }
@@ -954,12 +957,12 @@ it('does not remind anyone about a full event, since it accepts no more answers'
   const { id, next, change, world } = setUp();
   const training = next('Under 12 Otters', 'Training');
   const calendar = calendarOf(world, 'saltmarsh');
-  for (const [key, place] of calendar.placesOf(training)) {
+  for (const [key, place] of calendar.inviteesOf(training)) {
     const isComing = key === id(son);
     const answer = { responseType: isComing ? ('Yes' as const) : null, respondedDate: Date.now() - 1000 };
-    calendar.placesOf(training).set(key, { ...place, ...answer });
+    calendar.inviteesOf(training).set(key, { ...place, ...answer });
   }
-  calendar.noteMove(training);
+  calendar.rememberPreviousStart(training);
   const finalPrompt = Date.now() + DAY_MS;
   const startDate = training.startDate + DAY_MS;
   change(training, { firstPrompt: -1, finalPrompt, startDate, responseOptions: { spaces: 1 } });
@@ -986,7 +989,7 @@ it('does not remind anyone about a full event, since it accepts no more answers'
 it('reminds the players of a team that no longer has a coach', () => {
   const { id, next, change, world } = setUp();
   const training = next('Under 12 Otters', 'Training');
-  const places = calendarOf(world, 'saltmarsh').placesOf(training);
+  const places = calendarOf(world, 'saltmarsh').inviteesOf(training);
   places.set(id(son), { ...places.get(id(son))!, responseType: null });
   for (const member of world.members('saltmarsh')) {
     member.roles = member.roles.map((role) => ({ ...role, isManager: false }));
@@ -1002,7 +1005,7 @@ it('reminds people while they can still answer, and afterwards only their manage
   const reminded = async (daysBefore: number) => {
     const { ask, id, next, change, world } = setUp();
     const training = next('Under 12 Otters', 'Training');
-    const places = calendarOf(world, 'saltmarsh').placesOf(training);
+    const places = calendarOf(world, 'saltmarsh').inviteesOf(training);
     for (const place of places.values()) {
       place.responseType = null;
     }
@@ -1038,7 +1041,7 @@ it('resets the invitations to the members of the team, and keeps everyone who at
     await ask(coach, 'addEventFixtureUser', { ...who, sendPrompts: false });
     await ask(coach, 'selectForEvent', { ...who, notifyUser: false, position: '' });
     await ask(coach, 'resetEventUsers', { eventFixtureIds: [eventFixtureId] });
-    return calendarOf(world, 'saltmarsh').placesOf(training).has(guest);
+    return calendarOf(world, 'saltmarsh').inviteesOf(training).has(guest);
   };
   expect(await isInvitedAfter({ startDate, matchTime })).toBe(false);
   const yesterday = Date.now() - DAY_MS;
@@ -1067,7 +1070,7 @@ it('resets the invitations to the members of the team, and keeps everyone who at
 it('shows reminders only in the app to members who want fewer notifications', async () => {
   const { ask, id, next, change, world } = setUp();
   const match = next('Women’s 2nds');
-  for (const place of calendarOf(world, 'saltmarsh').placesOf(match).values()) {
+  for (const place of calendarOf(world, 'saltmarsh').inviteesOf(match).values()) {
     place.responseType = place.userAccountId === id(player) ? null : 'Yes';
   }
   const brivelSettings = { silent: Date.now(), oneHourSilence: -1, trendingContentSportIds: [] };
@@ -1265,10 +1268,10 @@ it('withdraws a team’s invitations from former members, and from everyone if t
   const { ask, id, next, world, change, team } = setUp();
   const [match, training] = [next('Under 12 Otters'), next('Under 12 Otters', 'Training')];
   const calendar = calendarOf(world, 'saltmarsh');
-  const isAsked = (event: KeptEvent, name: string) => calendar.placesOf(event).has(id(name));
+  const isAsked = (event: StoredEvent, name: string) => calendar.inviteesOf(event).has(id(name));
   change(training, { contactLabelIds: [team('Under 12 Otters'), team('Women’s 2nds')] });
-  const places = [player, son].map((name) => calendar.placesOf(match).get(id(name))!);
-  calendar.invite(training.eventFixtureId, places);
+  const places = [player, son].map((name) => calendar.inviteesOf(match).get(id(name))!);
+  calendar.storeInvitees(training.eventFixtureId, places);
   const { roles } = world.membership('saltmarsh', id(son))!;
   const { addressLabelId } = roles.find(({ teamId }) => teamId === team('Under 12 Otters'))!;
   await ask(coach, 'unLabelUser', { addressLabelId, targetUserId: id(son), contactLabelId: 0 });
@@ -1289,7 +1292,7 @@ it.each(['leaves it', 'deletes it'])('withdraws the invitations of a team when s
   const { ask, id, next, world, team } = setUp();
   const match = next('Under 12 Otters');
   const { eventFixtureId } = match;
-  for (const place of calendarOf(world, 'saltmarsh').placesOf(match).values()) {
+  for (const place of calendarOf(world, 'saltmarsh').inviteesOf(match).values()) {
     Object.assign(place, { responseType: null, selected: -1 });
   }
   const isAsked = async () => {
@@ -1368,7 +1371,7 @@ it.each(['the team', 'the club'])(
     const administrator = 'Gwenllian Prys-Abercrombie';
     const teamId = team('Women’s 2nds');
     const { eventFixtureId } = next('Women’s 2nds', 'Training');
-    change({ eventFixtureId } as KeptEvent, {
+    change({ eventFixtureId } as StoredEvent, {
       creatorId: id(manager),
       responseOptions: { limitManagers: true },
     });
@@ -1398,7 +1401,9 @@ it('does not remind people whom the app does not ask for an answer, such as help
   const training = next('Under 12 Otters', 'Training');
   const calendar = calendarOf(world, 'saltmarsh');
   const isReminded = () =>
-    calendar.silentAbout(training).some(({ userAccountId }) => userAccountId === id('Tomasz Quill'));
+    calendar
+      .inviteesWithoutAnswer(training)
+      .some(({ userAccountId }) => userAccountId === id('Tomasz Quill'));
   const become = (role: string) => {
     const { clubRoleId = 0 } = rolesOf(world, 'saltmarsh').find(({ name }) => name === role) ?? {};
     return ask('Gwenllian Prys-Abercrombie', 'labelUser', {
@@ -1412,15 +1417,15 @@ it('does not remind people whom the app does not ask for an answer, such as help
   expect(isReminded()).toBe(false);
   await become('Coach');
   expect(isReminded()).toBe(true);
-  const parent = calendar.placesOf(training).get(id('Noor Haddad'));
+  const parent = calendar.inviteesOf(training).get(id('Noor Haddad'));
   const ofSection = { ...training, contactLabelIds: [team('Juniors')] };
-  expect(parent && calendar.owesAnswer(ofSection, parent)).toBe(false);
+  expect(parent && calendar.hasToAnswer(ofSection, parent)).toBe(false);
 });
 
 it('invites a parent who becomes a player to training that was already planned', async () => {
   const { ask, id, next, world, team } = setUp();
   const training = next('Under 12 Otters', 'Training');
-  const place = () => calendarOf(world, 'saltmarsh').placesOf(training).get(id('Noor Haddad'));
+  const place = () => calendarOf(world, 'saltmarsh').inviteesOf(training).get(id('Noor Haddad'));
   expect(place()).toMatchObject({ roleInTeam: 'Guardian', player: false });
   const { clubRoleId = 0 } = rolesOf(world, 'saltmarsh').find(({ name }) => name === 'Player') ?? {};
   await ask('Gwenllian Prys-Abercrombie', 'labelUser', {
@@ -1461,7 +1466,7 @@ it('invites the new team of a match, and tells the previous team', async () => {
     world.outbox.letters.filter(({ to }) => to === world.personNamed(name).email).at(-1)?.text;
   expect(lastTo(player)).toContain('no longer invited');
   expect(lastTo('Bo Li')).toContain('Can you play');
-  const places = calendarOf(world, 'saltmarsh').placesOf(match);
+  const places = calendarOf(world, 'saltmarsh').inviteesOf(match);
   expect([id(player), id('Bo Li')].map((who) => places.has(who))).toEqual([false, true]);
 });
 
@@ -1487,7 +1492,7 @@ it('frees the event places of people who leave the club, or whose last team in a
   const administrator = 'Gwenllian Prys-Abercrombie';
   const calendar = calendarOf(world, 'saltmarsh');
   const quiz = [...calendar.events.values()].find(({ title }) => title === 'Quiz and curry night')!;
-  const isAsked = (name: string) => calendar.placesOf(quiz).has(id(name));
+  const isAsked = (name: string) => calendar.inviteesOf(quiz).has(id(name));
   const people = [player, 'Wren Ito', coach];
   expect(people.map(isAsked)).toEqual([true, true, true]);
   const wren = world.membership('saltmarsh', id('Wren Ito'))!;
@@ -1604,7 +1609,7 @@ it.each([
   const { ask, id, next, world, change } = setUp();
   const training = next('Women’s 2nds', 'Training');
   const { eventFixtureId } = training;
-  const places = calendarOf(world, 'saltmarsh').placesOf(training);
+  const places = calendarOf(world, 'saltmarsh').inviteesOf(training);
   places.set(id('Wren Ito'), { ...places.get(id('Wren Ito'))!, userType: 'captainManager' });
   const send = (name: string, userAccountId: number) =>
     ask(
@@ -1653,7 +1658,7 @@ it('hides answers from other members if the event’s settings say so', async ()
   expect(await answers(manager)).toEqual(all);
 
   // Members who can’t see the answers still learn how many places are free.
-  const going = [...calendarOf(world, 'saltmarsh').placesOf(match).values()].filter(
+  const going = [...calendarOf(world, 'saltmarsh').inviteesOf(match).values()].filter(
     ({ responseType }) => responseType === 'Yes',
   );
   change(match, { responseOptions: { spaces: going.length + 1 } });

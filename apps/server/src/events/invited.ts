@@ -16,10 +16,18 @@ import { matchesId } from '../record-access';
 import { refuseLongList } from '../shapes';
 import { stringOrEmpty } from '../values';
 import type { Member } from '../world';
-import { concerned, hideFrom, now, readQuestions } from './events';
-import { takeBackQuestions, tellOfAnswer } from './reminders';
-import { type Calendar, type KeptEvent, leaveChat, membersOn, runs, sameWith, told } from './state';
-import { tell, tellOfPick } from './tell';
+import { markQuestionsAsRead, nextEditedDate, removeFromCalendars, userIdsWithEvent } from './events';
+import { notifyOfAnswer, removeEventQuestions } from './reminders';
+import {
+  type Calendar,
+  isEventManager,
+  membersOfTeams,
+  removeFromEventChat,
+  sendableEvent,
+  type StoredEvent,
+  withEditedDate,
+} from './state';
+import { announceSelectionLater, sendEventNews } from './tell';
 import { EventView } from './view';
 
 const MOST_AHEAD = 100;
@@ -28,7 +36,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
   eventFixtureUsers: ({ eventFixtureId, isOpened }, session) => {
     const view = new EventView(session);
     const event = view.find(eventFixtureId);
-    const places = view.calendar.placesOf(event);
+    const places = view.calendar.inviteesOf(event);
     // Parents look at the event for their children, too, so mark it as viewed for the whole family.
     const readers = isOpened
       ? [...places.values()].filter((place) => session.canActFor(place.userAccountId))
@@ -36,21 +44,21 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     for (const place of readers) {
       places.set(place.userAccountId, { ...place, lastViewedDate: Date.now() });
     }
-    return { eventFixtureId: event.eventFixtureId, eventUsers: view.invited(event) };
+    return { eventFixtureId: event.eventFixtureId, eventUsers: view.visibleInvitees(event) };
   },
 
   eventFixturesUsers: ({ eventFixtureIds, ahead }, session) => {
     refuseLongList(eventFixtureIds, MAX_EVENTS_PER_REQUEST);
     const view = new EventView(session);
     // Events that the person can’t see get an empty list, because the app may still ask about them.
-    const seen = view.seen();
+    const seen = view.visibleEvents();
     const lists = [...new Set(eventFixtureIds)].flatMap((id) => {
       const event = seen.find((one) => matchesId(id, one.eventFixtureId));
       if (!event) return [[id, []]];
       // When the app starts, it loads the lists of many events in advance. Long lists are left out then. The app loads
       // them when the event is on the screen.
-      const isLong = ahead && view.calendar.placesOf(event).size > MOST_AHEAD;
-      return isLong ? [] : [[id, view.invited(event)]];
+      const isLong = ahead && view.calendar.inviteesOf(event).size > MOST_AHEAD;
+      return isLong ? [] : [[id, view.visibleInvitees(event)]];
     });
     return { eventUsersMap: Object.fromEntries(lists) };
   },
@@ -61,17 +69,17 @@ export const invitedHandlers: Handlers<EventsMethods> = {
   ) => {
     const view = new EventView(session);
     const event = view.find(eventFixtureId);
-    const place = view.place(event, named);
+    const place = view.findInvitee(event, named);
     const { userAccountId } = place;
     refuseUnless([null, 'Yes', 'No', 'Maybe'].includes(responseType), 'This isn’t a valid answer');
-    const mayAnswer = session.canActFor(userAccountId) || view.manages(event);
+    const mayAnswer = session.canActFor(userAccountId) || view.canManage(event);
     refuseUnless(mayAnswer, 'You can only answer for yourself and your family');
     // Another member of the family has answered later, while this answer was waiting for a network.
-    const isLate = view.calendar.hasNewer(session, wordOn('answer', place), place.respondedDate);
-    if (isLate) return { eventUser: view.shownPlace(event, place) };
+    const isLate = view.calendar.hasNewerChange(session, wordOn('answer', place), place.respondedDate);
+    if (isLate) return { eventUser: view.visibleInvitee(event, place) };
 
-    view.insistMayAnswer(event, place, responseType);
-    view.calendar.note(session, wordOn('answer', place));
+    view.refuseUnlessCanAnswer(event, place, responseType);
+    view.calendar.recordChange(session, wordOn('answer', place));
     const fields = {
       responseType,
       responseMessage: stringOrEmpty(responseMessage),
@@ -81,10 +89,11 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     // The event’s settings say which answers its managers are notified about.
     const isHeard =
       responseType && (event.responseOptions?.[responseType]?.push ?? event.eventType === 'Fixture');
-    const isOther = responseType !== place.responseType || !!view.calendar.answeredFor(event, place);
+    const isOther =
+      responseType !== place.responseType || !!view.calendar.startOfOutdatedAnswer(event, place);
     const isNews = isHeard && isOther && isUpcoming(event);
-    if (isNews && !view.manages(event)) {
-      tellOfAnswer(session, view.calendar, event, userAccountId);
+    if (isNews && !view.canManage(event)) {
+      notifyOfAnswer(session, view.calendar, event, userAccountId);
     }
     return answer(view, session, event, { ...place, ...fields, ...hasLooked });
   },
@@ -92,8 +101,8 @@ export const invitedHandlers: Handlers<EventsMethods> = {
   acknowledgeSelection: ({ eventFixtureId, targetUserAccountId }, session) => {
     const view = new EventView(session);
     const event = view.find(eventFixtureId);
-    const place = view.place(event, targetUserAccountId);
-    const mayAnswer = session.canActFor(place.userAccountId) || view.manages(event);
+    const place = view.findInvitee(event, targetUserAccountId);
+    const mayAnswer = session.canActFor(place.userAccountId) || view.canManage(event);
     refuseUnless(mayAnswer, 'You can only answer for yourself and your family');
     refuseUnless(isSelected(place), 'You aren’t in the team any more');
     return answer(view, session, event, { ...place, acknowledgedSelection: Date.now() });
@@ -108,7 +117,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
         event.eventType === 'Fixture' &&
         isUpcoming(event) &&
         !isSelected(place) &&
-        calendar.hasNewer(session, wordOn('answer', place), respondedDate);
+        calendar.hasNewerChange(session, wordOn('answer', place), respondedDate);
       const { firstName = '' } = session.world.personIn(session.club, userAccountId) ?? {};
       refuseUnless(!hasDeclined, `${firstName} has said “No” in the meantime and isn’t in the team`);
       return {
@@ -138,20 +147,20 @@ export const invitedHandlers: Handlers<EventsMethods> = {
 
   addEventFixtureUser: ({ eventFixtureId, targetUserAccountId, sendPrompts }, session) => {
     const view = new EventView(session);
-    const event = view.managed(eventFixtureId);
+    const event = view.findManaged(eventFixtureId);
     const guest = member(session, targetUserAccountId, 'see');
     refuseUnless(!guest.waiting, 'We can’t find this member');
-    const known = view.calendar.placesOf(event).get(guest.userAccountId);
+    const known = view.calendar.inviteesOf(event).get(guest.userAccountId);
     const said = put(view, event, known ?? inviteByName(view, session, event, guest));
     if (sendPrompts && !known) {
-      tell(view, session, event, 'invited', { userIds: [guest.userAccountId] });
+      sendEventNews(view, session, event, 'invited', { userIds: [guest.userAccountId] });
     }
     return said;
   },
   removeEventFixtureUser: ({ eventFixtureId, targetUserAccountId }, session) => {
     const view = new EventView(session);
-    const event = view.managed(eventFixtureId);
-    const eventUser = view.place(event, targetUserAccountId);
+    const event = view.findManaged(eventFixtureId);
+    const eventUser = view.findInvitee(event, targetUserAccountId);
     view.calendar.uninvite(event, [eventUser.userAccountId]);
     tellInvited(view, session, touch(view, event), [eventUser.userAccountId]);
     return { eventUser };
@@ -159,8 +168,8 @@ export const invitedHandlers: Handlers<EventsMethods> = {
 
   teamConfirmed: ({ eventFixtureId }, session) => {
     const view = new EventView(session);
-    const event = view.managed(eventFixtureId);
-    const places = view.calendar.placesOf(event);
+    const event = view.findManaged(eventFixtureId);
+    const places = view.calendar.inviteesOf(event);
     // Players who have said “No” since they were drafted stay in the draft, so that a manager notices it.
     const hasDeclined = ({ responseType, respondedDate = -1, draftSelection = -1 }: EventUser) =>
       event.eventType === 'Fixture' &&
@@ -177,10 +186,10 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     );
     for (const place of drafted) {
       places.set(place.userAccountId, { ...place, selected: Date.now(), draftSelection: -1 });
-      view.calendar.note(session, wordOn('selected', place));
+      view.calendar.recordChange(session, wordOn('selected', place));
     }
     const team = [...places.values()].filter(isSelected).map(({ userAccountId }) => userAccountId);
-    tell(view, session, event, 'selected', { userIds: team });
+    sendEventNews(view, session, event, 'selected', { userIds: team });
     return { eventFixture: view.show(touch(view, event, { teamConfirmed: Date.now() })) };
   },
 
@@ -188,13 +197,13 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     refuseLongList(eventFixtureIds ?? [], MAX_EVENTS_PER_REQUEST);
     const view = new EventView(session);
     eventFixtureIds?.forEach((id) => view.find(id));
-    const isAsked = (event: KeptEvent) =>
+    const isAsked = (event: StoredEvent) =>
       eventFixtureIds?.some((id) => matchesId(id, event.eventFixtureId)) ??
       (isUpcoming(event) &&
         eventTypes.includes(event.eventType) &&
         event.contactLabelIds.some((team) => contactLabelIds.some((id) => matchesId(id, team))));
-    const asked = view.seen().filter((event) => isExistingEvent(event) && isAsked(event));
-    const events = asked.filter((event) => view.manages(event));
+    const asked = view.visibleEvents().filter((event) => isExistingEvent(event) && isAsked(event));
+    const events = asked.filter((event) => view.canManage(event));
     // If the request asks for all events of a team, some may belong to other managers. These are left out.
     const isAllowed = eventFixtureIds ? events.length === asked.length : events.length || !asked.length;
     refuseUnless(isAllowed, 'Only managers of the team can do this');
@@ -204,10 +213,10 @@ export const invitedHandlers: Handlers<EventsMethods> = {
       await setImmediate();
       const event = view.calendar.events.get(eventFixtureId);
       if (!event || !isExistingEvent(event)) continue;
-      const before = view.calendar.placesOf(event);
+      const before = view.calendar.inviteesOf(event);
       const knew =
         event.eventType === 'Fixture' && isUpcoming(event) && view.calendar.isVisibleToInvitees(event);
-      const members = membersOn(session, event.contactLabelIds, event.eventType === 'Social');
+      const members = membersOfTeams(session, event.contactLabelIds, event.eventType === 'Social');
       const isMember = new Set(members.map(({ userAccountId }) => userAccountId));
       const paid = sold.get(event.eventFixtureId)?.paymentTimes;
       // People who have paid stay invited, and so do those who were at a past event.
@@ -217,12 +226,12 @@ export const invitedHandlers: Handlers<EventsMethods> = {
           (paid?.get(place.userAccountId) || (!isUpcoming(event) && isSelected(place))),
       );
       const kept = guests.map((place) => ({ ...place, roleInTeam: 'Guest' }));
-      const invited = view.calendar.inviteMembers(event, members, kept);
+      const invited = view.calendar.replaceInvitees(event, members, kept);
       const left = [...before.keys()].filter((id) => !invited.has(id));
       // Guests who had been selected have to know that they no longer are.
       const dropped = knew ? left.filter((id) => isSelected(before.get(id))) : [];
       if (dropped.length) {
-        tell(view, session, event, 'dropped', { userIds: dropped });
+        sendEventNews(view, session, event, 'dropped', { userIds: dropped });
       }
       tellInvited(view, session, touch(view, event), left);
     }
@@ -231,21 +240,21 @@ export const invitedHandlers: Handlers<EventsMethods> = {
 
   getPlayerSelection: ({ eventFixtureId }, session) => {
     const view = new EventView(session);
-    const event = view.managed(eventFixtureId);
+    const event = view.findManaged(eventFixtureId);
     const zone = session.clubRecord.timezone;
-    const date = ({ startDate }: KeptEvent) => DateTime.fromMillis(startDate, { zone }).toISODate();
+    const date = ({ startDate }: StoredEvent) => DateTime.fromMillis(startDate, { zone }).toISODate();
     const others = [...view.calendar.events.values()].filter(
       (other) =>
         other !== event &&
         isExistingEvent(other) &&
         other.eventType === 'Fixture' &&
         date(other) === date(event) &&
-        view.sees(other),
+        view.canSee(other),
     );
     const find = (isPicked: (place?: EventUser) => boolean) => {
       const lists: Record<string, EventFixture[]> = {};
-      for (const id of view.calendar.placesOf(event).keys()) {
-        const found = others.filter((other) => isPicked(view.calendar.placesOf(other).get(id)));
+      for (const id of view.calendar.inviteesOf(event).keys()) {
+        const found = others.filter((other) => isPicked(view.calendar.inviteesOf(other).get(id)));
         if (found.length) {
           lists[id] = found.map((other) => view.show(other));
         }
@@ -263,12 +272,12 @@ export const invitedHandlers: Handlers<EventsMethods> = {
         isExistingEvent(event) &&
         event.startDate >= startDate &&
         event.startDate <= endDate &&
-        isSelected(view.calendar.placesOf(event).get(userAccountId)) &&
-        view.sees(event),
+        isSelected(view.calendar.inviteesOf(event).get(userAccountId)) &&
+        view.canSee(event),
     );
     // People who aren’t managers only learn who was selected if the team is visible to them.
     const places = events.flatMap(
-      (event) => view.invited(event).find((place) => place.userAccountId === userAccountId) ?? [],
+      (event) => view.visibleInvitees(event).find((place) => place.userAccountId === userAccountId) ?? [],
     );
     return { selectedEventUsers: places.filter(isSelected) };
   },
@@ -278,26 +287,26 @@ export const invitedHandlers: Handlers<EventsMethods> = {
 function inviteByName(
   { calendar }: EventView,
   session: Session,
-  event: KeptEvent,
+  event: StoredEvent,
   member: Member,
 ): EventUser {
-  const place = { ...calendar.add(event, member), player: true };
-  const isOnTeam = membersOn(session, event.contactLabelIds, event.eventType === 'Social').some(
+  const place = { ...calendar.addInvitee(event, member), player: true };
+  const isOnTeam = membersOfTeams(session, event.contactLabelIds, event.eventType === 'Social').some(
     ({ userAccountId }) => userAccountId === member.userAccountId,
   );
   return isOnTeam ? place : { ...place, roleInTeam: 'Guest' };
 }
 
 /** Stores an answer, and shows it at once to the event’s managers and to the person’s family. */
-function answer(view: EventView, session: Session, event: KeptEvent, place: EventUser) {
+function answer(view: EventView, session: Session, event: StoredEvent, place: EventUser) {
   const said = put(view, event, place);
-  readQuestions(view, session, event);
+  markQuestionsAsRead(view, session, event);
   const { userAccountId } = place;
   const { guardianIds = [] } = session.world.membership(session.club, userAccountId) ?? {};
-  const managers = concerned(view, session, event).filter(
-    (id) => session.world.accounts.has(id) && runs(session, event, id),
+  const managers = userIdsWithEvent(view, session, event).filter(
+    (id) => session.world.accounts.has(id) && isEventManager(session, event, id),
   );
-  session.push('pushEventUpdate', { eventFixture: told(current(view, event)) }, [
+  session.push('pushEventUpdate', { eventFixture: sendableEvent(current(view, event)) }, [
     ...managers,
     ...guardianIds,
     userAccountId,
@@ -306,14 +315,14 @@ function answer(view: EventView, session: Session, event: KeptEvent, place: Even
 }
 
 /** Makes open apps load again who is invited, and removes the event from the calendars of people who no longer are. */
-function tellInvited(view: EventView, session: Session, event: KeptEvent, left: readonly number[]): void {
-  leaveChat(session, event, left);
+function tellInvited(view: EventView, session: Session, event: StoredEvent, left: readonly number[]): void {
+  removeFromEventChat(session, event, left);
   if (left.length) {
-    takeBackQuestions(view.calendar, event);
+    removeEventQuestions(view.calendar, event);
   }
-  const people = concerned(view, session, event);
-  session.push('pushEventUpdate', { eventFixture: told(event) }, people);
-  hideFrom(left, people, view, session, event);
+  const people = userIdsWithEvent(view, session, event);
+  session.push('pushEventUpdate', { eventFixture: sendableEvent(event) }, people);
+  removeFromCalendars(left, people, view, session, event);
 }
 
 const wordOn = (what: string, { eventFixtureId, userAccountId }: EventUser) =>
@@ -336,18 +345,18 @@ function markPlace(
   fields: (
     place: EventUser,
     mark: Marking,
-    event: KeptEvent,
+    event: StoredEvent,
     calendar: Calendar,
   ) => Partial<EventUser> | undefined,
 ) {
   const view = new EventView(session);
   const { calendar } = view;
-  const event = view.registered(who.eventFixtureId);
+  const event = view.findToMarkPresence(who.eventFixtureId);
   return changePlace(view, session, event, who, isTold, (place) => {
     const mark: Marking = (name, isMade) => {
       const word = wordOn(name, place);
-      if (calendar.hasNewer(session, word, place[name])) return undefined;
-      calendar.note(session, word);
+      if (calendar.hasNewerChange(session, word, place[name])) return undefined;
+      calendar.recordChange(session, word);
       return { [name]: isMade ? session.requestedAt : -1 };
     };
     return fields(place, mark, event, calendar);
@@ -357,10 +366,10 @@ function markPlace(
 /** Changes somebody’s role or position at an event, unless another manager has changed it since. */
 function givePart(session: Session, who: Who, part: string, fields: Fields) {
   const view = new EventView(session);
-  return changePlace(view, session, view.managed(who.eventFixtureId), who, false, (place) => {
+  return changePlace(view, session, view.findManaged(who.eventFixtureId), who, false, (place) => {
     const word = wordOn(part, place);
-    if (view.calendar.hasNewer(session, word)) return undefined;
-    view.calendar.note(session, word);
+    if (view.calendar.hasNewerChange(session, word)) return undefined;
+    view.calendar.recordChange(session, word);
     return fields(place);
   });
 }
@@ -368,50 +377,50 @@ function givePart(session: Session, who: Who, part: string, fields: Fields) {
 function changePlace(
   view: EventView,
   session: Session,
-  event: KeptEvent,
+  event: StoredEvent,
   { targetUserAccountId }: Who,
   isTold: boolean,
   fields: Fields,
 ) {
-  const place = view.place(event, targetUserAccountId);
+  const place = view.findInvitee(event, targetUserAccountId);
   const changed = { ...place, ...fields(place) };
   // People who are marked as present at a training don’t need a message about it.
   if (isTold && event.eventType === 'Fixture') {
-    tellOfPick(view, session, event, place);
+    announceSelectionLater(view, session, event, place);
   }
   if (isSelected(changed) && !isSelected(place)) {
     joinChat(session, event, [place.userAccountId]);
   }
   const said = put(view, event, changed);
   if (isSelected(place) && !isSelected(changed)) {
-    leaveChat(session, event, [place.userAccountId]);
+    removeFromEventChat(session, event, [place.userAccountId]);
   }
   return said;
 }
 
 /** Adds selected players to the team’s chat for this match, if there is one. */
-function joinChat({ world }: Session, { conversationMap }: KeptEvent, userIds: readonly number[]): void {
+function joinChat({ world }: Session, { conversationMap }: StoredEvent, userIds: readonly number[]): void {
   const chats = chatsOf(world);
   const chat = chats.all.get(conversationMap?.SelectedTeam ?? 0);
   if (chat) {
     for (const id of userIds) {
-      chats.join(chat, id);
+      chats.addMember(chat, id);
     }
   }
 }
 
-function put(view: EventView, event: KeptEvent, eventUser: EventUser): { eventUser: EventUser } {
-  view.calendar.placesOf(event).set(eventUser.userAccountId, eventUser);
+function put(view: EventView, event: StoredEvent, eventUser: EventUser): { eventUser: EventUser } {
+  view.calendar.inviteesOf(event).set(eventUser.userAccountId, eventUser);
   touch(view, event);
-  return { eventUser: view.shownPlace(event, eventUser) };
+  return { eventUser: view.visibleInvitee(event, eventUser) };
 }
 
-const current = ({ calendar }: EventView, { eventFixtureId }: KeptEvent) =>
-  calendar.events.get(eventFixtureId) as KeptEvent;
+const current = ({ calendar }: EventView, { eventFixtureId }: StoredEvent) =>
+  calendar.events.get(eventFixtureId) as StoredEvent;
 
 /** Marks the event as changed, so that the next sync sends it. */
-function touch(view: EventView, event: KeptEvent, fields: Partial<KeptEvent> = {}): KeptEvent {
-  const touched = { ...sameWith(current(view, event), now(view)), ...fields };
+function touch(view: EventView, event: StoredEvent, fields: Partial<StoredEvent> = {}): StoredEvent {
+  const touched = { ...withEditedDate(current(view, event), nextEditedDate(view)), ...fields };
   view.calendar.events.set(event.eventFixtureId, touched);
   return touched;
 }

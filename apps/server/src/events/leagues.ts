@@ -6,16 +6,16 @@ import { Dice } from '../demo/tools';
 export interface League {
   leagueId: string;
   table: Standing[];
-  results: Game[];
-  fixtures: Game[];
+  results: LeagueMatch[];
+  fixtures: LeagueMatch[];
 }
 
-export interface Game {
+export interface LeagueMatch {
   date: DateTime;
   home: string;
   away: string;
   /** The final score, also before the match. */
-  goals: readonly [number, number];
+  finalScore: readonly [number, number];
   /** For example "3 - 1" or "Postponed". Undefined before the match. */
   result?: string;
 }
@@ -26,7 +26,7 @@ export interface Standing {
   won: number;
   drawn: number;
   lost: number;
-  difference: number;
+  goalDifference: number;
   points: number;
 }
 
@@ -44,12 +44,12 @@ const teams = [
 const rounds = 4 * (teams.length - 1);
 
 /** The league as it stands now. The number 404 always fails, to try out errors. */
-export function leagueNow(leagueId: string, now = DateTime.now()): League | undefined {
+export function createLeague(leagueId: string, now = DateTime.now()): League | undefined {
   if (!/^\d{1,9}$/.test(leagueId) || leagueId === '404') return undefined;
 
   const saturday = now.startOf('week').plus({ days: 5, hours: 14 });
   const played = 5 + (Math.floor(saturday.toMillis() / (7 * DAY_MS)) % 20);
-  const games: Game[] = [];
+  const games: LeagueMatch[] = [];
   for (let round = 0; round < rounds; round++) {
     const date = saturday.plus({ weeks: round - played });
     for (const [home, away] of pairs(round)) {
@@ -60,7 +60,7 @@ export function leagueNow(leagueId: string, now = DateTime.now()): League | unde
       const corrected = dice.chance(0.1) && date.plus({ days: 3 }) < now ? 1 : 0;
       const isOver = date.plus({ hours: 2 }) < now;
       const result = isPostponed ? 'Postponed' : `${goals[0] + corrected} - ${goals[1]}`;
-      games.push({ date, home, away, goals, ...(isOver && { result }) });
+      games.push({ date, home, away, finalScore: goals, ...(isOver && { result }) });
     }
   }
   const results = games.filter(({ result }) => result).reverse();
@@ -80,9 +80,9 @@ function pairs(round: number): [string, string][] {
   });
 }
 
-function standings(results: Game[]): Standing[] {
+function standings(results: LeagueMatch[]): Standing[] {
   const table = new Map(
-    teams.map((team) => [team, { team, played: 0, won: 0, drawn: 0, lost: 0, difference: 0, points: 0 }]),
+    teams.map((team) => [team, { team, played: 0, won: 0, drawn: 0, lost: 0, goalDifference: 0, points: 0 }]),
   );
   for (const { home, away, result = '' } of results) {
     const [ours, theirs] = result.split(' - ').map(Number);
@@ -94,7 +94,7 @@ function standings(results: Game[]): Standing[] {
       const row = table.get(team);
       if (!row) continue;
       row.played++;
-      row.difference += difference;
+      row.goalDifference += difference;
       if (difference > 0) {
         row.won++;
         row.points += 3;
@@ -106,5 +106,5 @@ function standings(results: Game[]): Standing[] {
       }
     }
   }
-  return [...table.values()].sort((a, b) => b.points - a.points || b.difference - a.difference);
+  return [...table.values()].sort((a, b) => b.points - a.points || b.goalDifference - a.goalDifference);
 }

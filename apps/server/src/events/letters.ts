@@ -2,15 +2,15 @@ import type { EventFixture } from '@common/wire/events';
 import type { Language, LetterTemplate, RecipientDetails } from '../letters';
 
 /** What a letter about an event says. */
-export interface About extends RecipientDetails, Pick<EventFixture, 'title'> {
+export interface EventLetterValues extends RecipientDetails, Pick<EventFixture, 'title'> {
   /** The time, place and link of each event. Several events may share a letter. */
   events: string[];
   /** The manager’s own words. */
   reason?: string;
   /** The amount that somebody has paid for a cancelled event. */
-  paid?: string;
+  paidAmount?: string;
   /** Whether the event has moved to another day since the person answered. */
-  isAskedAnew?: boolean;
+  mustCheckAnswer?: boolean;
   /** Whether the deadline has passed, so that only managers can still change an answer. */
   isTooLate?: boolean;
 }
@@ -34,18 +34,18 @@ const tooLate: Record<Language, string> = {
 type Lines = string | [string, string | undefined];
 
 function saying(
-  lines: Record<Language, (about: About) => Lines>,
+  lines: Record<Language, (about: EventLetterValues) => Lines>,
   subjects?: Record<Language, string>,
-): LetterTemplate<About> {
-  const write = (language: Language) => (about: About) => {
-    const { title, events, paid, isAskedAnew, isTooLate } = about;
+): LetterTemplate<EventLetterValues> {
+  const write = (language: Language) => (about: EventLetterValues) => {
+    const { title, events, paidAmount, mustCheckAnswer, isTooLate } = about;
     const [first, added] = [lines[language](about)].flat();
     const text = [
       first,
       ...events,
       added,
-      paid && refund[language](paid),
-      isAskedAnew && askedAnew[language],
+      paidAmount && refund[language](paidAmount),
+      mustCheckAnswer && askedAnew[language],
       isTooLate && tooLate[language],
     ];
     return { subject: subjects?.[language] ?? title, text: text.filter(Boolean).join('\n\n') };
@@ -65,14 +65,15 @@ export const eventNames: Record<Language, (title: string) => string> = {
 const capital = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
 
 /** The people whom a question is about, such as "you, Sami and Leila". */
-const english = ({ isForReader, children }: About) =>
+const english = ({ isForReader, children }: EventLetterValues) =>
   new Intl.ListFormat('en-GB').format([...(isForReader ? ['you'] : []), ...children]);
-const are = ({ isForReader, children }: About) => (isForReader || children.length > 1 ? 'are' : 'is');
+const are = ({ isForReader, children }: EventLetterValues) =>
+  isForReader || children.length > 1 ? 'are' : 'is';
 
 type Forms = [reader: string, child: string, children: string, all: string];
 
 /** The people whom a question is about, in Spanish, followed by the right form of the verb. */
-function spanish({ isForReader, children }: About, verbs: Forms, before = '') {
+function spanish({ isForReader, children }: EventLetterValues, verbs: Forms, before = '') {
   if (!children.length) return before + verbs[0];
   const names = new Intl.ListFormat('es-ES').format([...children, ...(isForReader ? ['tú'] : [])]);
   const [, ofChild, ofChildren, ofAll] = verbs;
@@ -82,7 +83,7 @@ function spanish({ isForReader, children }: About, verbs: Forms, before = '') {
 const está: Forms = ['estás', 'está', 'están', 'estáis'];
 const puede: Forms = ['puedes', 'puede', 'pueden', 'podéis'];
 
-export const changedWords: Record<Language, (title: string) => string> = {
+export const eventChangedText: Record<Language, (title: string) => string> = {
   en: (title) => `${eventNames.en(title)} has changed.`,
   es: (title) => `${eventNames.es(title)}: hay cambios.`,
 };
@@ -91,32 +92,32 @@ export const changedWords: Record<Language, (title: string) => string> = {
  * Stands before the day of a cancelled event in a letter about another change. Otherwise, readers would think that the
  * event takes place.
  */
-export const calledOff: Record<Language, string> = { en: 'Cancelled:', es: 'Cancelado:' };
+export const cancelledPrefix: Record<Language, string> = { en: 'Cancelled:', es: 'Cancelado:' };
 
 /** The earlier time of an event that has moved, so that people know which training is meant. */
-export const movedFrom: Record<Language, (when: string) => string> = {
+export const previousTimeText: Record<Language, (when: string) => string> = {
   en: (when) => `(previously ${when})`,
   es: (when) => `(antes: ${when})`,
 };
 
-export const withdrawnWords: Record<Language, (title: string) => string> = {
+export const notInvitedText: Record<Language, (title: string) => string> = {
   en: (title) => `${eventNames.en(title)}: you’re no longer invited, so you don’t need to come.`,
   es: (title) =>
     `${eventNames.es(title)}: ya no estás en la lista de invitados, así que no hace falta que vengas.`,
 };
 
-export const reinstatedWords: Record<Language, (title: string) => string> = {
+export const eventReinstatedText: Record<Language, (title: string) => string> = {
   en: (title) => `${eventNames.en(title)} is back on.`,
   es: (title) => `${eventNames.es(title)}: al final sí se celebra.`,
 };
 
 /** Tells a match’s managers that a selected player has left. */
-export const goneWords: Record<Language, (name: string, title: string) => string> = {
+export const playerLeftText: Record<Language, (name: string, title: string) => string> = {
   en: (name, title) => `${eventNames.en(title)}: ${name} has left and doesn’t play any more.`,
   es: (name, title) => `${eventNames.es(title)}: ${name} se ha ido y ya no juega.`,
 };
 
-const question: Record<Language, (about: About) => string> = {
+const question: Record<Language, (about: EventLetterValues) => string> = {
   en: (about) => `Can ${english(about)} ${opponentOf(about.title) ? 'play' : 'come to'} ${about.title}?`,
   es: (about) => {
     const opponent = opponentOf(about.title);
@@ -135,20 +136,20 @@ export const eventLetters = {
     es: (about) => `${question.es(about)} Responde ya, por favor.`,
   }),
   changed: saying({
-    en: ({ title, reason }) => [`${changedWords.en(title)} Here are the new details:`, reason],
-    es: ({ title, reason }) => [`${changedWords.es(title)} Estos son los nuevos datos:`, reason],
+    en: ({ title, reason }) => [`${eventChangedText.en(title)} Here are the new details:`, reason],
+    es: ({ title, reason }) => [`${eventChangedText.es(title)} Estos son los nuevos datos:`, reason],
   }),
   withdrawn: saying({
-    en: ({ title }) => withdrawnWords.en(title),
-    es: ({ title }) => withdrawnWords.es(title),
+    en: ({ title }) => notInvitedText.en(title),
+    es: ({ title }) => notInvitedText.es(title),
   }),
   cancelled: saying({
     en: ({ title, reason = '' }) => `${eventNames.en(title)} has been cancelled. ${reason}`.trim(),
     es: ({ title, reason = '' }) => `${eventNames.es(title)}: se ha cancelado. ${reason}`.trim(),
   }),
   reinstated: saying({
-    en: ({ title }) => reinstatedWords.en(title),
-    es: ({ title }) => reinstatedWords.es(title),
+    en: ({ title }) => eventReinstatedText.en(title),
+    es: ({ title }) => eventReinstatedText.es(title),
   }),
   selected: saying({
     en: (about) => `${capital(english(about))} ${are(about)} in the team: ${about.title}`,
@@ -178,7 +179,7 @@ export const changedSeveral = saying(
   { en: 'Changes in the calendar', es: 'Cambios en el calendario' },
 );
 
-export const meetAt: Record<Language, (time: string) => string> = {
+export const meetingTimeText: Record<Language, (time: string) => string> = {
   en: (time) => `meet ${time}`,
   es: (time) => `quedada ${time}`,
 };

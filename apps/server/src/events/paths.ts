@@ -4,9 +4,9 @@ import { Dice } from '../demo/tools';
 import { FileResponse, refuseUnless, type Paths } from '../handlers';
 import type { World } from '../world';
 import { calendarPaths } from './calendar-file';
-import { leagueNow, type Game, type League } from './leagues';
+import { createLeague, type League, type LeagueMatch } from './leagues';
 import { platformPaths } from './platform-paths';
-import { eventsOf, sharedOf } from './state';
+import { eventsOf, sharedEventIdsOf } from './state';
 
 /**
  * Stands in for pages of other websites that the real server loads, such as those of leagues, and for its maps and
@@ -19,7 +19,7 @@ export const paths = (world: World): Paths => ({
   'GET /brivel/weather/5dayFromGeo.jsp': ({ query }) => JSON.stringify({ list: forecast(query) }),
 
   'GET /brivel/gms/league.jsp': ({ query }) => {
-    const league = leagueNow(query.get('leagueId') ?? '');
+    const league = createLeague(query.get('leagueId') ?? '');
     refuseUnless(league, 'We can’t find this league');
     const { fixtures, results } = league;
     return page(`<div class="page-contents">${games(fixtures)}</div>
@@ -27,7 +27,7 @@ export const paths = (world: World): Paths => ({
   },
 
   'GET /brivel/flPages/cup.jsp': ({ query }) => {
-    const cup = leagueNow(query.get('divisionId') ?? '');
+    const cup = createLeague(query.get('divisionId') ?? '');
     refuseUnless(cup, 'We can’t find this cup');
     return page(`<h1>Next round</h1>${games(cup.fixtures)}<h1>Results</h1>${games(cup.results)}`);
   },
@@ -35,7 +35,7 @@ export const paths = (world: World): Paths => ({
   /** Whatever address is requested, this returns the page of a made-up league. */
   'GET /brivel/gms/domGrab.jsp': ({ query }) => {
     const address = query.get('url') ?? '';
-    const league = leagueNow(/\d+/.exec(address)?.[0] ?? '7');
+    const league = createLeague(/\d+/.exec(address)?.[0] ?? '7');
     refuseUnless(league, 'We can’t find this league');
     if (query.get('querySelector') === '.js-fixtures-list') {
       return page(`<div class="js-fixtures-list">${games(league.fixtures, '', fixtureHeads)}</div>`);
@@ -47,7 +47,7 @@ export const paths = (world: World): Paths => ({
 
   'GET /brivel/events/event/': ({ subpath }) => {
     const [club = '', id] = subpath.split('/');
-    const event = sharedOf(world).has(Number(id)) ? eventsOf(world)(club).get(Number(id)) : undefined;
+    const event = sharedEventIdsOf(world).has(Number(id)) ? eventsOf(world)(club).get(Number(id)) : undefined;
     refuseUnless(
       event && isExistingEvent(event) && !event.publishOptions?.draftEvent,
       'We can’t find this event',
@@ -73,7 +73,7 @@ const page = (body: string) =>
 
 const fixtureHeads = ['Date', 'Home Team', 'Start Time', 'Away Team'];
 
-function games(list: Game[], attributes = '', heads: string[] = []): string {
+function games(list: LeagueMatch[], attributes = '', heads: string[] = []): string {
   const head = heads.length ? `<tr>${heads.map((text) => `<th>${text}</th>`).join('')}</tr>` : '';
   const rows = list.map(
     ({ date, home, away, result = date.toFormat('HH:mm') }) =>
@@ -84,8 +84,8 @@ function games(list: Game[], attributes = '', heads: string[] = []): string {
 
 function table({ table: standings }: League, attributes: string): string {
   const heads = ['', 'Team', 'P', 'W', 'D', 'L', 'GD', 'Pts'].map((head) => `<th>${head}</th>`);
-  const rows = standings.map(({ team, played, won, drawn, lost, difference, points }, index) => {
-    const cells = [index + 1, escape(team), played, won, drawn, lost, difference, points];
+  const rows = standings.map(({ team, played, won, drawn, lost, goalDifference, points }, index) => {
+    const cells = [index + 1, escape(team), played, won, drawn, lost, goalDifference, points];
     return `<tr>${cells.map((cell) => `<td>${cell}</td>`).join('')}</tr>`;
   });
   return `<table ${attributes}><tr>${heads.join('')}</tr>${rows.join('')}</table>`;

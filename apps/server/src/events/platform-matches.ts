@@ -1,7 +1,7 @@
 import { HOUR_MS } from '@common/time';
 import { Dice } from '../demo/tools';
 import { areaState, type World } from '../world';
-import { demoScorecard, noScorecard, type Side } from './scorecards';
+import { createDemoScorecard, emptyScorecard, type Side } from './scorecards';
 
 /** A match on the platform of its league, where the details may differ from the club’s calendar. */
 export interface PlatformMatch {
@@ -28,17 +28,18 @@ export function publishMatch(world: World, match: PlatformMatch): string {
   return fixtureId;
 }
 
-export const isOver = ({ start, isPostponed }: PlatformMatch) => !isPostponed && start + MATCH < Date.now();
+export const isFinished = ({ start, isPostponed }: PlatformMatch) =>
+  !isPostponed && start + MATCH < Date.now();
 
 /** The status of a match in the words of Full-Time. */
-export function standing(match: PlatformMatch): string {
+export function matchStatus(match: PlatformMatch): string {
   if (match.isPostponed) return 'Postponed';
   if (match.start > Date.now()) return '';
-  return isOver(match) ? 'Full time' : 'In Progress';
+  return isFinished(match) ? 'Full time' : 'In Progress';
 }
 
 export function scorecardOf(world: World, fixtureId: string) {
   const match = platformMatches(world).get(fixtureId);
   if (!match || match.goals) return undefined;
-  return isOver(match) ? demoScorecard(match, new Dice(Number(fixtureId))) : noScorecard(match);
+  return isFinished(match) ? createDemoScorecard(match, new Dice(Number(fixtureId))) : emptyScorecard(match);
 }

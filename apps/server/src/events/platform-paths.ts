@@ -4,7 +4,7 @@ import { DateTime } from 'luxon';
 import { playCricketId } from '../contacts/state';
 import { FileResponse, refuseUnless, type Paths } from '../handlers';
 import type { World } from '../world';
-import { isOver, platformMatches, scorecardOf, standing } from './platform-matches';
+import { isFinished, matchStatus, platformMatches, scorecardOf } from './platform-matches';
 
 /** Stands in for the data of the leagues’ platforms, which the real server loads. */
 export const platformPaths = (world: World): Paths => ({
@@ -14,13 +14,13 @@ export const platformPaths = (world: World): Paths => ({
     const match = platformMatches(world).get(id ?? '');
     refuseUnless(match?.goals, 'We can’t find this match');
     const start = DateTime.fromMillis(match.start, { zone: match.timezone });
-    const [home, away] = isOver(match) ? match.goals : ['', ''];
+    const [home, away] = isFinished(match) ? match.goals : ['', ''];
     return new FileResponse(
       'text/html',
       `<!doctype html><html><head><title>Full-Time</title></head><body>
         <div class="fixture-date-time"><span class="bold">${start.toFormat('dd/MM/yy')}</span>
         <span class="color-dark-grey">${start.toFormat('HH:mm')}</span></div>
-        <div class="score-container"><div><p>${home}</p></div><div><p>${away}</p></div><p>${standing(match)}</p></div>
+        <div class="score-container"><div><p>${home}</p></div><div><p>${away}</p></div><p>${matchStatus(match)}</p></div>
       </body></html>`,
     );
   },

@@ -7,10 +7,10 @@ import { EventView } from './view';
 export const event = defineRecordAccess(
   'event',
   ({ world, club }, id) => calendarOf(world, club).events.get(id),
-  (session, found) => !session.member.waiting && new EventView(session).sees(found),
+  (session, found) => !session.member.waiting && new EventView(session).canSee(found),
   {
     manage: [
-      (session, found) => isExistingEvent(found) && new EventView(session).manages(found),
+      (session, found) => isExistingEvent(found) && new EventView(session).canManage(found),
       'Only managers of the team can do this',
     ],
   },
@@ -30,7 +30,7 @@ export const competition = defineRecordAccess(
   {
     manage: [
       (session, { competitionLabels = [] }) =>
-        new EventView(session).managesTeams(
+        new EventView(session).canManageTeams(
           competitionLabels.map(({ contactLabelId }) => contactLabelId),
           'Fixture',
         ),

@@ -16,9 +16,9 @@ import { hasOpenedClub, LocaleFormatter, recipientsOf, safeName } from '../lette
 import { aboutEvent, notificationsOf } from '../newsfeed/notifications';
 import { countPlacesTakenAt } from '../payments/invoices/places';
 import type { Member, World } from '../world';
-import { goneWords } from './letters';
-import { type Calendar, type KeptEvent, knownCalendars } from './state';
-import { isSwitchedOff, tell } from './tell';
+import { playerLeftText } from './letters';
+import { type Calendar, type StoredEvent, openedCalendars } from './state';
+import { hasTurnedOffNotifications, sendEventNews } from './tell';
 import { EventView } from './view';
 
 /** The hour at which reminders go out if they would otherwise be sent at night. */
@@ -29,7 +29,7 @@ const MORNING = 9;
  */
 const NIGHT = 23;
 /** When a match is over. A match without a time counts as over at 20:00. */
-const playedBy = ({ matchTime, startDate }: KeptEvent) =>
+const playedBy = ({ matchTime, startDate }: StoredEvent) =>
   matchTime > 0 ? matchTime + 3 * HOUR_MS : startDate + 20 * HOUR_MS;
 
 const prompts = [
@@ -41,8 +41,8 @@ const prompts = [
  * Sends reminders that have become due: to people who haven’t answered, to managers if answers are missing, and to
  * managers for the result of a match.
  */
-export function remind(world: World, since: number, now: number): void {
-  for (const calendar of knownCalendars(world)) {
+export function sendDueReminders(world: World, since: number, now: number): void {
+  for (const calendar of openedCalendars(world)) {
     runInBackground(() => remindAt(calendar, since, now));
   }
 }
@@ -50,7 +50,7 @@ export function remind(world: World, since: number, now: number): void {
 function remindAt(calendar: Calendar, since: number, now: number): void {
   const zone = calendar.world.clubs.get(calendar.club)?.timezone;
   /** When a reminder is sent, or undefined if it isn’t close. */
-  const dueAt = (event: KeptEvent, prompt: number | null | undefined) => {
+  const dueAt = (event: StoredEvent, prompt: number | null | undefined) => {
     // A reminder is sent at most one day before or after its planned time. If that is more than two days away, the slow
     // calculation below isn’t needed.
     if (!prompt || Math.abs(prompt - now) > 48 * HOUR_MS) return undefined;
@@ -81,7 +81,7 @@ function remindAt(calendar: Calendar, since: number, now: number): void {
 
 function ask(
   calendar: Calendar,
-  event: KeptEvent,
+  event: StoredEvent,
   [name, news]: (typeof prompts)[number],
   at?: number,
 ): void {
@@ -90,8 +90,10 @@ function ask(
 
   // If all places are taken, people without an answer can’t come any more. People who accepted before the event was
   // rescheduled keep their place, so they are still reminded.
-  const isFull = freePlacesLeft(event, [...calendar.placesOf(event).values()]) === 0;
-  const silent = calendar.silentAbout(event).filter(({ responseType }) => !isFull || responseType === 'Yes');
+  const isFull = freePlacesLeft(event, [...calendar.inviteesOf(event).values()]) === 0;
+  const silent = calendar
+    .inviteesWithoutAnswer(event)
+    .filter(({ responseType }) => !isFull || responseType === 'Yes');
   // If the team has no manager any more, an administrator sends the reminder.
   const [manager = administratorOf(calendar)] = managersOf(calendar, event);
   if (!silent.length || !manager || !calendar.isVisibleToInvitees(event)) return;
@@ -100,12 +102,12 @@ function ask(
   const userIds = silent.map(({ userAccountId }) => userAccountId);
   // After the deadline, only managers can change answers, so only they are reminded.
   if (!deadlinePassed(event, at)) {
-    tell(new EventView(session), session, event, news, { userIds, isDue: true });
+    sendEventNews(new EventView(session), session, event, news, { userIds, isDue: true });
   }
   tellManagers(calendar, event, `${name}Manager`);
 }
 
-const isSoldOut = (calendar: Calendar, { eventFixtureId, eventType, spacesAvailable = 0 }: KeptEvent) =>
+const isSoldOut = (calendar: Calendar, { eventFixtureId, eventType, spacesAvailable = 0 }: StoredEvent) =>
   eventType !== 'Fixture' &&
   spacesAvailable > 0 &&
   countPlacesTakenAt(eventFixtureId, calendar) >= spacesAvailable;
@@ -114,15 +116,23 @@ const isSoldOut = (calendar: Calendar, { eventFixtureId, eventType, spacesAvaila
  * Removes the questions about an event from the notifications of people who are no longer invited. With `people`, only
  * their notifications are checked.
  */
-export function takeBackQuestions(calendar: Calendar, event: KeptEvent, people?: readonly number[]): void {
+export function removeEventQuestions(
+  calendar: Calendar,
+  event: StoredEvent,
+  people?: readonly number[],
+): void {
   const isOn = isExistingEvent(event) && !isCancelled(event);
-  const places = calendar.placesOf(event);
+  const places = calendar.inviteesOf(event);
   const toCome = (id: number) => isOn && places.has(id);
   notificationsOf(calendar.world).takeBackQuestions(event.eventFixtureId, { toCome, result: isOn }, people);
 }
 
 /** Tells a match’s managers that a selected player has left the team or the club. */
-export function tellOfLoss(calendar: Calendar, event: KeptEvent, members: readonly Member[]): void {
+export function notifyOfLostPlayers(
+  calendar: Calendar,
+  event: StoredEvent,
+  members: readonly Member[],
+): void {
   const { world, club } = calendar;
   const record = world.clubs.get(club);
   if (event.eventType !== 'Fixture' || isCancelled(event) || !record) return;
@@ -130,31 +140,32 @@ export function tellOfLoss(calendar: Calendar, event: KeptEvent, members: readon
   for (const { userAccountId, detailsTypedByClub } of members) {
     const name = safeName(fullName(detailsTypedByClub ?? world.accounts.get(userAccountId) ?? {}));
     const match = `${event.title} (${wording.day(event.startDate, 'weekday')})`;
-    tellManagers(calendar, event, 'edited', goneWords[wording.language](name, match));
+    tellManagers(calendar, event, 'edited', playerLeftText[wording.language](name, match));
   }
 }
 
-function tellManagers(calendar: Calendar, event: KeptEvent, name: string, text?: string): void {
+function tellManagers(calendar: Calendar, event: StoredEvent, name: string, text?: string): void {
   const { world, club } = calendar;
   // The club itself is the sender, and not a person.
   const sender = { world, club, userId: 0 };
   for (const reader of recipientsOf(sender, managersOf(calendar, event))) {
-    if (!isSwitchedOff(sender, event, reader)) {
+    if (!hasTurnedOffNotifications(sender, event, reader)) {
       reader.notify(name, aboutEvent(event, text));
     }
   }
 }
 
 /** Notifies the managers of an event about an answer. They get no letter, because there are many answers. */
-export function tellOfAnswer(
+export function notifyOfAnswer(
   session: Session,
   calendar: Calendar,
-  event: KeptEvent,
+  event: StoredEvent,
   answering: number,
 ): void {
   const { world, club, userId } = session;
   for (const reader of recipientsOf(session, managersOf(calendar, event))) {
-    if (reader.id === userId || reader.id === answering || isSwitchedOff(session, event, reader)) continue;
+    if (reader.id === userId || reader.id === answering || hasTurnedOffNotifications(session, event, reader))
+      continue;
     notificationsOf(world).gather(reader.id, club, 'responded', answering, aboutEvent(event));
   }
 }
@@ -167,10 +178,10 @@ const administratorOf = ({ world, club }: Calendar) =>
  * no team manager uses the app, because one person often enters a whole season. If the event is limited to certain
  * managers, only these are notified.
  */
-function managersOf(calendar: Calendar, event: KeptEvent): number[] {
+function managersOf(calendar: Calendar, event: StoredEvent): number[] {
   const { world, club } = calendar;
   const { creatorId, contactLabelIds, eventType, responseOptions } = event;
-  const places = calendar.placesOf(event);
+  const places = calendar.inviteesOf(event);
   const members = world.members(club);
   const isPart = (id: number) => /manager/i.test(places.get(id)?.userType ?? '');
   // If all managers to whom the event is limited have left the club, the limit no longer applies.
@@ -178,7 +189,7 @@ function managersOf(calendar: Calendar, event: KeptEvent): number[] {
     !!responseOptions?.limitManagers &&
     members.some(({ userAccountId: id }) => id === creatorId || isPart(id));
   const hasPart = (id: number) => isLimited && isPart(id);
-  const manages = (id: number) => new EventView(new Session(world, id, club)).manages(event);
+  const manages = (id: number) => new EventView(new Session(world, id, club)).canManage(event);
   const leaders = members.filter(
     (member) =>
       hasPart(member.userAccountId) ||

@@ -20,7 +20,7 @@ export interface Player {
 const OVERS = 20;
 
 /** The scorecard of a match that hasn’t begun. */
-export function noScorecard({
+export function emptyScorecard({
   home,
   away,
   league,
@@ -47,7 +47,7 @@ export function noScorecard({
 }
 
 /** Makes up the scorecard of a finished match, ball by ball. */
-export function demoScorecard(match: PlatformMatch, dice: Dice): CricketScorecard {
+export function createDemoScorecard(match: PlatformMatch, dice: Dice): CricketScorecard {
   const { home, away } = match;
   const first = play(home, away, dice);
   const second = play(away, home, dice, Number(first.runs));
@@ -60,7 +60,7 @@ export function demoScorecard(match: PlatformMatch, dice: Dice): CricketScorecar
   } else if (lead < 0) {
     result_description = won(away.club, 10 - Number(second.wickets), 'wicket');
   }
-  return { ...noScorecard(match), result_description, innings: [first, second] };
+  return { ...emptyScorecard(match), result_description, innings: [first, second] };
 }
 
 function play(batting: Side, fielding: Side, dice: Dice, target = Infinity): CricketInnings {

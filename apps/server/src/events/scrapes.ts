@@ -2,7 +2,7 @@ import type { EventsMethods } from '@common/wire/events';
 import { DateTime } from 'luxon';
 import { type Handlers, refuseUnless, type Session } from '../handlers';
 import { areaState } from '../world';
-import { type Game, leagueNow } from './leagues';
+import { createLeague, type LeagueMatch } from './leagues';
 import { publishMatch } from './platform-matches';
 import { calendarOf } from './state';
 
@@ -18,7 +18,7 @@ export const scrapeHandlers: Handlers<EventsMethods> = {
     const site = `${session.world.origin}${sites[type]}`;
     const isKnown = URL.canParse(website) && new URL(website).href.startsWith(site);
     refuseUnless(isKnown, 'This page doesn’t belong to that league');
-    const league = leagueNow(teamId);
+    const league = createLeague(teamId);
     refuseUnless(league, 'We can’t find this team');
     const games = league.fixtures.flatMap((game) => asOwn(game, session.clubRecord.title));
     return { fixtureJSON: type === 'fa' ? fullTime(games, session) : playCricket(games, session) };
@@ -26,13 +26,13 @@ export const scrapeHandlers: Handlers<EventsMethods> = {
 };
 
 /** Puts the requesting club in the place of the league’s first team. */
-function asOwn(game: Game, club: string): Game[] {
+function asOwn(game: LeagueMatch, club: string): LeagueMatch[] {
   const own = (side: string) => (side === 'Saltmarsh Athletic' ? club : side);
   const [home, away] = [own(game.home), own(game.away)];
   return home === club || away === club ? [{ ...game, home, away }] : [];
 }
 
-const groundOf = ({ home }: Game, { world, club, clubRecord }: Session) =>
+const groundOf = ({ home }: LeagueMatch, { world, club, clubRecord }: Session) =>
   home === clubRecord.title
     ? ([...calendarOf(world, club).venues.values()][0]?.venueName ?? '')
     : `${home} Ground`;
@@ -40,7 +40,7 @@ const groundOf = ({ home }: Game, { world, club, clubRecord }: Session) =>
 /** Remembers the number of each requested match, so that the match has the same number next time. */
 const pages = areaState(() => new Map<string, string>());
 
-function numberOf(game: Game, session: Session): string {
+function numberOf(game: LeagueMatch, session: Session): string {
   const { world, clubRecord } = session;
   const key = [game.date.toMillis(), game.home, game.away].join();
   const side = (club: string) => ({ clubId: 0, teamId: 0, club, team: club, players: [] });
@@ -51,7 +51,7 @@ function numberOf(game: Game, session: Session): string {
       timezone: clubRecord.timezone,
       home: side(game.home),
       away: side(game.away),
-      goals: game.goals,
+      goals: game.finalScore,
       league: 'County League',
       ground: groundOf(game, session),
     });
@@ -59,7 +59,7 @@ function numberOf(game: Game, session: Session): string {
   return number;
 }
 
-const fullTime = (games: Game[], session: Session) =>
+const fullTime = (games: LeagueMatch[], session: Session) =>
   games.map((game) => [
     numberOf(game, session),
     'County League',
@@ -100,7 +100,7 @@ const headings = [
   'away_club_id',
 ];
 
-const playCricket = (games: Game[], session: Session) => [
+const playCricket = (games: LeagueMatch[], session: Session) => [
   headings,
   ...games.map((game, index) => [
     String(27_000_000 + index),

@@ -12,18 +12,18 @@ import { aboutEvent } from '../newsfeed/notifications';
 import { isMissingId } from '../record-access';
 import { areaState } from '../world';
 import {
-  calledOff,
+  cancelledPrefix,
   changedSeveral,
-  changedWords,
+  eventChangedText,
   eventLetters,
+  eventReinstatedText,
   invitedToSeveral,
-  meetAt,
-  movedFrom,
-  reinstatedWords,
-  withdrawnWords,
+  meetingTimeText,
+  notInvitedText,
+  previousTimeText,
 } from './letters';
 import { event } from './record-access';
-import { bringsChild, type KeptEvent } from './state';
+import { isInvitedAsGuardian, type StoredEvent } from './state';
 import type { EventView } from './view';
 
 /** The name of each kind of news among the app’s notifications. */
@@ -66,7 +66,7 @@ const heardOf = areaState(() => new Map<string, 'selected' | 'dropped'>());
  * Whether somebody doesn’t know yet that they were selected or dropped. Two managers may select the same person, and
  * confirming the team tells everybody again.
  */
-function isNews(session: Session, { eventFixtureId }: KeptEvent, news: string, userId: number): boolean {
+function isNews(session: Session, { eventFixtureId }: StoredEvent, news: string, userId: number): boolean {
   if (news !== 'selected' && news !== 'dropped') return true;
 
   const heard = heardOf(session.world);
@@ -81,7 +81,7 @@ interface Choice {
   /** The people to tell. Without this, everybody who is invited. */
   userIds?: Iterable<number>;
   /** The event before it was changed. */
-  before?: KeptEvent;
+  before?: StoredEvent;
   /** Whether more events are being changed at the same time. Then they share a letter. */
   isOneOfMany?: boolean;
   /** People who get this news in another message. */
@@ -101,10 +101,10 @@ const toSeveral = { invited: invitedToSeveral, changed: changedSeveral };
  * Sends letters and notifications about an event, but only to people who can see it. Returns the ids of the people who
  * were told.
  */
-export function tell(
+export function sendEventNews(
   view: EventView,
   session: Session,
-  event: KeptEvent,
+  event: StoredEvent,
   news: keyof typeof eventLetters,
   { userIds, before, isOneOfMany, except, isDue = false, reason, paid }: Choice = {},
 ): ReadonlySet<number> {
@@ -117,11 +117,11 @@ export function tell(
   if (!isUpcoming(event) && ['invited', 'selected', 'dropped'].includes(news)) return told;
 
   const { world, club, userId } = session;
-  const places = view.calendar.placesOf(event);
+  const places = view.calendar.inviteesOf(event);
   const asked = [...(userIds ?? places.keys())].filter((id) => isNews(session, event, news, id));
   const wording = LocaleFormatter.of(session.clubRecord);
   const isOff = news === 'changed' && isCancelled(event);
-  const mark = isOff ? `${calledOff[wording.language]} ` : '';
+  const mark = isOff ? `${cancelledPrefix[wording.language]} ` : '';
   const old =
     news === 'changed' && before && whenOf(wording, before) !== whenOf(wording, event) ? before : undefined;
   const about = mark + lines(view, session, event, old);
@@ -132,16 +132,16 @@ export function tell(
   // Guardians and helpers can’t answer, so they aren’t asked.
   const mayBeAsked = (id: number) => {
     const place = places.get(id);
-    return !isPrompt || (!!place && view.calendar.isAsked(event, place));
+    return !isPrompt || (!!place && view.calendar.isAskedForAnswer(event, place));
   };
-  const concerned = withoutCompanions(view, session, event, asked).filter(mayBeAsked);
+  const concerned = withoutAccompanyingGuardians(view, session, event, asked).filter(mayBeAsked);
   const isTooLate = isPrompt && deadlinePassed(event);
   const choice = {
     allowsTextMessages: true,
     ...(isPrompt && { unlessStopped: 'stopEventPrompts' as const }),
   };
   for (const reader of recipientsOf(session, concerned, choice)) {
-    if ((reader.id === userId && !isDue) || isSwitchedOff(session, event, reader)) continue;
+    if ((reader.id === userId && !isDue) || hasTurnedOffNotifications(session, event, reader)) continue;
     if (except?.has(reader.id)) continue;
     told.add(reader.id);
     const people = [reader.id, ...reader.concernedUserIds];
@@ -156,7 +156,11 @@ export function tell(
         // again.
         if (isPrompt) return !!place?.responseType;
         // Selected players can’t change their answer themselves, so they aren’t asked again.
-        return place && view.calendar.answeredFor(event, place) && view.calendar.owesAnswer(event, place);
+        return (
+          place &&
+          view.calendar.startOfOutdatedAnswer(event, place) &&
+          view.calendar.hasToAnswer(event, place)
+        );
       });
     const note = (planned: Planned[]) =>
       reader.notify(names[news], { contentType, eventFixtures: planned.flatMap((one) => one.noted) });
@@ -167,9 +171,9 @@ export function tell(
         title: event.title,
         events,
         reason,
-        paid: paid?.(people),
+        paidAmount: paid?.(people),
         isTooLate,
-        isAskedAnew: planned.some((one) => one.isAskedAnew),
+        mustCheckAnswer: planned.some((one) => one.isAskedAnew),
       });
     };
     const planned = { title: event.title, about, isAskedAnew, noted };
@@ -194,17 +198,17 @@ export function tell(
 const isShared = (news: keyof typeof eventLetters): news is keyof typeof toSeveral => news in toSeveral;
 
 /** Leaves out guardians whose child is asked, too. */
-export function withoutCompanions(
+export function withoutAccompanyingGuardians(
   { calendar }: EventView,
   { world, club }: Session,
-  event: KeptEvent,
+  event: StoredEvent,
   asked: readonly number[],
 ): number[] {
-  const places = calendar.placesOf(event);
+  const places = calendar.inviteesOf(event);
   const isForChild = (id: number) => {
     const place = places.get(id);
     const isOwn = (child: number) => world.membership(club, child)?.guardianIds.includes(id);
-    return !!place && bringsChild(event, place) && asked.some(isOwn);
+    return !!place && isInvitedAsGuardian(event, place) && asked.some(isOwn);
   };
   return asked.filter((id) => !isForChild(id));
 }
@@ -212,12 +216,16 @@ export function withoutCompanions(
 /**
  * Whether the reader has turned off the notifications of the event’s teams. They still get those about their children.
  */
-export function isSwitchedOff(sender: Sender, event: KeptEvent, { id, dependantIds }: Recipient): boolean {
+export function hasTurnedOffNotifications(
+  sender: Sender,
+  event: StoredEvent,
+  { id, dependantIds }: Recipient,
+): boolean {
   return !dependantIds.length && hasStopped(sender, event, id, 'stopEventNotifications');
 }
 
 /** Leaves out people who have turned off messages about events. A message to a single person always arrives. */
-export function wantsMessages(
+export function withoutMutedMembers(
   session: Session,
   named: UntrustedId | undefined,
   people: readonly number[],
@@ -234,36 +242,37 @@ export function wantsMessages(
  */
 function hasStopped(
   { world, club }: Sender,
-  { contactLabelIds }: KeptEvent,
+  { contactLabelIds }: StoredEvent,
   id: number,
   what: 'stopEventNotifications' | 'stopEventMessages',
 ): boolean {
-  const { stopped } = directoryOf(world);
+  const { teamNotificationStops } = directoryOf(world);
   const { roles = [] } = world.membership(club, id) ?? {};
   const ownRoles = roles.filter(({ teamId }) => contactLabelIds.includes(teamId));
   const isAbove = ({ teamId, isManager }: (typeof roles)[0]) =>
     isManager && managesAnyLabel(new Set([teamId]), contactLabelIds, labelsById(labelsOf(world, club)));
   const places = ownRoles.length ? ownRoles : roles.filter(isAbove);
   return (
-    places.length > 0 && places.every(({ addressLabelId }) => (stopped.get(addressLabelId)?.[what] ?? -1) > 0)
+    places.length > 0 &&
+    places.every(({ addressLabelId }) => (teamNotificationStops.get(addressLabelId)?.[what] ?? -1) > 0)
   );
 }
 
 /** The text of a notification, if the app’s usual one isn’t enough. */
 function ownWords(
   { clubRecord }: Session,
-  { title, startDate }: KeptEvent,
+  { title, startDate }: StoredEvent,
   news: keyof typeof eventLetters,
   reason?: string,
-  before?: KeptEvent,
+  before?: StoredEvent,
 ): string | undefined {
   const wording = LocaleFormatter.of(clubRecord);
   // A notification doesn’t show the event beside it, so the text names the day.
-  const old = before ? ` ${movedFrom[wording.language](whenOf(wording, before))}` : '';
+  const old = before ? ` ${previousTimeText[wording.language](whenOf(wording, before))}` : '';
   const about = `${title} (${wording.day(startDate, 'weekday')})${old}`;
-  if (news === 'withdrawn') return withdrawnWords[wording.language](about);
-  if (news === 'reinstated') return reinstatedWords[wording.language](about);
-  return news === 'changed' && reason ? `${changedWords[wording.language](about)} ${reason}` : undefined;
+  if (news === 'withdrawn') return notInvitedText[wording.language](about);
+  if (news === 'reinstated') return eventReinstatedText[wording.language](about);
+  return news === 'changed' && reason ? `${eventChangedText[wording.language](about)} ${reason}` : undefined;
 }
 
 /** How long a manager can change a selection before the player is told, in milliseconds. */
@@ -276,10 +285,10 @@ const SECOND_THOUGHTS = 8000;
 const picksOf = areaState(() => new Map<string, { wasIn: boolean; timer: ReturnType<typeof setTimeout> }>());
 
 /** Tells somebody that they were selected or dropped, unless the manager changes it back within a few seconds. */
-export function tellOfPick(
+export function announceSelectionLater(
   view: EventView,
   session: Session,
-  { eventFixtureId }: KeptEvent,
+  { eventFixtureId }: StoredEvent,
   before: EventUser,
 ): void {
   const picks = picksOf(session.world);
@@ -293,11 +302,11 @@ export function tellOfPick(
     const event = view.calendar.events.get(eventFixtureId);
     if (!event || !isExistingEvent(event) || isCancelled(event)) return;
 
-    const news = isSelected(view.calendar.placesOf(event).get(userAccountId)) ? 'selected' : 'dropped';
+    const news = isSelected(view.calendar.inviteesOf(event).get(userAccountId)) ? 'selected' : 'dropped';
     const knew = wasIn && view.calendar.isVisibleToInvitees(event);
     const known = heardOf(session.world).get(key) ?? (knew ? 'selected' : 'dropped');
     if (news !== known) {
-      tell(view, session, event, news, { userIds: [userAccountId] });
+      sendEventNews(view, session, event, news, { userIds: [userAccountId] });
     }
   });
   picks.set(key, { wasIn, timer });
@@ -307,21 +316,21 @@ export function tellOfPick(
 function lines(
   { labels }: EventView,
   { world, club, clubRecord }: Session,
-  event: KeptEvent,
-  before?: KeptEvent,
+  event: StoredEvent,
+  before?: StoredEvent,
 ): string {
   const wording = LocaleFormatter.of(clubRecord);
   const { meetTime, locationAddress, matchLocation, contactLabelIds } = event;
-  const meeting = meetTime > 0 && meetAt[wording.language](wording.time(meetTime));
+  const meeting = meetTime > 0 && meetingTimeText[wording.language](wording.time(meetTime));
   const now = [whenOf(wording, event), meeting].filter(Boolean).join(', ');
-  const when = [now, before && movedFrom[wording.language](whenOf(wording, before))];
+  const when = [now, before && previousTimeText[wording.language](whenOf(wording, before))];
   const place = [locationAddress?.venueName, matchLocation].filter(Boolean).join(', ');
   const teams = contactLabelIds.flatMap((id) => labels.get(id)?.name ?? []).join(', ');
   const line = [when.filter(Boolean).join(' '), teams, place].filter(Boolean).join(' · ');
   return `${line}\n${world.origin}/app/events/goto/${club}/${event.eventFixtureId}`;
 }
 
-function whenOf(wording: LocaleFormatter, { startDate, matchTime }: KeptEvent): string {
+function whenOf(wording: LocaleFormatter, { startDate, matchTime }: StoredEvent): string {
   const isFar = Math.abs(startDate - Date.now()) > 180 * DAY_MS;
   const day = wording.day(startDate, isFar ? 'full' : 'weekday');
   return matchTime > 0 ? `${day}, ${wording.time(matchTime)}` : day;

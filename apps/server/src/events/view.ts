@@ -13,88 +13,90 @@ import { canSeeAllFixtures } from '@common/rights';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { chatsOf } from '../chats/state';
-import { labelsOf, View } from '../contacts/records';
+import { labelsOf, MemberView } from '../contacts/records';
 import { refuseUnless, type Session, type UntrustedId } from '../handlers';
 import { type SoldPlaces, soldPlacesByEvent } from '../payments/invoices/places';
 import type { DeepReadonly } from '../record-access';
 import type { Member } from '../world';
-import { plainEvent } from './demo';
-import { type Calendar, calendarOf, type KeptEvent, told } from './state';
+import { defaultEvent } from './demo';
+import { type Calendar, calendarOf, sendableEvent, type StoredEvent } from './state';
 
 /** What the signed-in person may see and do in the club’s calendar. */
 export class EventView {
   readonly calendar: Calendar;
   readonly labels: Map<number, ContactLabel>;
-  private readonly view: View;
+  private readonly memberView: MemberView;
   /** The person and their dependants. */
   private readonly family: Member[];
-  private sold?: Map<number, SoldPlaces>;
+  private salesByEvent?: Map<number, SoldPlaces>;
 
   /**
    * Whether a person is using the app. Otherwise, a page is being drawn for everybody, and shows only what everybody
    * may see.
    */
-  private readonly isPerson: boolean;
+  private readonly isForPerson: boolean;
   /**
    * Whether the request comes from a calendar that is part of a public page. Anybody can find the calendar’s pass in
    * the source of that page.
    */
-  private readonly isInPage: boolean;
+  private readonly isForPublicPage: boolean;
 
   constructor(private readonly session: Session) {
-    this.isPerson = !session.pass || session.pass.purpose === 'assume';
-    this.isInPage = !!session.pass && !session.pass.purpose && !session.pass.eventFixtureId;
+    this.isForPerson = !session.pass || session.pass.purpose === 'assume';
+    this.isForPublicPage = !!session.pass && !session.pass.purpose && !session.pass.eventFixtureId;
     this.calendar = calendarOf(session.world, session.club);
     this.labels = labelsById(labelsOf(session.world, session.club));
-    this.view = new View(session);
+    this.memberView = new MemberView(session);
     this.family = session.world
       .members(session.club)
-      .filter(({ userAccountId }) => this.isPerson && session.canActFor(userAccountId));
+      .filter(({ userAccountId }) => this.isForPerson && session.canActFor(userAccountId));
   }
 
   /** Opens an event for reading. */
-  find(named: UntrustedId | number): DeepReadonly<KeptEvent> {
-    return this.open(named) as DeepReadonly<KeptEvent>;
+  find(named: UntrustedId | number): DeepReadonly<StoredEvent> {
+    return this.findVisible(named) as DeepReadonly<StoredEvent>;
   }
 
-  private open(named: UntrustedId | number): KeptEvent {
+  private findVisible(named: UntrustedId | number): StoredEvent {
     const event = this.calendar.events.get(Number(named));
-    refuseUnless(event && !this.session.member.waiting && this.sees(event), 'We can’t find this event');
+    refuseUnless(event && !this.session.member.waiting && this.canSee(event), 'We can’t find this event');
     return event;
   }
 
   /** All events that the person may see. Look up ids from a request in this list. */
-  seen(): KeptEvent[] {
-    return [...this.calendar.events.values()].filter((event) => this.sees(event));
+  visibleEvents(): StoredEvent[] {
+    return [...this.calendar.events.values()].filter((event) => this.canSee(event));
   }
 
   /** Opens an event that the person manages. */
-  managed(named: UntrustedId | number): KeptEvent {
-    const event = this.open(named);
+  findManaged(named: UntrustedId | number): StoredEvent {
+    const event = this.findVisible(named);
     refuseUnless(isExistingEvent(event), 'This event has been deleted');
-    refuseUnless(this.manages(event), 'Only managers of the team can do this');
+    refuseUnless(this.canManage(event), 'Only managers of the team can do this');
     return event;
   }
 
   /** Opens an event to mark who is present. Managers can also ask somebody else to do this. */
-  registered(named: UntrustedId | number): KeptEvent {
-    const event = this.open(named);
-    return isExistingEvent(event) && this.helps(event) ? event : this.managed(named);
+  findToMarkPresence(named: UntrustedId | number): StoredEvent {
+    const event = this.findVisible(named);
+    return isExistingEvent(event) && this.isAskedToMarkPresence(event) ? event : this.findManaged(named);
   }
 
   /** Whether the person may write the report about the event on the club’s website. */
-  reports(event: KeptEvent): boolean {
-    return this.manages(event) || this.wasSent(event, `editreport:events/reports/${event.eventFixtureId}"`);
+  canWriteReport(event: StoredEvent): boolean {
+    return (
+      this.canManage(event) || this.wasSentLink(event, `editreport:events/reports/${event.eventFixtureId}"`)
+    );
   }
 
-  private helps(event: KeptEvent): boolean {
-    if (!this.isPerson) return false;
+  private isAskedToMarkPresence(event: StoredEvent): boolean {
+    if (!this.isForPerson) return false;
     const link = `/app/events/register/${event.eventFixtureId}"`;
-    return event.eventType !== 'Fixture' && this.wasSent(event, link);
+    return event.eventType !== 'Fixture' && this.wasSentLink(event, link);
   }
 
   /** Whether somebody who manages the event has sent the person this link in a chat. */
-  private wasSent(event: KeptEvent, link: string): boolean {
+  private wasSentLink(event: StoredEvent, link: string): boolean {
     const { world, userId } = this.session;
     return [...chatsOf(world).all.values()].some(
       ({ members, messages }) =>
@@ -106,102 +108,102 @@ export class EventView {
   }
 
   /** Whether a member manages the event. Only then can they pass on a task to others. */
-  private isManagedBy(event: KeptEvent, userAccountId: number): boolean {
+  private isManagedBy(event: StoredEvent, userAccountId: number): boolean {
     const { world, club } = this.session;
     const isHere = !!world.membership(club, userAccountId);
-    return isHere && new EventView(this.session.forMember(userAccountId)).manages(event);
+    return isHere && new EventView(this.session.forMember(userAccountId)).canManage(event);
   }
 
-  manages(event: KeptEvent): boolean {
-    if (!this.isPerson) return false;
+  canManage(event: StoredEvent): boolean {
+    if (!this.isForPerson) return false;
     // Check this first, because it is faster. In a large club, most people aren’t invited to most events.
-    const own = this.calendar.isInvited(event, this.session.member) && this.own(event);
-    return canManageEvent(event, this.view.me, this.labels, own || null);
+    const own = this.calendar.isInvited(event, this.session.member) && this.ownInviteeOf(event);
+    return canManageEvent(event, this.memberView.ownContact, this.labels, own || null);
   }
 
-  managesTeams(contactLabelIds: readonly number[], eventType: KeptEvent['eventType']): boolean {
+  canManageTeams(contactLabelIds: readonly number[], eventType: StoredEvent['eventType']): boolean {
     const event = { eventType, creatorId: -1, contactLabelIds: [...contactLabelIds] };
-    return this.isPerson && canManageEvent(event, this.view.me, this.labels);
+    return this.isForPerson && canManageEvent(event, this.memberView.ownContact, this.labels);
   }
 
   /** Whether the event is in the person’s own calendar. */
-  concerns(event: KeptEvent): boolean {
-    return this.isAsked(event) || this.manages(event) || this.follows(event);
+  isInOwnCalendar(event: StoredEvent): boolean {
+    return this.isFamilyInvited(event) || this.canManage(event) || this.followsMatch(event);
   }
 
   /** Whether the person or one of their dependants was invited before. */
-  hasLeft(event: KeptEvent): boolean {
+  wasFamilyInvited(event: StoredEvent): boolean {
     return this.family.some((member) => this.calendar.wasInvited(event, member));
   }
 
   /** Whether the person sees all matches without being invited. */
-  private follows({ eventType }: KeptEvent): boolean {
-    return this.isPerson && eventType === 'Fixture' && canSeeAllFixtures(this.view.me);
+  private followsMatch({ eventType }: StoredEvent): boolean {
+    return this.isForPerson && eventType === 'Fixture' && canSeeAllFixtures(this.memberView.ownContact);
   }
 
-  private isAsked(event: KeptEvent): boolean {
+  private isFamilyInvited(event: StoredEvent): boolean {
     return this.family.some((member) => this.calendar.isInvited(event, member));
   }
 
   /** Whether the person may see the event. Drafts are for managers, until they become visible to invited people. */
-  sees(event: KeptEvent): boolean {
+  canSee(event: StoredEvent): boolean {
     const { eventFixtureId, publishOptions } = event;
-    if (this.isInPage && isForGroupsOnly(event, [...this.labels.values()])) return false;
+    if (this.isForPublicPage && isForGroupsOnly(event, [...this.labels.values()])) return false;
     if (!publishOptions?.draftEvent || eventFixtureId === this.session.pass?.eventFixtureId) return true;
-    return this.manages(event) || (this.isAsked(event) && this.calendar.isVisibleToInvitees(event));
+    return this.canManage(event) || (this.isFamilyInvited(event) && this.calendar.isVisibleToInvitees(event));
   }
 
-  show(event: KeptEvent): EventFixture {
-    const invited = this.isPerson && this.calendar.isInvited(event, this.session.member);
-    const own = (invited && this.own(event)) || null;
-    const place = own && !this.manages(event) ? asTold(own) : own;
-    const spacesTaken = this.salesOf(event)?.takenCount ?? this.unseenPlaces(event);
+  show(event: StoredEvent): EventFixture {
+    const invited = this.isForPerson && this.calendar.isInvited(event, this.session.member);
+    const own = (invited && this.ownInviteeOf(event)) || null;
+    const place = own && !this.canManage(event) ? withoutDraftSelection(own) : own;
+    const spacesTaken = this.ticketSalesOf(event)?.takenCount ?? this.countHiddenAcceptances(event);
     return {
-      ...told(event),
+      ...sendableEvent(event),
       spacesTaken,
-      eventUserStatus: place && this.withPayment(event, place),
-      ...(this.isInPage && forEverybody(event)),
+      eventUserStatus: place && this.withComputedFields(event, place),
+      ...(this.isForPublicPage && publicFieldsOf(event)),
     };
   }
 
   /** How many people outside the family are coming, for people who can’t see the answers. */
-  private unseenPlaces(event: KeptEvent): number {
+  private countHiddenAcceptances(event: StoredEvent): number {
     const { responseOptions, publishOptions } = event;
     if (!responseOptions?.spaces || publishOptions?.availabilityVisible !== false) return 0;
-    if (this.manages(event) || this.helps(event)) return 0;
-    return [...this.calendar.placesOf(event).values()].filter(
+    if (this.canManage(event) || this.isAskedToMarkPresence(event)) return 0;
+    return [...this.calendar.inviteesOf(event).values()].filter(
       ({ responseType, userAccountId }) => responseType === 'Yes' && !this.session.canActFor(userAccountId),
     ).length;
   }
 
   /** Replaces an event on a device that may no longer show it. It contains nothing but the id and date. */
-  hidden({ eventFixtureId, addressBookId, eventType, startDate, editedDate }: KeptEvent): EventFixture {
+  asDeleted({ eventFixtureId, addressBookId, eventType, startDate, editedDate }: StoredEvent): EventFixture {
     const known = { eventFixtureId, addressBookId, eventType, startDate, editedDate, creatorId: -1 };
-    return { ...told({ ...plainEvent, ...known }), contactLabelIds: [], deletedDate: editedDate };
+    return { ...sendableEvent({ ...defaultEvent, ...known }), contactLabelIds: [], deletedDate: editedDate };
   }
 
   /**
    * Adds the day for which somebody answered, if the event has moved since. The person’s own family also sees what was
    * paid.
    */
-  private withPayment(event: KeptEvent, kept: EventUser): EventUser {
-    const answeredFor = this.calendar.answeredFor(event, kept);
+  private withComputedFields(event: StoredEvent, kept: EventUser): EventUser {
+    const answeredFor = this.calendar.startOfOutdatedAnswer(event, kept);
     const place = answeredFor ? { ...kept, answeredFor } : kept;
     const paid = this.session.canActFor(place.userAccountId)
-      ? this.salesOf(event)?.paymentTimes.get(place.userAccountId)
+      ? this.ticketSalesOf(event)?.paymentTimes.get(place.userAccountId)
       : undefined;
     return paid === undefined ? place : { ...place, paid };
   }
 
   /** Somebody’s entry in the list, with only what the signed-in person may see. */
-  shownPlace(event: KeptEvent, place: EventUser): EventUser {
-    if (this.manages(event)) return this.withPayment(event, place);
-    const shown = this.helps(event) ? place : asTold(place);
-    return this.withPayment(event, this.withoutReason(shown));
+  visibleInvitee(event: StoredEvent, place: EventUser): EventUser {
+    if (this.canManage(event)) return this.withComputedFields(event, place);
+    const shown = this.isAskedToMarkPresence(event) ? place : withoutDraftSelection(place);
+    return this.withComputedFields(event, this.withoutMessage(shown));
   }
 
   /** Removes the reason for an answer, which is only for managers and the family. */
-  private withoutReason(place: EventUser): EventUser {
+  private withoutMessage(place: EventUser): EventUser {
     return this.session.canActFor(place.userAccountId) ? place : { ...place, responseMessage: '' };
   }
 
@@ -209,48 +211,51 @@ export class EventView {
    * The tickets sold for an event. They are counted once for all events of a request, and only if an event sells
    * tickets.
    */
-  private salesOf(event: KeptEvent): SoldPlaces | undefined {
+  private ticketSalesOf(event: StoredEvent): SoldPlaces | undefined {
     if (!sellsTickets(event)) return undefined;
-    this.sold ??= soldPlacesByEvent(this.session, true);
-    return this.sold.get(event.eventFixtureId);
+    this.salesByEvent ??= soldPlacesByEvent(this.session, true);
+    return this.salesByEvent.get(event.eventFixtureId);
   }
 
   /**
    * The invited people. Managers see everything. Invited people and their families see the answers without reasons,
    * unless the event hides them. Everybody else sees who is selected, and how many people have answered.
    */
-  invited(event: KeptEvent): EventUser[] {
-    const places = [...this.calendar.placesOf(event).values()].map((place) => this.withPayment(event, place));
-    if (this.manages(event)) return places;
-    if (this.helps(event)) return places.map((place) => this.withoutReason(place));
+  visibleInvitees(event: StoredEvent): EventUser[] {
+    const places = [...this.calendar.inviteesOf(event).values()].map((place) =>
+      this.withComputedFields(event, place),
+    );
+    if (this.canManage(event)) return places;
+    if (this.isAskedToMarkPresence(event)) return places.map((place) => this.withoutMessage(place));
 
     const { availabilityVisible = true, teamsheetVisible = false } = event.publishOptions ?? {};
     const shown = places.map((place) => {
       if (this.family.some(({ userAccountId }) => userAccountId === place.userAccountId))
-        return asTold(place);
+        return withoutDraftSelection(place);
       return {
-        ...asTold(place),
+        ...withoutDraftSelection(place),
         lastViewedDate: -1,
         responseMessage: '',
         ...(!availabilityVisible && { responseType: null, respondedDate: -1 }),
         ...(!teamsheetVisible && { selected: -1, acknowledgedSelection: -1 }),
       };
     });
-    return this.isAsked(event) ? shown : withoutAnswers(shown);
+    return this.isFamilyInvited(event) ? shown : withAnonymousAnswers(shown);
   }
 
-  place(event: KeptEvent, named: UntrustedId): EventUser {
-    const place = this.calendar.placesOf(event).get(Number(named));
+  findInvitee(event: StoredEvent, named: UntrustedId): EventUser {
+    const place = this.calendar.inviteesOf(event).get(Number(named));
     refuseUnless(place, 'This person isn’t invited');
     return place;
   }
 
   /** Refuses an answer that is too late, or if all places are taken. */
-  insistMayAnswer(event: KeptEvent, place: EventUser, answer: EventUser['responseType']): void {
+  refuseUnlessCanAnswer(event: StoredEvent, place: EventUser, answer: EventUser['responseType']): void {
     refuseUnless(isExistingEvent(event), 'This event has been deleted');
     // People may always change only the message and keep the same answer.
-    const isSame = !!answer && answer === place.responseType && !this.calendar.answeredFor(event, place);
-    if (isSame || this.manages(event)) return;
+    const isSame =
+      !!answer && answer === place.responseType && !this.calendar.startOfOutdatedAnswer(event, place);
+    if (isSame || this.canManage(event)) return;
 
     refuseUnless(!deadlinePassed(event), 'It’s too late to answer. Please ask a manager of the team.');
     refuseUnless(
@@ -259,31 +264,31 @@ export class EventView {
     );
     if (answer !== 'Yes' || place.responseType === 'Yes') return;
 
-    const places = [...this.calendar.placesOf(event).values()];
+    const places = [...this.calendar.inviteesOf(event).values()];
     refuseUnless(freePlacesLeft(event, places) !== 0, 'Sorry, somebody else has just taken the last place');
-    const hasPaid = !!this.salesOf(event)?.paymentTimes.get(place.userAccountId);
+    const hasPaid = !!this.ticketSalesOf(event)?.paymentTimes.get(place.userAccountId);
     refuseUnless(!event.requiresPrepayment || hasPaid, 'The place has to be paid for first');
   }
 
-  private own(event: KeptEvent): EventUser | undefined {
-    return this.calendar.placesOf(event).get(this.session.userId);
+  private ownInviteeOf(event: StoredEvent): EventUser | undefined {
+    return this.calendar.inviteesOf(event).get(this.session.userId);
   }
 }
 
 /** Removes the notes for members. Only whether a match was abandoned or conceded is public. */
-const forEverybody = ({ notes }: KeptEvent): Partial<EventFixture> => ({
+const publicFieldsOf = ({ notes }: StoredEvent): Partial<EventFixture> => ({
   notes: /Abandoned|Conceded/.exec(notes ?? '')?.[0] ?? '',
   notificationText: '',
 });
 
 /** Hides who is in the draft of a team. Only managers may know this before the team is confirmed. */
-export const asTold = (place: EventUser): EventUser => ({
+export const withoutDraftSelection = (place: EventUser): EventUser => ({
   ...place,
   ...(isDraftSelected(place) && { draftSelection: -1, position: isSelected(place) ? place.position : '' }),
 });
 
 /** Returns the selected team by name, and all other answers without names. */
-function withoutAnswers(places: EventUser[]): EventUser[] {
+function withAnonymousAnswers(places: EventUser[]): EventUser[] {
   const withheld = { responseMessage: '', respondedDate: -1, acknowledgedSelection: -1, lastViewedDate: -1 };
   const team = places.filter(isSelected).map((place) => ({
     ...place,

@@ -111,7 +111,7 @@ function noSendReason({ world, club }: Session, userAccountId: number): string {
 
 /** The history of a member, with the latest entry first. */
 export function timelineOf(session: Session, member: Member): TimelineItem[] {
-  const contact = new Contacts(session.world, session.club).contact(member);
+  const contact = new Contacts(session.world, session.club).contactOf(member);
   const items = [
     ...places(session, contact),
     ...family(contact),
@@ -127,7 +127,7 @@ export function timelineOf(session: Session, member: Member): TimelineItem[] {
  */
 function places({ world, club }: Session, { address, addressLabels }: ServerOnly<Contact>): TimelineItem[] {
   const labels = new Map(labelsOf(world, club).map((label) => [label.contactLabelId, label]));
-  const noted = directoryOf(world).moves.get(address.addressId) ?? [];
+  const noted = directoryOf(world).teamHistory.get(address.addressId) ?? [];
   const joined = address.createdTimestamp;
   const first = new Map<number, { teamId: number; role: string; added: boolean; time: number }>();
   for (const move of noted) {

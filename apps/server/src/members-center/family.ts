@@ -1,10 +1,10 @@
 import { ageOf, isAdult } from '@common/members';
 import { isOfficer } from '@common/rights';
 import type { MembersCenterMethods } from '@common/wire/members-center';
-import { removeMember } from '../contacts/members';
+import { removeFromClub } from '../contacts/members';
 import { member } from '../contacts/record-access';
-import { tellOf, View } from '../contacts/records';
-import { bringGuardiansToAll, releaseFromAll } from '../contacts/roles';
+import { MemberView, pushMember } from '../contacts/records';
+import { addGuardiansToAllTeams, removeFormerGuardian } from '../contacts/roles';
 import { directoryOf } from '../contacts/state';
 import { type Handlers, refuseUnless, type Session, type UntrustedId } from '../handlers';
 import { removeMonthlyPayer } from '../payments/accounts/monthly-payment';
@@ -30,20 +30,20 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
       if (!wasGuardian) {
         child.guardianIds = [...child.guardianIds, guardianId];
       }
-      bringGuardiansToAll(world, child);
+      addGuardiansToAllTeams(world, child);
     } else {
       relativesOf(session, child.addressId).add(guardianId);
       // Somebody who is no longer a guardian also leaves the chats of the child’s teams.
       if (wasGuardian) {
-        releaseFromAll(session, guardianId, child);
+        removeFormerGuardian(session, guardianId, child);
       }
     }
     directoryOf(world).relationships.set(`${guardianId} ${childId}`, relationshipType.trim());
     const now = Date.now();
     adult.edited = now;
     child.edited = now;
-    tellOf(session, 'activateUser', adult, [guardianId]);
-    const view = new View(session);
+    pushMember(session, 'activateUser', adult, [guardianId]);
+    const view = new MemberView(session);
     return { guardian: view.member(adult), dependant: view.member(child) };
   },
 
@@ -55,14 +55,14 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
     const now = Date.now();
     adult.edited = now;
     child.edited = now;
-    const contact = new View(session).contacts.contact(adult);
+    const contact = new MemberView(session).contacts.contactOf(adult);
     const isOnTeam = adult.roles.some(({ teamId }) => session.world.teams.has(teamId));
     const isNeeded = isOnTeam || isOfficer(contact) || Object.keys(contact.dependants).length;
     if (!isNeeded && adult.userAccountId !== session.userId) {
-      removeMember(session, contact);
+      removeFromClub(session, contact);
     } else {
-      releaseFromAll(session, adult.userAccountId, child);
-      tellOf(session, 'activateUser', adult, [adult.userAccountId]);
+      removeFormerGuardian(session, adult.userAccountId, child);
+      pushMember(session, 'activateUser', adult, [adult.userAccountId]);
     }
     return { deleted };
   },

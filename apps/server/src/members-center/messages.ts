@@ -1,5 +1,5 @@
 import type { MembersCenterMethods } from '@common/wire/members-center';
-import { acceptedAmong, reachableAmong } from '../contacts/record-access';
+import { acceptedMembersAmong, reachableMembersAmong } from '../contacts/record-access';
 import { type Handlers, refuseUnless, type Session, type UntrustedId } from '../handlers';
 import { freeTextLetter, recipientsOf, sendLetter } from '../letters';
 import { keepLetter } from '../manage-club/timeline';
@@ -32,7 +32,7 @@ export function notifyMembers(
   userAccountIds: readonly (UntrustedId | number)[],
   directMessage: { message: string; targetUrl?: string | undefined },
 ): number {
-  const members = reachableAmong(session, userAccountIds).map(({ userAccountId }) => userAccountId);
+  const members = reachableMembersAmong(session, userAccountIds).map(({ userAccountId }) => userAccountId);
   const readers = recipientsOf(session, members);
   for (const reader of readers) {
     reader.notify('created', { contentType: 'DirectMessage', directMessage });
@@ -42,4 +42,4 @@ export function notifyMembers(
 
 /** The accepted members among these ids, each of them once. */
 const membersAmong = (ids: readonly (UntrustedId | number)[], session: Session): number[] =>
-  acceptedAmong(session, ids).map(({ userAccountId }) => userAccountId);
+  acceptedMembersAmong(session, ids).map(({ userAccountId }) => userAccountId);

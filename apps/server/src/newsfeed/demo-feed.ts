@@ -1,7 +1,7 @@
 import { HOUR_MS, MINUTE_MS } from '@common/time';
 import type { NewsfeedComment, UserReaction } from '@common/wire/newsfeed';
 import { daysFromToday, Dice } from '../demo/tools';
-import { eventsOf, type KeptEvent } from '../events/state';
+import { eventsOf, type StoredEvent } from '../events/state';
 import { mediaOf } from '../shared/media';
 import type { World } from '../world';
 import type { Entry } from './feed';
@@ -129,7 +129,7 @@ class Teller {
     return found;
   }
 
-  private lastMatch(team: string): KeptEvent | undefined {
+  private lastMatch(team: string): StoredEvent | undefined {
     const teamId = this.world.teamsOf(this.club).find(({ name }) => name === team)?.teamId ?? 0;
     return [...eventsOf(this.world)(this.club).values()]
       .filter(

@@ -1,6 +1,6 @@
 import type { NewsfeedMethods } from '@common/wire/newsfeed';
 import { chatsOf } from '../chats/state';
-import { acceptedAmong } from '../contacts/record-access';
+import { acceptedMembersAmong } from '../contacts/record-access';
 import { refuseUnless, type Session, type WithUntrustedIds } from '../handlers';
 import { isMissingId, matchesId } from '../record-access';
 import type { Entry, StoredDiscussion } from './feed';
@@ -29,7 +29,7 @@ export function discussionFor(
   }
   if (!tagged.length) return undefined;
 
-  const members = acceptedAmong(session, tagged).map(({ userAccountId }) => userAccountId);
+  const members = acceptedMembersAmong(session, tagged).map(({ userAccountId }) => userAccountId);
   refuseUnless(members.length === new Set(tagged).size, 'We can’t find this member');
   const started = {
     discussionId: world.nextId('discussion'),

@@ -7,7 +7,7 @@ import type { RestartWarning } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { Notification, NotificationEvent, NotificationPerson } from '@common/wire/newsfeed';
 import { daysFromToday } from '../demo/tools';
-import { calendarOf, eventsOf, type KeptEvent } from '../events/state';
+import { calendarOf, eventsOf, type StoredEvent } from '../events/state';
 import type { Session, UntrustedId } from '../handlers';
 import { statementsOf } from '../payments/accounts/statements';
 import { ledgerOf } from '../payments/invoices/ledger';
@@ -248,7 +248,7 @@ type Told = News & { name: string; by?: number[]; when: number };
 
 /** Makes up the past notifications of a demo member. */
 class Reporter {
-  private readonly events: KeptEvent[];
+  private readonly events: StoredEvent[];
 
   constructor(
     private readonly world: World,
@@ -272,7 +272,7 @@ class Reporter {
     for (const teamId of played.slice(0, 2)) {
       const match = this.next('Fixture', teamId);
       const [manager] = this.managers(teamId);
-      const place = match && calendarOf(world, member.club).placesOf(match).get(member.userAccountId);
+      const place = match && calendarOf(world, member.club).inviteesOf(match).get(member.userAccountId);
       if (match && manager && place && isSelected(place)) {
         yield { ...aboutEvent(match), name: 'selected', by: [manager], when: hoursAgo(3) };
       }
@@ -303,7 +303,7 @@ class Reporter {
       (event) =>
         event.eventType === 'Social' &&
         event.startDate > Date.now() &&
-        calendarOf(world, member.club).placesOf(event).has(member.userAccountId),
+        calendarOf(world, member.club).inviteesOf(event).has(member.userAccountId),
     );
     const [administrator] = this.administrators();
     if (social && administrator) {
@@ -361,8 +361,8 @@ class Reporter {
       const match = this.next('Fixture', teamId);
       const dependants = [child.userAccountId];
       const calendar = calendarOf(this.world, club);
-      const place = match && calendar.placesOf(match).get(child.userAccountId);
-      if (match && place && calendar.owesAnswer(match, place)) {
+      const place = match && calendar.inviteesOf(match).get(child.userAccountId);
+      if (match && place && calendar.hasToAnswer(match, place)) {
         yield { ...aboutEvent(match), name: 'firstPrompt', dependants, when };
       }
       const [bill] = ledgerOf(this.world)(club).findInvoices(
@@ -380,7 +380,7 @@ class Reporter {
     }
   }
 
-  private next(type: string, teamId: number): KeptEvent | undefined {
+  private next(type: string, teamId: number): StoredEvent | undefined {
     return this.events.find(
       ({ eventType, contactLabelIds, startDate }) =>
         eventType === type && contactLabelIds.includes(teamId) && startDate > Date.now(),

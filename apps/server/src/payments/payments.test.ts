@@ -338,7 +338,7 @@ it('lets a coach fine a guest player in a match, but no other member of another 
       invoiceItems: [{ stripeInvoiceProductId, userAccountId, notes: 'Came without boots' }],
     });
   await expect(fine()).rejects.toThrow('can’t ask');
-  const places = calendar.placesOf(match);
+  const places = calendar.inviteesOf(match);
   places.set(userAccountId, { ...places.get(id('Sami Haddad'))!, userAccountId });
   const { stripeInvoiceId } = one((await fine()).stripeInvoices);
   expect(world.outbox.letters.at(-1)?.text).toContain('Boots at home again');
@@ -412,7 +412,7 @@ it('shows everywhere who has paid for a ticket, and then accepts their answer', 
   events.set(ball.eventFixtureId, { ...ball, requiresPrepayment: true });
   const { eventFixtureId } = ball;
   const buyer = id('Noor Haddad');
-  const isInvited = calendarOf(world, 'saltmarsh').placesOf(ball);
+  const isInvited = calendarOf(world, 'saltmarsh').inviteesOf(ball);
   const child = world
     .members('saltmarsh')
     .find(
@@ -465,7 +465,7 @@ it('shows everywhere who has paid for a ticket, and then accepts their answer', 
   isInvited.set(child, { ...isInvited.get(child)!, responseType: null });
   const isChased = () =>
     calendarOf(world, 'saltmarsh')
-      .silentAbout(ball)
+      .inviteesWithoutAnswer(ball)
       .some(({ userAccountId }) => userAccountId === child);
   expect(isChased()).toBe(true);
   await ask(treasurer, 'paidByBACS', { stripeInvoiceId, collectorId: id(treasurer) });
@@ -485,7 +485,7 @@ it('accepts a pass as payment at every event that sells it, wherever it was boug
     (event) =>
       event.eventType === 'Training' &&
       event.startDate > Date.now() + DAY_MS &&
-      calendarOf(world, 'saltmarsh').placesOf(event).has(child.userAccountId),
+      calendarOf(world, 'saltmarsh').inviteesOf(event).has(child.userAccountId),
   )!;
   const { eventFixtureId } = training;
   events.set(eventFixtureId, {
@@ -1409,7 +1409,7 @@ it('charges nobody at a training session if one of the people can’t be charged
   )!;
   const { eventFixtureId } = training;
   const people = [id('Sami Haddad'), id('Wren Ito')];
-  const places = calendar.placesOf(training);
+  const places = calendar.inviteesOf(training);
   for (const userAccountId of people) {
     places.set(userAccountId, { ...places.values().next().value!, userAccountId });
   }
@@ -1766,7 +1766,7 @@ it('keeps a member’s student rate for matches after other reductions, and ends
   const calendar = calendarOf(world, 'saltmarsh');
   const wren = id('Wren Ito');
   const match = [...calendar.events.values()].find(
-    (event) => event.eventType === 'Fixture' && calendar.placesOf(event).has(wren),
+    (event) => event.eventType === 'Fixture' && calendar.inviteesOf(event).has(wren),
   )!;
   const proposed = async () => {
     const { predictedProducts } = await ask(administrator, 'getPredictedMatchFeeProducts', {
@@ -1881,7 +1881,7 @@ it('lets a coach charge a guest only what the event sells, and in a match only f
   const otters = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!.teamId;
   const wren = id('Wren Ito');
   const place = calendar
-    .placesOf([...calendar.events.values()][0]!)
+    .inviteesOf([...calendar.events.values()][0]!)
     .values()
     .next().value!;
   const charge = async (eventType: 'Fixture' | 'Training', title: string, amount?: number) => {
@@ -1889,7 +1889,7 @@ it('lets a coach charge a guest only what the event sells, and in a match only f
       (one) => one.eventType === eventType && one.contactLabelIds.includes(otters),
     )!;
     const { eventFixtureId } = event;
-    calendar.placesOf(event).set(wren, { ...place, eventFixtureId, userAccountId: wren });
+    calendar.inviteesOf(event).set(wren, { ...place, eventFixtureId, userAccountId: wren });
     const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named(title);
     const { stripeInvoices } = await ask(coach, 'createInvoices', {
       targetUserAccountId: wren,

@@ -1,7 +1,7 @@
 import { countries } from '@common/countries';
 import { ageOf, isAdult } from '@common/members';
 import type { RegistrationPerson, RegistrationSaveRequest } from '@common/wire/registration';
-import { bringIn } from '../contacts/profiles';
+import { confirmChildMembership } from '../contacts/profiles';
 import { refuseUnless } from '../handlers';
 import {
   accountWithEmail,
@@ -194,7 +194,7 @@ export class FamilyAccounts {
     const member = world.membership(form.club, account.userAccountId)!;
     const userId = member.guardianIds.find((id) => presentIds.has(id)) ?? 0;
     const { dateOfBirth: dob, gender, address } = person;
-    bringIn({ world, userId }, member, { dob, gender, occupation: address.occupation });
+    confirmChildMembership({ world, userId }, member, { dob, gender, occupation: address.occupation });
     return account;
   }
 

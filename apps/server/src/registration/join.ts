@@ -65,7 +65,7 @@ export const joinPaths = (world: World): Paths => ({
       }),
       // Anybody can load this, so it contains no names, and no photos of children or of people who have refused photos.
       members: members.map((member) => ({
-        portraitSource: hasRefusedPhotos(contacts.contact(member)) ? '' : portraitOf(world, member),
+        portraitSource: hasRefusedPhotos(contacts.contactOf(member)) ? '' : portraitOf(world, member),
       })),
       membersCount: members.length,
     };

@@ -1,5 +1,5 @@
 import { Contacts, labelsOf } from '../contacts/records';
-import { bringGuardians, putOn } from '../contacts/roles';
+import { addGuardiansToTeam, putOnTeam } from '../contacts/roles';
 import { directoryOf } from '../contacts/state';
 import { notificationsOf } from '../newsfeed/notifications';
 import type { Member, World } from '../world';
@@ -22,9 +22,9 @@ export function addPlaces(
   );
   const closed = missing.filter((id) => !isOpen(id));
   for (const teamId of missing.filter((id) => !closed.includes(id))) {
-    putOn(world, member, teamId, player);
+    putOnTeam(world, member, teamId, player);
     if (!member.waiting) {
-      bringGuardians(world, member, teamId);
+      addGuardiansToTeam(world, member, teamId);
     }
   }
   askForPlaces(world, member, closed);
@@ -36,7 +36,7 @@ export function addPlaces(
  * done so now.
  */
 export function wasEntered(world: World, member: Member): boolean {
-  const { address } = new Contacts(world, member.club).contact(member);
+  const { address } = new Contacts(world, member.club).contactOf(member);
   const { addresses } = directoryOf(world);
   addresses.set(member.addressId, { ...addresses.get(member.addressId), contactAccount: false });
   return address.contactAccount;

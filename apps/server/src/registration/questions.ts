@@ -15,7 +15,7 @@ import type {
   RegistrationOption,
 } from '@common/wire/registration';
 import { Contacts, labelsOf } from '../contacts/records';
-import { demoAddress, directoryOf } from '../contacts/state';
+import { createDemoAddress, directoryOf } from '../contacts/state';
 import { daysFromToday, Dice } from '../demo/tools';
 import type { Session, UntrustedId } from '../handlers';
 import type { Language } from '../letters';
@@ -54,7 +54,7 @@ const demo: Question[] = [
     medicalData: true,
     required: true,
     answer: (dice, member) => ({
-      textValue: demoAddress(member).hasMedicalData ? dice.pick(conditions) : 'None',
+      textValue: createDemoAddress(member).hasMedicalData ? dice.pick(conditions) : 'None',
     }),
   },
   {
@@ -275,7 +275,7 @@ export function openQuestions(world: World, member: Member): RegistrationOption[
     ...question,
     value: answers.get(`${question.registrationOptionId} ${userAccountId}`) ?? null,
   }));
-  const contact = new Contacts(world, club).contact(member);
+  const contact = new Contacts(world, club).contactOf(member);
   const filter = { club: world.clubs.get(club), live: true, noStatements: true };
   return questionsFor(contact, answered, { ...filter, labels: labelsOf(world, club) }).questions.filter(
     needsAnswer,
@@ -364,7 +364,7 @@ export function keepAnswer(
   if (!member || !Object.keys(marks).length) return;
 
   const { addresses } = directoryOf(world);
-  const known = addresses.get(member.addressId) ?? (world.isDemo(club) ? demoAddress(member) : {});
+  const known = addresses.get(member.addressId) ?? (world.isDemo(club) ? createDemoAddress(member) : {});
   const address = { ...known, ...marks };
   addresses.set(member.addressId, address);
   member.edited = Date.now();

@@ -7,10 +7,10 @@ import type {
 } from '@common/wire/registration';
 import { chatsOf } from '../chats/state';
 import { Contacts, labelsOf } from '../contacts/records';
-import { bringGuardiansToAll } from '../contacts/roles';
+import { addGuardiansToAllTeams } from '../contacts/roles';
 import { changeSignIn } from '../contacts/sign-in-changes';
-import { directoryOf, keptOf, sinceFirst } from '../contacts/state';
-import { inviteToPlanned } from '../events/state';
+import { addressFieldsOnReturn, directoryOf, restoreFirstJoined } from '../contacts/state';
+import { inviteToFutureEvents } from '../events/state';
 import { refuseUnless, Session } from '../handlers';
 import {
   accountWithEmail,
@@ -198,7 +198,7 @@ export class Registration {
       : this.startInGroups(member, chosenGroupIds, directGroupIds);
     this.requestedGroupIds.set(userAccountId, requestedGroupIds);
     if (hasNewGuardian && !member.waiting) {
-      bringGuardiansToAll(world, member);
+      addGuardiansToAllTeams(world, member);
     }
     if (getsGuardians) {
       this.storeRelationships(family, player);
@@ -248,8 +248,8 @@ export class Registration {
     directGroupIds: readonly number[],
   ): number[] {
     const { world } = this;
-    inviteToPlanned(world, member, directGroupIds);
-    chatsOf(world).followTeams(member, directGroupIds);
+    inviteToFutureEvents(world, member, directGroupIds);
+    chatsOf(world).updateTeamChats(member, directGroupIds);
     if (member.waiting) return [];
 
     const otherGroupIds = chosenGroupIds.filter((id) => !directGroupIds.includes(id));
@@ -378,7 +378,7 @@ export class Registration {
     const requestedTeamId = role === 'Player' ? (teamIds[0] ?? 0) : 0;
     const waiting = mustWait ? { since: Date.now(), teamId: requestedTeamId, message: '' } : undefined;
     const member = world.joinClub(form.club, userAccountId, waiting && { waiting });
-    sinceFirst(world, member);
+    restoreFirstJoined(world, member);
     for (const teamId of teamIds) {
       world.assignToTeam(member, teamId, role);
     }
@@ -386,7 +386,7 @@ export class Registration {
     // Members become active when they log in. Children may never do so, and are active at once.
     const isInactive = newMembersInactive && !needsGuardian(world.accounts.get(userAccountId)!);
     directoryOf(world).addresses.set(member.addressId, {
-      ...keptOf(world, form.club, userAccountId),
+      ...addressFieldsOnReturn(world, form.club, userAccountId),
       ...(isInactive && { inactive: Date.now() }),
     });
     return member;
@@ -412,7 +412,7 @@ export class Registration {
     const member = world.membership(form.club, userAccountId);
     if (!member) return;
 
-    const known = new Contacts(world, form.club).contact(member).address;
+    const known = new Contacts(world, form.club).contactOf(member).address;
     const { addresses } = directoryOf(world);
     const hasMoved = !!address.address1 && !!address.postCode && address.postCode !== known.postCode;
     const filled = (['address1', 'address2', 'city', 'state', 'postCode'] as const).filter(

@@ -13,7 +13,7 @@ import type { NewsfeedPost } from '@common/wire/newsfeed';
 import type { Method, Push } from '@common/wire/wire';
 import { createHash, randomUUID } from 'node:crypto';
 import { runLater } from '../background';
-import { acceptedAmong, member, team } from '../contacts/record-access';
+import { acceptedMembersAmong, member, team } from '../contacts/record-access';
 import { directoryOf } from '../contacts/state';
 import { event } from '../events/record-access';
 import { type Handlers, Refusal, refuseUnless, type Session, type WithUntrustedIds } from '../handlers';
@@ -407,7 +407,7 @@ function copyTagOfFormerMember(
   tag: WithUntrustedIds<ResourceTag>,
 ): ResourceTag | undefined {
   if (tag.resourceType !== 'CLUB_MEDIA' || tag.targetType !== 'USER_ACCOUNT') return undefined;
-  const isStillMember = acceptedAmong(session, [tag.targetId]).length > 0;
+  const isStillMember = acceptedMembersAmong(session, [tag.targetId]).length > 0;
   if (isStillMember) return undefined;
 
   const existingTag = mediaOfClub(session)
@@ -430,7 +430,7 @@ export function createTag(
   const resourceTagId = session.world.nextId('resourceTag');
   const tag = { resourceTagId, resourceType, targetType, tagged: Date.now(), taggedById: session.userId };
   if (targetType === 'USER_ACCOUNT') {
-    const [{ userAccountId = 0 } = {}] = acceptedAmong(session, [targetId]);
+    const [{ userAccountId = 0 } = {}] = acceptedMembersAmong(session, [targetId]);
     const person = session.world.personIn(session.club, userAccountId);
     refuseUnless(userAccountId && person, 'We can’t find this member');
     return { ...tag, targetId: userAccountId, firstName: person.firstName, lastName: person.lastName };

@@ -1,10 +1,10 @@
 import { cleanFileName } from '@common/uploads';
 import { randomUUID } from 'node:crypto';
-import { keepLabel } from '../contacts/labels';
-import { keepPerson } from '../contacts/profiles';
-import { looksAfter } from '../contacts/record-access';
+import { storeLabel } from '../contacts/labels';
+import { storePersonalDetails } from '../contacts/profiles';
+import { canManageTeamMembers } from '../contacts/record-access';
 import { labelsOf } from '../contacts/records';
-import { announce, now } from '../events/events';
+import { nextEditedDate, pushChangedEvent } from '../events/events';
 import { calendarOf } from '../events/state';
 import { EventView } from '../events/view';
 import { allowUpload, refuseUnless, type PathRequest, type Paths } from '../handlers';
@@ -47,7 +47,7 @@ function setPortrait(world: World, { fields, ...request }: PathRequest): string 
     Object.assign(world.accounts.get(targetId)!, picture, { edited: Date.now() });
   }
   for (const membership of memberships) {
-    keepPerson({ world, ...request }, membership, picture);
+    storePersonalDetails({ world, ...request }, membership, picture);
   }
   return portraitSource;
 }
@@ -61,12 +61,12 @@ function setEventPicture(world: World, { fields, userId, sessionIn }: PathReques
 
   const session = sessionIn(clubOfEvent.club);
   const view = new EventView(session);
-  const event = view.managed(eventFixtureId);
+  const event = view.findManaged(eventFixtureId);
   const path = `events/${eventFixtureId}/${randomUUID()}.png`;
   const imageUrl = savePicture(world, path, fields['imageData']);
-  const changedEvent = { ...event, imageUrl, editedDate: now(view) };
+  const changedEvent = { ...event, imageUrl, editedDate: nextEditedDate(view) };
   view.calendar.events.set(eventFixtureId, changedEvent);
-  announce(view, session, changedEvent, event);
+  pushChangedEvent(view, session, changedEvent, event);
   return { eventFixtureImageUrl: imageUrl };
 }
 
@@ -84,7 +84,7 @@ function setTeamPicture(world: World, { fields, userId, sessionIn }: PathRequest
 
   const path = `teams/${contactLabelId}/${randomUUID()}.png`;
   const imageUrl = savePicture(world, path, fields['imageData']);
-  keepLabel(session, { ...label, imageUrl });
+  storeLabel(session, { ...label, imageUrl });
   return { contactLabelImageUrl: imageUrl };
 }
 
@@ -161,7 +161,9 @@ function membershipsWithChangeablePicture(
     if (session.canActFor(targetId)) return targetMembership;
     if (ownMembership.waiting) return [];
 
-    const isManagerOfTarget = targetMembership.roles.some(({ teamId }) => looksAfter(session, teamId));
+    const isManagerOfTarget = targetMembership.roles.some(({ teamId }) =>
+      canManageTeamMembers(session, teamId),
+    );
     return session.rights.canSeeAllDetails || isManagerOfTarget ? targetMembership : [];
   });
 }

@@ -4,7 +4,7 @@ import { currenciesByCountry } from '@common/currencies';
 import { isMailAddress } from '@common/mail-address';
 import type { NewClubAnswer } from '@common/wire/sign-up';
 import { labelsOf } from '../contacts/records';
-import { beginDirectory } from '../contacts/state';
+import { createClubDirectory } from '../contacts/state';
 import { refuseUnless, type Paths } from '../handlers';
 import { parseForm } from '../shapes';
 import { areaState, type Account, type World } from '../world';
@@ -105,7 +105,7 @@ export const newClubPaths = (world: World): Paths => ({
       createdDateTimestamp: Date.now(),
       lastEditedTimestamp: Date.now(),
     });
-    beginDirectory(world, club, 100 + dravoVoucherId);
+    createClubDirectory(world, club, 100 + dravoVoucherId);
     const member = world.joinClub(club, creator.userAccountId, { isAdministrator: true, isTreasurer: true });
     const onlyTeam = field('singleTeam') === 'true' ? title : field('teamName');
     if (onlyTeam) {

@@ -1,7 +1,7 @@
 import { localCaptchaToken } from '@common/captcha-token';
 import { isMailAddress } from '@common/mail-address';
 import type { OneTimeAnswer, OneTimeCheck } from '@common/wire/sign-up';
-import { tellOfCode } from '../contacts/sign-in-changes';
+import { explainWhereCodeWent } from '../contacts/sign-in-changes';
 import { refuseUnless, type PathRequest, type Paths } from '../handlers';
 import { publicClubRecord } from '../session/clubs';
 import { parseForm } from '../shapes';
@@ -40,7 +40,7 @@ export function oneTimeCodePaths(world: World): Paths {
     const place = account ? addressForCode(world, account, email) : email;
     world.outbox.sendMessage(place, createCodeMessage(code, language, link));
     if (account && place !== email) {
-      tellOfCode(world, account, email, language);
+      explainWhereCodeWent(world, account, email, language);
     }
     return { result: 'sent_email', aLen: code.length };
   };

@@ -1,7 +1,7 @@
 import { localCaptchaToken } from '@common/captcha-token';
 import { MINUTE_MS } from '@common/time';
 import type { CodeAnswer, MobileAnswer } from '@common/wire/sign-up';
-import { tellOfCode } from '../contacts/sign-in-changes';
+import { explainWhereCodeWent } from '../contacts/sign-in-changes';
 import { refuseUnless, type Paths } from '../handlers';
 import type { Account, World } from '../world';
 import {
@@ -101,7 +101,7 @@ export function phonePaths(world: World): Paths {
       const { code } = world.issueCode(proves, world.nextCodeLength(proves));
       world.outbox.sendMessage(place, createCodeMessage(code, language));
       if (place !== phone && !isLandline(phone)) {
-        tellOfCode(world, account, phone, language);
+        explainWhereCodeWent(world, account, phone, language);
       }
       return { success: true, aLen: code.length, ...sent };
     },

@@ -1,5 +1,5 @@
 import type { SignUpMethods } from '@common/wire/sign-up';
-import { mayActAs } from '../contacts/members';
+import { canOpenAppAs } from '../contacts/members';
 import { allow, type Handlers, refuseUnless, Session } from '../handlers';
 import { createPass } from '../passes';
 
@@ -11,7 +11,7 @@ export const qrHandlers: Handlers<SignUpMethods> = {
     refuseUnless(!targetUser || link?.purpose === 'link', 'This code isn’t valid');
     const there = link && new Session(world, userId, link.club);
     const isInside = there && world.membership(link.club, userId);
-    const mayDo = !link || user.isSupportUser || (isInside && mayActAs(there, link.userAccountId));
+    const mayDo = !link || user.isSupportUser || (isInside && canOpenAppAs(there, link.userAccountId));
     refuseUnless(
       mayDo,
       'Only administrators can sign in as somebody else, and only if that person has no more rights than they do',

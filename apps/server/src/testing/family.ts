@@ -7,7 +7,7 @@ import type { Method } from '@common/wire/wire';
 import { chatsOf } from '../chats/state';
 import { foldersOf } from '../club-folders/folders';
 import { directoryOf } from '../contacts/state';
-import { calendarOf, type KeptEvent, placeOf } from '../events/state';
+import { calendarOf, createInvitee, type StoredEvent } from '../events/state';
 import { giftAidHandlers } from '../fundraising/gift-aid';
 import { Session } from '../handlers';
 import { bulletinsOf } from '../manage-club/reports';
@@ -84,7 +84,7 @@ function fillInPrivateDetails({ world, noor, mother, child, coachId }: People) {
 function addDraftMatch({ world, child, childsRole, coachId }: People) {
   const calendar = calendarOf(world, club);
   const match = [...calendar.events.values()].find(({ eventType }) => eventType === 'Fixture')!;
-  const event: KeptEvent = {
+  const event: StoredEvent = {
     ...match,
     startDate: Date.now() + 30 * DAY_MS,
     cancelledDate: -1,
@@ -98,8 +98,8 @@ function addDraftMatch({ world, child, childsRole, coachId }: People) {
   };
   const { eventFixtureId } = event;
   calendar.events.set(eventFixtureId, event);
-  calendar.invite(eventFixtureId, [
-    { ...placeOf(event, child), responseMessage: 'secret-answer', selected: 1 },
+  calendar.storeInvitees(eventFixtureId, [
+    { ...createInvitee(event, child), responseMessage: 'secret-answer', selected: 1 },
   ]);
   const [competitionId] = calendar.competitions.keys();
   const { kestroUrl } = [...calendar.venues.values()].find((venue) => venue.kestroUrl)!;
@@ -202,11 +202,11 @@ function addMonthlyPayment(
 /** Adds a chat between the mother and the coach, with a poll. */
 function addChat({ world, noor: { userAccountId }, coachId }: People) {
   const chats = chatsOf(world);
-  const chat = chats.start(club, [userAccountId, coachId], { title: 'secret-title' });
+  const chat = chats.startChat(club, [userAccountId, coachId], { title: 'secret-title' });
   const pollQuestionId = world.nextId('poll');
   const resourceTags = [{ targetType: 'POLL_QUESTION', targetId: pollQuestionId }];
-  const mothersMessage = chats.add(chat, { userAccountId, message: 'secret-message', resourceTags });
-  const coachsMessage = chats.add(chat, { userAccountId: coachId, message: 'secret-question' });
+  const mothersMessage = chats.addMessage(chat, { userAccountId, message: 'secret-message', resourceTags });
+  const coachsMessage = chats.addMessage(chat, { userAccountId: coachId, message: 'secret-question' });
   const [demoPoll] = chats.polls.values();
   chats.polls.set(pollQuestionId, { ...demoPoll!, pollQuestionId, questionText: 'secret-poll' });
   return { chats, chat, pollQuestionId, mothersMessage, coachsMessage };
@@ -294,7 +294,7 @@ function addUploads(
 
   const { sessionEntityId: contentId } = uploads.document;
   const attachments = [{ contentType: 'SessionEntity', contentId, sessionData: sentDocument.session }];
-  chats.add(chat, { userAccountId, attachments: attachments as never });
+  chats.addMessage(chat, { userAccountId, attachments: attachments as never });
   return { uploads };
 }
 
@@ -442,7 +442,7 @@ function createStateReader(records: Records) {
       media,
       ...[mother, child].map(({ addressId }) => addresses.get(addressId)),
       calendar.events.get(eventFixtureId),
-      [...calendar.placesOf(event).values()],
+      [...calendar.inviteesOf(event).values()],
       ledger.findInvoiceOrDeleted(stripeInvoiceId),
       chats.polls.get(pollQuestionId),
       world.clubs.get(club),

@@ -4,14 +4,14 @@ import { featureStateOf } from '@common/site-features';
 import type { TeamSiteData } from '@common/wire/contacts';
 import type { SitePage } from '@common/wire/website';
 import { labelsOf } from '../contacts/records';
-import { calendarOf, type KeptEvent, sharedOf } from '../events/state';
+import { calendarOf, sharedEventIdsOf, type StoredEvent } from '../events/state';
 import type { World } from '../world';
 import { type Site, siteFor } from './demo';
 import { publishedSite } from './published';
 
 const eventPage = /^events\/event\/(\d+)$/;
 
-export const eventAt = (world: World, club: string, url: string): KeptEvent | undefined =>
+export const eventAt = (world: World, club: string, url: string): StoredEvent | undefined =>
   calendarOf(world, club).events.get(Number(eventPage.exec(url)?.[1]));
 
 /** Whether visitors may see the event with this address. Returns undefined for other pages. */
@@ -20,7 +20,7 @@ export function showsEvent(world: World, club: string, url: string): boolean | u
 
   const event = eventAt(world, club, url);
   if (!event || !isPublicEvent(event)) return false;
-  if (sharedOf(world).has(event.eventFixtureId) || isFeatured(world, club, url)) return true;
+  if (sharedEventIdsOf(world).has(event.eventFixtureId) || isFeatured(world, club, url)) return true;
 
   const { publishedEvents } = world.clubs.get(club)?.sitesData?.sitesContent ?? {};
   return !!publishedEvents && !isForGroupsOnly(event, labelsOf(world, club));

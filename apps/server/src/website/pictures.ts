@@ -1,4 +1,4 @@
-import { photo } from '../chats/photos';
+import { drawChatPhoto } from '../chats/photos';
 import type { World } from '../world';
 
 /** Draws the pictures of the demo’s websites, such as "ground-tern", "court" or "sponsor-bakery". */
@@ -7,7 +7,7 @@ export function newsPicture(world: World, name: string): string | undefined {
   if (sponsor) return sponsorLogo(sponsor);
   const [, code = ''] = /^ground-(\w+)$/.exec(name) ?? [];
   const club = world.clubs.get(code);
-  return club ? ground(club.branding.bgColor ?? '', club.branding.highlight ?? '') : photo(name);
+  return club ? ground(club.branding.bgColor ?? '', club.branding.highlight ?? '') : drawChatPhoto(name);
 }
 
 function ground(first: string, second: string): string {

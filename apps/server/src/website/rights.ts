@@ -40,8 +40,8 @@ export function readerOf(session: Session): SiteReader {
       view ??= new EventView(session);
       const event = view.calendar.events.get(eventFixtureId);
       if (!event) return undefined;
-      if (view.reports(event)) return 'writes';
-      return view.concerns(event) ? 'belongs' : undefined;
+      if (view.canWriteReport(event)) return 'writes';
+      return view.isInOwnCalendar(event) ? 'belongs' : undefined;
     },
     isOnTeam: (contactLabelId) => !!member?.roles.some(({ teamId }) => teamId === contactLabelId),
   };
@@ -52,7 +52,7 @@ export function reports(session: Session, name: string): boolean {
   const [, id] = /^events\/reports\/(\d+)(_template_[\w+-]+\.json)?$/.exec(name) ?? [];
   const view = id ? new EventView(session) : undefined;
   const event = view?.calendar.events.get(Number(id));
-  return !!event && !!view?.sees(event) && view.reports(event);
+  return !!event && !!view?.canSee(event) && view.canWriteReport(event);
 }
 
 /** Pages that show events, teams and news. Everybody who saves an event or a report can have these drawn again. */

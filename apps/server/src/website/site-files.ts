@@ -116,7 +116,7 @@ function isOpen(session: Session, site: Site, file: string): boolean {
 
   const view = reader.isMember ? new EventView(session) : undefined;
   const event = view?.calendar.events.get(match);
-  return !!event && !!view?.sees(event);
+  return !!event && !!view?.canSee(event);
 }
 
 /** Unlocks a page if the person who is editing it could no longer save it. */
@@ -142,7 +142,7 @@ function written(session: Session, site: Site, name: string, contents: string): 
   const match = scorecardOf(name);
   if (match) {
     const view = new EventView(session);
-    return view.manages(view.find(match)) ? contents : undefined;
+    return view.canManage(view.find(match)) ? contents : undefined;
   }
   if (!name.includes('_template_') || !reports(session, name)) return undefined;
 

@@ -11,7 +11,7 @@ import https from 'node:https';
 import { Readable } from 'node:stream';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { labelsOf } from '../contacts/records';
-import { eventsOf, sharedOf } from '../events/state';
+import { eventsOf, sharedEventIdsOf } from '../events/state';
 import { RequestDispatcher } from '../request-dispatcher';
 import { serve } from '../serve';
 import { requestSender } from '../testing/asking';
@@ -509,14 +509,14 @@ it('hides an event’s page from visitors after the event is deleted or the club
   sitesContent!.publishedEvents = false;
   expect(await get(`/sites/saltmarsh/${url}`)).toBe(404);
   // Anyone with a shared link can still open the page.
-  sharedOf(world).add(match.eventFixtureId);
+  sharedEventIdsOf(world).add(match.eventFixtureId);
   expect(await get(`/sites/saltmarsh/${url}`)).toBe(200);
   sitesContent!.publishedEvents = true;
   // A committee’s event is not public, but can be opened through a shared link.
   const { teamId } = world.teamsOf('saltmarsh').find(({ kind }) => kind === 'group')!;
   eventsOf(world)('saltmarsh').set(match.eventFixtureId, { ...match, contactLabelIds: [teamId] });
   expect(await get(`/sites/saltmarsh/${url}`)).toBe(200);
-  sharedOf(world).clear();
+  sharedEventIdsOf(world).clear();
   expect(await get(`/sites/saltmarsh/${url}`)).toBe(404);
   // The committee’s quiz night may be shown on the home page.
   const [activated, expiry] = [Date.now(), Date.now() + MINUTE_MS];

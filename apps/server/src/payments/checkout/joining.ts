@@ -1,7 +1,7 @@
 import type { UserTeams } from '@common/wire/payments/checkout';
 import type { InvoiceProduct } from '@common/wire/payments/invoices';
 import { member as openMember, team as openTeam } from '../../contacts/record-access';
-import { bringGuardians, putOn } from '../../contacts/roles';
+import { addGuardiansToTeam, putOnTeam } from '../../contacts/roles';
 import type { Session, UntrustedId } from '../../handlers';
 import type { World } from '../../world';
 import type { StoredInvoice } from '../invoices/ledger';
@@ -44,8 +44,8 @@ export function addPlayerToTeam(world: World, club: string, place: TeamPlace): v
   const member = world.membership(club, place.userAccountId);
   if (!member || isOnTeam(world, club, place)) return;
 
-  putOn(world, member, place.teamId, PLAYER_ROLE);
-  bringGuardians(world, member, place.teamId);
+  putOnTeam(world, member, place.teamId, PLAYER_ROLE);
+  addGuardiansToTeam(world, member, place.teamId);
 }
 
 const PLAYER_ROLE = { clubRoleId: 0, name: 'Player', isManager: false, isPlayer: true };

@@ -240,7 +240,7 @@ it('adds a paying member to the team and its planned events, and leaves a coachâ
   expect(roleOf('Tomasz Quill')).toBeUndefined();
   await buy('Tomasz Quill');
   expect(roleOf('Tomasz Quill')).toBe('Player');
-  const isAsked = planned.every((event) => calendar.placesOf(event).has(id('Tomasz Quill')));
+  const isAsked = planned.every((event) => calendar.inviteesOf(event).has(id('Tomasz Quill')));
   expect(planned.length > 0 && isAsked).toBe(true);
   expect(world.membership('saltmarsh', id('Tomasz Quill'))!.roles.some(({ teamId }) => teamId === 1)).toBe(
     false,

@@ -3,7 +3,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product, SentProduct } from '@common/wire/payments/products';
 import { DateTime } from 'luxon';
 import { expect, it } from 'vitest';
-import { takeOff } from '../../contacts/roles';
+import { removeFromTeam } from '../../contacts/roles';
 import { setUp, treasurer } from '../../testing/club-money';
 import { clubAccountsOf } from '../accounts/club-accounts';
 import { ledgerOf } from './ledger';
@@ -46,7 +46,7 @@ async function memberships() {
     leave: (teamId: number) => {
       const member = world.membership('saltmarsh', id(wren))!;
       for (const role of member.roles.filter((one) => one.teamId === teamId)) {
-        takeOff(world, member, role);
+        removeFromTeam(world, member, role);
       }
     },
   };

@@ -4,7 +4,7 @@ import { ProductType } from '@common/product-type';
 import { DAY_MS } from '@common/time';
 import type { Concession, Product } from '@common/wire/payments/products';
 import { daysFromToday, Dice } from '../../demo/tools';
-import { calendarOf, type KeptEvent } from '../../events/state';
+import { calendarOf, type StoredEvent } from '../../events/state';
 import type { Member, World } from '../../world';
 import { createInvoiceProduct, shopOf } from '../products/shop';
 import type { StoredInvoice } from './ledger';
@@ -32,7 +32,7 @@ export function createDemoInvoices(world: World, club: string): StoredInvoice[] 
 const findByTitle = (products: readonly Product[], title: string) =>
   products.find((product) => product.title === title);
 
-function hasChargedMatchFees({ eventType, startDate, cancelledDate = -1, deletedDate = -1 }: KeptEvent) {
+function hasChargedMatchFees({ eventType, startDate, cancelledDate = -1, deletedDate = -1 }: StoredEvent) {
   const age = Date.now() - startDate;
   const isTakingPlace = cancelledDate < 1 && deletedDate === -1;
   return (
@@ -45,7 +45,7 @@ interface DemoInvoiceDetails {
   created: number;
   due: number;
   concession?: Concession;
-  event?: KeptEvent;
+  event?: StoredEvent;
 }
 
 class DemoInvoices {
@@ -106,7 +106,7 @@ class DemoInvoices {
       }
     }
     if (ticket) {
-      const sellsTicket = ({ stripeProductIds = [] }: KeptEvent) =>
+      const sellsTicket = ({ stripeProductIds = [] }: StoredEvent) =>
         stripeProductIds.includes(ticket.stripeProductId);
       for (const event of events.filter(sellsTicket)) {
         this.addTickets(event, ticket);
@@ -114,8 +114,8 @@ class DemoInvoices {
     }
   }
 
-  private addMatchFees(match: KeptEvent, matchFee: Product): void {
-    const players = [...calendarOf(this.world, this.club).placesOf(match).values()].filter(isSelected);
+  private addMatchFees(match: StoredEvent, matchFee: Product): void {
+    const players = [...calendarOf(this.world, this.club).inviteesOf(match).values()].filter(isSelected);
     const created = match.startDate + DAY_MS;
     const due = created + 7 * DAY_MS;
     const isRecent = match.startDate > Date.now() - NEWEST_CHARGED_MATCH_MS - 14 * DAY_MS;
@@ -134,8 +134,8 @@ class DemoInvoices {
   }
 
   /** Creates invoices for people who have accepted an event. Some haven’t paid yet. */
-  private addTickets(event: KeptEvent, ticket: Product): void {
-    const places = [...calendarOf(this.world, this.club).placesOf(event).values()];
+  private addTickets(event: StoredEvent, ticket: Product): void {
+    const places = [...calendarOf(this.world, this.club).inviteesOf(event).values()];
     for (const { userAccountId, responseType, respondedDate = -1 } of places) {
       const member = this.world.membership(this.club, userAccountId);
       if (!member || responseType !== 'Yes') continue;

@@ -11,7 +11,7 @@ import {
 import { fromMinorUnits, roundToPayableAmount, sumAmounts, toMinorUnits } from '@common/money';
 import type { ServerOnly } from '@common/visibility';
 import type { Invoice } from '@common/wire/payments/invoices';
-import { eventsOf, told } from '../../events/state';
+import { eventsOf, sendableEvent } from '../../events/state';
 import { refuseUnless, type Session } from '../../handlers';
 import { areaState, type World } from '../../world';
 import { statementsOf } from '../accounts/statements';
@@ -539,7 +539,7 @@ export class Ledger {
   private copyWithEvent(invoice: StoredInvoice): StoredInvoice {
     const event = eventsOf(this.world)(this.club).get(invoice.eventFixtureId);
     // An event’s notes are only for invited people.
-    const invoiceEvent = event ? { ...told(event), notes: '' } : null;
+    const invoiceEvent = event ? { ...sendableEvent(event), notes: '' } : null;
     return { ...invoice, invoiceEvent };
   }
 }

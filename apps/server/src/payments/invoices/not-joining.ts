@@ -88,7 +88,7 @@ function wasDeclined({ world, club }: Session, userAccountId: number): boolean {
   const member = world.membership(club, userAccountId);
   if (member) return isDeclined(world, member);
 
-  const formerMember = directoryOf(world).left.get(club)?.get(userAccountId);
+  const formerMember = directoryOf(world).formerMembers.get(club)?.get(userAccountId);
   return !!formerMember && isWaiting(formerMember);
 }
 

@@ -9,7 +9,7 @@ import {
 import { ProductType } from '@common/product-type';
 import { MINUTE_MS } from '@common/time';
 import type { InvoiceItem } from '@common/wire/payments/invoices';
-import { eventsOf, type KeptEvent } from '../../events/state';
+import { eventsOf, type StoredEvent } from '../../events/state';
 import { refuseUnless, type Session } from '../../handlers';
 import { providerOf } from '../checkout/provider';
 import { shopOf } from '../products/shop';
@@ -153,7 +153,11 @@ const invoicesForEvent = (eventFixtureId: number, { world, club }: ClubContext):
   ledgerOf(world)(club).findInvoices((invoice) => invoice.eventFixtureId === eventFixtureId);
 
 /** Refuses to sell more tickets than there are places. Unpaid invoices don’t reserve a place. */
-export function refuseIfSoldOut(event: KeptEvent, items: readonly InvoiceItem[], context: ClubContext): void {
+export function refuseIfSoldOut(
+  event: StoredEvent,
+  items: readonly InvoiceItem[],
+  context: ClubContext,
+): void {
   const { eventFixtureId, spacesAvailable = 0 } = event;
   const ticketCount = items.filter(isTicket).length;
   const hasLimit = spacesAvailable > 0;

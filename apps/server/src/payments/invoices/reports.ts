@@ -13,7 +13,7 @@ import { ProductType } from '@common/product-type';
 import type { EventFixture, EventType } from '@common/wire/events';
 import type { EventFeeSummary, InvoiceFilter, InvoicesMethods } from '@common/wire/payments/invoices';
 import { team as openTeam } from '../../contacts/record-access';
-import { withThoseBelow } from '../../events/state';
+import { withTeamsBelow } from '../../events/state';
 import { EventView } from '../../events/view';
 import {
   allow,
@@ -231,7 +231,7 @@ interface TeamFees {
 function createFeeSummaries(filter: FeeFilter, session: Session, isVisible: InvoiceTest): EventFeeSummary[] {
   const { clubSeasonId, contactLabelIds = [], eventTypes, startDate = -1, endDate = -1 } = filter;
   const requestedTeamIds = contactLabelIds.map((id) => openTeam(session, id, 'see').teamId);
-  const findTeamId = createTeamFinder(session, new Set(withThoseBelow(session, requestedTeamIds)));
+  const findTeamId = createTeamFinder(session, new Set(withTeamsBelow(session, requestedTeamIds)));
   const isRequestedEvent = (event: EventFixture) =>
     eventTypes.includes(event.eventType) &&
     (startDate === -1 || event.startDate >= startDate) &&
@@ -277,7 +277,7 @@ function createTeamFinder(session: Session, reportedTeamIds: ReadonlySet<number>
   const { world, club } = session;
   const teamsBySection = new Map<number, ReadonlySet<number>>();
   const isInSection = (teamId: number, sectionId: number): boolean => {
-    const teamIds = teamsBySection.get(sectionId) ?? new Set(withThoseBelow(session, [sectionId]));
+    const teamIds = teamsBySection.get(sectionId) ?? new Set(withTeamsBelow(session, [sectionId]));
     teamsBySection.set(sectionId, teamIds);
     return teamIds.has(teamId);
   };

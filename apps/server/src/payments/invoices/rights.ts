@@ -1,8 +1,8 @@
 import { guardianIdsOf, treasurerLabelIds } from '@common/members';
 import type { Invoice } from '@common/wire/payments/invoices';
-import { View } from '../../contacts/records';
+import { MemberView } from '../../contacts/records';
 import { directoryOf } from '../../contacts/state';
-import { eventsOf, withThoseBelow, type KeptEvent } from '../../events/state';
+import { eventsOf, withTeamsBelow, type StoredEvent } from '../../events/state';
 import { EventView } from '../../events/view';
 import { refuseUnless, type Session } from '../../handlers';
 import { isSamePerson } from '../../registration/same-person';
@@ -58,7 +58,7 @@ function canPayFor({ world, club }: Session, payerId: number, userAccountId: num
 
 /** Whether a manager of an event may ask the payer to pay for these people. All of them must be invited. */
 export function canChargeAtEvent(
-  event: KeptEvent,
+  event: StoredEvent,
   payerId: number,
   buyerIds: readonly number[],
   session: Session,
@@ -66,7 +66,7 @@ export function canChargeAtEvent(
   const view = new EventView(session);
   if (!canCollectAtEvent(view, event, session)) return false;
 
-  const places = view.calendar.placesOf(event);
+  const places = view.calendar.inviteesOf(event);
   return buyerIds.every((buyerId) => places.has(buyerId) && canPayFor(session, payerId, buyerId));
 }
 
@@ -111,12 +111,12 @@ function canCollectAtEventWithId(session: Session, eventFixtureId: number): bool
  * Whether the person may collect money at an event: treasurers and the event’s managers. Those who are excluded from
  * the club’s money must manage one of its teams.
  */
-export function canCollectAtEvent(view: EventView, event: KeptEvent, session: Session): boolean {
+export function canCollectAtEvent(view: EventView, event: StoredEvent, session: Session): boolean {
   if (session.canManagePayments) return true;
 
   const isExcluded = session.member.noPayments;
   const canCollect = !isExcluded || event.contactLabelIds.some((id) => canCollectForTeam(session, id));
-  return canCollect && view.manages(event);
+  return canCollect && view.canManage(event);
 }
 
 /** Whether the person may collect money from a team: treasurers of the club or of its section, and its managers. */
@@ -150,7 +150,7 @@ export function isResponsibleFor(session: Session, userAccountId: number): boole
 /** Finds the children of these people who have left the club. Their invoices may still be due. */
 export function formerChildrenOf(guardianIds: readonly number[], session: Session): number[] {
   const { world, club, clubRecord } = session;
-  const formerMembers = [...(directoryOf(world).left.get(club)?.values() ?? [])];
+  const formerMembers = [...(directoryOf(world).formerMembers.get(club)?.values() ?? [])];
   const formerChildren = formerMembers.filter((formerMember) => {
     const formerGuardianIds = guardianIdsOf(formerMember, clubRecord.addressBookId);
     const isChild = formerGuardianIds.some((id) => guardianIds.includes(id));
@@ -182,9 +182,9 @@ function teamsAsTreasurer(session: Session): ReadonlySet<number> {
   const cachedTeams = treasurerTeams.get(session);
   if (cachedTeams) return cachedTeams;
 
-  const { addressLabels } = new View(session).me;
+  const { addressLabels } = new MemberView(session).ownContact;
   const sectionIds = treasurerLabelIds(addressLabels, new EventView(session).labels);
-  const teams = new Set(sectionIds.size ? withThoseBelow(session, [...sectionIds]) : []);
+  const teams = new Set(sectionIds.size ? withTeamsBelow(session, [...sectionIds]) : []);
   treasurerTeams.set(session, teams);
   return teams;
 }

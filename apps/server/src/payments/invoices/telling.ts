@@ -132,7 +132,7 @@ function guardiansOfFormerMembers(
   userIds: ReadonlySet<number>,
   { world, club, clubRecord }: Session,
 ): number[] {
-  const formerMembers = directoryOf(world).left.get(club);
+  const formerMembers = directoryOf(world).formerMembers.get(club);
   const formerMemberIds = [...userIds].filter((id) => !world.membership(club, id));
   return formerMemberIds.flatMap((id) =>
     guardianIdsOf(formerMembers?.get(id) ?? {}, clubRecord.addressBookId),

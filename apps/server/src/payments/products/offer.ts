@@ -7,7 +7,7 @@ import type { EventFixture } from '@common/wire/events';
 import type { InvoiceItem } from '@common/wire/payments/invoices';
 import type { Concession, Product } from '@common/wire/payments/products';
 import { isDeclined } from '../../contacts/state';
-import { eventsOf, withThoseBelow } from '../../events/state';
+import { eventsOf, withTeamsBelow } from '../../events/state';
 import { refuseUnless, type Session, type UntrustedId } from '../../handlers';
 import { isMissingId } from '../../record-access';
 import type { Member } from '../../world';
@@ -253,7 +253,7 @@ function refuseUnlessMeantFor(
   const canHaveProduct = !wasDeclined || canBeGuest || isForEverybody;
   refuseUnless(canHaveProduct, 'The club has declined this person’s request');
 
-  const teamIds = new Set(withThoseBelow({ world, club }, product.contactLabelIds));
+  const teamIds = new Set(withTeamsBelow({ world, club }, product.contactLabelIds));
   const isOnTeam = ({ roles, waiting }: Member) => {
     // Guardians are only on the team for their children.
     const ownRoles = roles.filter(({ name }) => name !== 'Guardian');

@@ -9,7 +9,7 @@ import type {
   ProductGroup,
   RequiredProduct,
 } from '@common/wire/payments/products';
-import { withThoseBelow } from '../../events/state';
+import { withTeamsBelow } from '../../events/state';
 import { refuseUnless } from '../../handlers';
 import { areaState, type World } from '../../world';
 import { createDemoGroups, createDemoProducts } from './demo';
@@ -149,7 +149,7 @@ export class Shop {
       (product) => isExistingProduct(product) && isRequiredMembership(product),
     );
     return memberships.flatMap(({ stripeProductId, contactLabelIds, requiredDueDate = -1 }) => {
-      const teamIds = contactLabelIds.length ? withThoseBelow(this, contactLabelIds) : allTeamIds;
+      const teamIds = contactLabelIds.length ? withTeamsBelow(this, contactLabelIds) : allTeamIds;
       return teamIds.map((contactLabelId) => ({ contactLabelId, stripeProductId, requiredDueDate }));
     });
   }

@@ -44,7 +44,7 @@ it('tells a parent’s own chat from the one about their child', async () => {
     world.personNamed(name),
   );
   const people = [wren!, sami!, noor!].map(({ userAccountId }) => userAccountId);
-  const chat = chatsOf(world).start('saltmarsh', people, { conversationType: 'Standard' });
+  const chat = chatsOf(world).startChat('saltmarsh', people, { conversationType: 'Standard' });
   for (const member of chat.members) {
     member.primaryUser = member.userAccountId === sami!.userAccountId;
   }
@@ -59,7 +59,7 @@ it('opens a separate chat when a parent writes to their child, and not the child
     world.personNamed(name),
   );
   const people = [wren!, sami!, noor!].map(({ userAccountId }) => userAccountId);
-  const aboutSami = chatsOf(world).start('saltmarsh', people, { conversationType: 'Standard' });
+  const aboutSami = chatsOf(world).startChat('saltmarsh', people, { conversationType: 'Standard' });
   for (const member of aboutSami.members) {
     member.primaryUser = member.userAccountId === sami!.userAccountId;
   }
@@ -111,9 +111,9 @@ it('finds messages in chats that haven’t been opened since the start, but no d
   const { conversationId } = chat.record;
   const { userAccountId } = world.personNamed('Noor Haddad');
   const said = ['The oars are in the shed', 'The oars are in the boat', 'Thanks'];
-  const [shed] = said.map((message) => chatsOf(world).add(chat, { userAccountId, message }));
+  const [shed] = said.map((message) => chatsOf(world).addMessage(chat, { userAccountId, message }));
   for (let count = 0; count < 120; count++) {
-    chatsOf(world).add(chat, { userAccountId, message: 'Ahoy' });
+    chatsOf(world).addMessage(chat, { userAccountId, message: 'Ahoy' });
   }
   Object.assign(shed!, { deleted: Date.now(), deletorId: userAccountId });
   const { store, chats } = await open('Noor Haddad', { world });
@@ -275,7 +275,7 @@ it('shows a poll whose question and message arrive together, as after a lost con
   const server = chatsOf(world);
   const chat = server.all.get(conversationId)!;
   const [noor, wren] = ['Noor Haddad', 'Wren Ito'].map((name) => world.personNamed(name).userAccountId);
-  const sent = server.add(chat, { userAccountId: wren!, message: chats.POLL_TIME_MESSAGE });
+  const sent = server.addMessage(chat, { userAccountId: wren!, message: chats.POLL_TIME_MESSAGE });
   const { conversationMessageId: resourceId } = sent;
   const pollQuestion = { pollQuestionId: 900, questionText: 'Who drives?', edited: 2 } as PollQuestion;
   const resourceTag = { targetType: 'POLL_QUESTION', targetId: 900, resourceId };
@@ -302,7 +302,10 @@ it('counts unread messages in each club, and announces new ones', async () => {
     const server = chatsOf(world);
     const chat = server.all.get(conversationId) as Chat;
     const other = chat.members.find((member) => member.userAccountId !== userAccountId)!;
-    const message = server.add(chat, { userAccountId: other.userAccountId, message: '<b>Ball</b> found' });
+    const message = server.addMessage(chat, {
+      userAccountId: other.userAccountId,
+      message: '<b>Ball</b> found',
+    });
     world.push('sendMessage', club, server.showMessage(chat, message, userAccountId), [userAccountId]);
     await vi.advanceTimersByTimeAsync(100);
     return message;
@@ -326,9 +329,9 @@ it('counts and announces messages from people who have only just joined the team
   const server = chatsOf(world);
   const chat = server.all.get(conversationId) as Chat;
   const { userAccountId: tomasz } = world.personNamed('Tomasz Quill');
-  server.join(chat, tomasz);
+  server.addMember(chat, tomasz);
   for (const text of ['Hello Noor', 'Which shirt do I get?']) {
-    const message = server.add(chat, {
+    const message = server.addMessage(chat, {
       userAccountId: tomasz,
       message: text.replace('Noor', '!{firstName}'),
     });
@@ -356,7 +359,7 @@ it('counts each message once if the list is loaded while many messages arrive', 
   const chat = server.all.get(conversationId) as Chat;
   const bo = world.personNamed('Bo Li').userAccountId;
   for (let count = 0; count < 12; count++) {
-    const message = server.add(chat, { userAccountId: bo, message: `Goal ${count}` });
+    const message = server.addMessage(chat, { userAccountId: bo, message: `Goal ${count}` });
     world.push('sendMessage', 'saltmarsh', server.showMessage(chat, message, userAccountId), [userAccountId]);
     if (count % 4 === 3) {
       void chats.getConversationWs(conversationId);
@@ -377,7 +380,7 @@ it('doesn’t count a message as unread if its chat is open', async () => {
   });
   const server = chatsOf(world);
   const chat = server.all.get(conversationId) as Chat;
-  const message = server.add(chat, {
+  const message = server.addMessage(chat, {
     userAccountId: world.personNamed('Bo Li').userAccountId,
     message: 'Hi',
   });
@@ -425,8 +428,8 @@ it('shows both of two new chats that begin shortly after each other', async () =
   const begin = async (title: string) => {
     const server = chatsOf(world);
     const other = world.personNamed('Wren Ito').userAccountId;
-    const chat = server.start('saltmarsh', [other, userAccountId], { title, conversationType: 'Group' });
-    const hello = server.add(chat, { userAccountId: other, message: 'Hello' });
+    const chat = server.startChat('saltmarsh', [other, userAccountId], { title, conversationType: 'Group' });
+    const hello = server.addMessage(chat, { userAccountId: other, message: 'Hello' });
     world.push('sendMessage', 'saltmarsh', server.showMessage(chat, hello, userAccountId), [userAccountId]);
     await vi.advanceTimersByTimeAsync(300);
   };
@@ -560,7 +563,7 @@ it('updates the members of a chat as soon as somebody joins or leaves the team',
     member.roles = isOn
       ? [...member.roles, { ...member.roles[0]!, teamId: teamIds[0]! }]
       : member.roles.filter(({ teamId }) => !teamIds.includes(teamId));
-    chatsOf(world).followTeams(member, teamIds);
+    chatsOf(world).updateTeamChats(member, teamIds);
     await vi.advanceTimersByTimeAsync(1000);
     const { conversationUsers, userConversationData: own } = await known(chats, chat.conversationId);
     return [conversationUsers.filter(isInConversation).length, own && isInConversation(own)];

@@ -52,7 +52,7 @@ it('distinguishes a document and a photo with the same id', async () => {
     { contentType: 'SessionEntity', contentId: 977, sessionData: { title: 'Rota' } },
   ] as Attachment[];
   const { userAccountId } = world.personNamed('Wren Ito');
-  server.add(server.all.get(1)!, { userAccountId, message: 'Both', attachments });
+  server.addMessage(server.all.get(1)!, { userAccountId, message: 'Both', attachments });
   const device = await signIn('Noor Haddad', { world });
   const chats = TestBed.inject(ChatService);
   device.enter('saltmarsh');

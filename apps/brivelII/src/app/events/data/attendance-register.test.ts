@@ -134,7 +134,7 @@ it('shows marks that still wait from before a restart, and loads their results o
   // The server accepted one mark and refused the other.
   const asked = device.asked('eventFixtureUsers').length;
   const calendar = calendarOf(device.world, 'saltmarsh');
-  calendar.placesOf(calendar.events.get(id)!).get(people[0]!)!.selected = 1;
+  calendar.inviteesOf(calendar.events.get(id)!).get(people[0]!)!.selected = 1;
   queue.next([second, strangers]);
   expect(marked()).toEqual(people);
   queue.next([strangers]);
@@ -151,7 +151,9 @@ it('shows people who check in at the venue while the register is open, also with
   const player = world.personNamed('Noor Haddad').userAccountId;
   const training = [...calendar.events.values()].find(
     (event) =>
-      event.eventType === 'Training' && event.startDate > Date.now() && calendar.placesOf(event).has(player),
+      event.eventType === 'Training' &&
+      event.startDate > Date.now() &&
+      calendar.inviteesOf(event).has(player),
   )!;
   const today = Date.now() + HOUR_MS;
   calendar.events.set(training.eventFixtureId, { ...training, startDate: today, matchTime: today });

@@ -6,7 +6,7 @@ import { DAY_MS, MINUTE_MS } from '@common/time';
 import type { Competition, EventFixture } from '@common/wire/events';
 import { type BehaviorSubject, firstValueFrom } from 'rxjs';
 import { beforeEach, expect, it, vi } from 'vitest';
-import { calendarOf, type KeptEvent } from '../../../../../server/src/events/state';
+import { calendarOf, type StoredEvent } from '../../../../../server/src/events/state';
 import { signIn } from '../../../../../server/src/testing/device';
 import { CompetitionsService } from './competitions.service';
 import { EventFixtureService } from './event-fixture.service';
@@ -124,7 +124,7 @@ it('doesn’t select members who have left the draft or answered “No” in the
 
   await vi.advanceTimersByTimeAsync(5000);
   const calendar = calendarOf(device.world, 'saltmarsh');
-  const places = calendar.placesOf(calendar.events.get(id)!);
+  const places = calendar.inviteesOf(calendar.events.get(id)!);
   places.set(stays, { ...places.get(stays)!, position: 'Keeper' });
   places.set(leaves, { ...places.get(leaves)!, draftSelection: -1 });
   places.set(declines, { ...places.get(declines)!, responseType: 'No', respondedDate: Date.now() });
@@ -175,12 +175,12 @@ it('names the other teams for which a player is selected that day, as plain text
   const others = [...calendar.events.values()].filter(
     (other) => other !== event && other.eventType === 'Fixture' && other.startDate === event.startDate,
   );
-  const [drafted, selected] = others as [KeptEvent, KeptEvent];
+  const [drafted, selected] = others as [StoredEvent, StoredEvent];
   for (const [other, place] of [
     [drafted, { draftSelection: 5, selected: -1 }],
     [selected, { draftSelection: -1, selected: 5 }],
   ] as const) {
-    const places = calendar.placesOf(other);
+    const places = calendar.inviteesOf(other);
     const [known] = places.values();
     places.set(jo, { ...known!, ...place, userAccountId: jo });
   }

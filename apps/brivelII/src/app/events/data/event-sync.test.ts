@@ -9,9 +9,9 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import { rolesOf } from '../../../../../server/src/contacts/roles';
 import {
   calendarOf,
-  type KeptEvent,
-  told,
-  withdrawFromPlanned,
+  removeFromFutureEvents,
+  sendableEvent,
+  type StoredEvent,
 } from '../../../../../server/src/events/state';
 import { RequestDispatcher } from '../../../../../server/src/request-dispatcher';
 import { signIn } from '../../../../../server/src/testing/device';
@@ -44,8 +44,8 @@ function nextMatch(service: EventFixtureService): EventFixture {
 function change(
   { world }: Device,
   event: Pick<EventFixture, 'eventFixtureId'>,
-  fields: Partial<KeptEvent>,
-): KeptEvent {
+  fields: Partial<StoredEvent>,
+): StoredEvent {
   const { events } = calendarOf(world, 'saltmarsh');
   const changed = {
     ...events.get(event.eventFixtureId)!,
@@ -129,7 +129,7 @@ it('removes the events of a team once the person has left it', async () => {
 
   await vi.advanceTimersByTimeAsync(3000);
   Object.assign(member, { roles: [], edited: Date.now() });
-  withdrawFromPlanned(world, 'saltmarsh', [member], teamId);
+  removeFromFutureEvents(world, 'saltmarsh', [member], teamId);
   await TestBed.inject(AddressBookService).wsSyncAddressBook(true);
   await vi.advanceTimersByTimeAsync(3000);
   expect(planned()).toEqual([]);
@@ -183,7 +183,7 @@ it('misses no change that happened before a later one was pushed', async () => {
   change(device, training, { kit: 'Bibs' });
   await vi.advanceTimersByTimeAsync(MINUTE_MS);
   device.world.push('saveEvent', 'saltmarsh', {
-    eventFixture: told(change(device, match, { kit: 'Socks' })),
+    eventFixture: sendableEvent(change(device, match, { kit: 'Socks' })),
   });
   await vi.advanceTimersByTimeAsync(MINUTE_MS);
   const kits = () =>
@@ -207,7 +207,7 @@ it('keeps what others change in an event while somebody answers a question about
     },
     responseOptions: { ...seen.responseOptions, availabilityDeadline: 7_200_000 },
   });
-  device.world.push('saveEvent', 'saltmarsh', { eventFixture: told(changed) });
+  device.world.push('saveEvent', 'saltmarsh', { eventFixture: sendableEvent(changed) });
   await vi.advanceTimersByTimeAsync(100);
 
   expect(await TestBed.inject(TeamsheetService).setDraft(seen, true)).toBe(true);
@@ -300,7 +300,7 @@ it('applies what others change in an event, but no older version, and keeps the 
   const shown = () => service.events.find((event) => event.eventFixtureId === eventFixtureId);
   const push = (fields: Partial<EventFixture>, originUuid = 'another') => {
     const eventFixture = {
-      ...told(calendarOf(device.world, 'saltmarsh').events.get(eventFixtureId)!),
+      ...sendableEvent(calendarOf(device.world, 'saltmarsh').events.get(eventFixtureId)!),
       ...fields,
     };
     device.world.push('saveEvent', 'saltmarsh', { eventFixture, originUuid });
@@ -355,8 +355,8 @@ it('reuses the invited people for three seconds, but not after somebody has chan
 
   const calendar = calendarOf(device.world, 'saltmarsh');
   const event = calendar.events.get(eventFixtureId)!;
-  calendar.placesOf(event).delete(someone?.userAccountId ?? 0);
-  device.world.push('pushEventUpdate', 'saltmarsh', { eventFixture: told(event) });
+  calendar.inviteesOf(event).delete(someone?.userAccountId ?? 0);
+  device.world.push('pushEventUpdate', 'saltmarsh', { eventFixture: sendableEvent(event) });
   await vi.advanceTimersByTimeAsync(4000);
   expect(invited()?.some(({ userAccountId }) => userAccountId === someone?.userAccountId)).toBe(false);
 });

@@ -18,7 +18,7 @@ it('loads a coach’s players before anybody has opened tomorrow’s training', 
       event.eventType === 'Training' &&
       event.startDate > Date.now() &&
       event.cancelledDate < 0 &&
-      calendar.placesOf(event).has(userAccountId),
+      calendar.inviteesOf(event).has(userAccountId),
   )!;
   const startDate = Date.now() + HOUR_MS;
   calendar.events.set(training.eventFixtureId, { ...training, startDate, matchTime: startDate, endDate: -1 });

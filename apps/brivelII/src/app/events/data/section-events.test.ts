@@ -4,7 +4,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { DAY_MS, MINUTE_MS } from '@common/time';
 import type { EventFixture } from '@common/wire/events';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import { calendarOf, type KeptEvent } from '../../../../../server/src/events/state';
+import { calendarOf, type StoredEvent } from '../../../../../server/src/events/state';
 import { signIn } from '../../../../../server/src/testing/device';
 import { SHOW_ALL_EVENTS } from './calendar-filter';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
@@ -46,7 +46,7 @@ describe('the calendar of a section', () => {
   });
 
   it.each([
-    ['moved elsewhere', (known: KeptEvent) => ({ startDate: known.startDate + 200 * DAY_MS })],
+    ['moved elsewhere', (known: StoredEvent) => ({ startDate: known.startDate + 200 * DAY_MS })],
     ['taken back as a draft', () => ({ publishOptions: { draftEvent: true } })],
   ])('removes an event that was %s without a push, once it is loaded again', async (_, change) => {
     await section.load();

@@ -22,7 +22,7 @@ it('invites selected people from other teams, and removes people from the draft,
   const id = match.eventFixtureId;
   await events.getInviteData(id);
   const calendar = calendarOf(device.world, 'saltmarsh');
-  const places = () => calendar.placesOf(calendar.events.get(id)!);
+  const places = () => calendar.inviteesOf(calendar.events.get(id)!);
   const invited = new Set(places().keys());
   const newcomer = device.world
     .members('saltmarsh')

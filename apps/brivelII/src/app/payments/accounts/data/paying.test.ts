@@ -398,7 +398,7 @@ it('finds out what a coach has charged and collected if the answers got lost', a
     ({ title }) => title === 'Match fee',
   );
   const stripeInvoiceProductId = fee!.currentStripeInvoiceProductId;
-  const players = [...calendarOf(world, 'saltmarsh').placesOf(match).keys()].slice(0, 2);
+  const players = [...calendarOf(world, 'saltmarsh').inviteesOf(match).keys()].slice(0, 2);
   const trouble = lose('confirmMatchFees');
   const confirmFeesJson = players.map((userAccountId) => ({ userAccountId, stripeInvoiceProductId }));
   const wish = { eventFixtureId, clubSeasonId: fee!.clubSeasonId, sendNotifications: false, confirmFeesJson };

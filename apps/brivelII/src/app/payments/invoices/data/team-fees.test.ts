@@ -2,7 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { sumAmounts } from '@common/money';
 import { ProductType } from '@common/product-type';
 import { expect, it } from 'vitest';
-import { removeMember } from '../../../../../../server/src/contacts/members';
+import { removeFromClub } from '../../../../../../server/src/contacts/members';
 import { Contacts } from '../../../../../../server/src/contacts/records';
 import { type StoredInvoice, ledgerOf } from '../../../../../../server/src/payments/invoices/ledger';
 import { signIn } from '../../../../../../server/src/testing/device';
@@ -63,7 +63,7 @@ it('keeps the orders and debts of former members from all seasons', async () => 
     { ...of, stripeInvoiceId: owed, paidTimestamp: -1, clubSeasonId: 7 },
   ]);
   const sami = world.membership('saltmarsh', userAccountId)!;
-  removeMember({ world, club: 'saltmarsh' }, new Contacts(world, 'saltmarsh').contact(sami));
+  removeFromClub({ world, club: 'saltmarsh' }, new Contacts(world, 'saltmarsh').contactOf(sami));
   enter('saltmarsh');
   const service = TestBed.inject(TeamFeesService);
   const told = async (kind?: 'fixed', type?: number) => {
