@@ -1,6 +1,6 @@
 import type { Browser, BrowserContext, CDPSession } from '@playwright/test';
 
-interface Kept {
+interface ReusableContext {
   context: BrowserContext;
   /** The server's address and the kind of device, as JSON. Only a journey with the same ones can use this context. */
   like: string;
@@ -9,21 +9,21 @@ interface Kept {
 }
 
 /** A context is closed after this number of journeys, because its process uses half a gigabyte of memory by then. */
-const MOST = 25;
+const MAX_JOURNEYS = 25;
 /**
  * How long to wait until a context is empty, in milliseconds. Sometimes the browser never reports that a page is
  * closed.
  */
-const PATIENCE = 20_000;
+const CLEANING_TIMEOUT_MS = 20_000;
 
 /**
  * Browser contexts that several journeys use one after the other. Between two journeys, all data is deleted, but the
  * browser keeps the compiled code of the app. So the app starts twice as fast as in a new context.
  */
-export class KeptContexts {
-  private readonly all: Kept[] = [];
+export class ReusableContexts {
+  private readonly all: ReusableContext[] = [];
 
-  async lend(browser: Browser, like: string): Promise<BrowserContext> {
+  async borrow(browser: Browser, like: string): Promise<BrowserContext> {
     let kept = this.all.find((one) => !one.lent && one.like === like);
     if (!kept) {
       kept = {
@@ -38,17 +38,17 @@ export class KeptContexts {
     return kept.context;
   }
 
-  async takeBack(context: BrowserContext, address: string) {
+  async giveBack(context: BrowserContext, address: string) {
     const kept = this.all.find((one) => one.context === context);
     if (!kept) return;
-    if (++kept.journeys === MOST) {
+    if (++kept.journeys === MAX_JOURNEYS) {
       this.all.splice(this.all.indexOf(kept), 1);
       return context.close();
     }
 
-    const emptied = this.empty(context, address).then(() => true);
+    const emptied = this.deleteAllData(context, address).then(() => true);
     let patience: NodeJS.Timeout | undefined;
-    const late = new Promise<false>((done) => (patience = setTimeout(done, PATIENCE, false)));
+    const late = new Promise<false>((done) => (patience = setTimeout(done, CLEANING_TIMEOUT_MS, false)));
     const isEmpty = await Promise.race([emptied, late]);
     clearTimeout(patience);
     if (isEmpty) {
@@ -60,7 +60,7 @@ export class KeptContexts {
     }
   }
 
-  private async empty(context: BrowserContext, address: string): Promise<void> {
+  private async deleteAllData(context: BrowserContext, address: string): Promise<void> {
     const used = context.pages();
     await context.setOffline(false);
     await context.unrouteAll({ behavior: 'ignoreErrors' });
@@ -71,7 +71,7 @@ export class KeptContexts {
       await one.close();
     }
     const device = await context.newCDPSession(page);
-    await closeOthers(device);
+    await closeUnknownWindows(device);
     await context.clearCookies();
     await device.send('Storage.clearDataForOrigin', { origin: address, storageTypes: 'all' });
     await device.detach();
@@ -82,7 +82,7 @@ export class KeptContexts {
  * Closes windows that the last journey was just opening, and that Playwright doesn't know yet. They contain a copy of
  * its session storage. In such a window, the next journey would start without being signed in.
  */
-async function closeOthers(device: CDPSession): Promise<void> {
+async function closeUnknownWindows(device: CDPSession): Promise<void> {
   const { targetInfo: own } = await device.send('Target.getTargetInfo');
   const { targetInfos } = await device.send('Target.getTargets');
   for (const { type, targetId, browserContextId } of targetInfos) {

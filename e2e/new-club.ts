@@ -5,7 +5,7 @@ import { newClubPaths } from '../apps/server/src/sign-up/new-clubs';
 import type { World } from '../apps/server/src/world';
 
 /** Creates a club with one team. Marta López is its administrator, and Sian Webb a player. Returns the club's code. */
-export async function makeClub(world: World): Promise<string> {
+export async function createClub(world: World): Promise<string> {
   const query = new URLSearchParams({
     uuid: crypto.randomUUID(),
     recaptchaToken: localCaptchaToken('PushCreateClub'),
@@ -32,12 +32,12 @@ export async function makeClub(world: World): Promise<string> {
   }
   // Mark the payments menu as seen, because it would open by itself on Marta's first day.
   storeUserAction(world, marta.userAccountId, 'openedQuickLinksDayOne');
-  beginTour(world, club);
+  markTourAsStarted(world, club);
   return club;
 }
 
 /** Marks the tour of the app as started. Otherwise, it would open by itself and cover the page. */
-export function beginTour(world: World, club: string): void {
+export function markTourAsStarted(world: World, club: string): void {
   const { dravoVoucherId } = world.clubs.get(club)!;
   const now = Date.now();
   for (const { userAccountId } of world.members(club)) {
@@ -52,7 +52,7 @@ export function beginTour(world: World, club: string): void {
 }
 
 /** On the first day of a new club, the payments menu opens by itself. This closes it each time. */
-export async function closePayments({ page }: { page: Page }): Promise<void> {
+export async function closePaymentsMenuWheneverItOpens({ page }: { page: Page }): Promise<void> {
   const payments = page.locator('app-payment-request');
   const close = payments.getByRole('button', { name: /^(Close|Cerrar)$/ });
   await page.addLocatorHandler(payments, () => close.click());

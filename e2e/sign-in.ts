@@ -24,7 +24,7 @@ export async function rememberLogin(context: BrowserContext, world: World, name:
 }
 
 /** Requests a login code by email, and waits for the field for the code. */
-export async function askForCode(page: Page, email: string, remember = true) {
+export async function requestLoginCode(page: Page, email: string, remember = true) {
   await page.goto('/welcome');
   await page.getByRole('button', { name: 'Log in' }).first().click();
   await page.getByLabel('Email').fill(email);
@@ -37,13 +37,13 @@ export async function askForCode(page: Page, email: string, remember = true) {
 }
 
 /** The path of the login link in the last email to this address. */
-export function linkTo({ world }: { world: World }, email: string): string {
+export function lastLoginLink({ world }: { world: World }, email: string): string {
   const letter = world.outbox.letters.filter(({ to }) => to === email).at(-1);
   return /\/welcome\/login\/otc\/\S+/.exec(letter?.text ?? '')?.[0] ?? 'no link';
 }
 
 /** The login code in the last email to this address. */
-export function codeTo({ world }: { world: World }, email: string): string {
+export function lastLoginCode({ world }: { world: World }, email: string): string {
   const letter = world.outbox.letters.filter(({ to }) => to === email).at(-1);
   return /\d{5,8}/.exec(letter?.text ?? '')?.[0] ?? 'no code';
 }

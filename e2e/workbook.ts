@@ -1,12 +1,12 @@
 import { DAY_MS } from '@common/time';
 import { strToU8, zipSync } from 'fflate';
 
-const main = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
-const relations = 'http://schemas.openxmlformats.org/package/2006/relationships';
-const office = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+const mainNamespace = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
+const relationsNamespace = 'http://schemas.openxmlformats.org/package/2006/relationships';
+const officeNamespace = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 
 /** Creates an Excel file with one sheet. A `Date` becomes a date in Excel, and `undefined` an empty cell. */
-export function workbook(rows: (string | number | Date | undefined)[][], sheet = 'Members'): Buffer {
+export function createWorkbook(rows: (string | number | Date | undefined)[][], sheet = 'Members'): Buffer {
   const cell = (value: string | number | Date | undefined, at: string) => {
     if (value === undefined) return '';
     if (value instanceof Date) return `<c r="${at}" s="1"><v>${value.getTime() / DAY_MS + 25_569}</v></c>`;
@@ -19,10 +19,10 @@ export function workbook(rows: (string | number | Date | undefined)[][], sheet =
     return `<row r="${y + 1}">${cells.join('')}</row>`;
   });
   const files = {
-    'xl/workbook.xml': `<workbook xmlns="${main}" xmlns:r="${office}"><sheets><sheet name="${sheet}" sheetId="1" r:id="r1"/></sheets></workbook>`,
-    'xl/_rels/workbook.xml.rels': `<Relationships xmlns="${relations}"><Relationship Id="r1" Type="${office}/worksheet" Target="worksheets/sheet1.xml"/><Relationship Id="r2" Type="${office}/styles" Target="styles.xml"/></Relationships>`,
-    'xl/styles.xml': `<styleSheet xmlns="${main}"><cellXfs><xf numFmtId="0"/><xf numFmtId="14"/></cellXfs></styleSheet>`,
-    'xl/worksheets/sheet1.xml': `<worksheet xmlns="${main}"><sheetData>${lines.join('')}</sheetData></worksheet>`,
+    'xl/workbook.xml': `<workbook xmlns="${mainNamespace}" xmlns:r="${officeNamespace}"><sheets><sheet name="${sheet}" sheetId="1" r:id="r1"/></sheets></workbook>`,
+    'xl/_rels/workbook.xml.rels': `<Relationships xmlns="${relationsNamespace}"><Relationship Id="r1" Type="${officeNamespace}/worksheet" Target="worksheets/sheet1.xml"/><Relationship Id="r2" Type="${officeNamespace}/styles" Target="styles.xml"/></Relationships>`,
+    'xl/styles.xml': `<styleSheet xmlns="${mainNamespace}"><cellXfs><xf numFmtId="0"/><xf numFmtId="14"/></cellXfs></styleSheet>`,
+    'xl/worksheets/sheet1.xml': `<worksheet xmlns="${mainNamespace}"><sheetData>${lines.join('')}</sheetData></worksheet>`,
   };
   const packed = zipSync(
     Object.fromEntries(Object.entries(files).map(([name, text]) => [name, strToU8(text)])),

@@ -16,7 +16,7 @@ import { benchMembers } from './bench/members';
 import { benchPosts } from './bench/posts';
 import { benchSearch } from './bench/search';
 import { benchPublishing, benchVisit } from './bench/site';
-import { benchSlowPhone, kept, median } from './bench/slow-phone';
+import { benchSlowPhone, median, waitUntilDataIsStored } from './bench/slow-phone';
 import { benchStore } from './bench/store';
 import { warmUp } from './bench/warm-up';
 
@@ -229,13 +229,13 @@ try {
 async function reloading(context: BrowserContext): Promise<number> {
   const page = await context.newPage();
   await page.goto('/app/dashboard');
-  await kept(page);
+  await waitUntilDataIsStored(page);
   const times: number[] = [];
   for (let run = 0; run < 5; run++) {
     await page.reload();
     await page.waitForFunction(() => window.usable);
     times.push(await page.evaluate(() => window.usable));
-    await kept(page);
+    await waitUntilDataIsStored(page);
   }
   return median(times);
 }

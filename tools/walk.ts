@@ -14,7 +14,7 @@ import { type Browser, chromium, type Page } from '@playwright/test';
 import { readdirSync, readFileSync } from 'node:fs';
 import { parseArgs } from 'node:util';
 import { serve } from '../apps/server/src/serve';
-import { makeClub } from '../e2e/new-club';
+import { createClub } from '../e2e/new-club';
 import { rememberLogin } from '../e2e/sign-in';
 import config from '../playwright.config';
 import { type Control, watchTaps } from './walk/page';
@@ -155,7 +155,7 @@ class Walker {
       locale: lang === 'es' ? 'es-ES' : 'en-GB',
     });
     const isNew = who === 'new';
-    const club = isNew ? await makeClub(world) : values.club;
+    const club = isNew ? await createClub(world) : values.club;
     await rememberLogin(context, world, isNew ? 'Marta López' : who, club);
     // This file is compiled by a tool that adds calls of `__name()`. This function doesn't exist in the page, so create
     // it.

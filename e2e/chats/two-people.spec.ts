@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test';
 import { chatsOf } from '../../apps/server/src/chats/state';
 import { expect, test } from '../journey';
-import { codeTo } from '../sign-in';
+import { lastLoginCode } from '../sign-in';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
@@ -74,7 +74,7 @@ test('a message written offline is sent after the member has to sign in again', 
   await page.getByRole('button', { name: 'Log in with email' }).click();
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await expect(page.getByLabel('Character 1')).toBeFocused();
-  await page.keyboard.type(codeTo(server, email));
+  await page.keyboard.type(lastLoginCode(server, email));
   await expect(message(colleague, 'See you at the ferry')).toBeVisible({ timeout: 60_000 });
 });
 

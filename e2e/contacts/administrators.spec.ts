@@ -1,11 +1,11 @@
 import { expect, test } from '../journey';
-import { makeClub } from '../new-club';
+import { createClub } from '../new-club';
 
 test('a member with a question about a payment finds the treasurer and writes to them', async ({
   pageOf,
   server,
 }) => {
-  const page = await pageOf('Sian Webb', await makeClub(server.world));
+  const page = await pageOf('Sian Webb', await createClub(server.world));
   await page.goto('/app/payments');
   await page.getByRole('button', { name: /Ask your club/ }).click();
   await page.locator('app-contact', { hasText: 'Marta López' }).getByText('Treasurer').click();

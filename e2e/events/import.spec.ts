@@ -1,7 +1,7 @@
 import { MINUTE_MS } from '@common/time';
 import { eventsOf } from '../../apps/server/src/events/state';
 import { expect, test } from '../journey';
-import { startEvent } from './new-training';
+import { openNewEventForm } from './new-training';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
@@ -32,7 +32,7 @@ test('an administrator imports a season’s matches from a spreadsheet, and late
   isMobile,
 }) => {
   await page.goto('/app/events');
-  await startEvent(page);
+  await openNewEventForm(page);
   await page.locator('app-new-event').getByText('Match', { exact: true }).click();
   await page.locator('app-choose-teams').getByText('Under 12 Otters', { exact: true }).click();
   await page.getByText('Import matches', { exact: true }).click();

@@ -5,7 +5,7 @@ import { eventsOf } from '../../apps/server/src/events/state';
 import { actionsAndAttributesOf } from '../../apps/server/src/sign-up/marks';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
-import { fillTraining, saveTraining, startEvent } from './new-training';
+import { fillTraining, openNewEventForm, saveTraining } from './new-training';
 
 test.use({ as: 'Maëlle Kowalczyk', club: 'saltmarsh' });
 // Each test fills in a long form, and some tests start the app for two people.
@@ -302,7 +302,7 @@ test.describe('a member with the right to edit all fixtures', () => {
     const id = wren?.addressId ?? 0;
     addresses.set(id, { ...addresses.get(id), clubAccesses: { access: { clubFixtures: true } } });
     await page.goto('/app/events');
-    await startEvent(page);
+    await openNewEventForm(page);
     await page.locator('app-new-event').getByText('Match', { exact: true }).click();
     await page.locator('ion-modal').getByText('Women’s 2nds', { exact: true }).last().click();
     await page.getByText('One match', { exact: true }).click();

@@ -1,7 +1,7 @@
 import { expect, type Page } from '@playwright/test';
 
 /** Opens the form for a new event from the calendar, and stops at the question which type of event it is. */
-export async function startEvent(page: Page): Promise<void> {
+export async function openNewEventForm(page: Page): Promise<void> {
   const isPhone = (page.viewportSize()?.width ?? 0) < 568;
   const add = page.getByRole('button', { name: 'Add event', exact: true });
   // The button “Add event” only appears when the app knows that the person is a coach.
@@ -18,7 +18,7 @@ export async function startEvent(page: Page): Promise<void> {
 
 /** Adds a training session from the calendar and fills in its title, but doesn't save it. */
 export async function fillTraining(page: Page, title: string): Promise<void> {
-  await startEvent(page);
+  await openNewEventForm(page);
   await page.locator('app-new-event').getByText('Training', { exact: true }).click();
   const form = page.locator('app-edit-event');
   await form.getByLabel('Title').fill(title);

@@ -1,5 +1,5 @@
 import { expect, test } from '../journey';
-import { workbook } from '../workbook';
+import { createWorkbook } from '../workbook';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
@@ -77,7 +77,7 @@ test('an administrator imports members from a list, and corrects its mistakes fi
 });
 
 const day = (text: string) => new Date(`${text}T00:00:00Z`);
-const members = workbook([
+const members = createWorkbook([
   ['Saltmarsh Juniors 2026/27, updated 3 Sept'],
   [],
   ['No.', 'Surname ', 'First name(s)', 'D.O.B.', undefined, 'Email address', 'Mobile no.', 'Paid?'],

@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test';
 import { directoryOf } from '../../apps/server/src/contacts/state';
 import { questionsOf } from '../../apps/server/src/registration/questions';
 import { expect, test } from '../journey';
-import { makeClub } from '../new-club';
+import { createClub } from '../new-club';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
@@ -118,7 +118,7 @@ test('the founder of a new club sees a preview of the suggested questions', asyn
   pageOf,
   server: { world },
 }) => {
-  const page = await pageOf('Marta López', await makeClub(world));
+  const page = await pageOf('Marta López', await createClub(world));
   await page.goto('/app/manage/regForms');
   await page.getByText('5 questions').waitFor();
   await page.getByRole('button', { name: 'Preview' }).first().click();

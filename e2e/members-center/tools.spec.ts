@@ -9,7 +9,7 @@ import { questionsOf } from '../../apps/server/src/registration/questions';
 import { requestSender } from '../../apps/server/src/testing/asking';
 import { completeRequest } from '../../apps/server/src/testing/whole';
 import { expect, test } from '../journey';
-import { workbook } from '../workbook';
+import { createWorkbook } from '../workbook';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 test.beforeEach(({ page }) => {
@@ -83,7 +83,7 @@ test('an administrator is told which line of a list has an invalid number', asyn
   await open(page, 'Import member numbers');
   const choosing = page.waitForEvent('filechooser');
   await page.getByRole('button', { name: 'Choose a file', exact: true }).click();
-  const buffer = workbook([['Noor Haddad', 20_417], [], ['Wren Ito', '12a']]);
+  const buffer = createWorkbook([['Noor Haddad', 20_417], [], ['Wren Ito', '12a']]);
   await (await choosing).setFiles({ name: 'numbers.xlsx', mimeType: '', buffer });
   await expect(page.locator('ion-alert')).toContainText('line 3');
 });

@@ -1,5 +1,5 @@
 import { expect, test } from '../journey';
-import { codeTo } from '../sign-in';
+import { lastLoginCode } from '../sign-in';
 
 const noor = 'noor@club.example';
 
@@ -14,7 +14,7 @@ test('a member who signs in from a payment email can only pay, and is signed out
   await page.getByRole('button', { name: 'Log in with email' }).click();
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await expect(page.getByLabel('Character 1')).toBeFocused();
-  await page.keyboard.type(codeTo(server, noor));
+  await page.keyboard.type(lastLoginCode(server, noor));
 
   await expect(page.getByText('Noor Haddad, Saltmarsh Athletic')).toBeVisible();
   await expect(page).toHaveURL(/\/payments\?clubCode=saltmarsh$/);

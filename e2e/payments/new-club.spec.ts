@@ -1,12 +1,12 @@
 import type { Locator, Page } from '@playwright/test';
 import { actionsAndAttributesOf } from '../../apps/server/src/sign-up/marks';
 import { expect, test } from '../journey';
-import { makeClub } from '../new-club';
+import { createClub } from '../new-club';
 
 test.slow();
 
 test('the founder of a club is shown the payments menu only once', async ({ pageOf, server }) => {
-  const club = await makeClub(server.world);
+  const club = await createClub(server.world);
   const { userAccountId } = server.world.personNamed('Marta López');
   actionsAndAttributesOf(server.world).actions.get(userAccountId)?.delete('openedQuickLinksDayOne');
   const page = await pageOf('Marta López', club);
@@ -24,7 +24,7 @@ test('the founder of a club creates a season and products, sells them, and sees 
   viewport,
 }) => {
   const isWide = (viewport?.width ?? 0) > 568;
-  const club = await makeClub(server.world);
+  const club = await createClub(server.world);
   const page = await pageOf('Marta López', club);
   const button = (where: Page | Locator, name: string) => where.getByRole('button', { name, exact: true });
   const field = (where: Locator, name: string) => where.getByRole('textbox', { name, exact: true });
@@ -151,7 +151,7 @@ test('the founder of a club who wants to fine somebody is led to create the firs
   pageOf,
   server,
 }) => {
-  const page = await pageOf('Marta López', await makeClub(server.world));
+  const page = await pageOf('Marta López', await createClub(server.world));
   await page.goto('/');
   await page.getByRole('button', { name: 'Club tools' }).click();
   await page.getByRole('button', { name: 'Fine a member' }).click();

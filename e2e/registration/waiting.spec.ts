@@ -3,7 +3,7 @@ import { directoryOf } from '../../apps/server/src/contacts/state';
 import { checkedOf } from '../../apps/server/src/registration/checked';
 import { questionsOf } from '../../apps/server/src/registration/questions';
 import { expect, test } from '../journey';
-import { makeClub } from '../new-club';
+import { createClub } from '../new-club';
 
 test.use({ as: 'Íñigo Etxeberria', club: 'saltmarsh' });
 
@@ -87,7 +87,7 @@ test.describe('a new club', () => {
     pageOf,
     server: { world },
   }) => {
-    const club = await makeClub(world);
+    const club = await createClub(world);
     for (const member of world.members(club)) {
       if (!member.isAdministrator) {
         world.leaveClub(club, member.userAccountId);

@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 import { expect, test } from '../journey';
-import { askForCode, linkTo } from '../sign-in';
+import { lastLoginLink, requestLoginCode } from '../sign-in';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
@@ -52,8 +52,8 @@ test('a second person signs in on the same device, and doesn’t see the first o
 
   const { email } = server.world.personNamed('Bo Li');
   const elsewhere = await (await browser.newContext({ baseURL: server.url })).newPage();
-  await askForCode(elsewhere, email);
-  await page.goto(linkTo(server, email));
+  await requestLoginCode(elsewhere, email);
+  await page.goto(lastLoginLink(server, email));
   await expect(page.locator('.band').first()).toContainText('Saltmarsh');
   await expect.poll(async () => (await kept(page))['managerMasterDB']).toContain('Bo');
   const { managerMasterDB: own = '' } = await kept(page);
@@ -68,7 +68,7 @@ test('a member opens another person’s sign-in link, and is warned about an uns
   server,
 }) => {
   const { email } = server.world.personNamed('Bo Li');
-  await askForCode(await pageOf(''), email);
+  await requestLoginCode(await pageOf(''), email);
   await page.goto('/app/chats');
   await page.locator('app-chat-row', { hasText: 'Women’s 2nds' }).click();
   for (let attempt = 0; attempt < 9; attempt++) {
@@ -78,7 +78,7 @@ test('a member opens another person’s sign-in link, and is warned about an uns
   await page.getByRole('button', { name: 'Send' }).click();
   await expect(page.locator('app-chat-message').last()).toContainText('I will be late');
 
-  await page.goto(linkTo(server, email));
+  await page.goto(lastLoginLink(server, email));
   const question = page.locator('ion-alert', { hasText: 'Some things haven’t been sent yet' });
   await question.getByRole('button', { name: 'Cancel' }).click();
   await expect(page).toHaveURL(/dashboard$/);

@@ -2,7 +2,7 @@ import { directoryOf } from '../../apps/server/src/contacts/state';
 import { createPass } from '../../apps/server/src/passes';
 import { questionsOf } from '../../apps/server/src/registration/questions';
 import { expect, test } from '../journey';
-import { codeTo } from '../sign-in';
+import { lastLoginCode } from '../sign-in';
 
 const reversed = (text: string | number) => [...String(text)].reverse().join('');
 const late = { timeout: 40_000 };
@@ -142,7 +142,7 @@ test('a member gets from the club’s emails to the registration form and to the
   await page.getByRole('button', { name: 'Log in with email' }).click();
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await expect(page.getByLabel('Character 1')).toBeFocused();
-  await page.keyboard.type(codeTo(server, email));
+  await page.keyboard.type(lastLoginCode(server, email));
   await expect(page.locator('.band').first()).toContainText('Brannoc', late);
 });
 

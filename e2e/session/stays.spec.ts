@@ -1,6 +1,6 @@
 import type { Page, Request, Route } from '@playwright/test';
 import { expect, test } from '../journey';
-import { askForCode, codeTo } from '../sign-in';
+import { lastLoginCode, requestLoginCode } from '../sign-in';
 
 const band = (page: Page) => page.locator('.band').first();
 const databases = (page: Page) =>
@@ -167,8 +167,8 @@ test.describe('a member who stays signed in', () => {
 
 test('a member who doesn’t want to stay signed in leaves no data on the device', async ({ page, server }) => {
   const email = server.world.personNamed('Noor Haddad').email;
-  await askForCode(page, email, false);
-  await page.keyboard.type(codeTo(server, email));
+  await requestLoginCode(page, email, false);
+  await page.keyboard.type(lastLoginCode(server, email));
   await expect(band(page)).toContainText('Saltmarsh');
   expect([await databases(page), await credentials(page)]).toEqual([[], []]);
 

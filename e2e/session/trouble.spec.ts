@@ -1,6 +1,6 @@
 import { fillTraining } from '../events/new-training';
 import { expect, test } from '../journey';
-import { askForCode, codeTo } from '../sign-in';
+import { lastLoginCode, requestLoginCode } from '../sign-in';
 
 test('a member signs in on a full device, and is told that they won’t stay signed in', async ({
   page,
@@ -14,8 +14,8 @@ test('a member signs in on a full device, and is told that they won’t stay sig
     IDBObjectStore.prototype.put = full;
   });
   const { email } = server.world.personNamed('Noor Haddad');
-  await askForCode(page, email);
-  await page.keyboard.type(codeTo(server, email));
+  await requestLoginCode(page, email);
+  await page.keyboard.type(lastLoginCode(server, email));
   await expect(
     page.getByText('There isn’t enough space on this device to keep you signed in.'),
   ).toBeVisible();

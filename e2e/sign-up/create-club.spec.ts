@@ -3,9 +3,9 @@ import type { Locator, Page } from '@playwright/test';
 import { actionsAndAttributesOf } from '../../apps/server/src/sign-up/marks';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
-import { closePayments, makeClub } from '../new-club';
+import { closePaymentsMenuWheneverItOpens, createClub } from '../new-club';
 
-test.beforeEach(closePayments);
+test.beforeEach(closePaymentsMenuWheneverItOpens);
 
 test('a new person creates a club, and it opens', async ({ page, server }) => {
   await signUp(page, server.world);
@@ -178,7 +178,7 @@ test('a founder uses the colours of the club’s website for the app', async ({
   pageOf,
   server: { world },
 }) => {
-  const code = await makeClub(world);
+  const code = await createClub(world);
   // Give the club the grey colours with which new clubs start.
   const { bgColor, textColor, highlight } = brandPresets[0]!;
   Object.assign(world.clubs.get(code)!.branding, { bgColor, textColor, highlight });

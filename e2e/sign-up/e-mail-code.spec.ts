@@ -1,12 +1,12 @@
 import type { Page } from '@playwright/test';
 import { expect, test } from '../journey';
-import { askForCode, codeTo, linkTo } from '../sign-in';
+import { lastLoginCode, lastLoginLink, requestLoginCode } from '../sign-in';
 
 const noor = 'noor@club.example';
 
 test('a member signs in with the code from an email', async ({ page, server }) => {
-  await askForCode(page, noor);
-  const code = codeTo(server, noor);
+  await requestLoginCode(page, noor);
+  const code = lastLoginCode(server, noor);
   const wrong = code === '12345' ? '12346' : '12345';
 
   await page.keyboard.type(wrong);
@@ -29,15 +29,15 @@ test('a member gets a longer code after too many wrong ones, and signs in with i
   page,
   server,
 }) => {
-  await askForCode(page, noor);
+  await requestLoginCode(page, noor);
   for (let tries = 0; tries < 20; tries++) {
     server.world.failedAttempts.add(`reads ${noor}`);
   }
-  await page.keyboard.type(codeTo(server, noor));
+  await page.keyboard.type(lastLoginCode(server, noor));
   await expect(page.getByRole('alert')).toContainText('Please ask for a new one, which will be longer');
   await page.getByRole('button', { name: 'Send a new code' }).click();
   await expect(page.getByText('We’ve sent a code with 8 digits to')).toBeVisible();
-  await page.keyboard.type(codeTo(server, noor));
+  await page.keyboard.type(lastLoginCode(server, noor));
   await expect(page).toHaveURL(/\/app\//);
   // When a page opens, the focus moves to its heading, so that a screen reader announces it.
   await expect(page.locator('.ion-page h1:focus')).toHaveCount(1);
@@ -61,7 +61,7 @@ test('a new person signs up with their email address, and continues to creating 
   await page.getByRole('button', { name: 'Sign Up' }).click();
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await expect(page.getByText('new+person@people.example')).toBeVisible();
-  await page.keyboard.type(codeTo(server, 'new+person@people.example'));
+  await page.keyboard.type(lastLoginCode(server, 'new+person@people.example'));
   await expect(page).toHaveURL(/\/welcome\/create$/);
 });
 
@@ -74,7 +74,7 @@ test('a member logs in while creating a club, and continues with the club', asyn
   await page.getByRole('button', { name: 'Log in with email' }).click();
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await expect(page.getByText(noor)).toBeVisible();
-  await page.keyboard.type(codeTo(server, noor));
+  await page.keyboard.type(lastLoginCode(server, noor));
   await expect(page).toHaveURL(/\/welcome\/create$/);
   await expect(page.getByLabel('First name')).toHaveValue('Noor');
 });
@@ -107,13 +107,13 @@ test('a member mistypes her address, corrects it, and still gets to the page she
   await page.getByRole('button', { name: 'Log in with email' }).click();
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await expect(page.getByText(noor)).toBeVisible();
-  await page.keyboard.type(codeTo(server, noor));
+  await page.keyboard.type(lastLoginCode(server, noor));
   await expect(page).toHaveURL(/\/app\/chats/);
 });
 
 test('a member enters an expired and a used code, and asks for a new one', async ({ page, server }) => {
-  await askForCode(page, noor);
-  const old = codeTo(server, noor);
+  await requestLoginCode(page, noor);
+  const old = lastLoginCode(server, noor);
   for (const code of server.world.issuedCodes.values()) {
     code.expiresAt = 0;
   }
@@ -126,7 +126,7 @@ test('a member enters an expired and a used code, and asks for a new one', async
   for (const code of server.world.issuedCodes.values()) {
     code.isUsed = true;
   }
-  await page.keyboard.type(codeTo(server, noor));
+  await page.keyboard.type(lastLoginCode(server, noor));
   await expect(page.getByRole('alert')).toHaveText(
     'This code has already been used. Please ask for a new one.',
   );
@@ -150,7 +150,7 @@ test('a member loses the connection while logging in, and tries again', async ({
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
 
   await page.route('**/CheckOneTimeLogin.do*', (route) => route.abort(), { times: 1 });
-  await page.keyboard.type(codeTo(server, noor));
+  await page.keyboard.type(lastLoginCode(server, noor));
   await expect(page.getByRole('alert')).toContainText('We couldn’t reach the server');
   await page.getByRole('button', { name: 'Next' }).click();
   await expect(page).toHaveURL(/\/app\//);
@@ -161,8 +161,8 @@ test('a member signs in with the link in the email, which works only once', asyn
   pageOf,
   server,
 }) => {
-  await askForCode(page, noor);
-  const link = linkTo(server, noor);
+  await requestLoginCode(page, noor);
+  const link = lastLoginLink(server, noor);
   await page.goto(link);
   await expect(page).toHaveURL(/\/app\//);
 
@@ -194,7 +194,7 @@ test('a member signs in with the link in the email, and both tabs open the page 
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await expect(page.getByLabel('Character 1')).toBeFocused();
   const other = await context.newPage();
-  await other.goto(linkTo(server, noor));
+  await other.goto(lastLoginLink(server, noor));
   for (const tab of [other, page]) {
     await expect(tab).toHaveURL(/\/app\/chats/);
   }
@@ -210,7 +210,7 @@ test.describe('a Spanish member', () => {
     await page.getByRole('button', { name: 'Entrar con el correo' }).click();
     await page.getByRole('button', { name: 'Vale' }).click();
     await expect(page.getByRole('heading', { name: 'Escribe tu código' })).toBeVisible();
-    await page.keyboard.type(codeTo(server, noor));
+    await page.keyboard.type(lastLoginCode(server, noor));
     await expect(page).toHaveURL(/\/app\//);
   });
 });
@@ -234,7 +234,7 @@ test('a member types the code while an alert still covers the page, and no digit
   await page.getByRole('button', { name: 'Log in with email' }).click();
   await expect(page.getByText('Enter your code')).toBeVisible();
   // An alert says that the email was sent, and still covers the page. The digits must get into the form behind it.
-  await page.keyboard.type(codeTo(server, noor));
+  await page.keyboard.type(lastLoginCode(server, noor));
   await expect(page).toHaveURL(/\/app\//);
   await expect(page.getByRole('alertdialog')).toBeHidden();
 });

@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test';
 import { expect, test } from '../journey';
-import { closePayments } from '../new-club';
-import { askForCode, codeTo } from '../sign-in';
+import { closePaymentsMenuWheneverItOpens } from '../new-club';
+import { lastLoginCode, requestLoginCode } from '../sign-in';
 
 async function next(page: Page) {
   await page.getByRole('button', { name: 'Next', exact: true }).click();
@@ -17,7 +17,7 @@ async function completeProfile(page: Page) {
   await expect(page.getByRole('heading', { name: 'Upcoming Events' })).toBeVisible();
 }
 
-test.beforeEach(closePayments);
+test.beforeEach(closePaymentsMenuWheneverItOpens);
 
 test('a founder creates a club, adds a match and invites a member, who says that she is coming', async ({
   page,
@@ -31,7 +31,7 @@ test('a founder creates a club, adds a match and invites a member, who says that
   await page.getByRole('button', { name: 'Sign Up' }).click();
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await expect(page.getByLabel('Character 1')).toBeFocused();
-  await page.keyboard.type(codeTo(server, 'marta.lopez@mail.example'));
+  await page.keyboard.type(lastLoginCode(server, 'marta.lopez@mail.example'));
   await page.getByLabel('First name').fill('Marta');
   await page.getByLabel('Last name').fill('Lopez');
   await page.getByLabel('Phone').fill('+44 7700 900877');
@@ -42,7 +42,7 @@ test('a founder creates a club, adds a match and invites a member, who says that
   await page.getByRole('radio', { name: 'Football' }).click();
   await page.getByRole('button', { name: 'Create it' }).click();
   await expect(page.getByLabel('Character 1')).toBeFocused();
-  await page.keyboard.type(codeTo(server, '+447700900877'));
+  await page.keyboard.type(lastLoginCode(server, '+447700900877'));
   await page.getByLabel('TEAM NAME').first().fill('Under 12s');
   await next(page);
   await page.getByRole('button', { name: 'Copy link' }).click();
@@ -89,8 +89,8 @@ test('a founder creates a club, adds a match and invites a member, who says that
 
   const context = await browser.newContext({ baseURL: server.url, reducedMotion: 'reduce' });
   const sian = await context.newPage();
-  await askForCode(sian, 'sian@mail.example');
-  await sian.keyboard.type(codeTo(server, 'sian@mail.example'));
+  await requestLoginCode(sian, 'sian@mail.example');
+  await sian.keyboard.type(lastLoginCode(server, 'sian@mail.example'));
   await completeProfile(sian);
   await expect(sian.getByRole('link', { name: /Bourne End/ }).first()).toBeVisible();
   await sian.getByRole('button', { name: 'Yes' }).first().click();

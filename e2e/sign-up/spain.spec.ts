@@ -5,8 +5,8 @@ import { storeUserAction } from '../../apps/server/src/sign-up/marks';
 import { newClubPaths } from '../../apps/server/src/sign-up/new-clubs';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
-import { beginTour, closePayments } from '../new-club';
-import { codeTo } from '../sign-in';
+import { closePaymentsMenuWheneverItOpens, markTourAsStarted } from '../new-club';
+import { lastLoginCode } from '../sign-in';
 
 /** The settings of a browser in Spain. */
 const spanish = { reducedMotion: 'reduce', locale: 'es-ES', timezoneId: 'Europe/Madrid' } as const;
@@ -37,7 +37,7 @@ function found(world: World) {
   Object.assign(lucia, { gender: 'female', dob: '12/06/1984' });
   // Mark the tips for the first day as seen. Otherwise, they would open by themselves and cover the page.
   storeUserAction(world, lucia.userAccountId, 'openedQuickLinksDayOne');
-  beginTour(world, club);
+  markTourAsStarted(world, club);
 }
 
 const lettersTo = ({ outbox }: World, address: string) =>
@@ -72,7 +72,7 @@ async function makeMembership(page: Page) {
   await expect(page.getByText('120 € · Sin descuentos')).toBeVisible();
 }
 
-test.beforeEach(closePayments);
+test.beforeEach(closePaymentsMenuWheneverItOpens);
 
 test('a Spanish founder creates her club in Spanish', async ({ page, server }) => {
   await page.goto('/welcome');
@@ -81,7 +81,7 @@ test('a Spanish founder creates her club in Spanish', async ({ page, server }) =
   await page.getByRole('button', { name: 'Registrarme' }).click();
   await page.getByRole('button', { name: 'Vale' }).click();
   await expect(page.getByLabel('Carácter 1')).toBeFocused();
-  await page.keyboard.type(codeTo(server, 'lucia@correo.example'));
+  await page.keyboard.type(lastLoginCode(server, 'lucia@correo.example'));
   await page.getByLabel('Nombre').fill('Lucía');
   await page.getByLabel('Apellidos').fill('Fernández');
   await page.getByRole('button', { name: /^País/ }).click();

@@ -56,7 +56,7 @@ export async function benchSlowPhone(context: BrowserContext, server: string) {
   await page.goto(home);
   const reloads: number[] = [];
   for (let run = 0; run < 5; run++) {
-    await kept(page);
+    await waitUntilDataIsStored(page);
     reloads.push(await usableAfter(() => page.reload()));
   }
   await page.close();
@@ -74,7 +74,7 @@ export function median(times: number[]): number {
  * Waits until the app has saved its data on the device, which it does every two seconds. Without this data, it would
  * load the whole calendar again at the next start.
  */
-export async function kept(page: Page): Promise<void> {
+export async function waitUntilDataIsStored(page: Page): Promise<void> {
   await page.waitForLoadState('networkidle');
   await page.waitForTimeout(4000);
 }

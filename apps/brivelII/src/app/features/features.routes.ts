@@ -1,13 +1,13 @@
 import type { Routes } from '@angular/router';
 import type { AreaRoutes } from '@app/area-routes';
-import { fittingHelp } from './fitting-help.guard';
+import { redirectToFittingUrl } from './fitting-help.guard';
 
 const nothingSelected = () =>
   import('@app/shared/components/nothing-selected.component').then((m) => m.NothingSelectedComponent);
 
 const loadComponent = () => import('./pages/feature.page').then((m) => m.FeaturePageComponent);
 
-const pages: Routes = [
+const helpPages: Routes = [
   {
     path: 'features',
     loadComponent: () => import('./pages/features.page').then((m) => m.FeaturesPage),
@@ -19,18 +19,18 @@ const pages: Routes = [
         data: { icon: 'help-buoy', hint: 'features.choose' },
         loadComponent: nothingSelected,
       },
-      { path: 'md/:key1', canActivate: [fittingHelp], loadComponent },
-      { path: 'md/:key1/:key2', canActivate: [fittingHelp], loadComponent },
+      { path: 'md/:key1', canActivate: [redirectToFittingUrl], loadComponent },
+      { path: 'md/:key1/:key2', canActivate: [redirectToFittingUrl], loadComponent },
     ],
   },
-  { path: 'features/:key1', canActivate: [fittingHelp], loadComponent },
-  { path: 'features/:key1/:key2', canActivate: [fittingHelp], loadComponent },
+  { path: 'features/:key1', canActivate: [redirectToFittingUrl], loadComponent },
+  { path: 'features/:key1/:key2', canActivate: [redirectToFittingUrl], loadComponent },
 ];
 
 export default {
   // People who aren't signed in can open these pages, too.
-  root: pages,
-  app: pages,
+  root: helpPages,
+  app: helpPages,
   anyTab: [{ path: 'features/:key1', data: { fromSearch: true }, loadComponent }],
   slots: {
     actions: {

@@ -7,7 +7,8 @@ export const featurePage: ModalLoader<{ key1: string; key2: string; directModal:
   import('./pages/feature.page').then((m) => m.FeaturePageComponent);
 
 /**
- * Demos of the app's main features for administrators. With `isPreview`, they also show the guide from the page's URL.
+ * Demos of the app's main features for administrators. With `isPreview`, they start with the guide that is named in the
+ * URL, for example `?page=products`, so that its authors can check it.
  */
 export const onboardingDemos: ModalLoader<{ isPreview: boolean; isMobileOverride: boolean }, void> = () =>
   import('./pages/onboarding-demos.page').then((m) => m.OnboardingDemosComponent);

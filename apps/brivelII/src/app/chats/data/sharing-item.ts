@@ -1,4 +1,4 @@
-import type { Dated, FolderFile } from '@app/club-folders/data/folder.service';
+import type { FileDate, FolderFile } from '@app/club-folders/data/folder.service';
 import { toMediaUrl } from '@app/platform/data/urls';
 import { Environment } from '@common/environment';
 import type { Attachment } from '@common/wire/chats';
@@ -17,7 +17,7 @@ export interface QuickLink {
 }
 
 type SharedFolder = Pick<SessionFolder, 'folderName' | 'sessionFolderId'>;
-type SharedFile = FolderFile & Dated & { width?: number; height?: number };
+type SharedFile = FolderFile & FileDate & { width?: number; height?: number };
 
 /** Something from the app that can be shared with members. */
 export type SharingItem = SharedFolder | SharedFile | QuickLink;

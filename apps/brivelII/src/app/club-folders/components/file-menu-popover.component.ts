@@ -11,7 +11,7 @@ import type { FileMenuAction } from '../data/folder-editing.service';
   template: `
     <ion-list>
       @for (entry of entries(); track entry.action) {
-        <ion-item button [detail]="false" (click)="chosen.emit(entry.action)">
+        <ion-item button [detail]="false" (click)="actionSelected.emit(entry.action)">
           <ion-icon slot="start" [name]="entry.icon" />
           <ion-label>{{ entry.text | translate }}</ion-label>
         </ion-item>
@@ -21,7 +21,7 @@ import type { FileMenuAction } from '../data/folder-editing.service';
 })
 export class FileMenuPopoverComponent {
   readonly type = input.required<'folder' | 'file' | 'media'>();
-  readonly chosen = output<FileMenuAction>();
+  readonly actionSelected = output<FileMenuAction>();
 
   protected readonly entries = computed(() => {
     const isFolder = this.type() === 'folder';

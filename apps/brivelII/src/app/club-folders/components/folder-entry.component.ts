@@ -34,13 +34,13 @@ export class FolderEntryComponent {
   readonly opened = output();
   readonly menu = output<Event>();
 
-  private readonly known = toSignal(this.addressBook.viewAddressBook);
-  protected readonly contact = computed(() => {
-    const { authorId } = this.item();
-    return this.known() && authorId > 0 ? this.addressBook.getContactSync(authorId) : undefined;
-  });
+  private readonly loadedMembers = toSignal(this.addressBook.viewAddressBook);
   protected readonly author = computed(() => {
-    const { firstName, lastName } = this.contact() ?? {};
+    const { authorId } = this.item();
+    return this.loadedMembers() && authorId > 0 ? this.addressBook.getContactSync(authorId) : undefined;
+  });
+  protected readonly authorName = computed(() => {
+    const { firstName, lastName } = this.author() ?? {};
     return firstName && lastName ? fullName({ firstName, lastName }) : '';
   });
 
@@ -50,12 +50,12 @@ export class FolderEntryComponent {
     const item = this.item();
     return isFolder(item) ? undefined : item.madeDateDisplay;
   });
-  protected readonly opens = computed(() => this.canAccess() || this.isAdmin());
+  protected readonly canOpen = computed(() => this.canAccess() || this.isAdmin());
   /**
    * The icon of a locked folder. Members who may open the folder see an open lock. Administrators and everybody else
    * see a closed one.
    */
-  protected readonly lock = computed(() => {
+  protected readonly lockIcon = computed(() => {
     const item = this.item();
     if (!isFolder(item) || !item.contactLabelIds.length || (this.inModal() && !this.tile())) return undefined;
     return this.canAccess() && !this.isAdmin() ? 'lock-open-outline' : 'lock-closed';
@@ -65,17 +65,17 @@ export class FolderEntryComponent {
     return this.isAdmin() || (this.isManager() && this.canAccess());
   });
 
-  protected readonly picture = linkedSignal(() => {
+  protected readonly thumbnail = linkedSignal(() => {
     const item = this.item();
     if (isFolder(item)) return this.pack()?.imageSrc;
     return isDocument(item) ? undefined : item.imageSource;
   });
   /** Documents that were uploaded as files look like a sheet of paper. */
-  protected readonly isSheet = computed(() => {
+  protected readonly isUploadedDocument = computed(() => {
     const item = this.item();
     return isDocument(item) && !!item.resourceLocation;
   });
-  protected readonly sheet = computed(() => {
+  protected readonly documentFormat = computed(() => {
     const item = this.item();
     const [, kind = 'pdf'] = /\.(doc|xls)x?$/i.exec((isDocument(item) && item.resourceLocation) || '') ?? [];
     return kind.toUpperCase();

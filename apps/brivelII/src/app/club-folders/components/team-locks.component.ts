@@ -17,12 +17,12 @@ import { FolderService } from '../data/folder.service';
       <ion-item>
         <ion-checkbox
           justify="space-between"
-          [checked]="!chosen().length"
-          [disabled]="!chosen().length"
-          (ionChange)="chosen.set([])"
+          [checked]="!selectedIds().length"
+          [disabled]="!selectedIds().length"
+          (ionChange)="selectedIds.set([])"
           >{{
-            (lockAround() ? 'clubFolders.allWhoOpen' : 'clubFolders.allMembers')
-              | translate: { name: lockAround() }
+            (lockedParentName() ? 'clubFolders.allWhoOpen' : 'clubFolders.allMembers')
+              | translate: { name: lockedParentName() }
           }}</ion-checkbox
         >
       </ion-item>
@@ -30,8 +30,8 @@ import { FolderService } from '../data/folder.service';
         <ion-item [style.--depth]="depth(label)">
           <ion-checkbox
             justify="space-between"
-            [checked]="ids().has(label.contactLabelId)"
-            (ionChange)="toggle(label, $event.detail.checked)"
+            [checked]="selectedIdSet().has(label.contactLabelId)"
+            (ionChange)="toggleTeam(label, $event.detail.checked)"
             >{{ label.name }}</ion-checkbox
           >
         </ion-item>
@@ -50,49 +50,49 @@ import { FolderService } from '../data/folder.service';
 })
 export class TeamLocksComponent {
   private readonly folders = inject(FolderService);
-  private readonly service = inject(ContactLabelService);
+  private readonly labelService = inject(ContactLabelService);
 
-  readonly chosen = model.required<number[]>();
+  readonly selectedIds = model.required<number[]>();
   /** The id of the folder that contains this one. */
   readonly parentId = input.required<number>();
 
-  private readonly locks = resource({
+  private readonly parentLocks = resource({
     params: this.parentId,
-    loader: ({ params }) => this.folders.locksAround(params),
+    loader: ({ params }) => this.folders.findLocksOnPath(params),
   });
-  /** The name of the nearest folder around this one that is locked. Empty if there is none. */
-  protected readonly lockAround = computed(() => {
-    const [nearest] = (this.locks.hasValue() && this.locks.value()) || [];
+  /** The name of the nearest parent folder that is locked. Empty if there is none. */
+  protected readonly lockedParentName = computed(() => {
+    const [nearest] = (this.parentLocks.hasValue() && this.parentLocks.value()) || [];
     return nearest?.folderName ?? '';
   });
 
-  protected readonly ids = computed(() => new Set(this.chosen()));
+  protected readonly selectedIdSet = computed(() => new Set(this.selectedIds()));
   /** All teams and groups. Each section is followed by its teams. */
   protected readonly labels = toSignal(
-    this.service.currentContactLabels.pipe(
-      map((labels) => (labels ? this.service.flattenLabelTree(false, false, labels) : [])),
+    this.labelService.currentContactLabels.pipe(
+      map((labels) => (labels ? this.labelService.flattenLabelTree(false, false, labels) : [])),
     ),
     { initialValue: [] },
   );
   private readonly byId = computed(() => labelsById(this.labels()));
 
   protected depth(label: ContactLabel): number {
-    return this.above(label).length;
+    return this.parentsOf(label).length;
   }
 
-  protected toggle(label: ContactLabel, chosen: boolean): void {
-    if (chosen === this.ids().has(label.contactLabelId)) return;
-    const within = this.labels().filter((other) => other === label || this.above(other).includes(label));
+  protected toggleTeam(label: ContactLabel, chosen: boolean): void {
+    if (chosen === this.selectedIdSet().has(label.contactLabelId)) return;
+    const within = this.labels().filter((other) => other === label || this.parentsOf(other).includes(label));
     // If a team is deselected, also deselect its section, because that stands for all of its teams.
-    const changed = [...within, ...(chosen ? [] : this.above(label))].map(
+    const changed = [...within, ...(chosen ? [] : this.parentsOf(label))].map(
       ({ contactLabelId }) => contactLabelId,
     );
-    const others = this.chosen().filter((id) => !changed.includes(id));
-    this.chosen.set(chosen ? [...others, ...changed] : others);
+    const others = this.selectedIds().filter((id) => !changed.includes(id));
+    this.selectedIds.set(chosen ? [...others, ...changed] : others);
   }
 
-  private above(label: ContactLabel): ContactLabel[] {
+  private parentsOf(label: ContactLabel): ContactLabel[] {
     const parent = this.byId().get(label.parentContactLabelId);
-    return parent ? [parent, ...this.above(parent)] : [];
+    return parent ? [parent, ...this.parentsOf(parent)] : [];
   }
 }

@@ -13,7 +13,7 @@ export class DocumentsSwitchService {
    * Activates the documents. If this fails, it shows an error message and returns false. Throws a `TimeOutError` if
    * there is no answer.
    */
-  async switchOn({ club }: ClubRecord): Promise<boolean> {
+  async activateDocuments({ club }: ClubRecord): Promise<boolean> {
     const change = ({ clientSettings }: ClubRecord) => {
       const customise = { ...clientSettings?.customise, clubDocuments: true };
       return { clientSettings: { ...clientSettings, customise } };

@@ -21,10 +21,10 @@ it('activates the documents without changing other settings, and returns false i
   const service = TestBed.inject(DocumentsSwitchService);
   const opened = { club: 'hollowood', clientSettings: {} } as ClubRecord;
 
-  expect(await service.switchOn(opened)).toBe(true);
+  expect(await service.activateDocuments(opened)).toBe(true);
   expect(latest.clientSettings).toEqual({ theme: 'dark', customise: { clubDocuments: true, logo: 'big' } });
   expect(chosen.customise.clubDocuments).toBe(false);
 
   isRefused = true;
-  expect(await service.switchOn(opened)).toBe(false);
+  expect(await service.activateDocuments(opened)).toBe(false);
 });

@@ -12,7 +12,7 @@ import { ModalService } from '@app/shared/modal.service';
 import { firstDefinedValue } from '@common/loadable';
 import type { FolderContents, SessionFolder } from '@common/wire/club-folders';
 import { createFolder, lockFolder, moveToFolder, type NewFolder } from '../club-folders.screens';
-import { lockLabels, lostLocks, nameOf } from './folder-view';
+import { findLostLocks, nameOf, teamsWithAccess } from './folder-view';
 import { type FolderFile, FolderService, isFolder } from './folder.service';
 
 export type FileMenuAction = 'share' | 'rename' | 'move' | 'lock' | 'delete';
@@ -60,7 +60,7 @@ export class FolderEditingService {
     }
   }
 
-  async change(
+  async runMenuAction(
     action: FileMenuAction,
     item: SessionFolder | FolderFile,
     currentFolder: SessionFolder,
@@ -69,11 +69,11 @@ export class FolderEditingService {
     if (action === 'share') {
       await this.general.shareThis(item, shareWithMembers);
     } else if (action === 'delete') {
-      await this.delete(item);
+      await this.deleteItem(item);
     } else if (action === 'move') {
-      await this.move(item, currentFolder, folderDisplay);
+      await this.moveItem(item, currentFolder, folderDisplay);
     } else if (isFolder(item)) {
-      await (action === 'rename' ? this.updateName(item) : this.lock(item));
+      await (action === 'rename' ? this.updateName(item) : this.changeAccess(item));
     }
   }
 
@@ -89,18 +89,18 @@ export class FolderEditingService {
     }
   }
 
-  private async lock(folder: SessionFolder, before = folder.contactLabelIds): Promise<void> {
+  private async changeAccess(folder: SessionFolder, before = folder.contactLabelIds): Promise<void> {
     const contactLabelIds = await this.modals.open(lockFolder, { folder }, { cssClass: 'c-dialog' });
     if (!contactLabelIds) return;
     const locked = await this.showLoading('clubFolders.locking', () =>
       this.folders.setFolderIds(folder.sessionFolderId, contactLabelIds, before),
     );
     if (!locked) {
-      await this.lock({ ...folder, contactLabelIds }, before);
+      await this.changeAccess({ ...folder, contactLabelIds }, before);
     }
   }
 
-  private async move(
+  private async moveItem(
     thingToMove: SessionFolder | FolderFile,
     currentFolder: SessionFolder,
     folderDisplay: FolderContents,
@@ -109,7 +109,7 @@ export class FolderEditingService {
     if (!answer) return;
 
     const { newFolderId } = answer;
-    if (!(await this.mayBeSeen(thingToMove, newFolderId))) return;
+    if (!(await this.confirmNewReaders(thingToMove, newFolderId))) return;
 
     const moved = isFolder(thingToMove)
       ? await this.showLoading('clubFolders.movingFolder', () =>
@@ -126,30 +126,30 @@ export class FolderEditingService {
   }
 
   /**
-   * Checks whether more people could open the file or folder after it is moved out of a locked folder. If so, the
-   * person has to confirm this.
+   * If more people could open a file or folder after it is moved, asks whether this is intended. Returns false if the
+   * person cancels, or if the locks can't be loaded.
    */
-  private async mayBeSeen(thing: SessionFolder | FolderFile, newFolderId: number): Promise<boolean> {
+  private async confirmNewReaders(thing: SessionFolder | FolderFile, newFolderId: number): Promise<boolean> {
     const from = isFolder(thing) ? thing.parentSessionFolderId : thing.sessionFolderId;
     const [before, there] = [
-      await this.folders.locksAround(from),
-      await this.folders.locksAround(newFolderId),
+      await this.folders.findLocksOnPath(from),
+      await this.folders.findLocksOnPath(newFolderId),
     ];
     if (!before || !there) return false;
 
     const labels = await firstDefinedValue(this.labels.allContactLabels);
     const after = isFolder(thing) && thing.contactLabelIds.length ? [...there, thing] : there;
-    const lost = lostLocks(before, after, labels);
+    const lost = findLostLocks(before, after, labels);
     if (!lost.length) return true;
 
     const namesOf = (locks: SessionFolder[]) =>
-      [...new Set(locks.flatMap((lock) => lockLabels(lock, labels)))].map(({ name }) => name).join(', ');
+      [...new Set(locks.flatMap((lock) => teamsWithAccess(lock, labels)))].map(({ name }) => name).join(', ');
     const names = { name: nameOf(thing), before: namesOf(lost), after: namesOf(after) };
     const question = this.language.text(`clubFolders.opened.${after.length ? 'others' : 'all'}`, names);
     return this.alerts.confirm('clubFolders.opened.header', question, 'clubFolders.opened.yes');
   }
 
-  private async delete(item: SessionFolder | FolderFile): Promise<void> {
+  private async deleteItem(item: SessionFolder | FolderFile): Promise<void> {
     const name = nameOf(item) || this.language.text('clubFolders.untitled');
     const question = markup`<strong>${name}</strong>`;
     const header = isFolder(item) ? 'clubFolders.deleteFolder' : 'clubFolders.deleteFile';

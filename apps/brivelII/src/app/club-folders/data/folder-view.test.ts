@@ -1,6 +1,13 @@
 import type { ContactLabel } from '@common/wire/contacts';
 import { expect, it } from 'vitest';
-import { columnCount, inRows, lockLabels, lostLocks, nameOf, sortFolders } from './folder-view';
+import {
+  columnCount,
+  findLostLocks,
+  nameOf,
+  sortFolders,
+  splitIntoRows,
+  teamsWithAccess,
+} from './folder-view';
 
 const folder = (folderName: string, contactLabelIds: number[] = []) =>
   ({ folderName, contactLabelIds, parentSessionFolderId: 1 }) as never;
@@ -18,8 +25,8 @@ it('ignores capitals when sorting by name, and sorts only files by date', () => 
 
 it('arranges tiles in rows, even on a narrow page', () => {
   expect([100, 345, 346, 520].map(columnCount)).toEqual([1, 1, 2, 3]);
-  expect(inRows([1, 2, 3, 4, 5, 6, 7, 8, 9], 3).map((row) => row.length)).toEqual([3, 3, 3]);
-  expect(inRows([1, 2, 3, 4], 3)).toEqual([[1, 2, 3], [4]]);
+  expect(splitIntoRows([1, 2, 3, 4, 5, 6, 7, 8, 9], 3).map((row) => row.length)).toEqual([3, 3, 3]);
+  expect(splitIntoRows([1, 2, 3, 4], 3)).toEqual([[1, 2, 3], [4]]);
 });
 
 it('names the teams that may open a folder, with sections instead of their teams, and without deleted ones', () => {
@@ -32,7 +39,7 @@ it('names the teams that may open a folder, with sections instead of their teams
     label(4, 'Seniors', { displayAddressBook: true }),
     label(5, 'Committee'),
   ];
-  const names = (...ids: number[]) => lockLabels(folder('', ids), labels).map(({ name }) => name);
+  const names = (...ids: number[]) => teamsWithAccess(folder('', ids), labels).map(({ name }) => name);
   expect(names(1, 2)).toEqual(['First team']);
   expect(names(5, 4, 3, 2, 1)).toEqual(['Seniors', 'Committee', 'Second team']);
 });
@@ -48,5 +55,5 @@ it.each([
   const label = (contactLabelId: number, parentContactLabelId = 0) =>
     ({ contactLabelId, parentContactLabelId, deletedDate: -1 }) as ContactLabel;
   const [from, to] = [before, after].map((locks) => locks.map((ids) => folder('', ids)));
-  expect(lostLocks(from!, to!, [label(2, 4), label(4), label(5)])).toHaveLength(lost);
+  expect(findLostLocks(from!, to!, [label(2, 4), label(4), label(5)])).toHaveLength(lost);
 });

@@ -21,7 +21,7 @@ import { distinctUntilChanged, filter, map, merge, type Observable } from 'rxjs'
 
 export type FolderFile = SessionEntity | CustomPractice;
 
-export interface Dated {
+export interface FileDate {
   /** The start of the day on which the file was created, in milliseconds. */
   madeTimeStamp?: number;
   /** The day on which the file was created, for example "5 Mar 21". */
@@ -42,7 +42,7 @@ export class FolderService {
 
   /** The content of each folder that was opened, by the folder's id. */
   readonly folderData = inject(ClubService).createClubState<ReadonlyMap<number, FolderContents>>();
-  private readonly top = inject(ClubService).createClubState<SessionFolder>();
+  private readonly topFolder = inject(ClubService).createClubState<SessionFolder>();
 
   constructor() {
     // The server sends a photo or video a second time when it has finished processing it.
@@ -62,8 +62,8 @@ export class FolderService {
   }
 
   /** Finds a folder among those that were already loaded. 0 stands for the club's top folder. */
-  listed(folderId: number): SessionFolder | undefined {
-    if (!folderId) return this.top.value;
+  findLoadedFolder(folderId: number): SessionFolder | undefined {
+    if (!folderId) return this.topFolder.value;
     const known = [...(this.folderData.value?.values() ?? [])].flatMap(({ folders }) => folders);
     return known.find(({ sessionFolderId }) => sessionFolderId === folderId);
   }
@@ -75,11 +75,11 @@ export class FolderService {
   async getFoldersGetFresh(folderId: number): Promise<Reply<'getFolder'>> {
     try {
       const answer = await this.wss.request('getFolder', { sessionFolderId: folderId });
-      this.keep(answer.sessionFolderId, answer.docs);
+      this.storeContents(answer.sessionFolderId, answer.docs);
       return answer;
     } catch (error) {
       if (error instanceof RequestError && error.reason === 'refused') {
-        this.forget(folderId);
+        this.removeContents(folderId);
       }
       throw error;
     }
@@ -89,7 +89,7 @@ export class FolderService {
   async findFolder(folderId: number): Promise<Reply<'findFolder'>> {
     const found = await this.wss.request('findFolder', { sessionFolderId: folderId });
     if (!folderId) {
-      this.top.next(found.folder);
+      this.topFolder.next(found.folder);
     }
     return found;
   }
@@ -97,10 +97,10 @@ export class FolderService {
   // If one of the following methods fails, it shows an error message and returns false.
 
   /**
-   * Returns the locked folders among this folder and all folders around it. People can only open this folder if all of
-   * these are open to them.
+   * Returns the locked ones among a folder and its parent folders. Members can only open the folder if they may open all
+   * of these.
    */
-  async locksAround(folderId: number): Promise<SessionFolder[] | false> {
+  async findLocksOnPath(folderId: number): Promise<SessionFolder[] | false> {
     const locks: SessionFolder[] = [];
     for (let id = folderId; id > 0;) {
       const found = await stickyToastOnError(this.toasts, 'folder-refused', this.findFolder(id));
@@ -114,7 +114,7 @@ export class FolderService {
   }
 
   async addNewFolder(parentSessionFolderId: number, folderName: string): Promise<SessionFolder | false> {
-    const answer = await this.ask('addFolder', { parentSessionFolderId, folderName });
+    const answer = await this.sendRequest('addFolder', { parentSessionFolderId, folderName });
     if (answer) {
       this.updateFolderInList(answer.folder);
     }
@@ -122,7 +122,7 @@ export class FolderService {
   }
 
   async updateFolder(sessionFolderId: number, folderName: string): Promise<boolean> {
-    const answer = await this.ask('updateFolder', { sessionFolderId, folderName });
+    const answer = await this.sendRequest('updateFolder', { sessionFolderId, folderName });
     if (answer) {
       this.updateFolderInList(answer.folder);
     }
@@ -131,7 +131,7 @@ export class FolderService {
 
   async moveFolder(folder: SessionFolder, parentSessionFolderId: number): Promise<boolean> {
     const { sessionFolderId } = folder;
-    const answer = await this.ask('updateFolder', { sessionFolderId, parentSessionFolderId });
+    const answer = await this.sendRequest('updateFolder', { sessionFolderId, parentSessionFolderId });
     if (!answer) return false;
 
     this.pluckFolder(folder);
@@ -149,7 +149,7 @@ export class FolderService {
     before: number[] = [],
   ): Promise<boolean> {
     const fields = { sessionFolderId, contactLabelIds, before: { contactLabelIds: before } };
-    const answer = await this.ask('updateFolder', fields);
+    const answer = await this.sendRequest('updateFolder', fields);
     if (answer) {
       this.updateFolderInList(answer.folder);
     }
@@ -158,7 +158,7 @@ export class FolderService {
 
   /** Deletes a folder. A folder that isn't empty is kept, and the result says what it contains. */
   async deleteFolder(folder: SessionFolder): Promise<Reply<'deleteFolder'> | false> {
-    const answer = await this.ask('deleteFolder', { sessionFolderId: folder.sessionFolderId });
+    const answer = await this.sendRequest('deleteFolder', { sessionFolderId: folder.sessionFolderId });
     if (answer && answer.success) {
       this.pluckFolder(folder);
     }
@@ -166,7 +166,7 @@ export class FolderService {
   }
 
   async moveFile(file: FolderFile, sessionFolderId: number): Promise<boolean> {
-    const moved = await this.ask('moveFolderFile', { ...keyOf(file), sessionFolderId });
+    const moved = await this.sendRequest('moveFolderFile', { ...fileKey(file), sessionFolderId });
     if (!moved) return false;
     this.pluckFile(file);
     this.updateFile({ ...file, sessionFolderId });
@@ -174,7 +174,7 @@ export class FolderService {
   }
 
   async deleteFile(file: FolderFile): Promise<boolean> {
-    const deleted = await this.ask('deleteFolderFile', keyOf(file));
+    const deleted = await this.sendRequest('deleteFolderFile', fileKey(file));
     if (deleted) {
       this.pluckFile(file);
     }
@@ -195,14 +195,14 @@ export class FolderService {
 
   updateFolderInList(folder: SessionFolder): void {
     const id = folder.sessionFolderId;
-    this.change(folder.parentSessionFolderId, ({ folders, ...files }) => ({
+    this.updateContents(folder.parentSessionFolderId, ({ folders, ...files }) => ({
       ...files,
-      folders: put(folders, folder, (other) => other.sessionFolderId === id),
+      folders: addOrReplace(folders, folder, (other) => other.sessionFolderId === id),
     }));
   }
 
   pluckFolder({ sessionFolderId, parentSessionFolderId }: SessionFolder): void {
-    this.change(parentSessionFolderId, ({ folders, ...files }) => ({
+    this.updateContents(parentSessionFolderId, ({ folders, ...files }) => ({
       ...files,
       folders: folders.filter((other) => other.sessionFolderId !== sessionFolderId),
     }));
@@ -210,14 +210,14 @@ export class FolderService {
 
   updateSession(session: SessionEntity): void {
     const id = String(session.sessionEntityId);
-    this.change(session.sessionFolderId, ({ sessions, ...others }) => ({
+    this.updateContents(session.sessionFolderId, ({ sessions, ...others }) => ({
       ...others,
-      sessions: put(sessions, session, (other) => String(other.sessionEntityId) === id),
+      sessions: addOrReplace(sessions, session, (other) => String(other.sessionEntityId) === id),
     }));
   }
 
   pluckSession({ sessionEntityId, sessionFolderId }: SessionEntity): void {
-    this.change(sessionFolderId, ({ sessions, ...others }) => ({
+    this.updateContents(sessionFolderId, ({ sessions, ...others }) => ({
       ...others,
       sessions: sessions.filter((other) => other.sessionEntityId !== sessionEntityId),
     }));
@@ -225,21 +225,21 @@ export class FolderService {
 
   updateMedia(media: CustomPractice): void {
     const id = media.customPracticeId;
-    this.change(media.sessionFolderId, ({ media: known, ...others }) => ({
+    this.updateContents(media.sessionFolderId, ({ media: known, ...others }) => ({
       ...others,
-      media: put(known, media, (other) => other.customPracticeId === id),
+      media: addOrReplace(known, media, (other) => other.customPracticeId === id),
     }));
   }
 
   pluckMedia({ customPracticeId, sessionFolderId }: CustomPractice): void {
-    this.change(sessionFolderId, ({ media, ...others }) => ({
+    this.updateContents(sessionFolderId, ({ media, ...others }) => ({
       ...others,
       media: media.filter((other) => other.customPracticeId !== customPracticeId),
     }));
   }
 
   /** Adds a date to each file, if it is known. */
-  sortDates<File extends Pick<FolderFile, 'madeDate' | 'created'>>(files: File[]): (File & Dated)[] {
+  sortDates<File extends Pick<FolderFile, 'madeDate' | 'created'>>(files: File[]): (File & FileDate)[] {
     return files.map((file) => {
       const made = this.dates.fromFormat(file.madeDate || file.created?.slice(0, 10) || '', 'd/M/yyyy');
       if (!made.isValid) return file;
@@ -264,26 +264,29 @@ export class FolderService {
     }
   }
 
-  private ask<M extends Method>(method: M, fields: Request<M>): Promise<Reply<M> | false> {
+  private sendRequest<M extends Method>(method: M, fields: Request<M>): Promise<Reply<M> | false> {
     return stickyToastOnError(this.toasts, 'folder-refused', this.wss.request(method, fields));
   }
 
-  private keep(folderId: number, contents: FolderContents): void {
+  private storeContents(folderId: number, contents: FolderContents): void {
     this.folderData.next(new Map(this.folderData.value).set(folderId, contents));
   }
 
   /** Removes the content of a locked or deleted folder from memory. */
-  private forget(folderId: number): void {
+  private removeContents(folderId: number): void {
     const known = new Map(this.folderData.value);
     if (known.delete(folderId)) {
       this.folderData.next(known);
     }
   }
 
-  private change(folderId: number | string, change: (contents: FolderContents) => FolderContents): void {
+  private updateContents(
+    folderId: number | string,
+    change: (contents: FolderContents) => FolderContents,
+  ): void {
     const known = this.folderData.value?.get(Number(folderId));
     if (known) {
-      this.keep(Number(folderId), change(known));
+      this.storeContents(Number(folderId), change(known));
     }
   }
 }
@@ -297,11 +300,11 @@ export function isFolder(item: FolderFile | SessionFolder): item is SessionFolde
 }
 
 /** Returns the list with the item in place of its previous version. A new item is added at the end. */
-function put<Item>(items: Item[], item: Item, isSame: (other: Item) => boolean): Item[] {
+function addOrReplace<Item>(items: Item[], item: Item, isSame: (other: Item) => boolean): Item[] {
   return items.some(isSame) ? items.map((other) => (isSame(other) ? item : other)) : [...items, item];
 }
 
-export function keyOf(file: FolderFile): FolderFileKey {
+export function fileKey(file: FolderFile): FolderFileKey {
   return isDocument(file)
     ? { sessionEntityId: file.sessionEntityId }
     : { customPracticeId: file.customPracticeId };

@@ -57,21 +57,21 @@ import { type FileMenuAction, FolderEditingService } from '../data/folder-editin
 import {
   columnCount,
   type FolderItem,
-  inRows,
-  isEmpty,
-  lockLabels,
+  isFolderEmpty,
   sortFolders,
   type SortKey,
+  splitIntoRows,
+  teamsWithAccess,
 } from '../data/folder-view';
-import { type FolderFile, FolderService, isDocument, isFolder, keyOf } from '../data/folder.service';
+import { fileKey, type FolderFile, FolderService, isDocument, isFolder } from '../data/folder.service';
 
 /** The standard name that the server gives to a club's top folder. */
-const clubHome = 'club home';
-const aboutBrivel = { appPath: '/app/features' };
+const DEFAULT_TOP_FOLDER_NAME = 'club home';
+const aboutBrivelPage = { appPath: '/app/features' };
 /** The club's top folder has a back button on phones, and also if the page is narrower than this. In pixels. */
-const narrow = 706;
+const NARROW_PAGE_PX = 706;
 
-interface Opened {
+interface OpenPopover {
   kind: 'sort' | 'locks' | 'invite' | 'add' | 'menu';
   event: Event;
   /** The entry to which an open menu belongs. */
@@ -144,7 +144,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   protected readonly clubFolder = computed(() => !this.folderId());
   protected readonly isBonusFolder = computed(() => this.clubFolders.checkIfBonus(this.currentFolderId()));
   /** True once the server has answered, even if it has refused the request. */
-  protected readonly answered = signal(false);
+  protected readonly hasAnswer = signal(false);
 
   private readonly attributes = toSignal(inject(UserAttributesService).hasAttribute('freeFolderAccess'));
   protected readonly freeFolderInfo = computed(() => {
@@ -164,12 +164,12 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     const contents = this.contents();
     const pack = this.freeFolderInfo();
     if (!contents || !pack) return contents;
-    const gift = placeOf(this.language.text(pack.folderTitle), pack.sessionFolderId);
+    const gift = createFreeFolder(this.language.text(pack.folderTitle), pack.sessionFolderId);
     return { ...contents, folders: [...contents.folders, gift] };
   });
   protected readonly folderEmpty = computed(() => {
     const contents = this.folderDisplay();
-    return !!contents && isEmpty(contents);
+    return !!contents && isFolderEmpty(contents);
   });
   protected readonly hasFiles = computed(() => {
     const { sessions = [], media = [] } = this.folderDisplay() ?? {};
@@ -178,19 +178,19 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
 
   protected readonly sortedBy = signal<SortKey | undefined>(undefined);
   protected readonly viewType = signal(this.clubFolders.getDisplayType());
-  private readonly column = viewChild.required<ElementRef<HTMLElement>>('column');
+  private readonly contentElement = viewChild.required<ElementRef<HTMLElement>>('column');
   /** The size of the list in pixels. */
   private readonly width = signal(0);
   protected readonly height = signal(0);
   protected readonly columns = computed(() => columnCount(this.width()));
   private readonly items = computed(() => {
     const { folders = [], sessions = [], media = [] } = this.folderDisplay() ?? {};
-    const files = this.folders.sortDates<FolderFile>([...sessions, ...media.map(withPicture)]);
+    const files = this.folders.sortDates<FolderFile>([...sessions, ...media.map(withThumbnailUrl)]);
     return sortFolders(folders, this.clubFolder() ? files : files.map(withoutExtension), this.sortedBy());
   });
   protected readonly viewData = computed(() =>
     this.viewType() === 'GRIDVIEW'
-      ? inRows(this.items(), this.columns())
+      ? splitIntoRows(this.items(), this.columns())
       : this.items().map((item) => [item]),
   );
 
@@ -202,7 +202,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   /** The teams that may open this folder, if it is locked. */
   protected readonly lockedTo = computed(() => {
     const folder = this.currentFolder();
-    return folder?.contactLabelIds.length ? lockLabels(folder, this.labels() ?? []) : undefined;
+    return folder?.contactLabelIds.length ? teamsWithAccess(folder, this.labels() ?? []) : undefined;
   });
   protected readonly lockedSentence = computed(() => {
     const names = this.lockedTo()?.map(({ name }) => name) ?? [];
@@ -213,15 +213,15 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
 
   protected readonly title = computed(() => {
     const { folderName } = this.currentFolder() ?? {};
-    const named = !!folderName && folderName !== clubHome;
+    const named = !!folderName && folderName !== DEFAULT_TOP_FOLDER_NAME;
     return named ? escapeMarkup(folderName) : this.language.text('clubFolders.title');
   });
-  protected readonly hasBack = computed(() => {
+  protected readonly hasBackButton = computed(() => {
     if (this.inModal() || !this.clubFolder()) return !this.clubFolder();
-    return this.isMobile() || this.width() < narrow;
+    return this.isMobile() || this.width() < NARROW_PAGE_PX;
   });
 
-  protected readonly popover = signal<Opened | undefined>(undefined);
+  protected readonly popover = signal<OpenPopover | undefined>(undefined);
   protected readonly invitePanels = signal<readonly Type<unknown>[]>([]);
 
   /**
@@ -248,9 +248,9 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     // If the folder is locked, show who may open it instead of an error.
     if (refusal && found.folder?.contactLabelIds.length === 0) throw refusal;
 
-    this.answered.set(true);
+    this.hasAnswer.set(true);
     if (found.expectedDravoVoucherId) {
-      await this.belongsElsewhere(found.expectedDravoVoucherId);
+      await this.leaveForFoldersClub(found.expectedDravoVoucherId);
     }
   });
 
@@ -267,19 +267,19 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
       const { width, height } = entry?.contentRect ?? { width: 0, height: 0 };
       // A page below another one has no size. When it gets its size back, it is visible again, so update its content.
       if (width && !this.width()) {
-        this.enter();
+        this.refreshOnReturn();
       }
       this.width.set(width);
       this.height.set(height);
     });
-    afterNextRender(() => observer.observe(this.column().nativeElement));
+    afterNextRender(() => observer.observe(this.contentElement().nativeElement));
     inject(DestroyRef).onDestroy(() => observer.disconnect());
   }
 
-  protected readonly accepted = 'image/*,video/*,application/pdf,.doc,.docx,.xls,.xlsx';
+  protected readonly acceptedFileTypes = 'image/*,video/*,application/pdf,.doc,.docx,.xls,.xlsx';
   protected readonly byIndex = (index: number) => index;
-  protected readonly idOf = (item: FolderItem) =>
-    isFolder(item) ? item.sessionFolderId : JSON.stringify(keyOf(item));
+  protected readonly trackingIdOf = (item: FolderItem) =>
+    isFolder(item) ? item.sessionFolderId : JSON.stringify(fileKey(item));
 
   protected canAccess(item: FolderItem): boolean {
     const ids = this.userContactLabelIds();
@@ -298,7 +298,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
       } else if (isDocument(item)) {
         await this.openViewer(item);
       } else {
-        await this.play(item);
+        await this.openMedia(item);
       }
     } else if (this.inModal()) {
       await this.stack?.push(ClubFoldersComponent, { inModal: true, folderId: item.sessionFolderId });
@@ -308,7 +308,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   }
 
   protected learnMore(): Promise<void> {
-    return this.pageOpener.open(aboutBrivel);
+    return this.pageOpener.open(aboutBrivelPage);
   }
 
   protected async invite(event: Event): Promise<void> {
@@ -355,23 +355,23 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     this.modals.open(uploadPanel, { sessionFolderId }, uploadPanelLook),
   );
 
-  protected async change(action: FileMenuAction, item?: FolderItem): Promise<void> {
+  protected async runMenuAction(action: FileMenuAction, item?: FolderItem): Promise<void> {
     this.popover.set(undefined);
     const folder = this.currentFolder();
     const contents = this.contents();
     if (!item || !folder || !contents) return;
 
-    await this.editing.change(action, item, folder, contents);
+    await this.editing.runMenuAction(action, item, folder, contents);
     // Load the content of this folder again, because somebody else may have changed it in the meantime.
     if (action !== 'share') {
       void this.search.runLatest();
     }
   }
 
-  private enter(): void {
+  private refreshOnReturn(): void {
     this.viewType.set(this.clubFolders.getDisplayType());
-    if (!this.answered()) {
-      this.currentFolder.set(this.folders.listed(this.folderId()));
+    if (!this.hasAnswer()) {
+      this.currentFolder.set(this.folders.findLoadedFolder(this.folderId()));
     }
     void this.search.run();
   }
@@ -382,7 +382,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     return this.alerts.showMessage(undefined, 'clubFolders.cannotEnlarge', 'Ok', { backdropDismiss: false });
   }
 
-  private async play({ mimeType, externalFilePath, imageSource, title }: CustomPractice): Promise<void> {
+  private async openMedia({ mimeType, externalFilePath, imageSource, title }: CustomPractice): Promise<void> {
     const source = `${Environment.mediaStorage}/${externalFilePath}`;
     if (mimeType.startsWith('video')) {
       await this.modals.open(videoPlayer, { source, poster: imageSource, title });
@@ -391,7 +391,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     }
   }
 
-  private async belongsElsewhere(dravoVoucherId: number): Promise<void> {
+  private async leaveForFoldersClub(dravoVoucherId: number): Promise<void> {
     const clubs = this.account.clubService.getClubs();
     const club = clubs.find((known) => known.dravoVoucherId === dravoVoucherId);
     if (club) {
@@ -412,8 +412,8 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   }
 }
 
-/** Creates the entry with which a free folder from Brivel appears among the club's own folders. */
-function placeOf(folderName: string, sessionFolderId: number): SessionFolder {
+/** Creates the record of a free folder from Brivel, to show it among the club's own folders. */
+function createFreeFolder(folderName: string, sessionFolderId: number): SessionFolder {
   return {
     sessionFolderId,
     parentSessionFolderId: 0,
@@ -434,7 +434,7 @@ function placeOf(folderName: string, sessionFolderId: number): SessionFolder {
   };
 }
 
-const withPicture = (media: CustomPractice): CustomPractice => ({
+const withThumbnailUrl = (media: CustomPractice): CustomPractice => ({
   ...media,
   imageSource: media.externalFilePath && toMediaUrl(media.imageSource),
 });

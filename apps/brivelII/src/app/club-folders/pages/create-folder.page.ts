@@ -25,7 +25,7 @@ import { TeamLocksComponent } from '../components/team-locks.component';
       </section>
       <section>
         <h2 class="head">{{ 'clubFolders.whoSees' | translate }}</h2>
-        <app-team-locks [parentId]="parentId()" [(chosen)]="teams" />
+        <app-team-locks [parentId]="parentId()" [(selectedIds)]="teamIds" />
       </section>
     </ion-content>
     <ion-footer>
@@ -42,12 +42,12 @@ export class CreateFolderComponent extends ModalScreen<NewFolder> {
   readonly written = input<NewFolder>();
 
   protected readonly folderName = linkedSignal(() => this.written()?.folderName ?? '');
-  protected readonly teams = linkedSignal(() => this.written()?.contactLabelIds ?? []);
+  protected readonly teamIds = linkedSignal(() => this.written()?.contactLabelIds ?? []);
 
   protected async save(): Promise<void> {
     const folderName = this.folderName().trim();
     if (folderName) {
-      await this.close({ folderName, contactLabelIds: this.teams() });
+      await this.close({ folderName, contactLabelIds: this.teamIds() });
     }
   }
 }

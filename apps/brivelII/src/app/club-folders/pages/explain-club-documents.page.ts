@@ -27,8 +27,8 @@ export class ExplainClubDocumentsComponent extends ModalScreen<void> {
 
   protected readonly isAdmin = computed(() => this.rights().clubAdmin);
   protected readonly slides = ['together', 'locked', 'attached'] as const;
-  protected readonly slide = signal(0);
-  private readonly strip = viewChild.required<ElementRef<HTMLElement>>('strip');
+  protected readonly currentSlide = signal(0);
+  private readonly slideStrip = viewChild.required<ElementRef<HTMLElement>>('strip');
 
   protected readonly activate = new Task(async () => {
     const sure = await this.alerts.confirm(
@@ -36,18 +36,18 @@ export class ExplainClubDocumentsComponent extends ModalScreen<void> {
       'explainClubDocuments.activatePopMessage',
       'explainClubDocuments.activate',
     );
-    if (!sure || !(await this.documents.switchOn(this.currentClub()))) return;
+    if (!sure || !(await this.documents.activateDocuments(this.currentClub()))) return;
     await this.close();
     await this.navigation.navigateForward('/app/club/documents');
   });
 
-  protected scrolled(): void {
-    const { scrollLeft, clientWidth } = this.strip().nativeElement;
-    this.slide.set(Math.round(scrollLeft / clientWidth));
+  protected updateCurrentSlide(): void {
+    const { scrollLeft, clientWidth } = this.slideStrip().nativeElement;
+    this.currentSlide.set(Math.round(scrollLeft / clientWidth));
   }
 
-  protected slideTo(index: number): void {
-    const strip = this.strip().nativeElement;
+  protected scrollToSlide(index: number): void {
+    const strip = this.slideStrip().nativeElement;
     strip.scrollTo({ left: index * strip.clientWidth, behavior: 'smooth' });
   }
 }

@@ -62,7 +62,7 @@ export class FreeFolderModalComponent extends ModalScreen<void> {
 
   protected readonly openFolder = new Task(async () => {
     const { sessionFolderId } = this.pack() ?? {};
-    if (!(await this.documents.switchOn(this.currentClub()))) return;
+    if (!(await this.documents.activateDocuments(this.currentClub()))) return;
     await this.close();
     await this.navigation.navigateForward(`/app/club/documents/${sessionFolderId}`);
   });

@@ -13,11 +13,11 @@ import { TeamLocksComponent } from '../components/team-locks.component';
     <app-modal-head [title]="'clubFolders.whoSees' | translate" />
     <ion-content>
       <p class="clip">{{ folder().folderName }}</p>
-      <app-team-locks [parentId]="folder().parentSessionFolderId" [(chosen)]="teams" />
+      <app-team-locks [parentId]="folder().parentSessionFolderId" [(selectedIds)]="teamIds" />
     </ion-content>
     <ion-footer>
       <ion-toolbar>
-        <ion-button expand="block" (click)="close(teams())">{{ 'Save' | translate }}</ion-button>
+        <ion-button expand="block" (click)="close(teamIds())">{{ 'Save' | translate }}</ion-button>
       </ion-toolbar>
     </ion-footer>
   `,
@@ -25,5 +25,5 @@ import { TeamLocksComponent } from '../components/team-locks.component';
 export class LockFolderPage extends ModalScreen<number[]> {
   readonly folder = input.required<SessionFolder>();
 
-  protected readonly teams = linkedSignal(() => this.folder().contactLabelIds);
+  protected readonly teamIds = linkedSignal(() => this.folder().contactLabelIds);
 }

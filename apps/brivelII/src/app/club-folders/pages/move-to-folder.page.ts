@@ -9,7 +9,7 @@ import { Task } from '@app/shared/task';
 import { fullName } from '@common/members';
 import type { FolderContents, SessionFolder } from '@common/wire/club-folders';
 import { TranslatePipe } from '@ngx-translate/core';
-import { isEmpty } from '../data/folder-view';
+import { isFolderEmpty } from '../data/folder-view';
 import { type FolderFile, FolderService, isDocument, isFolder } from '../data/folder.service';
 
 /** Lets people go through the folders and choose one to which something is moved. */
@@ -27,21 +27,24 @@ export class MoveToFolderComponent extends ModalScreen<{ newFolderId: number }> 
   readonly folderDisplay = input.required<FolderContents>();
   readonly thingToMove = input.required<SessionFolder | FolderFile>();
 
-  protected readonly shown = linkedSignal(() => ({ folder: this.currentFolder(), ...this.folderDisplay() }));
-  protected readonly files = computed(() => [...this.shown().sessions, ...this.shown().media]);
-  protected readonly isEmpty = computed(() => isEmpty(this.shown()));
-  protected readonly isStart = computed(
-    () => this.shown().folder.sessionFolderId === this.currentFolder().sessionFolderId,
+  protected readonly openFolder = linkedSignal(() => ({
+    folder: this.currentFolder(),
+    ...this.folderDisplay(),
+  }));
+  protected readonly files = computed(() => [...this.openFolder().sessions, ...this.openFolder().media]);
+  protected readonly isEmpty = computed(() => isFolderEmpty(this.openFolder()));
+  protected readonly isCurrentFolder = computed(
+    () => this.openFolder().folder.sessionFolderId === this.currentFolder().sessionFolderId,
   );
-  private readonly known = toSignal(this.addressBook.viewAddressBook);
+  private readonly loadedMembers = toSignal(this.addressBook.viewAddressBook);
 
-  protected readonly open = new Task(async (folderId: number) => {
+  protected readonly loadFolder = new Task(async (folderId: number) => {
     const [{ folder }, { docs }] = await Promise.all([
       this.folders.findFolder(folderId),
       this.folders.getFoldersGetFresh(folderId),
     ]);
     if (folder) {
-      this.shown.set({ folder, ...docs });
+      this.openFolder.set({ folder, ...docs });
     }
   });
 
@@ -50,9 +53,9 @@ export class MoveToFolderComponent extends ModalScreen<{ newFolderId: number }> 
     return isFolder(thing) && thing.sessionFolderId === folder.sessionFolderId;
   }
 
-  protected author({ authorId }: SessionFolder): string {
+  protected authorName({ authorId }: SessionFolder): string {
     const { firstName = '', lastName = '' } =
-      (this.known() && this.addressBook.getContactSync(authorId)) || {};
+      (this.loadedMembers() && this.addressBook.getContactSync(authorId)) || {};
     return fullName({ firstName, lastName });
   }
 
@@ -61,6 +64,6 @@ export class MoveToFolderComponent extends ModalScreen<{ newFolderId: number }> 
   }
 
   protected moveHere(): void {
-    void this.close({ newFolderId: this.shown().folder.sessionFolderId });
+    void this.close({ newFolderId: this.openFolder().folder.sessionFolderId });
   }
 }

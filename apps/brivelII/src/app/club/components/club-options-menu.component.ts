@@ -6,7 +6,7 @@ import { ionic } from '@app/shared/ionic';
 import type { ClubRecord } from '@common/wire/session';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { reportsOn } from '../data/news';
+import { usesMatchReports } from '../data/news';
 
 export type ClubOption =
   | 'fixtures'
@@ -35,14 +35,14 @@ export interface ClubMenu {
   imports: [ionic, TranslatePipe],
   template: `
     <ion-list lines="full">
-      @for (option of forAll(); track option) {
-        <ion-item button [detail]="false" (click)="choose(option)">
+      @for (option of memberOptions(); track option) {
+        <ion-item button [detail]="false" (click)="selectOption(option)">
           <ion-icon slot="start" [name]="icons[option]" />
           <ion-label>{{ 'clubPage.options.' + option | translate }}</ion-label>
         </ion-item>
       }
-      @for (option of tools(); track option) {
-        <ion-item button [detail]="false" [class.first]="$first" (click)="choose(option)">
+      @for (option of adminOptions(); track option) {
+        <ion-item button [detail]="false" [class.first]="$first" (click)="selectOption(option)">
           <ion-icon slot="start" [name]="icons[option]" />
           <ion-label>{{ 'clubPage.options.' + option | translate }}</ion-label>
           @if (option === 'matchReports') {
@@ -50,8 +50,8 @@ export interface ClubMenu {
               slot="end"
               role="img"
               class="dot"
-              [class.on]="reportsOn()"
-              [attr.aria-label]="(reportsOn() ? 'clubPage.on' : 'clubPage.off') | translate"
+              [class.on]="areReportsActive()"
+              [attr.aria-label]="(areReportsActive() ? 'clubPage.on' : 'clubPage.off') | translate"
             ></span>
           }
         </ion-item>
@@ -82,7 +82,7 @@ export class ClubOptionsMenuComponent {
    * more options appear with them.
    */
   readonly menu = input.required<Signal<ClubMenu>>();
-  private readonly offered = computed(() => this.menu()());
+  private readonly menuData = computed(() => this.menu()());
 
   private readonly rights = inject(RightsService).rights;
   /** Whether to show the link to the list of members. Wide screens have a tab for it instead. */
@@ -100,16 +100,18 @@ export class ClubOptionsMenuComponent {
     teams: 'shirt-outline',
     competitions: 'trophy-outline',
   };
-  protected readonly forAll = computed<ClubOption[]>(() => [
+  protected readonly memberOptions = computed<ClubOption[]>(() => [
     'fixtures',
     ...(this.showMembers() ? (['members'] as const) : []),
-    ...(this.offered().showExplainClubDocs ? (['explainClubDocs'] as const) : []),
-    ...(this.offered().showClubDocs ? (['clubDocs'] as const) : []),
+    ...(this.menuData().showExplainClubDocs ? (['explainClubDocs'] as const) : []),
+    ...(this.menuData().showClubDocs ? (['clubDocs'] as const) : []),
   ]);
-  protected readonly tools = computed(() => (this.offered().showAdmin ? this.offered().adminOptions : []));
-  protected readonly reportsOn = computed(() => reportsOn(this.offered().currentClub));
+  protected readonly adminOptions = computed(() =>
+    this.menuData().showAdmin ? this.menuData().adminOptions : [],
+  );
+  protected readonly areReportsActive = computed(() => usesMatchReports(this.menuData().currentClub));
 
-  protected async choose(option: ClubOption): Promise<void> {
+  protected async selectOption(option: ClubOption): Promise<void> {
     await this.popovers.dismiss(option, 'done');
   }
 }

@@ -25,10 +25,10 @@ export class ClubStackComponent {
     // After a switch to another club, close the open pages, because they belong to the previous club.
     inject(ClubService)
       .currentClubChanges.pipe(skip(1), takeUntilDestroyed())
-      .subscribe(() => void this.leavePages());
+      .subscribe(() => void this.closePages());
   }
 
-  private async leavePages(): Promise<void> {
+  private async closePages(): Promise<void> {
     if (await this.stack().canGoBack()) {
       await this.stack().popToRoot({ animated: false });
     }

@@ -6,7 +6,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubTeamsService } from '../data/club-teams.service';
-import { shownTeams } from '../data/team-list';
+import { limitTeamList } from '../data/team-list';
 import { TeamPagesService } from '../data/team-pages.service';
 
 /**
@@ -21,22 +21,22 @@ import { TeamPagesService } from '../data/team-pages.service';
   host: { '[class]': 'footerHeight()' },
 })
 export class ClubTeamsComponent {
-  protected readonly pages = inject(TeamPagesService);
+  protected readonly teamPages = inject(TeamPagesService);
 
   readonly isMobile = input(true);
   readonly isAdmin = input(false);
   /** Whether the page has no news or matches. The list of teams is then open from the start. */
-  readonly standsAlone = input(false);
+  readonly isOnlyContent = input(false);
 
-  private readonly entries = toSignal(inject(ClubTeamsService).teams, { initialValue: [] });
+  private readonly teamEntries = toSignal(inject(ClubTeamsService).teams, { initialValue: [] });
   protected readonly footerHeight = linkedSignal<'full' | 'bar'>(() =>
-    this.isMobile() || this.standsAlone() ? 'full' : 'bar',
+    this.isMobile() || this.isOnlyContent() ? 'full' : 'bar',
   );
-  private readonly listLength = computed(() => {
+  private readonly maxEntries = computed(() => {
     if (this.isMobile()) return 8;
     return this.isAdmin() ? 4 : 5;
   });
-  protected readonly teams = computed(() => shownTeams(this.entries(), this.listLength()));
+  protected readonly visibleTeams = computed(() => limitTeamList(this.teamEntries(), this.maxEntries()));
 
   protected toggleFooter(): void {
     this.footerHeight.update((height) => (height === 'full' ? 'bar' : 'full'));

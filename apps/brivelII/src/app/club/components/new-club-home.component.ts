@@ -62,30 +62,32 @@ export class NewClubHomeComponent {
   protected readonly siteSettings = signal<SiteSettings | undefined>(undefined);
   protected readonly fixtures = inject(ClubFixturesService);
   protected readonly fixSections = toSignal(this.fixtures.sections);
-  protected readonly lacksMatches = toSignal(this.fixtures.failed, { requireSync: true });
-  protected readonly waits = toSignal(this.account.currentUser.pipe(map(isWaiting)), { initialValue: false });
+  protected readonly matchesFailed = toSignal(this.fixtures.hasFailed, { requireSync: true });
+  protected readonly isAwaitingApproval = toSignal(this.account.currentUser.pipe(map(isWaiting)), {
+    initialValue: false,
+  });
   /** Whether loading the club's teams has failed. Without them, the app doesn't know which matches to show. */
-  protected readonly lacksTeams = toSignal(this.basics.labelsLoaded.pipe(map((known) => known === false)));
+  protected readonly teamsFailed = toSignal(this.basics.labelsLoaded.pipe(map((known) => known === false)));
   /**
    * The position of the results in the list of news. They come after the first article, or at the top if there are no
    * articles.
    */
   protected readonly fixsPos = computed(() => Math.min(1, this.reports()?.length ?? 0));
   /** Whether the news couldn't be loaded. */
-  protected readonly failed = signal(false);
+  protected readonly newsFailed = signal(false);
   readonly isEmpty = computed(() => {
     const sections = this.fixSections();
-    return !this.failed() && this.reports()?.length === 0 && !!sections && !sections.length;
+    return !this.newsFailed() && this.reports()?.length === 0 && !!sections && !sections.length;
   });
 
   constructor() {
     void this.loadReports();
     inject(SiteNewsService)
       .articleChanges.pipe(takeUntilDestroyed())
-      .subscribe(() => void this.findReports());
+      .subscribe(() => void this.refreshReports());
   }
 
-  protected picture({ bannerImageUrl }: SitePage): string {
+  protected imageUrl({ bannerImageUrl }: SitePage): string {
     const address = bannerImageUrl || this.siteSettings()?.defaultHeaderImage;
     return address ? toSafeImageUrl(address) : '';
   }
@@ -100,16 +102,16 @@ export class NewClubHomeComponent {
     this.calendar.emit();
   }
 
-  protected async loadAgain(): Promise<void> {
+  protected async retryReports(): Promise<void> {
     this.reports.set(undefined);
     await this.loadReports();
   }
 
   private async loadReports(): Promise<void> {
-    this.failed.set(false);
+    this.newsFailed.set(false);
     const club = this.account.clubService.getCurrentClub();
-    const isKnown = await this.findReports();
-    this.failed.set(!isKnown);
+    const isKnown = await this.refreshReports();
+    this.newsFailed.set(!isKnown);
     if (!isKnown) {
       this.reports.set([]);
     }
@@ -118,7 +120,7 @@ export class NewClubHomeComponent {
   }
 
   /** Loads the articles. Returns false if this fails. The previous articles then stay visible. */
-  private async findReports(): Promise<boolean> {
+  private async refreshReports(): Promise<boolean> {
     const club = this.account.clubService.getCurrentClub();
     const found = await this.pages.findSitesPages({ template: 'News article' });
     if (!found) return false;

@@ -15,7 +15,7 @@ import type { ClubRecord } from '@common/wire/session';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map } from 'rxjs';
-import { firstShown, type FixSection, type Segment } from '../data/fix-sections';
+import { chooseInitialSection, type FixSection, type Segment } from '../data/fix-sections';
 
 /** Shows the results and next matches of one team at a time. */
 @Component({
@@ -35,30 +35,32 @@ export class ResultsFixturesComponent {
   readonly calendar = output<true>();
 
   /** True if the club has yet to accept the person. Such a person gets no matches from the server. */
-  protected readonly waits = toSignal(
+  protected readonly isAwaitingApproval = toSignal(
     inject(UserAccountService).member.pipe(map((member) => !!member && isWaiting(member))),
   );
-  private readonly start = computed(() => firstShown(this.fixSections()));
+  private readonly initialSelection = computed(() => chooseInitialSection(this.fixSections()));
   // The tab that the person has selected. It stays selected when the list of matches changes.
-  private readonly chosenSegment = signal<Segment | undefined>(undefined);
+  private readonly selectedSegment = signal<Segment | undefined>(undefined);
   protected readonly selectedSectionId = signal(-1);
-  protected readonly currentSegment = computed(() => this.chosenSegment() ?? this.start().segment);
-  protected readonly selected = computed(
+  protected readonly currentSegment = computed(
+    () => this.selectedSegment() ?? this.initialSelection().segment,
+  );
+  protected readonly selectedSection = computed(
     () =>
       this.fixSections().find(
         ({ contactLabel }) => contactLabel.contactLabelId === this.selectedSectionId(),
-      ) ?? this.start().section,
+      ) ?? this.initialSelection().section,
   );
   /** The team to name on the cards. An event can have several teams, but here only the selected one matters. */
-  protected readonly labels = computed(() => [this.selected()?.contactLabel ?? []].flat());
-  protected readonly events = computed(() => this.selected()?.[this.currentSegment()] ?? []);
+  protected readonly selectedTeams = computed(() => [this.selectedSection()?.contactLabel ?? []].flat());
+  protected readonly events = computed(() => this.selectedSection()?.[this.currentSegment()] ?? []);
 
   protected changeSegment(value: unknown): void {
-    this.chosenSegment.set(value === 'fixtures' ? 'fixtures' : 'results');
+    this.selectedSegment.set(value === 'fixtures' ? 'fixtures' : 'results');
   }
 
   /** Returns both teams and the score, with the home team first. */
-  protected sides(event: EventFixture): { home: string; away: string; score: string } {
+  protected matchResult(event: EventFixture): { home: string; away: string; score: string } {
     const own = this.currentClub().title;
     const isAway = event.homeFixture === 'Away';
     const theirs = event.opponent || event.title;

@@ -9,10 +9,10 @@ export class ClubCalendarService {
   private readonly resolution = inject(ResolutionService);
 
   /** True if the club's page should show its calendar. The page then sets this back to false. */
-  readonly isWanted = signal(false);
+  readonly isCalendarRequested = signal(false);
 
-  async open(): Promise<void> {
-    this.isWanted.set(true);
+  async openCalendar(): Promise<void> {
+    this.isCalendarRequested.set(true);
     // On wide screens, the club's page is beside the dashboard.
     await this.navigation.navigateRoot(this.resolution.isMobileResolution ? '/app/club' : '/app/dashboard');
   }

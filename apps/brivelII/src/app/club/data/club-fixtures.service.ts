@@ -18,33 +18,35 @@ import {
 import { ClubTeamsService } from './club-teams.service';
 import { type FixSection, fixSections } from './fix-sections';
 
-const BACK = 60 * DAY_MS;
-const AHEAD = 45 * DAY_MS;
+const PAST_DAYS_MS = 60 * DAY_MS;
+const NEXT_DAYS_MS = 45 * DAY_MS;
 
 /** Loads the results and next matches of the club's teams. */
 @Injectable({ providedIn: 'root' })
 export class ClubFixturesService {
   private readonly events = inject(EventFixtureService);
-  private readonly known = inject(EventUserMapService);
+  private readonly eventUserMap = inject(EventUserMapService);
   private readonly teams = inject(ClubTeamsService);
 
   /** Emits when the person wants to load the matches again after an error. */
-  readonly again = new BehaviorSubject<void>(undefined);
+  readonly retries = new BehaviorSubject<void>(undefined);
   /** Whether the server has refused the last request. In this case, some matches may be missing. */
-  readonly failed = new BehaviorSubject(false);
+  readonly hasFailed = new BehaviorSubject(false);
 
   /**
    * Emits the matches that are stored on the device, and then all changes. Each new subscriber causes a request for the
    * latest matches.
    */
   readonly sections: Observable<Loadable<FixSection[]>> = combineLatest([
-    this.teams.followed.pipe(distinctUntilChanged((one, other) => idsOf(one).join() === idsOf(other).join())),
-    this.again,
+    this.teams.followedTeams.pipe(
+      distinctUntilChanged((one, other) => teamIdsOf(one).join() === teamIdsOf(other).join()),
+    ),
+    this.retries,
   ]).pipe(
     switchMap(([teams]) =>
       combineLatest([
-        this.load(idsOf(teams)),
-        this.known.getClubCalendarEvents(),
+        this.loadMatches(teamIdsOf(teams)),
+        this.eventUserMap.getClubCalendarEvents(),
         this.events.viewEvents,
       ]).pipe(
         map(([loaded, club, own = []]) => {
@@ -61,16 +63,16 @@ export class ClubFixturesService {
     ),
   );
 
-  private load(contactLabelIds: number[]): Observable<Loadable<EventFixture[]>> {
+  private loadMatches(contactLabelIds: number[]): Observable<Loadable<EventFixture[]>> {
     const now = Date.now();
     const asked = contactLabelIds.length
-      ? this.events.getClubEvents(now - BACK, now + AHEAD, ['Fixture'], contactLabelIds)
+      ? this.events.getClubEvents(now - PAST_DAYS_MS, now + NEXT_DAYS_MS, ['Fixture'], contactLabelIds)
       : Promise.resolve([]);
     return from(asked).pipe(
       startWith(undefined),
-      tap((loaded) => this.failed.next(loaded === false)),
+      tap((loaded) => this.hasFailed.next(loaded === false)),
     );
   }
 }
 
-const idsOf = (teams: { contactLabelId: number }[]) => teams.map(({ contactLabelId }) => contactLabelId);
+const teamIdsOf = (teams: { contactLabelId: number }[]) => teams.map(({ contactLabelId }) => contactLabelId);

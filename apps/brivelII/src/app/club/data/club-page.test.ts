@@ -4,10 +4,10 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { SitePage, SitePageData } from '@common/wire/website';
 import { expect, it } from 'vitest';
-import { firstShown, fixSections } from './fix-sections';
+import { chooseInitialSection, fixSections } from './fix-sections';
 import { publishedNews } from './news';
-import { asksAgain, asksMembers } from './rewards-prompt.service';
-import { shownTeams, withoutRepeats } from './team-list';
+import { canInviteAgain, isCampaignForMember } from './rewards-prompt.service';
+import { limitTeamList, removeRepeatedTeams } from './team-list';
 
 const tags = [{ type: 'label', tagTitle: 'News', tagDataId: null }];
 const page = (title: string, data: SitePageData, more: Partial<SitePage> = {}) =>
@@ -62,11 +62,11 @@ it('selects a team and tab with matches at first', () => {
   const next = { contactLabel: team(1), results: [], fixtures: [match(1, 200)] };
   const played = { contactLabel: team(2), results: [match(2, 10, '1')], fixtures: [] };
   const idle = { contactLabel: team(3), results: [], fixtures: [] };
-  expect(firstShown([next, played])).toEqual({ segment: 'results', section: played });
-  expect(firstShown([idle, next])).toEqual({ segment: 'fixtures', section: next });
-  expect(firstShown([next, idle].map((one) => ({ ...one, fixtures: [] }))).section?.contactLabel).toEqual(
-    team(3),
-  );
+  expect(chooseInitialSection([next, played])).toEqual({ segment: 'results', section: played });
+  expect(chooseInitialSection([idle, next])).toEqual({ segment: 'fixtures', section: next });
+  expect(
+    chooseInitialSection([next, idle].map((one) => ({ ...one, fixtures: [] }))).section?.contactLabel,
+  ).toEqual(team(3));
 });
 
 it('lists each team once, and counts the others', () => {
@@ -76,17 +76,17 @@ it('lists each team once, and counts the others', () => {
     { label: 'teamsPage.allTeams' },
     ...[1, 2, 3, 4, 5, 6, 7, 8].map((id) => ({ contactLabel: team(id) })),
   ];
-  const list = withoutRepeats(entries);
+  const list = removeRepeatedTeams(entries);
   expect(list).toHaveLength(10);
-  expect(shownTeams(list, 8)).toEqual({ shown: list.slice(0, 8), more: 3 });
-  expect(shownTeams(list.slice(0, 7), 8).more).toBe(0);
+  expect(limitTeamList(list, 8)).toEqual({ shown: list.slice(0, 8), more: 3 });
+  expect(limitTeamList(list.slice(0, 7), 8).more).toBe(0);
 
   const child = (userAccountId: number, id: number) => ({
     contactLabel: team(id),
     theContact: { userAccountId } as Contact,
   });
   const family = [child(1, 1), child(1, 1), child(2, 1), child(2, 9)];
-  expect(withoutRepeats([...entries.slice(0, 2), ...family, ...entries.slice(2)])).toEqual([
+  expect(removeRepeatedTeams([...entries.slice(0, 2), ...family, ...entries.slice(2)])).toEqual([
     ...entries.slice(0, 2),
     child(1, 1),
     child(2, 1),
@@ -98,19 +98,19 @@ it('lists each team once, and counts the others', () => {
 it('asks members to shop for the club after some days, and again only after a new campaign or two months', () => {
   const now = 1000 * DAY_MS;
   const scheme = { live: true, fundraisingDate: now - 1, boostStartDate: now - 5 * DAY_MS };
-  expect(asksMembers(scheme, now - 8 * DAY_MS, now)).toBe(true);
-  expect(asksMembers(scheme, now - 7.9 * DAY_MS, now)).toBe(false);
-  expect(asksMembers({ ...scheme, live: false }, now - 8 * DAY_MS, now)).toBe(false);
-  expect(asksMembers({ ...scheme, fundraisingDate: now + 1 }, now - 8 * DAY_MS, now)).toBe(false);
-  expect(asksMembers({ ...scheme, boostStartDate: -1 }, now - 8 * DAY_MS, now)).toBe(false);
+  expect(isCampaignForMember(scheme, now - 8 * DAY_MS, now)).toBe(true);
+  expect(isCampaignForMember(scheme, now - 7.9 * DAY_MS, now)).toBe(false);
+  expect(isCampaignForMember({ ...scheme, live: false }, now - 8 * DAY_MS, now)).toBe(false);
+  expect(isCampaignForMember({ ...scheme, fundraisingDate: now + 1 }, now - 8 * DAY_MS, now)).toBe(false);
+  expect(isCampaignForMember({ ...scheme, boostStartDate: -1 }, now - 8 * DAY_MS, now)).toBe(false);
 
   const seen = (days: number) => ({ name: 'seen', latestDate: now - days * DAY_MS });
-  expect([4, 6, 60, 61].map((days) => asksAgain(seen(days), now - 100 * DAY_MS, now))).toEqual([
+  expect([4, 6, 60, 61].map((days) => canInviteAgain(seen(days), now - 100 * DAY_MS, now))).toEqual([
     false,
     false,
     false,
     true,
   ]);
-  expect(asksAgain(seen(6), now - 5 * DAY_MS, now)).toBe(true);
-  expect(asksAgain(false, now, now)).toBe(true);
+  expect(canInviteAgain(seen(6), now - 5 * DAY_MS, now)).toBe(true);
+  expect(canInviteAgain(false, now, now)).toBe(true);
 });

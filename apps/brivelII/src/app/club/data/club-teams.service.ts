@@ -6,7 +6,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { isLive, labelsById } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import { combineLatest, filter, map, type Observable, shareReplay } from 'rxjs';
-import { withoutRepeats } from './team-list';
+import { removeRepeatedTeams } from './team-list';
 
 /** The list of teams on the club's page. */
 @Injectable({ providedIn: 'root' })
@@ -26,7 +26,7 @@ export class ClubTeamsService {
     filter(([user, { club }, labels]) => !!user.userAccountId && !!club && !!labels),
     map(([user, { addressBookId }, labels = []]) => {
       const own = labels.filter((label) => label.addressBookId === addressBookId && isLive(label));
-      return own.length ? withoutRepeats(this.labelUtils.buildUserTeamList(this.labels, own, user)) : [];
+      return own.length ? removeRepeatedTeams(this.labelUtils.buildUserTeamList(this.labels, own, user)) : [];
     }),
     shareReplay({ bufferSize: 1, refCount: true }),
   );
@@ -35,7 +35,7 @@ export class ClubTeamsService {
    * The teams whose matches the club's page shows: those of the person and their dependants. If they have none, all
    * teams.
    */
-  readonly followed: Observable<ContactLabel[]> = this.teams.pipe(
+  readonly followedTeams: Observable<ContactLabel[]> = this.teams.pipe(
     map((entries) => {
       const all = entries.findIndex((entry) => 'label' in entry && entry.label === 'teamsPage.allTeams');
       const teamsOf = (list: TeamListEntry[]) => {

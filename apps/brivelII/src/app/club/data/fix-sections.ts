@@ -10,7 +10,7 @@ export interface FixSection {
   fixtures: EventFixture[];
 }
 
-const MAX_LENGTH = 4;
+const MAX_MATCHES = 4;
 
 /** Groups matches by team, in the order of the teams. Teams without matches are left out. */
 export function fixSections(
@@ -32,7 +32,7 @@ export function fixSections(
       const own = (list: EventFixture[]) =>
         list
           .filter(({ contactLabelIds }) => contactLabelIds.includes(contactLabel.contactLabelId))
-          .slice(0, MAX_LENGTH);
+          .slice(0, MAX_MATCHES);
       return { contactLabel, results: own(results), fixtures: own(fixtures) };
     })
     .filter((section) => section.results.length || section.fixtures.length);
@@ -44,7 +44,10 @@ export type Segment = 'results' | 'fixtures';
  * Chooses the team and tab that are shown first: a team with results if there is one, and otherwise a team with
  * upcoming matches.
  */
-export function firstShown(sections: readonly FixSection[]): { segment: Segment; section?: FixSection } {
+export function chooseInitialSection(sections: readonly FixSection[]): {
+  segment: Segment;
+  section?: FixSection;
+} {
   const played = sections.find(({ results }) => results.length);
   if (played) return { segment: 'results', section: played };
   return {

@@ -3,7 +3,7 @@ import type { SitePage } from '@common/wire/website';
 
 /** Returns the published articles and match reports that members may read, with the newest first. */
 export function publishedNews(pages: readonly SitePage[]): SitePage[] {
-  return pages.filter(isPublished).sort((one, other) => timeOf(other) - timeOf(one));
+  return pages.filter(isPublished).sort((one, other) => creationTime(other) - creationTime(one));
 }
 
 function isPublished({ title, deleted = -1, data }: SitePage): boolean {
@@ -13,9 +13,9 @@ function isPublished({ title, deleted = -1, data }: SitePage): boolean {
     : !!data.tags?.some(({ tagTitle }) => tagTitle === 'News');
 }
 
-const timeOf = ({ data }: SitePage) => data.createdTimestamp ?? 0;
+const creationTime = ({ data }: SitePage) => data.createdTimestamp ?? 0;
 
 /** Whether the club has activated match reports, which members write. */
-export function reportsOn({ sitesData }: ClubRecord): boolean {
+export function usesMatchReports({ sitesData }: ClubRecord): boolean {
   return !!(sitesData?.['sitesContent'] as { teamNews?: boolean } | undefined)?.teamNews;
 }

@@ -16,14 +16,14 @@ import { firstValueFrom } from 'rxjs';
 import { rewardsPrompt } from '../club.screens';
 
 /** A member who has seen the invitation may see it again after this time, in milliseconds. */
-const FORGOTTEN = 5_256_000_000;
-const SEEN = 'seenBoostBrivelRewards';
+const INVITATION_INTERVAL_MS = 5_256_000_000;
+const SEEN_INVITATION = 'seenBoostBrivelRewards';
 
 /**
  * Whether to invite a member. The club's campaign has to be running, and the member must have been registered for more
  * than a week.
  */
-export function asksMembers(
+export function isCampaignForMember(
   scheme: RewardsPartnerData | undefined,
   registered: number,
   now = Date.now(),
@@ -36,9 +36,11 @@ export function asksMembers(
  * Whether to show the invitation to a member who may have seen it before. They see it again in a new campaign, or after
  * some months.
  */
-export function asksAgain(seen: UserAction | false, boostStartDate: number, now = Date.now()): boolean {
+export function canInviteAgain(seen: UserAction | false, boostStartDate: number, now = Date.now()): boolean {
   if (!seen) return true;
-  return !!seen.latestDate && (seen.latestDate < boostStartDate || now - seen.latestDate > FORGOTTEN);
+  return (
+    !!seen.latestDate && (seen.latestDate < boostStartDate || now - seen.latestDate > INVITATION_INTERVAL_MS)
+  );
 }
 
 /** Invites members to support the club by shopping with Brivel Rewards. */
@@ -63,20 +65,20 @@ export class RewardsPromptService {
 
     const [member] = await this.addressBook.getMissingContact(userAccountId);
     // Never ask children to shop.
-    if (!member || !isAdultMember(member) || !asksMembers(scheme, member.registered)) return;
+    if (!member || !isAdultMember(member) || !isCampaignForMember(scheme, member.registered)) return;
 
     const { hasKindred } = await firstValueFrom(this.rewards.getKindredUser(userAccountId));
     if (hasKindred) return;
 
-    const seen = await firstDefinedValue(this.userActions.hasAction(SEEN));
+    const seen = await firstDefinedValue(this.userActions.hasAction(SEEN_INVITATION));
     // If the person has left the page in the meantime, show the invitation on their next visit.
-    if (isSeen() && asksAgain(seen, scheme.boostStartDate)) {
+    if (isSeen() && canInviteAgain(seen, scheme.boostStartDate)) {
       await this.openBrivelRewardsModal();
     }
   }
 
   private async openBrivelRewardsModal(): Promise<void> {
-    this.userActions.record(SEEN);
+    this.userActions.record(SEEN_INVITATION);
     const look = { id: 'brivel-rewards-modal', cssClass: 'brivel-rewards-modal', mode: 'ios' } as const;
     const answer = await this.modals.open(rewardsPrompt, { isDroid: this.platform.is('android') }, look);
     if (answer?.toRewards) {

@@ -1,7 +1,7 @@
 import type { TeamListEntry } from '@app/contacts/data/contact-label-utils.service';
 
 /** Removes repeated teams. A team is only listed twice if two children of the family are in it. Headings are kept. */
-export function withoutRepeats(entries: readonly TeamListEntry[]): TeamListEntry[] {
+export function removeRepeatedTeams(entries: readonly TeamListEntry[]): TeamListEntry[] {
   const seen = new Set<string>();
   return entries.filter((entry) => {
     if ('label' in entry) return true;
@@ -18,7 +18,7 @@ export function withoutRepeats(entries: readonly TeamListEntry[]): TeamListEntry
  * Returns the entries that fit into the list, and the number of teams that are hidden behind the button "all teams".
  * The number is 0 if there is no such button.
  */
-export function shownTeams(
+export function limitTeamList(
   entries: readonly TeamListEntry[],
   listLength: number,
 ): { shown: TeamListEntry[]; more: number } {

@@ -18,35 +18,35 @@ export class TeamPagesService {
   private readonly resolution = inject(ResolutionService);
   private readonly toasts = inject(ToastService);
 
-  async open(contactLabel: ContactLabel): Promise<void> {
+  async openTeam(contactLabel: ContactLabel): Promise<void> {
     const address = `club/team/${contactLabel.contactLabelId}`;
-    await this.show(address, teamPage, { contactLabel, currentClub: this.clubs.getCurrentClub() });
+    await this.openPage(address, teamPage, { contactLabel, currentClub: this.clubs.getCurrentClub() });
   }
 
-  async openById(contactLabelId: number): Promise<void> {
+  async openTeamById(contactLabelId: number): Promise<void> {
     const labels = await firstDefinedValue(this.labels.currentContactLabels);
     const label = labels.find((known) => known.contactLabelId === contactLabelId);
     if (label) {
-      await this.open(label);
+      await this.openTeam(label);
     } else {
       await this.toasts.presentToast('clubPage.teamError');
     }
   }
 
-  async openList(): Promise<void> {
-    await this.show('club/teams', teamsList, { currentClub: this.clubs.getCurrentClub() });
+  async openTeamList(): Promise<void> {
+    await this.openPage('club/teams', teamsList, { currentClub: this.clubs.getCurrentClub() });
   }
 
-  async allTeams(): Promise<void> {
-    await this.show('club/allTeams', allTeams, {});
+  async openAllTeams(): Promise<void> {
+    await this.openPage('club/allTeams', allTeams, {});
   }
 
-  private async show<Inputs extends object>(
+  private async openPage<Inputs extends object>(
     address: string,
     page: PageLoader<Inputs> | undefined,
     inputs: Inputs,
   ): Promise<void> {
-    if (page && (await this.push(page, inputs))) return;
+    if (page && (await this.pushOnClubPage(page, inputs))) return;
     await this.navigation.navigateForward(`/app/${address}`);
   }
 
@@ -54,19 +54,19 @@ export class TeamPagesService {
    * Opens a page above the club's page. Returns false on phones and if the club's page isn't visible, so that the
    * caller can open it in another way.
    */
-  async push(page: () => Promise<Type<unknown>>, inputs: object): Promise<boolean> {
+  async pushOnClubPage(page: () => Promise<Type<unknown>>, inputs: object): Promise<boolean> {
     if (this.resolution.isMobileResolution) return false;
 
     const stacks = document.querySelectorAll<HTMLIonNavElement>('.clubBase');
     const stack = [...stacks].find(({ offsetWidth, offsetHeight }) => offsetWidth && offsetHeight);
     if (!stack || !(await stack.push(await page(), inputs))) return false;
 
-    await this.openToWayBack(stack);
+    await this.closeWithBackButton(stack);
     return true;
   }
 
   /** Makes the browser's back button close this page first, instead of leaving the dashboard. */
-  private async openToWayBack(stack: HTMLIonNavElement): Promise<void> {
+  private async closeWithBackButton(stack: HTMLIonNavElement): Promise<void> {
     const pushed = (await stack.getActive())?.element;
     if (!pushed) return;
     Object.assign(pushed, { close: () => stack.pop() });

@@ -39,7 +39,7 @@ import { TranslatePipe } from '@ngx-translate/core';
         icon="trophy"
         emptyTitle="clubPage.noCompetitions"
         emptyText="clubPage.noCompetitionsText"
-        [value]="known()"
+        [value]="loadedCompetitions()"
         (retry)="competitions.loadAgain()"
       />
     </ion-content>
@@ -49,13 +49,13 @@ export class CompetitionsManagerComponent extends ModalScreen<void> {
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   private readonly modals = inject(ModalService);
   protected readonly competitions = inject(CompetitionsService);
-  protected readonly known = toSignal(this.competitions.competitionsOrFailure);
+  protected readonly loadedCompetitions = toSignal(this.competitions.competitionsOrFailure);
 
   readonly currentUser = input.required<CurrentUser>();
 
   protected readonly rows = computed(() => {
     const labels = this.labels() ?? [];
-    const known = this.known() || undefined;
+    const known = this.loadedCompetitions() || undefined;
     return known?.map((competition) => {
       const ids = new Set(competition.competitionLabels?.map(({ contactLabelId }) => contactLabelId));
       const teams = labels.filter(({ contactLabelId }) => ids.has(contactLabelId)).map(({ name }) => name);

@@ -30,7 +30,7 @@ import { ClubCalendarService } from '../data/club-calendar.service';
 import { CompUtilsService } from '../data/comp-utils.service';
 
 /** If the person comes back after more than this time, the page loads its content again. */
-const HALF_HOUR = 30 * MINUTE_MS;
+const RELOAD_AFTER_MS = 30 * MINUTE_MS;
 
 /** The club's page with its news, results, calendar and teams. */
 @Component({
@@ -64,7 +64,7 @@ export class HomeClubComponent {
   protected readonly isMobile = this.resolution.isMobileResolution;
   protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
-  protected readonly calendar = lazySignal(async () => this.calendarSlot?.());
+  protected readonly calendarComponent = lazySignal(async () => this.calendarSlot?.());
 
   protected readonly currentSection = signal<'magazine' | 'fixtures'>('magazine');
   private readonly clubCode = computed(() => this.currentClub().club);
@@ -88,26 +88,26 @@ export class HomeClubComponent {
   });
 
   /** This number is increased to load the content again. The template then creates the content anew. */
-  private readonly build = signal(0);
-  private readonly isDrawn = renderedSignal();
-  protected readonly builds = computed(() =>
-    this.isDrawn() ? [`${this.currentClub().club} ${this.build()}`] : [],
+  private readonly contentVersion = signal(0);
+  private readonly isRendered = renderedSignal();
+  protected readonly contentKeys = computed(() =>
+    this.isRendered() ? [`${this.currentClub().club} ${this.contentVersion()}`] : [],
   );
   private lastLoad = Date.now();
 
   constructor() {
     const calendar = inject(ClubCalendarService);
     effect(() => {
-      if (!calendar.isWanted()) return;
-      calendar.isWanted.set(false);
+      if (!calendar.isCalendarRequested()) return;
+      calendar.isCalendarRequested.set(false);
       void this.showCalendar();
     });
     inject(AppStateService)
       .paused.pipe(
-        filter((paused) => !paused && Date.now() - this.lastLoad > HALF_HOUR),
+        filter((paused) => !paused && Date.now() - this.lastLoad > RELOAD_AFTER_MS),
         takeUntilDestroyed(),
       )
-      .subscribe(() => this.reload());
+      .subscribe(() => this.reloadContent());
   }
 
   protected setSection(section: 'magazine' | 'fixtures'): void {
@@ -125,7 +125,7 @@ export class HomeClubComponent {
   }
 
   protected doRefresh({ target }: RefresherCustomEvent): void {
-    this.reload();
+    this.reloadContent();
     // Hide the refresh indicator after a second, because the content shows its own placeholders while it is loading.
     setTimeout(() => void target.complete(), 1000);
   }
@@ -139,7 +139,7 @@ export class HomeClubComponent {
     return [...(hasDocuments ? (['clubDocs'] as const) : []), ...(this.isAdmin() ? forAdmins : [])];
   });
 
-  private readonly menu = computed((): ClubMenu => ({
+  private readonly menuData = computed((): ClubMenu => ({
     showAdmin: this.isAdmin(),
     currentClub: this.currentClub(),
     showExplainClubDocs: this.firstSteps().includes('explainClubDocs'),
@@ -155,18 +155,18 @@ export class HomeClubComponent {
   protected async options(event: Event): Promise<void> {
     const popover = await this.popovers.create({
       component: ClubOptionsMenuComponent,
-      componentProps: { menu: this.menu },
+      componentProps: { menu: this.menuData },
       event,
       cssClass: 'clubPageOptions optionMenu21',
     });
     await popover.present();
     const { data } = await popover.onDidDismiss<ClubOption>();
     if (data) {
-      await this.choose(data);
+      await this.runOption(data);
     }
   }
 
-  protected async choose(option: ClubOption): Promise<void> {
+  protected async runOption(option: ClubOption): Promise<void> {
     const manage = this.isMobile ? '/app/manage' : '/app/manage/md';
     const user = this.currentUser();
     const actions: Record<ClubOption, () => Promise<unknown>> = {
@@ -176,7 +176,7 @@ export class HomeClubComponent {
       teams: () => this.navigation.navigateForward(`${manage}/editTeams`),
       newArticle: async () => {
         if (await this.articles.newArticle(this.currentClub())) {
-          this.reload();
+          this.reloadContent();
         }
       },
       pages: () => this.articles.openPageFinder(this.currentClub(), user),
@@ -187,8 +187,8 @@ export class HomeClubComponent {
     await actions[option]();
   }
 
-  private reload(): void {
+  private reloadContent(): void {
     this.lastLoad = Date.now();
-    this.build.update((build) => build + 1);
+    this.contentVersion.update((build) => build + 1);
   }
 }

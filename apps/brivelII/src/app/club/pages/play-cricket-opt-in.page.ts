@@ -27,13 +27,13 @@ export class PlayCricketOptInComponent extends ModalScreen<'yes'> {
   readonly currentUser = input.required<CurrentUser>();
 
   protected readonly ecbAnswer = signal<'yes' | 'no' | undefined>(undefined);
-  protected readonly texts = computed(() => `playCricket.${this.isUser() ? 'member' : 'club'}`);
+  protected readonly textsKey = computed(() => `playCricket.${this.isUser() ? 'member' : 'club'}`);
   protected readonly benefits = ['syncing', 'scores', 'stats', 'tables', 'website'];
   protected readonly privacyPolicy = Environment.ecbPrivacyPolicy;
 
   protected readonly save = new Task(async () => {
     const yes = this.ecbAnswer() === 'yes';
-    const saved = this.isUser() ? await this.saveMember(yes) : await this.saveClub(yes);
+    const saved = this.isUser() ? await this.saveMemberConsent(yes) : await this.saveClubConsent(yes);
     if (!saved) {
       this.save.showError('playCricket.notSaved');
     } else {
@@ -41,11 +41,11 @@ export class PlayCricketOptInComponent extends ModalScreen<'yes'> {
     }
   });
 
-  private async saveMember(yes: boolean): Promise<boolean> {
+  private async saveMemberConsent(yes: boolean): Promise<boolean> {
     return !!(await this.attributes.recordAttribute(yes ? 'ecbOptIn' : 'ecbOptOut', 'true'));
   }
 
-  private async saveClub(yes: boolean): Promise<boolean> {
+  private async saveClubConsent(yes: boolean): Promise<boolean> {
     const answer = { ecbOptIn: yes, ecbOptOut: !yes };
     return !!(await this.account.editClub(this.currentClub().club, ({ registrationSettings }) => ({
       registrationSettings: { ...registrationSettings, ...answer },

@@ -12,7 +12,7 @@ import { type Faq, HelpTexts, readFaq } from '../data/help-texts';
   imports: [ionic, SafePipe],
   template: `
     @for (faq of faqs(); track $index) {
-      @let isOpen = faq === open();
+      @let isOpen = faq === openFaq();
       <h3>
         <button type="button" [attr.aria-expanded]="isOpen" (click)="toggleOpen(faq)">
           <span [innerHTML]="faq.question | safe: 'html'"></span>
@@ -77,9 +77,9 @@ export class FaqComponent {
     ),
     { initialValue: [] },
   );
-  protected readonly open = signal<Faq | undefined>(undefined);
+  protected readonly openFaq = signal<Faq | undefined>(undefined);
 
   protected toggleOpen(faq: Faq): void {
-    this.open.update((open) => (open === faq ? undefined : faq));
+    this.openFaq.update((open) => (open === faq ? undefined : faq));
   }
 }

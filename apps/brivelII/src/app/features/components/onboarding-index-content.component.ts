@@ -12,7 +12,7 @@ import { type ActiveDemoTab, OnboardingDemoService } from '../data/onboarding-de
 import { TutorialOpenerService } from '../data/tutorial-opener.service';
 
 /** The help pages for tabs that have no guides. */
-const helpOf: Record<string, string> = {
+const helpKeyByTab: Record<string, string> = {
   Communication: 'chats',
   Availability: 'availability',
   Websites: 'website',
@@ -36,10 +36,10 @@ export class OnboardingIndexContentComponent {
   protected readonly isGuide = computed(
     () => !!this.activeTabObj().subTab || this.activeTabObj().mainTab === 'Preview',
   );
-  protected readonly helpKey = computed(() => helpOf[this.activeTabObj().mainTab]);
-  protected readonly tries = signal(0);
+  protected readonly helpKey = computed(() => helpKeyByTab[this.activeTabObj().mainTab]);
+  protected readonly retryCount = signal(0);
   private readonly guide = toSignal(
-    combineLatest([toObservable(this.activeTabObj), toObservable(this.tries)]).pipe(
+    combineLatest([toObservable(this.activeTabObj), toObservable(this.retryCount)]).pipe(
       switchMap(([tab]) =>
         from(this.isGuide() ? this.ods.getPage(tab).then((guide) => guide ?? null) : [null]).pipe(
           startWith(undefined),
@@ -51,7 +51,7 @@ export class OnboardingIndexContentComponent {
    * The inputs for the component that shows a guide. Undefined while the guide is loading, and null if loading has
    * failed.
    */
-  protected readonly reader = computed(() => {
+  protected readonly guideInputs = computed(() => {
     const guide = this.guide();
     return (
       guide && {
@@ -63,13 +63,13 @@ export class OnboardingIndexContentComponent {
       }
     );
   });
-  protected readonly readerView = lazySignal(pageReader);
+  protected readonly guideComponent = lazySignal(pageReader);
 
   protected setActiveTab(subTab: string): void {
     this.ods.setActiveTab(this.activeTabObj().mainTab, subTab);
   }
 
-  protected async help(key: string): Promise<void> {
+  protected async openHelp(key: string): Promise<void> {
     await this.tutorials.openTutorial(key, '');
   }
 }

@@ -24,7 +24,7 @@ export interface Feature extends HelpEntry {
   tabs?: FeatureTab[];
 }
 
-const site = { dravoVoucherId: Environment.brivelDravoVoucherId };
+const brivelSite = { dravoVoucherId: Environment.brivelDravoVoucherId };
 
 /** Loads the help pages from Brivel's website, also for people who aren't signed in. */
 @Injectable({ providedIn: 'root' })
@@ -37,16 +37,16 @@ export class FeaturesService {
 
   private readonly features = new BehaviorSubject<Feature[]>([]);
   private readonly infoPages = new BehaviorSubject<SitePage[]>([]);
-  private readonly missing = signal<readonly object[]>([]);
+  private readonly failedLists = signal<readonly object[]>([]);
   /** Whether some help pages couldn't be loaded. A page that isn't in the lists may then exist after all. */
-  readonly isPartial = computed(() => this.missing().length > 0);
-  private readonly loading = new Map<object, Promise<void>>();
+  readonly isPartial = computed(() => this.failedLists().length > 0);
+  private readonly pendingRequests = new Map<object, Promise<void>>();
 
   constructor() {
     toObservable(this.language.current)
       .pipe(skip(1))
       .subscribe(() => {
-        this.loading.clear();
+        this.pendingRequests.clear();
         this.features.next([]);
         this.infoPages.next([]);
         void this.load();
@@ -75,7 +75,7 @@ export class FeaturesService {
   /** Returns the content of a page, or undefined if it has none. Throws an error if it can't be loaded. */
   getLayout({ data }: SitePage): Promise<PageLayout | undefined> {
     return data.srcUrl
-      ? this.files.readJson<PageLayout>(site, `${data.srcUrl}.json`)
+      ? this.files.readJson<PageLayout>(brivelSite, `${data.srcUrl}.json`)
       : Promise.resolve(undefined);
   }
 
@@ -89,33 +89,36 @@ export class FeaturesService {
   }
 
   private loadFeatures(): Promise<void> {
-    return this.fill(this.features, () => this.files.readJson(site, 'features.json'));
+    return this.loadList(this.features, () => this.files.readJson(brivelSite, 'features.json'));
   }
 
   private loadPages(): Promise<void> {
-    return this.fill(this.infoPages, async () =>
+    return this.loadList(this.infoPages, async () =>
       // The server only has the list of English pages, and only for members of a club. Everybody else gets the list
       // from a file.
       this.language.current() === 'en' && this.clubs.getCurrentClub().addressBookId
-        ? this.pages.loadPages(undefined, site.dravoVoucherId, true)
-        : this.files.readJson(site, 'pages.json'),
+        ? this.pages.loadPages(undefined, brivelSite.dravoVoucherId, true)
+        : this.files.readJson(brivelSite, 'pages.json'),
     );
   }
 
   /** Loads a list if it is still empty. If it is already being loaded, no second request is sent. */
-  private fill<T>(held: BehaviorSubject<T[]>, read: () => Promise<T[] | false | undefined>): Promise<void> {
+  private loadList<T>(
+    held: BehaviorSubject<T[]>,
+    read: () => Promise<T[] | false | undefined>,
+  ): Promise<void> {
     if (held.value.length) return Promise.resolve();
 
-    const asked = this.loading.get(held);
+    const asked = this.pendingRequests.get(held);
     if (asked) return asked;
 
     const running: Promise<void> = read()
       .catch(() => false as const)
       .then(async (found) => {
         // The list was requested again in the meantime, because the language has changed. Wait for that request.
-        if (this.loading.get(held) !== running) return void (await this.loading.get(held));
-        this.loading.delete(held);
-        this.missing.update((before) => {
+        if (this.pendingRequests.get(held) !== running) return void (await this.pendingRequests.get(held));
+        this.pendingRequests.delete(held);
+        this.failedLists.update((before) => {
           const others = before.filter((one) => one !== held);
           return found === false ? [...others, held] : others;
         });
@@ -123,7 +126,7 @@ export class FeaturesService {
           held.next(found);
         }
       });
-    this.loading.set(held, running);
+    this.pendingRequests.set(held, running);
     return running;
   }
 }

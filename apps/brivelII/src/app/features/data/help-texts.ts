@@ -8,7 +8,7 @@ export interface Faq {
 }
 
 /** Returns the texts inside all elements with this tag. */
-function between(text: string, tag: string): string[] {
+function textsInside(text: string, tag: string): string[] {
   const found = text.matchAll(new RegExp(`<${tag}>(.*?)</${tag}>`, 'gs'));
   return Array.from(found, ([, inner = '']) => inner.trim());
 }
@@ -17,14 +17,14 @@ function between(text: string, tag: string): string[] {
  * Reads the questions and answers of a help page. Returns an empty list if there aren't as many answers as questions.
  */
 export function readFaq(text: string): Faq[] {
-  const questions = between(text, 'question');
-  const answers = between(text, 'answer');
+  const questions = textsInside(text, 'question');
+  const answers = textsInside(text, 'answer');
   return questions.length === answers.length
     ? questions.map((question, place) => ({ question, answer: answers[place] ?? '' }))
     : [];
 }
 
-export const readArticle = (text: string) => ({ bodyContent: between(text, 'bodyContent')[0] ?? '' });
+export const readArticle = (text: string) => ({ bodyContent: textsInside(text, 'bodyContent')[0] ?? '' });
 
 /** Loads the texts of help pages, each of which is in its own file. */
 @Injectable({ providedIn: 'root' })

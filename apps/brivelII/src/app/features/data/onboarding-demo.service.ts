@@ -25,7 +25,7 @@ export interface Guide {
   templateData: PageLayout;
 }
 
-const start: ActiveDemoTab = { mainTab: 'Welcome', subTab: '', subHeaders: [] };
+const welcomeTab: ActiveDemoTab = { mainTab: 'Welcome', subTab: '', subHeaders: [] };
 
 /** Controls the demos, a tour of the app's main features for administrators. */
 @Injectable({ providedIn: 'root' })
@@ -49,7 +49,7 @@ export class OnboardingDemoService {
     { tabName: 'Websites', subHeaders: [] },
     { tabName: 'Fundraising', subHeaders: [] },
   ];
-  readonly activeTabSubject = new BehaviorSubject(start);
+  readonly activeTabSubject = new BehaviorSubject(welcomeTab);
 
   setActiveTab(mainTab: string, subTab: string): void {
     const subHeaders = this.tabs.find(({ tabName }) => tabName === mainTab)?.subHeaders ?? [];
@@ -57,10 +57,10 @@ export class OnboardingDemoService {
   }
 
   clear(): void {
-    this.activeTabSubject.next(start);
+    this.activeTabSubject.next(welcomeTab);
   }
 
-  /** Adds the tab "Preview". It shows the guide from the page's URL, so that the authors can check their text. */
+  /** Adds the tab "Preview", in which authors can check a guide. They name the guide in the URL: `?page=products`. */
   addPreview(): void {
     if (!this.tabs.some(({ tabName }) => tabName === 'Preview')) {
       this.tabs.push({ tabName: 'Preview', subHeaders: [] });

@@ -53,20 +53,23 @@ export class FeaturePageComponent extends ModalScreen<void> {
    * The key of the page that is shown. It starts with `key1`, and changes when the person follows a link to another
    * help page.
    */
-  private readonly key = linkedSignal(() => this.key1());
+  private readonly currentKey = linkedSignal(() => this.key1());
   private readonly features = toSignal(this.fs.getFeaturesData(), { initialValue: [] });
   private readonly pages = toSignal(this.fs.getInfoPages(), { initialValue: [] });
 
   protected readonly featureData = computed(() => {
-    const page = this.pages().find(({ url }) => url === this.key());
-    const feature = this.features().find(({ key }) => key === this.key());
+    const page = this.pages().find(({ url }) => url === this.currentKey());
+    const feature = this.features().find(({ key }) => key === this.currentKey());
     const title = page?.title ?? feature?.heading;
     return title ? { title, page, tabs: feature?.tabs ?? [] } : undefined;
   });
-  private readonly tries = signal(0);
+  private readonly retryCount = signal(0);
   /** The content of the page: undefined while it is loading, null if there is none, or false if it can't be loaded. */
   protected readonly templateData = toSignal(
-    combineLatest([toObservable(computed(() => this.featureData()?.page)), toObservable(this.tries)]).pipe(
+    combineLatest([
+      toObservable(computed(() => this.featureData()?.page)),
+      toObservable(this.retryCount),
+    ]).pipe(
       switchMap(
         async ([page]) => page && ((await this.fs.getLayout(page).catch(() => false as const)) ?? null),
       ),
@@ -75,13 +78,13 @@ export class FeaturePageComponent extends ModalScreen<void> {
   private readonly subPages = computed(() => (this.templateData() || undefined)?.subPages ?? []);
   protected readonly loading = new Task(() => this.fs.load());
   /** Whether the page can't be shown because loading has failed. */
-  protected readonly failed = computed(
+  protected readonly hasFailed = computed(
     () =>
       this.templateData() === false ||
       (!this.loading.running() &&
-        ((!this.pages().length && !this.features().length) || (!this.isExplained() && this.fs.isPartial()))),
+        ((!this.pages().length && !this.features().length) || (!this.hasContent() && this.fs.isPartial()))),
   );
-  private readonly isExplained = computed(() => {
+  private readonly hasContent = computed(() => {
     const { page, tabs = [] } = this.featureData() ?? {};
     return !!page || tabs.length > 0;
   });
@@ -94,7 +97,7 @@ export class FeaturePageComponent extends ModalScreen<void> {
     return parts && parts.length > 1 ? parts : [];
   });
   private readonly firstSegmentIndex = computed(() => {
-    if (this.key() !== this.key1()) return 0;
+    if (this.currentKey() !== this.key1()) return 0;
     const { page, tabs = [] } = this.featureData() ?? {};
     const names = page ? this.subPages().map(({ id }) => id) : tabs.map(({ key }) => key);
     return Math.max(0, names.indexOf(this.key2())) || Number(this.key2()) || 0;
@@ -109,7 +112,7 @@ export class FeaturePageComponent extends ModalScreen<void> {
     return tabs[this.currentSegmentIndex()] ?? tabs[0];
   });
   protected readonly blocksView = lazySignal(siteBlocks);
-  protected readonly film = computed(() => {
+  protected readonly video = computed(() => {
     const name = (this.templateData() || undefined)?.videoFileName;
     return name ? parseVideoFileName(name) : undefined;
   });
@@ -125,16 +128,16 @@ export class FeaturePageComponent extends ModalScreen<void> {
 
   protected async tryAgain(): Promise<void> {
     await this.loading.run();
-    this.tries.update((tries) => tries + 1);
+    this.retryCount.update((tries) => tries + 1);
   }
 
-  protected readonly openPage = (page: string) => this.key.set(page.replace(/^\//, ''));
+  protected readonly openPage = (page: string) => this.currentKey.set(page.replace(/^\//, ''));
 
   protected segmentChanged(value: unknown): void {
     this.currentSegmentIndex.set(Number(value) || 0);
   }
 
-  protected vimeo(id: number | string) {
+  protected toVimeoVideo(id: number | string) {
     return { id: String(id), player: 'vimeo' as const };
   }
 

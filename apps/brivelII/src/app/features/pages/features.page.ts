@@ -26,8 +26,8 @@ import { helpCategories, type HelpCategory } from '../data/help-categories';
 import { onboardingDemos } from '../features.screens';
 
 /** A second tap on a help page is ignored for this time, in milliseconds. */
-const BURST = 500;
-const FIRST = 6;
+const DOUBLE_TAP_MS = 500;
+const PAGES_PER_CATEGORY = 6;
 
 /** The help centre with all help pages by category. */
 @Component({
@@ -45,7 +45,7 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
   protected readonly isBrowser = !inject(PlatformService).isNative;
   private readonly webDataService = inject(WebDataService);
 
-  /** The URL of a guide, for its authors. The demos open with a preview of it. */
+  /** The name of a guide, from `?page=…` in the URL. With it, authors open a preview of their guide in the demos. */
   readonly page = input('');
 
   private readonly search = viewChild(MobileHeaderSearchComponent);
@@ -64,19 +64,22 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
   protected readonly childOpen = toSignal(this.fs.getChildOpen(), { initialValue: '' });
 
   private readonly categories = signal<HelpCategory[]>([]);
-  private readonly chosen = signal<HelpCategory | undefined>(undefined);
-  protected readonly section = this.chosen.asReadonly();
-  protected readonly shown = computed(() => {
-    const section = this.chosen();
+  private readonly selectedCategory = signal<HelpCategory | undefined>(undefined);
+  protected readonly section = this.selectedCategory.asReadonly();
+  protected readonly visibleCategories = computed(() => {
+    const section = this.selectedCategory();
     return section
       ? [section]
-      : this.categories().map((category) => ({ ...category, newsData: category.newsData.slice(0, FIRST) }));
+      : this.categories().map((category) => ({
+          ...category,
+          newsData: category.newsData.slice(0, PAGES_PER_CATEGORY),
+        }));
   });
   protected readonly loading = new Task(() => this.load());
   /** Whether loading has ended without any categories. */
-  protected readonly failed = computed(() => !this.loading.running() && !this.categories().length);
+  protected readonly hasFailed = computed(() => !this.loading.running() && !this.categories().length);
 
-  private lastOpened = -Infinity;
+  private lastOpenedAt = -Infinity;
 
   constructor() {
     void this.loading.run();
@@ -106,15 +109,15 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
   }
 
   protected setSection(category?: HelpCategory): void {
-    this.chosen.set(category);
+    this.selectedCategory.set(category);
   }
 
   /** Opens a help page. `tab` is the index of the tab to open. */
   protected async openFeature(key: string, tab = 0): Promise<void> {
     const now = performance.now();
-    if (now - this.lastOpened < BURST) return;
+    if (now - this.lastOpenedAt < DOUBLE_TAP_MS) return;
 
-    this.lastOpened = now;
+    this.lastOpenedAt = now;
     if (key === 'muchMore') {
       this.generalUtils.openTab(`${Environment.oldWebApp}/bweb/features/index.jsp`);
       return;
@@ -135,11 +138,11 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
     await this.menu.open('m1');
   }
 
-  protected async start(): Promise<void> {
+  protected async openWelcomePage(): Promise<void> {
     await this.navigation.navigateRoot('/welcome');
   }
 
-  protected picture(thumb: string | undefined): string {
+  protected thumbnailUrl(thumb: string | undefined): string {
     return thumb ? toMediaUrl(thumb) : '';
   }
 

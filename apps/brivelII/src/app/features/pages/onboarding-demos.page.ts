@@ -9,7 +9,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { OnboardingIndexContentComponent } from '../components/onboarding-index-content.component';
 import { OnboardingDemoService } from '../data/onboarding-demo.service';
 
-const icons: Record<string, string> = {
+const tabIcons: Record<string, string> = {
   Communication: 'chatbubbles-outline',
   Payments: 'card-outline',
   Availability: 'checkmark-circle-outline',
@@ -29,19 +29,19 @@ export class OnboardingDemosComponent extends ModalScreen<void> implements OnIni
   private readonly account = inject(UserAccountService);
   private readonly onboardingDemoService = inject(OnboardingDemoService);
 
-  /** Whether to show a preview of the guide in the page's URL. */
+  /** Whether authors want to check a guide, which is named in the URL: `?page=products`. */
   readonly isPreview = input(false);
   readonly isMobileOverride = input(false);
 
   protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
-  protected readonly active = toSignal(this.onboardingDemoService.activeTabSubject, { requireSync: true });
+  protected readonly activeTab = toSignal(this.onboardingDemoService.activeTabSubject, { requireSync: true });
   protected readonly tabs = this.onboardingDemoService.tabs;
   protected readonly isMobile = computed(() => this.isMobileOverride() || innerWidth < 768);
-  protected readonly isWelcome = computed(() => this.active().mainTab === 'Welcome');
-  protected readonly menuOpen = signal(false);
+  protected readonly isWelcome = computed(() => this.activeTab().mainTab === 'Welcome');
+  protected readonly isMenuOpen = signal(false);
   protected readonly title = computed(() => {
-    const { mainTab, subTab, subHeaders } = this.active();
+    const { mainTab, subTab, subHeaders } = this.activeTab();
     const guide = subHeaders.find(({ title }) => title === subTab);
     return guide ? `demos.guides.${guide.url}` : `demos.${mainTab}.name`;
   });
@@ -56,12 +56,12 @@ export class OnboardingDemosComponent extends ModalScreen<void> implements OnIni
     this.onboardingDemoService.clear();
   }
 
-  protected icon(tabName: string): string {
-    return icons[tabName] ?? '';
+  protected tabIcon(tabName: string): string {
+    return tabIcons[tabName] ?? '';
   }
 
   protected toActiveTab(mainTab: string, subTab: string): void {
-    this.menuOpen.set(false);
+    this.isMenuOpen.set(false);
     this.onboardingDemoService.setActiveTab(mainTab, subTab);
   }
 }

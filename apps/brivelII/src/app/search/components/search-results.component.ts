@@ -22,17 +22,23 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import * as icons from '../data/icons';
-import { type Found, OmniSearchService } from '../data/omni-search.service';
+import { OmniSearchService, type SearchResult } from '../data/omni-search.service';
 import type { PageRecord } from '../data/search-pages';
 
-type Kind = Found['type'];
-type Of<Type extends Kind> = Extract<Found, { type: Type }>;
+type ResultType = SearchResult['type'];
+type ResultOfType<Type extends ResultType> = Extract<SearchResult, { type: Type }>;
 
 /** How many results each section shows until people tap "more". */
-const first: Record<Kind, number> = { page: 4, contact: 5, chat: 4, message: 4, helpCenter: 4 };
-const MOST_TEAMS = 8;
+const INITIAL_COUNTS: Record<ResultType, number> = {
+  page: 4,
+  contact: 5,
+  chat: 4,
+  message: 4,
+  helpCenter: 4,
+};
+const MAX_TEAMS = 8;
 /** How many results are added at once. A long section is rendered in steps, so that the page doesn't freeze. */
-const PART = 40;
+const RESULTS_PER_STEP = 40;
 
 /** The search results by section. Before people type anything, it shows suggestions and recent searches. */
 @Component({
@@ -75,11 +81,11 @@ export class SearchResultsComponent {
   protected readonly isSupportUser = this.account.isSupportUser();
 
   /** The text to highlight in the results. */
-  protected readonly term = computed(() => this.results().searchTerm.replaceAll('+', '').trim());
-  private readonly sections = computed(() => {
+  protected readonly highlightedText = computed(() => this.results().searchTerm.replaceAll('+', '').trim());
+  private readonly resultsByType = computed(() => {
     const { autoComplete } = this.results();
-    const of = <Type extends Kind>(kind: Type) =>
-      autoComplete.filter((found): found is Of<Type> => found.type === kind);
+    const of = <Type extends ResultType>(kind: Type) =>
+      autoComplete.filter((found): found is ResultOfType<Type> => found.type === kind);
     return {
       page: of('page'),
       contact: of('contact'),
@@ -93,13 +99,16 @@ export class SearchResultsComponent {
    * The number of visible results in each section. It is reset for a new search text, but not when the club's data
    * changes.
    */
-  private readonly limits = linkedSignal({ source: this.searchTerm, computation: () => first });
+  private readonly visibleCounts = linkedSignal({
+    source: this.searchTerm,
+    computation: () => INITIAL_COUNTS,
+  });
 
-  protected readonly pages = computed(() => this.sections().page.slice(0, this.limits().page));
+  protected readonly pages = computed(() => this.resultsByType().page.slice(0, this.visibleCounts().page));
   protected readonly contacts = computed(() => {
     const labels = this.labels() ?? [];
     const { addressBookId } = this.account.clubService.getCurrentClub();
-    const shown = this.sections().contact.slice(0, this.limits().contact);
+    const shown = this.resultsByType().contact.slice(0, this.visibleCounts().contact);
     const named = this.contactUtils.calcAllTeams(
       shown.map(({ data }) => data),
       labels,
@@ -107,17 +116,21 @@ export class SearchResultsComponent {
     );
     return shown.map(({ ref }, at) => {
       const data = named[at] as Contact;
-      return { ref, data: { ...data, body2: this.search.officeOf(data) } };
+      return { ref, data: { ...data, body2: this.search.administratorLabel(data) } };
     });
   });
   /** The sections below the members. They are rendered a moment after the members, so that typing stays fast. */
-  private readonly below = signal(this.sections());
-  protected readonly chats = computed(() => this.below().chat.slice(0, this.limits().chat));
-  protected readonly messages = computed(() => this.below().message.slice(0, this.limits().message));
-  protected readonly help = computed(() => this.below().helpCenter.slice(0, this.limits().helpCenter));
-  protected readonly hidden = computed(() => {
-    const limits = this.limits();
-    const more = (kind: Kind) => Math.max(0, this.sections()[kind].length - limits[kind]);
+  private readonly delayedResults = signal(this.resultsByType());
+  protected readonly chats = computed(() => this.delayedResults().chat.slice(0, this.visibleCounts().chat));
+  protected readonly messages = computed(() =>
+    this.delayedResults().message.slice(0, this.visibleCounts().message),
+  );
+  protected readonly help = computed(() =>
+    this.delayedResults().helpCenter.slice(0, this.visibleCounts().helpCenter),
+  );
+  protected readonly hiddenCounts = computed(() => {
+    const limits = this.visibleCounts();
+    const more = (kind: ResultType) => Math.max(0, this.resultsByType()[kind].length - limits[kind]);
     return {
       page: more('page'),
       contact: more('contact'),
@@ -135,60 +148,60 @@ export class SearchResultsComponent {
       untracked(() => this.search.autoComplete(text));
     });
     effect((onCleanup) => {
-      const sections = this.sections();
-      const following = setTimeout(() => this.below.set(sections));
+      const sections = this.resultsByType();
+      const following = setTimeout(() => this.delayedResults.set(sections));
       onCleanup(() => clearTimeout(following));
     });
   }
 
   /** The index at which the list of all teams begins. It is 0 if nobody in the family has a team or group. */
-  private readonly allTeamsAt = computed(() =>
+  private readonly allTeamsIndex = computed(() =>
     this.suggestions().teams.findIndex((entry) => 'label' in entry && entry.label === 'teamsPage.allTeams'),
   );
-  protected readonly hasOwnTeams = computed(() => this.allTeamsAt() !== 0);
+  protected readonly hasOwnTeams = computed(() => this.allTeamsIndex() !== 0);
   /** The teams and groups of the person and their children. If there are none, the first teams of the club. */
-  protected readonly nearTeams = computed(() => {
+  protected readonly suggestedTeams = computed(() => {
     const { teams } = this.suggestions();
-    const near = this.allTeamsAt() > 0 ? teams.slice(0, this.allTeamsAt()) : teams;
-    return near.filter((entry) => 'contactLabel' in entry).slice(0, MOST_TEAMS);
+    const near = this.allTeamsIndex() > 0 ? teams.slice(0, this.allTeamsIndex()) : teams;
+    return near.filter((entry) => 'contactLabel' in entry).slice(0, MAX_TEAMS);
   });
 
   /** Whether the entry at this index is the first one of another family member. */
-  protected startsFamily(at: number): boolean {
-    const of = (index: number) => this.nearTeams()[index]?.theContact?.userAccountId;
+  protected isFirstTeamOfMember(at: number): boolean {
+    const of = (index: number) => this.suggestedTeams()[index]?.theContact?.userAccountId;
     return at > 0 && of(at) !== of(at - 1);
   }
 
-  protected showAll(kind: Kind): void {
-    const all = this.sections()[kind].length + 1;
-    const next = Math.min(all, this.limits()[kind] + PART);
-    this.limits.update((limits) => ({ ...limits, [kind]: next }));
+  protected showAllInSteps(kind: ResultType): void {
+    const all = this.resultsByType()[kind].length + 1;
+    const next = Math.min(all, this.visibleCounts()[kind] + RESULTS_PER_STEP);
+    this.visibleCounts.update((limits) => ({ ...limits, [kind]: next }));
     const { autoComplete } = this.results();
     if (next < all) {
       requestAnimationFrame(() => {
         if (this.results().autoComplete === autoComplete) {
-          this.showAll(kind);
+          this.showAllInSteps(kind);
         }
       });
     }
   }
 
-  protected heading(page: PageRecord): string {
-    return this.search.heading(page);
+  protected pageTitle(page: PageRecord): string {
+    return this.search.pageTitle(page);
   }
 
   /** Returns the text as HTML, with the search term highlighted. */
-  protected marked(text: string): string {
-    return highlightSearch(escapeMarkup(text), escapeMarkup(this.term()), { length: 60 });
+  protected highlightMatches(text: string): string {
+    return highlightSearch(escapeMarkup(text), escapeMarkup(this.highlightedText()), { length: 60 });
   }
 
   /** Removes HTML tags from a chat's last message. */
-  protected plain(message = ''): string {
+  protected removeHtmlTags(message = ''): string {
     return message.replace(/<[^>]*>/g, ' ');
   }
 
   protected async gotoPage(record: PageLink, ref?: string): Promise<void> {
-    this.leave(ref);
+    this.closeSearch(ref);
     const beside = (path = '') => (path.startsWith('/s/') ? `/app/${this.currentTab()}${path}` : path);
     await this.pageOpener.open({
       ...record,
@@ -198,7 +211,7 @@ export class SearchResultsComponent {
   }
 
   protected async gotoContact({ userAccountId }: Contact, ref: string): Promise<void> {
-    this.leave(ref);
+    this.closeSearch(ref);
     await this.members.open(userAccountId);
   }
 
@@ -215,17 +228,17 @@ export class SearchResultsComponent {
   }
 
   private async openChat(place: string, ref: string): Promise<void> {
-    this.leave(ref);
+    this.closeSearch(ref);
     const open = this.resolution.isMobileResolution ? 'open' : 'open-md';
     await this.navigation.navigateForward(`/app/chats/${open}/${place}`);
   }
 
   protected async openTeam({ contactLabelId }: ContactLabel): Promise<void> {
-    this.leave();
+    this.closeSearch();
     await this.pageOpener.open({ funcName: 'openTeam', funcData: contactLabelId });
   }
 
-  private leave(ref?: string): void {
+  private closeSearch(ref?: string): void {
     if (ref) {
       this.search.insertToRecentSearches(ref);
     }

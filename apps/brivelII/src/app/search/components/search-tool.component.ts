@@ -15,7 +15,7 @@ import { filter, map } from 'rxjs';
   selector: 'app-search-tool',
   imports: [ionic, NgComponentOutlet, TranslatePipe],
   template: `
-    <ion-button fill="clear" [attr.aria-label]="'search.label' | translate" (click)="open($event)">
+    <ion-button fill="clear" [attr.aria-label]="'search.label' | translate" (click)="openSearch($event)">
       <ion-icon slot="icon-only" name="search-outline" />
     </ion-button>
     <ion-popover
@@ -23,7 +23,7 @@ import { filter, map } from 'rxjs';
       [isOpen]="isOpen()"
       [event]="anchor()"
       [showBackdrop]="false"
-      (didPresent)="bar()?.setFocus()"
+      (didPresent)="searchBar()?.setFocus()"
       (didDismiss)="isOpen.set(false)"
     >
       <ng-template>
@@ -31,10 +31,10 @@ import { filter, map } from 'rxjs';
           <ion-searchbar
             [placeholder]="'search.placeholder' | translate"
             [value]="text()"
-            (ionInput)="type($event.detail.value ?? '')"
-            (keydown.enter)="searched.set(everyWord(text()))"
+            (ionInput)="searchFor($event.detail.value ?? '')"
+            (keydown.enter)="searchedText.set(requireEveryWord(text()))"
           />
-          <ng-container *ngComponentOutlet="results(); inputs: resultsInputs()" />
+          <ng-container *ngComponentOutlet="resultsComponent(); inputs: resultsInputs()" />
         </div>
       </ng-template>
     </ion-popover>
@@ -59,12 +59,12 @@ import { filter, map } from 'rxjs';
   `,
 })
 export class SearchToolComponent {
-  protected readonly bar = viewChild(IonSearchbar);
+  protected readonly searchBar = viewChild(IonSearchbar);
   protected readonly isOpen = signal(false);
   protected readonly anchor = signal<Event | undefined>(undefined);
   protected readonly text = signal('');
-  protected readonly searched = signal('');
-  protected readonly everyWord = requireEveryWord;
+  protected readonly searchedText = signal('');
+  protected readonly requireEveryWord = requireEveryWord;
   protected readonly tab = toSignal(
     inject(Router).events.pipe(
       filter((event) => event instanceof NavigationEnd),
@@ -77,24 +77,24 @@ export class SearchToolComponent {
    * The component with the results. It is loaded when the person searches for the first time, because its code is
    * large.
    */
-  protected readonly results = signal<Type<unknown> | null>(null);
+  protected readonly resultsComponent = signal<Type<unknown> | null>(null);
   protected readonly resultsInputs = computed(() => ({
-    text: this.searched(),
+    text: this.searchedText(),
     currentTab: this.tab(),
-    setTerm: (text: string) => this.type(text),
+    setTerm: (text: string) => this.searchFor(text),
     close: () => this.isOpen.set(false),
   }));
 
-  protected async open(event: Event): Promise<void> {
-    this.type('');
+  protected async openSearch(event: Event): Promise<void> {
+    this.searchFor('');
     this.anchor.set(event);
     this.isOpen.set(true);
     const { SearchResultsComponent } = await import('./search-results.component');
-    this.results.set(SearchResultsComponent);
+    this.resultsComponent.set(SearchResultsComponent);
   }
 
-  protected type(text: string): void {
+  protected searchFor(text: string): void {
     this.text.set(text);
-    this.searched.set(text);
+    this.searchedText.set(text);
   }
 }

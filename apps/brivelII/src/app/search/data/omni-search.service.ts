@@ -38,7 +38,7 @@ import {
   takeUntil,
   timer,
 } from 'rxjs';
-import { withKey, withoutOld, withTerm } from './recent-searches';
+import { addRecentKey, addRecentTerm, removeOldTerms } from './recent-searches';
 import { QueryError, type SearchDocument, SearchIndex } from './search-index';
 import {
   appPages,
@@ -51,29 +51,29 @@ import {
 } from './search-pages';
 
 /** The index is updated once the data hasn't changed for this time, in milliseconds. */
-const QUIET = 2000;
+const UPDATE_DELAY_MS = 2000;
 /**
  * How long to wait for each kind of data before the index is created without it, in milliseconds. Data that arrives
  * later is added.
  */
-const PATIENCE = 300;
+const DATA_TIMEOUT_MS = 300;
 /** If a search finds nothing because data is still missing, it waits for at most this time, in milliseconds. */
-const WHOLE = 10_000;
+const ALL_DATA_TIMEOUT_MS = 10_000;
 /**
  * The index is deleted if nobody has searched for this time, in milliseconds, because the index of a large club needs a
  * lot of memory.
  */
-const UNUSED = 40_000;
+const UNUSED_INDEX_LIFETIME_MS = 40_000;
 /** The index is created in steps of this length, in milliseconds. Between them, the browser can update the page. */
-const SLICE = 8;
+const STEP_MS = 8;
 /** If a search has fewer results than this, similar words are accepted, too. */
-const ENOUGH = 3;
-const LARGE = 2500;
+const ENOUGH_RESULTS = 3;
+const LARGE_INDEX_SIZE = 2500;
 /** The search covers this number of the newest messages. */
-const RECENT = 2000;
+const MAX_MESSAGES = 2000;
 
 /** A search result. Its type says what `data` contains. */
-export type Found =
+export type SearchResult =
   | { type: 'contact'; ref: string; data: Contact }
   | { type: 'page'; ref: string; data: PageRecord }
   | { type: 'helpCenter'; ref: string; data: HelpRecord }
@@ -82,7 +82,7 @@ export type Found =
 
 export interface SearchResults {
   /** The results with the best ones first. The list is empty if nothing was found or searched. */
-  autoComplete: Found[];
+  autoComplete: SearchResult[];
   /** The text for which these results were found. Empty if the person has typed fewer than two letters. */
   searchTerm: string;
   isManager: boolean;
@@ -92,14 +92,14 @@ export interface SearchResults {
 
 /** The suggestions before people type anything. */
 export interface Suggestions {
-  recent: { keys: Found[]; terms: string[] };
+  recent: { keys: SearchResult[]; terms: string[] };
   teams: TeamListEntry[];
   manager: PageRecord[];
   /** Whether the club's data hasn't been loaded yet. */
   notReady?: boolean;
 }
 
-interface Sources {
+interface SearchData {
   contacts: Contact[];
   labels: ContactLabel[];
   conversations: Conversation[];
@@ -108,8 +108,13 @@ interface Sources {
   isWhole: boolean;
 }
 
-const nothing: SearchResults = { autoComplete: [], searchTerm: '', isManager: false };
-const unknown: Suggestions = { recent: { keys: [], terms: [] }, teams: [], manager: [], notReady: true };
+const noResults: SearchResults = { autoComplete: [], searchTerm: '', isManager: false };
+const notLoadedSuggestions: Suggestions = {
+  recent: { keys: [], terms: [] },
+  teams: [],
+  manager: [],
+  notReady: true,
+};
 
 /**
  * Searches members, teams, chats, pages and help pages while people type. The search runs on the device, so it needs no
@@ -127,42 +132,44 @@ export class OmniSearchService {
   private readonly resolution = inject(ResolutionService);
   private readonly labelUtils = inject(ContactLabelUtilsService);
 
-  private readonly found = new BehaviorSubject<SearchResults>(nothing);
-  private readonly offered = new BehaviorSubject(unknown);
-  readonly results: Observable<SearchResults> = this.found;
-  readonly suggestions: Observable<Suggestions> = this.offered;
+  private readonly currentResults = new BehaviorSubject<SearchResults>(noResults);
+  private readonly currentSuggestions = new BehaviorSubject(notLoadedSuggestions);
+  readonly results: Observable<SearchResults> = this.currentResults;
+  readonly suggestions: Observable<Suggestions> = this.currentSuggestions;
 
-  private readonly sources: Observable<Sources>;
-  private following?: Subscription;
+  private readonly searchData: Observable<SearchData>;
+  private dataSubscription?: Subscription;
   /** The data from which a new index is being created. */
-  private building?: Sources;
+  private dataToIndex?: SearchData;
   private index?: SearchIndex;
   /**
-   * Messages have their own index, because almost any word is in one of them. The search only accepts similar words if
-   * the other index has few results.
+   * Messages have their own index, because nearly every word appears in some message. In a common index, the search would
+   * always find something, and never try similar words.
    */
-  private messages = new SearchIndex();
-  private byRef = new Map<string, Found>();
+  private messageIndex = new SearchIndex();
+  private resultsByRef = new Map<string, SearchResult>();
   /**
    * Whether the index already contains the members and chats. They are loaded last after the first sign-in on a device.
    */
-  private isWhole = false;
+  private hasAllData = false;
   private isManager = false;
   private rights?: Rights;
   private teams: TeamListEntry[] = [];
   private currentSearchTerm = '';
-  private unused?: ReturnType<typeof setTimeout>;
+  private deletionTimer?: ReturnType<typeof setTimeout>;
 
   constructor() {
     const help = inject(AREA_SLOTS).find((slot) => slot.help)?.help;
-    this.sources = combineLatest({
-      contacts: soon(
+    this.searchData = combineLatest({
+      contacts: withTimeoutToEmptyList(
         combineLatest([
           inject(ContactsListService).viewContacts,
           this.addressBook.full2022AddressBookReady,
         ]).pipe(map(([contacts, complete]) => (complete ? contacts : undefined))),
       ),
-      labels: soon(this.labels.currentContactLabels).pipe(map((labels) => labels.filter(isLive))),
+      labels: withTimeoutToEmptyList(this.labels.currentContactLabels).pipe(
+        map((labels) => labels.filter(isLive)),
+      ),
       conversations: this.chats
         .getViewConversations()
         .pipe(map((chats) => chats?.filter((chat) => !hasOnlyOwnBroadcasts(chat)) ?? [])),
@@ -172,7 +179,7 @@ export class OmniSearchService {
         combineLatest([this.addressBook.full2022AddressBookReady, this.chats.chatsReady2022]).pipe(
           filter((ready) => ready.every(Boolean)),
         ),
-        timer(WHOLE),
+        timer(ALL_DATA_TIMEOUT_MS),
       ).pipe(
         take(1),
         map(() => true),
@@ -181,24 +188,24 @@ export class OmniSearchService {
     });
     // Delete the index and the results after a switch to another club, because they belong to the previous one.
     this.account.clubService.currentClubChanges.subscribe(() => {
-      this.drop();
-      this.offered.next(unknown);
+      this.deleteIndex();
+      this.currentSuggestions.next(notLoadedSuggestions);
     });
   }
 
   /** Creates the index when somebody opens the search. An empty text also removes the results of the last search. */
   buildIndex(term?: string): void {
     if (term === '') {
-      this.found.next(nothing);
+      this.currentResults.next(noResults);
     }
     this.clearUpin60();
-    if (this.following) return;
-    this.following = this.sources
+    if (this.dataSubscription) return;
+    this.dataSubscription = this.searchData
       .pipe(
         // While the data is changing, wait before updating the index. If members or chats are still missing, update it
         // immediately.
-        debounce(() => timer(this.isWhole ? QUIET : 0)),
-        switchMap((sources) => from(this.build(sources))),
+        debounce(() => timer(this.hasAllData ? UPDATE_DELAY_MS : 0)),
+        switchMap((sources) => from(this.createIndex(sources))),
       )
       .subscribe();
   }
@@ -209,46 +216,48 @@ export class OmniSearchService {
     this.clearUpin60();
     if (text.trim().length < 2) {
       this.currentSearchTerm = '';
-      this.found.next({ ...nothing, isManager });
+      this.currentResults.next({ ...noResults, isManager });
       return;
     }
 
     this.currentSearchTerm = text;
     if (!this.index) {
       this.buildIndex();
-      this.found.next({ ...nothing, isManager, notReady: true });
+      this.currentResults.next({ ...noResults, isManager, notReady: true });
       return;
     }
 
-    const autoComplete = this.search(this.index, text).flatMap((ref) => this.byRef.get(ref) ?? []);
-    const notReady = !autoComplete.length && !this.isWhole;
-    this.found.next({ autoComplete, isManager, searchTerm: text.replace(/\s+/g, ' '), notReady });
+    const autoComplete = this.findMatchingRefs(this.index, text).flatMap(
+      (ref) => this.resultsByRef.get(ref) ?? [],
+    );
+    const notReady = !autoComplete.length && !this.hasAllData;
+    this.currentResults.next({ autoComplete, isManager, searchTerm: text.replace(/\s+/g, ' '), notReady });
   }
 
   /** Adds a result that was opened to the recent searches. Chats aren't added. */
   insertToRecentSearches(key: string): void {
-    const { autoComplete } = this.found.value;
+    const { autoComplete } = this.currentResults.value;
     const recent = this.recentSearches();
-    const keys = /^(vc|hc|page)_/.test(key) ? withKey(recent.keys, key) : recent.keys;
+    const keys = /^(vc|hc|page)_/.test(key) ? addRecentKey(recent.keys, key) : recent.keys;
     const worthIt = this.currentSearchTerm.length > 5 && autoComplete.length > 3;
-    const terms = worthIt ? withTerm(recent.terms, this.currentSearchTerm) : recent.terms;
+    const terms = worthIt ? addRecentTerm(recent.terms, this.currentSearchTerm) : recent.terms;
     this.updateSavedRecentSearches({ keys, terms });
     this.setSuggestedRecent();
   }
 
-  private search(index: SearchIndex, text: string): string[] {
+  private findMatchingRefs(index: SearchIndex, text: string): string[] {
     const refs = new Set<string>();
     const add = (matches: { ref: string }[]) => matches.forEach(({ ref }) => refs.add(ref));
     try {
-      const query = queryOf(text);
+      const query = toQuery(text);
       add(index.search(query));
-      if (refs.size < ENOUGH) {
+      if (refs.size < ENOUGH_RESULTS) {
         add(index.search(text));
       }
-      if (refs.size < ENOUGH) {
-        add(index.searchNearly(text));
+      if (refs.size < ENOUGH_RESULTS) {
+        add(index.searchSimilarWords(text));
       }
-      add(this.messages.search(query));
+      add(this.messageIndex.search(query));
     } catch (error) {
       // The query is invalid. Return the results that were found so far.
       if (!(error instanceof QueryError)) throw error;
@@ -260,17 +269,17 @@ export class OmniSearchService {
    * Creates the index in short steps, so that people can still type. Until the new index is complete, searches use the
    * previous one.
    */
-  private async build(sources: Sources): Promise<void> {
+  private async createIndex(sources: SearchData): Promise<void> {
     const { contacts, labels, help, rights } = sources;
-    this.building = sources;
+    this.dataToIndex = sources;
     // People can also search for the titles of pages that they haven't opened yet, so load the texts of all areas.
     await this.language.loadAllTexts();
-    const conversations = await this.chats.withNewestMessages(sources.conversations, RECENT);
-    if (this.building !== sources) return;
+    const conversations = await this.chats.withNewestMessages(sources.conversations, MAX_MESSAGES);
+    if (this.dataToIndex !== sources) return;
 
     const index = new SearchIndex();
     const messages = new SearchIndex();
-    const byRef = new Map<string, Found>();
+    const byRef = new Map<string, SearchResult>();
     const names = labelsById(labels);
     const user = this.account.getCurrentUser();
     this.isManager = rights.isManager;
@@ -278,22 +287,22 @@ export class OmniSearchService {
     this.teams = labels.length ? this.labelUtils.buildUserTeamList(this.labels, labels, user) : [];
 
     let since = performance.now();
-    for (const [document, found] of this.documents(contacts, names, conversations, help)) {
+    for (const [document, found] of this.createDocuments(contacts, names, conversations, help)) {
       (found.type === 'message' ? messages : index).add(document);
       byRef.set(document.repoId, found);
-      if (performance.now() - since < SLICE) continue;
+      if (performance.now() - since < STEP_MS) continue;
       await yieldToBrowser();
       // Stop if the index was deleted in the meantime, or if a newer one is being created.
-      if (this.building !== sources) return;
+      if (this.dataToIndex !== sources) return;
       since = performance.now();
     }
 
     this.index = index;
-    this.messages = messages;
-    this.byRef = byRef;
-    this.isWhole = sources.isWhole;
+    this.messageIndex = messages;
+    this.resultsByRef = byRef;
+    this.hasAllData = sources.isWhole;
     const counted = index.size - conversations.length;
-    if (counted > LARGE) {
+    if (counted > LARGE_INDEX_SIZE) {
       this.analytics.emitEvent('largeSearchFrame', `userId${user.userAccountId}`, `indexCount_${counted}`);
     }
     this.setSuggestedRecent();
@@ -302,12 +311,12 @@ export class OmniSearchService {
     }
   }
 
-  private *documents(
+  private *createDocuments(
     contacts: Contact[],
     labels: ReadonlyMap<number, ContactLabel>,
     conversations: Conversation[],
     help: readonly HelpEntry[],
-  ): Generator<[SearchDocument, Found]> {
+  ): Generator<[SearchDocument, SearchResult]> {
     for (const data of contacts) {
       const ref = `vc_${data.userAccountId}`;
       const teams = data.addressLabels.flatMap((place) => {
@@ -318,13 +327,13 @@ export class OmniSearchService {
         repoId: ref,
         title: fullName(data),
         body: teams.join(', '),
-        body2: this.officeOf(data),
+        body2: this.administratorLabel(data),
       };
       yield [document, { type: 'contact', ref, data }];
     }
-    for (const data of this.pages([...labels.values()])) {
+    for (const data of this.searchablePages([...labels.values()])) {
       const ref = pageKey(data);
-      const title = this.heading(data);
+      const title = this.pageTitle(data);
       yield [
         { repoId: ref, title, body: data.altNames, body2: '' },
         { type: 'page', ref, data },
@@ -340,7 +349,7 @@ export class OmniSearchService {
     const talks: Conversation[] = [];
     for (const conversation of conversations) {
       const ref = `con_${conversation.conversationId}`;
-      const others = this.othersIn(conversation);
+      const others = this.otherMemberNames(conversation);
       const data = {
         ...conversation,
         title: conversation.title || others.join(', '),
@@ -355,7 +364,7 @@ export class OmniSearchService {
       talks.push(data);
       yield [document, { type: 'chat', ref, data }];
     }
-    for (const [data, extraData] of recentMessages(talks)) {
+    for (const [data, extraData] of newestMessages(talks)) {
       const ref = `message_${data.conversationMessageId}`;
       const message = plainText(data.message);
       yield [
@@ -366,7 +375,7 @@ export class OmniSearchService {
   }
 
   /** Returns all pages that people can search for. The pages of their own teams come first. */
-  private pages(labels: ContactLabel[]): PageRecord[] {
+  private searchablePages(labels: ContactLabel[]): PageRecord[] {
     const own = this.teams.flatMap((entry) => ('contactLabel' in entry ? entry.contactLabel : []));
     const others = labels.filter(({ displayTeam }) => displayTeam);
     const teams = [...labelsById([...own, ...others]).values()];
@@ -380,7 +389,7 @@ export class OmniSearchService {
     return [...appPages, ...tools, ...teams.flatMap((label) => teamPages(label, info, calendar))].filter(
       (page) =>
         (!page.managerOnly || this.isManager) &&
-        this.isFor(page) &&
+        this.canOpen(page) &&
         (page.funcName !== 'clubDocuments' || hasDocuments),
     );
   }
@@ -417,7 +426,7 @@ export class OmniSearchService {
   }
 
   /** Returns the names of the other members in a chat. People who aren't in the club's list of members are left out. */
-  private othersIn({ conversationUsers }: Conversation): string[] {
+  private otherMemberNames({ conversationUsers }: Conversation): string[] {
     const { userAccountId: me } = this.account.getCurrentUser();
     return conversationUsers.flatMap(({ userAccountId }) => {
       const contact = userAccountId === me ? undefined : this.addressBook.getContactSync(userAccountId);
@@ -425,26 +434,26 @@ export class OmniSearchService {
     });
   }
 
-  officeOf({ voucherAdministrator }: Contact): string {
+  administratorLabel({ voucherAdministrator }: Contact): string {
     return voucherAdministrator ? this.language.text('search.clubAdmin') : '';
   }
 
-  heading({ headingTranslateString, otherHeading = '' }: PageRecord): string {
+  pageTitle({ headingTranslateString, otherHeading = '' }: PageRecord): string {
     return headingTranslateString ? this.language.text(headingTranslateString) : otherHeading;
   }
 
-  private isFor(page: PageRecord): boolean {
-    return !page.for || (!!this.rights && page.for(this.rights));
+  private canOpen(page: PageRecord): boolean {
+    return !page.isAllowed || (!!this.rights && page.isAllowed(this.rights));
   }
 
   private setSuggestedRecent(): void {
     const { keys, terms } = this.recentSearches();
     const manager = managerShortcuts.filter(
-      (page) => (page.funcName || this.resolution.isMobileResolution) && this.isFor(page),
+      (page) => (page.funcName || this.resolution.isMobileResolution) && this.canOpen(page),
     );
-    this.offered.next({
+    this.currentSuggestions.next({
       recent: {
-        keys: keys.flatMap((key) => this.byRef.get(key) ?? []),
+        keys: keys.flatMap((key) => this.resultsByRef.get(key) ?? []),
         terms: terms.map(({ term }) => term),
       },
       teams: this.teams,
@@ -455,7 +464,7 @@ export class OmniSearchService {
   private recentSearches(): RecentSearches {
     const { club } = this.account.clubService.getCurrentClub();
     const saved = this.account.getCurrentUser().brivelSettings?.recentSearches?.[club];
-    return { keys: saved?.keys ?? [], terms: withoutOld(saved?.terms ?? []) };
+    return { keys: saved?.keys ?? [], terms: removeOldTerms(saved?.terms ?? []) };
   }
 
   private updateSavedRecentSearches(recent: RecentSearches): void {
@@ -475,24 +484,24 @@ export class OmniSearchService {
   }
 
   private clearUpin60(): void {
-    clearTimeout(this.unused);
-    this.unused = setTimeout(() => this.drop(), UNUSED);
+    clearTimeout(this.deletionTimer);
+    this.deletionTimer = setTimeout(() => this.deleteIndex(), UNUSED_INDEX_LIFETIME_MS);
   }
 
-  private drop(): void {
-    clearTimeout(this.unused);
-    this.following?.unsubscribe();
-    this.following = undefined;
-    this.building = undefined;
+  private deleteIndex(): void {
+    clearTimeout(this.deletionTimer);
+    this.dataSubscription?.unsubscribe();
+    this.dataSubscription = undefined;
+    this.dataToIndex = undefined;
     this.index = undefined;
-    this.messages = new SearchIndex();
-    this.isWhole = false;
-    this.byRef = new Map();
+    this.messageIndex = new SearchIndex();
+    this.hasAllData = false;
+    this.resultsByRef = new Map();
   }
 }
 
 /** Returns the newest messages that people have written, without those that the app has created. */
-function recentMessages(conversations: readonly Conversation[]): [ConversationMessage, Conversation][] {
+function newestMessages(conversations: readonly Conversation[]): [ConversationMessage, Conversation][] {
   return conversations
     .flatMap((conversation) =>
       (conversation.messages ?? [])
@@ -501,15 +510,15 @@ function recentMessages(conversations: readonly Conversation[]): [ConversationMe
         .map((message): [ConversationMessage, Conversation] => [message, conversation]),
     )
     .sort(([one], [other]) => other.sentTimestamp - one.sentTimestamp)
-    .slice(0, RECENT);
+    .slice(0, MAX_MESSAGES);
 }
 
 /** If the data doesn't arrive soon, emits an empty list first, so that people can already search the other data. */
-function soon<T>(source: Observable<T[] | undefined>): Observable<T[]> {
+function withTimeoutToEmptyList<T>(source: Observable<T[] | undefined>): Observable<T[]> {
   const known = source.pipe(filter((rows) => rows !== undefined));
   return merge(
     known,
-    timer(PATIENCE).pipe(
+    timer(DATA_TIMEOUT_MS).pipe(
       map((): T[] => []),
       takeUntil(known),
     ),
@@ -520,7 +529,7 @@ function soon<T>(source: Observable<T[] | undefined>): Observable<T[]> {
  * Creates the query for the index. With several words, a result must contain all of them, and the last word may be
  * incomplete. A single word can also be part of another word.
  */
-function queryOf(text: string): string {
+function toQuery(text: string): string {
   // When people press the Enter key, the app itself adds a "+" before each word. Keep the text as it is then.
   if (text.includes('+')) return `${text}*`;
   const words = text.trim().split(/\s+/);

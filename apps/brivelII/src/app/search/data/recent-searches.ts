@@ -1,25 +1,25 @@
 import { HOUR_MS } from '@common/time';
 import type { RecentSearches } from '@common/wire/contacts';
 
-const MOST_KEYS = 9;
-const MOST_TERMS = 8;
+const MAX_KEYS = 9;
+const MAX_TERMS = 8;
 /** Two texts with at least this similarity are treated as the same search. */
-const ALIKE = 0.6;
+const MIN_SIMILARITY = 0.6;
 
-type Term = RecentSearches['terms'][number];
+type RecentTerm = RecentSearches['terms'][number];
 
 /** Removes searches that are too old. A search at the end of the list is removed sooner than one at the top. */
-export function withoutOld(terms: readonly Term[], now = Date.now()): Term[] {
-  return terms.filter(({ time }, place) => time && now - time < 12 * HOUR_MS * (MOST_TERMS - place));
+export function removeOldTerms(terms: readonly RecentTerm[], now = Date.now()): RecentTerm[] {
+  return terms.filter(({ time }, place) => time && now - time < 12 * HOUR_MS * (MAX_TERMS - place));
 }
 
-export function withKey(keys: readonly string[], key: string): string[] {
-  return [key, ...keys.filter((other) => other !== key)].slice(0, MOST_KEYS);
+export function addRecentKey(keys: readonly string[], key: string): string[] {
+  return [key, ...keys.filter((other) => other !== key)].slice(0, MAX_KEYS);
 }
 
-export function withTerm(terms: readonly Term[], term: string, now = Date.now()): Term[] {
-  const others = withoutOld(terms, now).filter((known) => similarity(known.term, term) < ALIKE);
-  return [{ term, time: now }, ...others.slice(0, MOST_TERMS - 1)];
+export function addRecentTerm(terms: readonly RecentTerm[], term: string, now = Date.now()): RecentTerm[] {
+  const others = removeOldTerms(terms, now).filter((known) => similarity(known.term, term) < MIN_SIMILARITY);
+  return [{ term, time: now }, ...others.slice(0, MAX_TERMS - 1)];
 }
 
 /**

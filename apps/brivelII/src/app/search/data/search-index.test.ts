@@ -42,10 +42,10 @@ it.each([
   ['oluwasseu', 'a letter too many, while the name is still typed'],
   ['fairwether adebayo', 'in one of two words'],
 ])('finds %s: %s', (text) => {
-  expect(refs(index.searchNearly(text))).toEqual(['3']);
+  expect(refs(index.searchSimilarWords(text))).toEqual(['3']);
 });
 
 it('doesn’t correct short words, and throws an error for invalid queries', () => {
-  expect(index.searchNearly('xee')).toEqual([]);
+  expect(index.searchSimilarWords('xee')).toEqual([]);
   expect(() => index.search('colour:red')).toThrow(QueryError);
 });

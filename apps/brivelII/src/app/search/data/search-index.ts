@@ -13,23 +13,20 @@ export interface Match {
   score: number;
 }
 
-const fields = ['title', 'body', 'body2'] as const;
-/**
- * The scores for a match in `title`, `body` and `body2`: first if the whole word matches, then if only its beginning
- * does.
- */
-const wholeWord = [120, 50, 30];
-const startOfWord = [110, 40, 20];
-const INSIDE = 0.2;
-const NEARLY = 0.1;
+const FIELDS = ['title', 'body', 'body2'] as const;
+/** The scores if a whole word in `title`, `body` or `body2` matches. */
+const WHOLE_WORD_SCORES = [120, 50, 30];
+const WORD_START_SCORES = [110, 40, 20];
+const INSIDE_WORD_FACTOR = 0.2;
+const SIMILAR_WORD_FACTOR = 0.1;
 /** Shorter words are never corrected, because they are similar to too many other words. */
-const SHORTEST_GUESS = 4;
+const MIN_CORRECTED_LENGTH = 4;
 
 /** Thrown for an invalid query. An example is "colour:red", which would search a field "colour". */
 export class QueryError extends Error {}
 
 /** A word of a query. With `openStart`, other letters may come before the word, and with `openEnd` after it. */
-interface Term {
+interface QueryWord {
   word: string;
   required: boolean;
   openStart: boolean;
@@ -44,7 +41,7 @@ interface Term {
 export class SearchIndex {
   private readonly refs: string[] = [];
   /** The positions of each word. A position is the index of the document times three, plus the index of the field. */
-  private readonly places = new Map<string, number[]>();
+  private readonly positionsByWord = new Map<string, number[]>();
   private words?: [string, number[]][];
 
   get size(): number {
@@ -53,12 +50,12 @@ export class SearchIndex {
 
   add(document: SearchDocument): void {
     const number = this.refs.push(document.repoId) - 1;
-    fields.forEach((name, field) => {
-      const place = number * fields.length + field;
+    FIELDS.forEach((name, field) => {
+      const place = number * FIELDS.length + field;
       for (const word of searchWordsOf(document[name])) {
-        const places = this.places.get(word);
+        const places = this.positionsByWord.get(word);
         if (!places) {
-          this.places.set(word, [place]);
+          this.positionsByWord.set(word, [place]);
         } else if (places[places.length - 1] !== place) {
           places.push(place);
         }
@@ -72,9 +69,9 @@ export class SearchIndex {
    * one, a single match is enough. A "*" before or after a word stands for any letters.
    */
   search(query: string): Match[] {
-    const terms = query.split(/\s+/).flatMap(readTerm);
-    return this.rank(
-      terms.map((term) => ({ required: term.required, scores: this.scores(term) })),
+    const terms = query.split(/\s+/).flatMap(parseQueryPart);
+    return this.rankDocuments(
+      terms.map((term) => ({ required: term.required, scores: this.scoresFor(term) })),
       terms.some(({ required }) => !required) && !terms.some(({ required }) => required),
     );
   }
@@ -83,14 +80,14 @@ export class SearchIndex {
    * Finds documents with similar words. A word may be incomplete and have one mistake: a wrong, missing, additional or
    * swapped letter.
    */
-  searchNearly(text: string): Match[] {
-    return this.rank(
-      searchWordsOf(text).map((word) => ({ required: true, scores: this.nearScores(word) })),
+  searchSimilarWords(text: string): Match[] {
+    return this.rankDocuments(
+      searchWordsOf(text).map((word) => ({ required: true, scores: this.scoresForSimilarWords(word) })),
       false,
     );
   }
 
-  private scores({ word, openStart, openEnd, field }: Term): Map<number, number> {
+  private scoresFor({ word, openStart, openEnd, field }: QueryWord): Map<number, number> {
     const scores = new Map<number, number>();
     for (const [known, places] of this.vocabulary()) {
       const at = known.indexOf(word);
@@ -98,27 +95,27 @@ export class SearchIndex {
       const whole = known.length === word.length;
       const ends = at + word.length === known.length || known.endsWith(word);
       if (!openEnd && !ends) continue;
-      const weights = whole ? wholeWord : startOfWord;
-      this.collect(scores, places, weights, at === 0 ? 1 : INSIDE, field);
+      const weights = whole ? WHOLE_WORD_SCORES : WORD_START_SCORES;
+      this.raiseScores(scores, places, weights, at === 0 ? 1 : INSIDE_WORD_FACTOR, field);
     }
     return scores;
   }
 
-  private nearScores(word: string): Map<number, number> {
+  private scoresForSimilarWords(word: string): Map<number, number> {
     const scores = new Map<number, number>();
     for (const [known, places] of this.vocabulary()) {
       if (known === word) {
-        this.collect(scores, places, wholeWord, 1);
+        this.raiseScores(scores, places, WHOLE_WORD_SCORES, 1);
       } else if (known.startsWith(word)) {
-        this.collect(scores, places, startOfWord, 1);
-      } else if (word.length >= SHORTEST_GUESS && beginsNearly(known, word)) {
-        this.collect(scores, places, startOfWord, NEARLY);
+        this.raiseScores(scores, places, WORD_START_SCORES, 1);
+      } else if (word.length >= MIN_CORRECTED_LENGTH && beginsWithSimilarWord(known, word)) {
+        this.raiseScores(scores, places, WORD_START_SCORES, SIMILAR_WORD_FACTOR);
       }
     }
     return scores;
   }
 
-  private collect(
+  private raiseScores(
     scores: Map<number, number>,
     places: number[],
     weights: number[],
@@ -126,9 +123,9 @@ export class SearchIndex {
     only?: number,
   ): void {
     for (const place of places) {
-      const field = place % fields.length;
+      const field = place % FIELDS.length;
       if (only !== undefined && only !== field) continue;
-      const document = (place - field) / fields.length;
+      const document = (place - field) / FIELDS.length;
       const score = (weights[field] ?? 0) * share;
       if (score > (scores.get(document) ?? 0)) {
         scores.set(document, score);
@@ -136,7 +133,7 @@ export class SearchIndex {
     }
   }
 
-  private rank(terms: { required: boolean; scores: Map<number, number> }[], any: boolean): Match[] {
+  private rankDocuments(terms: { required: boolean; scores: Map<number, number> }[], any: boolean): Match[] {
     if (!terms.length) return [];
 
     const needed = any ? [] : terms.filter(({ required }) => required);
@@ -157,13 +154,13 @@ export class SearchIndex {
   }
 
   private vocabulary(): [string, number[]][] {
-    return (this.words ??= [...this.places]);
+    return (this.words ??= [...this.positionsByWord]);
   }
 }
 
-function readTerm(part: string): Term[] {
+function parseQueryPart(part: string): QueryWord[] {
   const [, sign, name, text = ''] = /^(\+?)(?:([^:]*):)?(.*)$/s.exec(part) ?? [];
-  const field = name === undefined ? undefined : fields.findIndex((known) => known === name);
+  const field = name === undefined ? undefined : FIELDS.findIndex((known) => known === name);
   if (field === -1) throw new QueryError(`Nothing has a ${name}`);
   const words = searchWordsOf(text);
   return words.map((word, at) => ({
@@ -177,7 +174,7 @@ function readTerm(part: string): Term[] {
 }
 
 /** Whether the indexed word begins with the searched one. One letter may be wrong, missing, additional or swapped. */
-function beginsNearly(known: string, word: string): boolean {
+function beginsWithSimilarWord(known: string, word: string): boolean {
   let at = 0;
   while (at < word.length && known[at] === word[at]) {
     at++;

@@ -12,7 +12,7 @@ export interface PageRecord extends PageLink {
   altNames: string;
   managerOnly?: boolean;
   /** Returns whether a person with these rights can open the page. */
-  for?: (rights: Rights) => boolean;
+  isAllowed?: (rights: Rights) => boolean;
   /** The name of an Ionicon. */
   icon: string;
   /** The team or group whose page this is. The result shows the team's own icon, with `icon` as a small addition. */
@@ -29,7 +29,7 @@ export interface HelpRecord extends PageLink {
   icon: string;
 }
 
-const page = (
+const createPage = (
   headingTranslateString: string,
   appPath: string,
   icon: string,
@@ -39,72 +39,83 @@ const page = (
 
 /** The pages for all members and for managers. */
 export const appPages: readonly PageRecord[] = [
-  page('tabs.home', '/app/dashboard', 'home-outline', 'dashboard start news inicio noticias'),
-  page(
+  createPage('tabs.home', '/app/dashboard', 'home-outline', 'dashboard start news inicio noticias'),
+  createPage(
     'tabs.notifications',
     '/app/notifications',
     'notifications-outline',
     'alerts bell avisos notificaciones',
   ),
-  page('tabs.club', '/app/club', 'shield-outline', 'news results fixtures teams noticias resultados equipos'),
-  page('tabs.chats', '/app/chats', 'chatbubbles-outline', 'messages talk write mensajes escribir'),
-  page(
+  createPage(
+    'tabs.club',
+    '/app/club',
+    'shield-outline',
+    'news results fixtures teams noticias resultados equipos',
+  ),
+  createPage('tabs.chats', '/app/chats', 'chatbubbles-outline', 'messages talk write mensajes escribir'),
+  createPage(
     'tabs.calendar',
     '/app/events',
     'calendar-outline',
     'events fixtures training matches availability partidos entrenamientos eventos disponibilidad',
   ),
-  page('tabs.contacts', '/app/contacts', 'people-outline', 'address book members people miembros agenda', {
-    managerOnly: true,
-  }),
-  page('search.documents', '', 'folder-outline', 'files folders drills archivos carpetas ejercicios', {
+  createPage(
+    'tabs.contacts',
+    '/app/contacts',
+    'people-outline',
+    'address book members people miembros agenda',
+    {
+      managerOnly: true,
+    },
+  ),
+  createPage('search.documents', '', 'folder-outline', 'files folders drills archivos carpetas ejercicios', {
     funcName: 'clubDocuments',
   }),
-  page(
+  createPage(
     'search.waitingRoom',
     '',
     'hourglass-outline',
     'join requests new members solicitudes nuevos miembros',
     {
       funcName: 'waitingRoom',
-      for: (rights) => rights.canManageMembers,
+      isAllowed: (rights) => rights.canManageMembers,
     },
   ),
-  page(
+  createPage(
     'tabs.funds',
     '/app/fundraising',
     'gift-outline',
     'fundraising lottery rewards gift aid donate tickets recaudar lotería donar',
   ),
-  page(
+  createPage(
     'rewards.title',
     '/app/rewards',
     'gift-outline',
     'shopping discounts kindred extension compras descuentos',
   ),
-  page(
+  createPage(
     'tabs.manage',
     '/app/manage',
     'construct-outline',
     'admin tools administration administrar herramientas',
     {
-      for: (rights) => administrationRights.some((right) => rights[right]),
+      isAllowed: (rights) => administrationRights.some((right) => rights[right]),
     },
   ),
-  page(
+  createPage(
     'adminMenu.products',
     '/app/manage/products',
     'pricetags-outline',
     'memberships fees tickets shop deferred precios cuotas entradas aplazado',
-    { for: (rights) => mayUse('products', rights) },
+    { isAllowed: (rights) => mayUse('products', rights) },
   ),
-  page(
+  createPage(
     'search.payments',
     '/app/payments',
     'card-outline',
     'pay owe invoice fees card membership subs kit shop pagar deber factura cuotas carné socio ropa tienda',
   ),
-  page(
+  createPage(
     'search.teamPayments',
     '/app/teamPayments',
     'card-outline',
@@ -113,22 +124,22 @@ export const appPages: readonly PageRecord[] = [
       managerOnly: true,
     },
   ),
-  page(
+  createPage(
     'search.settings',
     '/app/settings',
     'settings-outline',
     'preferences notifications email leave close account preferencias avisos correo dejar cerrar cuenta',
   ),
-  page(
+  createPage(
     'search.desktopLogin',
     '/app/desktopLogin',
     'desktop-outline',
     'computer browser qr code sign in navegador código',
   ),
-  page('search.changeClub', '', 'swap-horizontal-outline', 'switch other clubs otro', {
+  createPage('search.changeClub', '', 'swap-horizontal-outline', 'switch other clubs otro', {
     funcName: 'switchClub',
   }),
-  page(
+  createPage(
     'search.myProfile',
     '',
     'person-outline',
@@ -137,14 +148,14 @@ export const appPages: readonly PageRecord[] = [
       funcName: 'myProfile',
     },
   ),
-  page('achievements.title', '', 'trophy-outline', 'badges done insignias', {
+  createPage('achievements.title', '', 'trophy-outline', 'badges done insignias', {
     funcName: 'achievements',
     managerOnly: true,
   }),
 ];
 
 /** Words with which administrators can find their tools. Tools that are already in `appPages` are left out. */
-const toolWords: Partial<Record<ToolName, string>> = {
+const toolSearchWords: Partial<Record<ToolName, string>> = {
   editClubDetails: 'address sport privacy settings dirección deporte privacidad ajustes',
   editTeams: 'new team section group equipo sección grupo',
   appDesign: 'branding colors theme badge picture marca tema escudo foto',
@@ -169,39 +180,39 @@ const toolWords: Partial<Record<ToolName, string>> = {
  * Returns the administrators' tools as search results. Their descriptions are searched, too. Tools without a page of
  * their own are left out.
  */
-export function toolPages(isWide: boolean, about: (name: ToolName) => string): PageRecord[] {
+export function toolPages(isWide: boolean, describeTool: (name: ToolName) => string): PageRecord[] {
   return clubTools.flatMap(({ name, icon, link, isWideOnly, shown }) => {
-    const words = toolWords[name];
+    const words = toolSearchWords[name];
     if (!words || !link || (isWideOnly && !isWide)) return [];
-    const altNames = `${about(name)} ${words}`;
-    return { headingTranslateString: `clubTools.tools.${name}`, altNames, icon, for: shown, ...link };
+    const altNames = `${describeTool(name)} ${words}`;
+    return { headingTranslateString: `clubTools.tools.${name}`, altNames, icon, isAllowed: shown, ...link };
   });
 }
 
 /** The most common actions of managers, which are suggested before people type anything. */
 export const managerShortcuts: readonly PageRecord[] = [
-  page('Contacts', '/app/contacts', 'people-outline', 'Address Book'),
-  page('adminMenu.addMembers', '', 'person-add-outline', '', {
+  createPage('Contacts', '/app/contacts', 'people-outline', 'Address Book'),
+  createPage('adminMenu.addMembers', '', 'person-add-outline', '', {
     otherHeading: 'invite contacts',
     funcName: 'addContact',
-    for: ({ canManageMembers }) => canManageMembers,
+    isAllowed: ({ canManageMembers }) => canManageMembers,
   }),
-  page('adminMenu.startChat', '', 'chatbox-ellipses-outline', '', { funcName: 'startChat' }),
-  page('adminMenu.addEvents', '', 'calendar-number-outline', '', { funcName: 'addEvent' }),
+  createPage('adminMenu.startChat', '', 'chatbox-ellipses-outline', '', { funcName: 'startChat' }),
+  createPage('adminMenu.addEvents', '', 'calendar-number-outline', '', { funcName: 'addEvent' }),
 ];
 
 /** Returns the pages of a team or group: one with its members, and its calendar. */
 export function teamPages(
   contactLabel: ContactLabel,
-  info: string,
-  calendar: (name: string) => string,
+  infoText: string,
+  calendarTitle: (name: string) => string,
 ): PageRecord[] {
   const { contactLabelId, name, initials = '', displayTeam } = contactLabel;
   const own = { headingTranslateString: '', contactLabel };
   const pages: PageRecord[] = [
     {
       ...own,
-      otherHeading: `${name} ${info}`,
+      otherHeading: `${name} ${infoText}`,
       altNames: `${name} team info ${name} page ${initials}`,
       icon: 'shirt',
       funcName: 'openTeam',
@@ -211,7 +222,7 @@ export function teamPages(
   if (displayTeam) {
     pages.push({
       ...own,
-      otherHeading: calendar(name),
+      otherHeading: calendarTitle(name),
       altNames: `${name} calendar team ${name} fixtures events ${initials}`,
       icon: 'calendar',
       appPath: `/app/events/section/${contactLabelId}`,

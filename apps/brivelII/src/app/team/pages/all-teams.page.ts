@@ -33,7 +33,7 @@ import { TranslatePipe } from '@ngx-translate/core';
           }
           <ion-list>
             @for (label of section.labels; track label.contactLabelId) {
-              <ion-item button [detail]="true" (click)="pages.open(label)">
+              <ion-item button [detail]="true" (click)="pages.openTeam(label)">
                 <app-contact-label-icon slot="start" [contactLabel]="label" />
                 <ion-label>{{ label.name }}</ion-label>
               </ion-item>

@@ -12,7 +12,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
-import { reportsOn } from '@app/club/data/news';
+import { usesMatchReports } from '@app/club/data/news';
 import { TeamPagesService } from '@app/club/data/team-pages.service';
 import { groupMembers } from '@app/contacts/contacts.screens';
 import { AddContactService } from '@app/contacts/data/add-contact.service';
@@ -224,7 +224,7 @@ export class TeamPage extends LinkedModalScreen {
   private readonly reportsResource = resource({
     params: shallowEqualComputed(() => {
       const label = this.label();
-      return label && reportsOn(this.club()) ? { id: label.contactLabelId } : undefined;
+      return label && usesMatchReports(this.club()) ? { id: label.contactLabelId } : undefined;
     }),
     loader: async ({ params: { id } }) => {
       const reports = await this.pages.findSitesPages({ contactLabelIds: [id], template: 'News article' });
@@ -414,14 +414,15 @@ export class TeamPage extends LinkedModalScreen {
     const inputs = { contactLabel, currentClub: this.club(), chosen };
     // If this page is in a modal, open the figures in another modal. Beside the club's dashboard, this modal would
     // cover them.
-    const isOpened = !this.inModal() && (await this.stackPages.push(teamStats, inputs));
+    const isOpened = !this.inModal() && (await this.stackPages.pushOnClubPage(teamStats, inputs));
     if (!isOpened) {
       await this.modals.open(teamStats, inputs, { cssClass: 'modal-wide' });
     }
   }
 
   protected async openAttendanceReport(contactLabel: ContactLabel): Promise<void> {
-    const isOpened = !this.inModal() && (await this.stackPages.push(attendanceReport, { contactLabel }));
+    const isOpened =
+      !this.inModal() && (await this.stackPages.pushOnClubPage(attendanceReport, { contactLabel }));
     if (!isOpened) {
       await this.navigation.navigateForward(`/app/club/attendance/${contactLabel.contactLabelId}`);
     }

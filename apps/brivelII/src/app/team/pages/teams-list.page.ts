@@ -35,7 +35,7 @@ import { groupIntoSections } from '../data/team-sections';
           }
           <ion-list>
             @for (team of section.teams; track team.contactLabelId) {
-              <ion-item button [detail]="true" (click)="pages.open(team)">
+              <ion-item button [detail]="true" (click)="pages.openTeam(team)">
                 <app-contact-label-icon slot="start" [contactLabel]="team" />
                 <ion-label>{{ team.name }}</ion-label>
               </ion-item>
@@ -61,7 +61,7 @@ import { groupIntoSections } from '../data/team-sections';
         <section>
           <h2 class="head">{{ 'teamsPage.clubAdminsOnly' | translate }}</h2>
           <ion-list>
-            <ion-item button [detail]="true" (click)="pages.allTeams()">
+            <ion-item button [detail]="true" (click)="pages.openAllTeams()">
               <ion-label>{{ 'teamsPage.allTeamsGroups' | translate }}</ion-label>
             </ion-item>
           </ion-list>

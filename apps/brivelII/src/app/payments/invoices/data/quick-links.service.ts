@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { activateReports } from '@app/club/club.screens';
-import { reportsOn } from '@app/club/data/news';
+import { usesMatchReports } from '@app/club/data/news';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RightsService } from '@app/session/data/rights.service';
@@ -81,7 +81,7 @@ export class QuickLinksService {
    */
   async writeReport(stack: IonNav): Promise<void> {
     const currentClub = this.account.clubService.getCurrentClub();
-    if (reportsOn(currentClub)) {
+    if (usesMatchReports(currentClub)) {
       await this.chooseEvent(stack, 'matchReport');
       return;
     }

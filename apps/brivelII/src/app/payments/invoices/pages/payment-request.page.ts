@@ -1,7 +1,7 @@
 import { Component, computed, effect, inject, input, resource, untracked } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { chooseProductMembers } from '@app/chats/chats.screens';
-import { reportsOn } from '@app/club/data/news';
+import { usesMatchReports } from '@app/club/data/news';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
@@ -135,7 +135,7 @@ export class PaymentRequestComponent extends ModalScreen<void> {
   }
   /** Whether to offer match reports. If the club hasn't turned them on, only users who can do this see them. */
   protected readonly offersMatchReports = computed(
-    () => reportsOn(this.club()) || this.rights().canSetUpClub,
+    () => usesMatchReports(this.club()) || this.rights().canSetUpClub,
   );
 
   /** Loads the products early, so that the first tap gets a quick answer. */
