@@ -6,9 +6,12 @@ import { FileResponse, refuseUnless, type Paths, type Session } from '../handler
 import { areaState, type StoredClub, type World } from '../world';
 import { eventsOf, type StoredEvent } from './state';
 
-const folder = '/brivel/calendars/';
+const CALENDARS_FOLDER = '/brivel/calendars/';
+const DEFAULT_EVENT_DURATION_MS = 2 * HOUR_MS;
+const MAX_BYTES_PER_LINE = 75;
 
-interface Followed {
+/** A team’s calendar that somebody has added to their own calendar program. */
+interface SubscribedCalendar {
   club: string;
   teamId: number;
   userId: number;
@@ -18,112 +21,139 @@ interface Followed {
  * The calendar files by name. Calendar programs can’t sign in, so each file has a random name that only its owner
  * knows.
  */
-const filesOf = areaState(() => new Map<string, Followed>());
+const subscribedCalendarsOf = areaState(() => new Map<string, SubscribedCalendar>());
 
 /** Returns the address of a team’s calendar for somebody’s calendar program, or undefined if the team has no events. */
 export function createCalendarUrl({ world, club, userId }: Session, teamId: number): string | undefined {
-  if (!planned(world, { club, teamId }).length) return undefined;
+  if (!publishedEventsOf(world, club, teamId).length) return undefined;
 
-  const files = filesOf(world);
-  const known = [...files].find(([, file]) => file.teamId === teamId && file.userId === userId)?.[0];
-  const name = known ?? `${randomUUID()}.ics`;
-  files.set(name, { club, teamId, userId });
-  return folder + name;
+  const calendars = subscribedCalendarsOf(world);
+  const existingEntry = [...calendars].find(
+    ([, calendar]) => calendar.teamId === teamId && calendar.userId === userId,
+  );
+  const fileName = existingEntry?.[0] ?? `${randomUUID()}.ics`;
+  calendars.set(fileName, { club, teamId, userId });
+  return CALENDARS_FOLDER + fileName;
 }
 
 /**
  * Whether the owner of a calendar file may still see the team. People who have left the team mustn’t go on reading its
  * events.
  */
-function isTheirs(world: World, { club, teamId, userId }: Followed): boolean {
-  const isOnTeam = world
-    .members(club)
-    .some(
-      ({ userAccountId, guardianIds, roles }) =>
-        (userAccountId === userId || guardianIds.includes(userId)) &&
-        roles.some((role) => role.teamId === teamId),
-    );
-  return !!world.membership(club, userId) && (isOnTeam || world.canManageTeam(club, userId, teamId));
+function canOwnerSeeTeam(world: World, { club, teamId, userId }: SubscribedCalendar): boolean {
+  const isMember = !!world.membership(club, userId);
+  if (!isMember) return false;
+
+  const isFamilyOnTeam = world.members(club).some(({ userAccountId, guardianIds, roles }) => {
+    const isFamily = userAccountId === userId || guardianIds.includes(userId);
+    return isFamily && roles.some((role) => role.teamId === teamId);
+  });
+  return isFamilyOnTeam || world.canManageTeam(club, userId, teamId);
 }
 
 export const calendarPaths = (world: World): Paths => ({
-  [`GET ${folder}` as const]: ({ subpath }) => {
-    const file = filesOf(world).get(subpath);
-    refuseUnless(file && isTheirs(world, file), 'We can’t find this calendar');
-    const name = world.teams.get(file.teamId)?.name ?? '';
-    const lines = [
-      'BEGIN:VCALENDAR',
-      'VERSION:2.0',
-      'PRODID:-//Brivel//Team calendar//EN',
-      `X-WR-CALNAME:${plain(name)}`,
-      ...planned(world, file).flatMap((event) => entry(event, world.clubs.get(file.club) as StoredClub)),
-      'END:VCALENDAR',
-    ];
-    return new FileResponse('text/calendar; charset=utf-8', lines.flatMap(folded).join('\r\n') + '\r\n', {
+  [`GET ${CALENDARS_FOLDER}` as const]: ({ subpath: fileName }) => {
+    const calendar = subscribedCalendarsOf(world).get(fileName);
+    refuseUnless(calendar && canOwnerSeeTeam(world, calendar), 'We can’t find this calendar');
+
+    const teamName = world.teams.get(calendar.teamId)?.name ?? '';
+    const lines = calendarLines(world, calendar, teamName);
+    const text = lines.flatMap(foldLine).join('\r\n') + '\r\n';
+    return new FileResponse('text/calendar; charset=utf-8', text, {
       // The team’s name becomes the name of the downloaded file.
-      'content-disposition': `attachment; filename*=UTF-8''${encodeURIComponent(name)}.ics`,
+      'content-disposition': `attachment; filename*=UTF-8''${encodeURIComponent(teamName)}.ics`,
     });
   },
 });
 
-function planned(world: World, { club, teamId }: Omit<Followed, 'userId'>): StoredEvent[] {
-  return [...eventsOf(world)(club).values()].filter(
-    (event) =>
-      isExistingEvent(event) && !event.publishOptions?.draftEvent && event.contactLabelIds.includes(teamId),
-  );
+function calendarLines(world: World, { club, teamId }: SubscribedCalendar, teamName: string): string[] {
+  const clubRecord = world.clubs.get(club) as StoredClub;
+  const events = publishedEventsOf(world, club, teamId);
+  return [
+    'BEGIN:VCALENDAR',
+    'VERSION:2.0',
+    'PRODID:-//Brivel//Team calendar//EN',
+    `X-WR-CALNAME:${escapeText(teamName)}`,
+    ...events.flatMap((event) => eventLines(event, clubRecord)),
+    'END:VCALENDAR',
+  ];
 }
 
-function entry(event: StoredEvent, { club, timezone: zone }: StoredClub): string[] {
+/** The team’s events, without drafts. */
+function publishedEventsOf(world: World, club: string, teamId: number): StoredEvent[] {
+  const events = [...eventsOf(world)(club).values()];
+  return events.filter((event) => {
+    const isPublished = isExistingEvent(event) && !event.publishOptions?.draftEvent;
+    return isPublished && event.contactLabelIds.includes(teamId);
+  });
+}
+
+function eventLines(event: StoredEvent, { club, timezone }: StoredClub): string[] {
   const { eventFixtureId, title, editedDate, locationAddress, matchLocation } = event;
-  const place = [locationAddress?.venueName, matchLocation].filter(Boolean).join(', ');
-  return [
+  const lines = [
     'BEGIN:VEVENT',
     `UID:${eventFixtureId}@${club}.brivel`,
-    `DTSTAMP:${utc(editedDate)}`,
-    ...when(event, zone),
-    `SUMMARY:${plain(title)}`,
-    ...(place ? [`LOCATION:${plain(place)}`] : []),
-    ...(isCancelled(event) ? ['STATUS:CANCELLED'] : []),
-    'END:VEVENT',
+    `DTSTAMP:${formatUtcTime(editedDate)}`,
+    ...startAndEndLines(event, timezone),
+    `SUMMARY:${escapeText(title)}`,
   ];
+  const location = [locationAddress?.venueName, matchLocation].filter(Boolean).join(', ');
+  if (location) {
+    lines.push(`LOCATION:${escapeText(location)}`);
+  }
+  if (isCancelled(event)) {
+    lines.push('STATUS:CANCELLED');
+  }
+  lines.push('END:VEVENT');
+  return lines;
 }
 
 /**
  * The start and end of an event. An event without a time takes the whole day. Otherwise, phones would remind people at
  * midnight.
  */
-function when(event: StoredEvent, zone: string): string[] {
+function startAndEndLines(event: StoredEvent, timezone: string): string[] {
   const start = eventStart(event);
-  const day = DateTime.fromMillis(start, { zone });
-  if (event.matchTime <= 0 && day.hour + day.minute === 0) {
-    return [`DTSTART;VALUE=DATE:${day.toFormat('yyyyMMdd')}`];
+  const startDate = DateTime.fromMillis(start, { zone: timezone });
+  const isMidnight = startDate.hour === 0 && startDate.minute === 0;
+  const hasTime = event.matchTime > 0 || !isMidnight;
+  if (!hasTime) {
+    return [`DTSTART;VALUE=DATE:${startDate.toFormat('yyyyMMdd')}`];
   }
-  return [`DTSTART:${utc(start)}`, `DTEND:${utc(endIn(event, zone) ?? start + 2 * HOUR_MS)}`];
+
+  const end = endOf(event, timezone) ?? start + DEFAULT_EVENT_DURATION_MS;
+  return [`DTSTART:${formatUtcTime(start)}`, `DTEND:${formatUtcTime(end)}`];
 }
 
 /**
  * The end of an event. If the event ends after midnight, this adds a calendar day and not 24 hours, because a day has
  * 23 or 25 hours when the clocks change.
  */
-function endIn(event: StoredEvent, zone: string): number | undefined {
-  const [end, own = -1] = [eventEnd(event), event.endDate];
-  if (!end || end === own) return end;
-  return DateTime.fromMillis(own, { zone }).plus({ days: 1 }).toMillis();
+function endOf(event: StoredEvent, timezone: string): number | undefined {
+  const end = eventEnd(event);
+  const { endDate = -1 } = event;
+  const isNextDay = !!end && end !== endDate;
+  if (!isNextDay) return end;
+
+  return DateTime.fromMillis(endDate, { zone: timezone }).plus({ days: 1 }).toMillis();
 }
 
 /** Formats a time like "20260314T140000Z". */
-const utc = (time: number) => new Date(time).toISOString().replace(/[-:]|\.\d+/g, '');
+const formatUtcTime = (time: number) => new Date(time).toISOString().replace(/[-:]|\.\d+/g, '');
 
-const plain = (text: string) => text.replace(/[\\;,]/g, '\\$&').replace(/\r?\n/g, '\\n');
+/** Escapes the characters that have a meaning in calendar files. */
+const escapeText = (text: string) => text.replace(/[\\;,]/g, '\\$&').replace(/\r?\n/g, '\\n');
 
-/** Splits a line of a calendar file, which may have at most 75 bytes. Further lines begin with a space. */
-function folded(line: string): string[] {
-  const lines = [''];
-  for (const sign of line) {
-    if (Buffer.byteLength(lines.at(-1) + sign) > 75) {
-      lines.push(' ');
+/** Splits a line that is too long for a calendar file. Each further line begins with a space. */
+function foldLine(line: string): string[] {
+  const finishedLines: string[] = [];
+  let currentLine = '';
+  for (const character of line) {
+    if (Buffer.byteLength(currentLine + character) > MAX_BYTES_PER_LINE) {
+      finishedLines.push(currentLine);
+      currentLine = ' ';
     }
-    lines.push(lines.pop() + sign);
+    currentLine += character;
   }
-  return lines;
+  return [...finishedLines, currentLine];
 }

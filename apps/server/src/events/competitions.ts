@@ -4,71 +4,59 @@ import type { Competition, CompetitionData, EventsMethods, EventVenue } from '@c
 import { venueWriters } from '@common/writers';
 import { isDeepStrictEqual } from 'node:util';
 import { label } from '../contacts/record-access';
-import { type Handlers, refuseUnless, type Session } from '../handlers';
+import { type HandlerRequest, type Handlers, refuseUnless, type Session } from '../handlers';
 import { isMissingId } from '../record-access';
+import type { World } from '../world';
 import { allowedChanges } from '../writing';
 import { nextEditedDate, pushChangedEvent } from './events';
-import { competition as competitionDoor, venue } from './record-access';
-import { calendarOf, findVenueByCheckInCode, type StoredEvent } from './state';
+import { competition as openCompetition, venue as openVenue } from './record-access';
+import { calendarOf, findVenueByCheckInCode, notifyCalendarListeners } from './state';
 import { EventView } from './view';
 
-const SOON = 7 * DAY_MS;
-
-/** Updates all events at a venue that has changed. People are told at once about events within a week. */
-function moveEvents(session: Session, locationAddress: EventVenue): void {
-  const view = new EventView(session);
-  const editedDate = nextEditedDate(view);
-  for (const event of view.calendar.events.values()) {
-    if (event.locationAddress?.addressId !== locationAddress.addressId || !isExistingEvent(event)) continue;
-    const moved = { ...event, locationAddress, editedDate, changedDate: undefined };
-    view.calendar.events.set(event.eventFixtureId, moved);
-    if (Math.abs(eventStart(event) - Date.now()) < SOON) {
-      pushChangedEvent(view, session, moved);
-    }
-  }
-}
+/** If the venue of an event changes, people are told at once if the event is within this time. */
+const SOON_MS = 7 * DAY_MS;
+const FIRST_VENUE_ID = 5000;
+/** The value of `deleted` for a venue that exists. The app leaves it out. */
+const NOT_DELETED = -1;
 
 export const competitionHandlers: Handlers<EventsMethods> = {
   allCompetitions: (_, { world, club }) => ({
     competitions: [...calendarOf(world, club).competitions.values()],
   }),
 
-  saveCompetition: ({ competitionId, contactLabelIds: named, ...fields }, session) => {
+  saveCompetition: (request, session) => {
     const { world, club } = session;
-    const { competitions } = calendarOf(world, club);
-    const known = isMissingId(competitionId) ? undefined : competitionDoor(session, competitionId, 'manage');
-    refuseUnless(!known || known.deletedTimestamp === -1, 'This competition has been deleted');
-    const view = new EventView(session);
-    const before = known?.competitionLabels?.map(({ contactLabelId }) => contactLabelId) ?? [];
-    const contactLabelIds = named.map((one) => label(session, one, 'see').contactLabelId);
-    const added = contactLabelIds.filter((one) => !before.includes(one));
-    const mayAdd = added.every((one) => view.canManageTeams([one], 'Fixture'));
-    refuseUnless(known || added.length || session.isAdministrator, 'A competition needs a team');
-    refuseUnless(mayAdd, 'Only managers of the teams can do this');
-    const { title, description, website, competitionData } = fields;
+    const existing = isMissingId(request.competitionId)
+      ? undefined
+      : openCompetition(session, request.competitionId, 'manage');
+    refuseUnless(!existing || existing.deletedTimestamp === -1, 'This competition has been deleted');
+
+    const teamIds = request.contactLabelIds.map((id) => label(session, id, 'see').contactLabelId);
+    refuseUnlessCanSetTeams(session, teamIds, existing);
+    const { title, description, website, competitionData } = request;
     refuseUnless(title.trim(), 'A competition needs a name');
-    const id = known?.competitionId ?? world.nextId('competition');
+
     const competition: Competition = {
       createdTimestamp: Date.now(),
       deletedTimestamp: -1,
       archiveSeasonId: 0,
-      ...known,
+      ...existing,
       title,
       description,
       website,
       competitionData: competitionData as CompetitionData,
-      competitionId: id,
-      competitionLabels: contactLabelIds.map((contactLabelId) => ({ contactLabelId })),
+      competitionId: existing?.competitionId ?? world.nextId('competition'),
+      competitionLabels: teamIds.map((contactLabelId) => ({ contactLabelId })),
       editedTimestamp: Date.now(),
     };
-    competitions.set(id, competition);
+    calendarOf(world, club).competitions.set(competition.competitionId, competition);
     return { competition };
   },
 
   deleteCompetition: ({ competitionId }, session) => {
-    const known = competitionDoor(session, competitionId, 'manage');
-    const competition = { ...known, deletedTimestamp: Date.now(), editedTimestamp: Date.now() };
-    calendarOf(session.world, session.club).competitions.set(known.competitionId, competition);
+    const existing = openCompetition(session, competitionId, 'manage');
+    const competition = { ...existing, deletedTimestamp: Date.now(), editedTimestamp: Date.now() };
+    calendarOf(session.world, session.club).competitions.set(existing.competitionId, competition);
     return { competition };
   },
 
@@ -76,60 +64,131 @@ export const competitionHandlers: Handlers<EventsMethods> = {
     eventAddresses: [...calendarOf(world, club).venues.values()],
   }),
 
-  saveAddress: ({ address: sent }, session) => {
-    const { world, club, clubRecord, rights } = session;
-    const keepsCodes = rights.clubAdmin || rights.kestroOnly || rights.isSectionTreasurer;
-    // Webmasters show the club’s venues on a map.
-    const usesVenues = session.canPlanEvents || keepsCodes || rights.canEditWebsite;
-    refuseUnless(usesVenues, 'Only managers can do this');
-    const { venues, events } = calendarOf(world, club);
-    const known = isMissingId(sent.addressId) ? undefined : venue(session, sent.addressId, 'see');
-    // The app leaves out `deleted` for venues that weren’t deleted.
-    const live = { deleted: -1 };
-    const before: Partial<EventVenue> = { ...live, ...known };
-    const changes = Object.entries({ ...live, ...sent }).filter(
-      ([name, value]) => !isDeepStrictEqual(value, before[name as keyof EventVenue]),
-    );
-    const isThere = (event: StoredEvent) =>
-      isExistingEvent(event) && event.locationAddress?.addressId === known?.addressId;
-    // Other events may use this venue, too. Then ordinary managers can’t change its name or address.
-    const isShared = !!known && [...events.values()].filter(isThere).length > 1;
-    const address = allowedChanges(
-      Object.fromEntries(changes) as Partial<EventVenue>,
-      venueWriters,
-      (who) => keepsCodes || who === 'manager' || (who === 'place' && !known?.kestroUrl && !isShared),
-      known?.kestroUrl || !isShared
-        ? 'Only administrators can change a venue with a check-in code'
-        : 'Only administrators can change a venue that several events use',
-    );
-    const venueName = address.venueName ?? known?.venueName ?? '';
+  saveAddress: ({ address: requestedVenue }, session) => {
+    const { world, club, clubRecord } = session;
+    refuseUnless(canSaveVenues(session), 'Only managers can do this');
+
+    const existing = isMissingId(requestedVenue.addressId)
+      ? undefined
+      : openVenue(session, requestedVenue.addressId, 'see');
+    const changes = allowedVenueChanges(session, requestedVenue, existing);
+    const venueName = changes.venueName ?? existing?.venueName ?? '';
     refuseUnless(venueName.trim(), 'A venue needs a name');
-    const kestroUrl = address.kestroUrl ?? known?.kestroUrl;
-    const holder = findVenueByCheckInCode(world, kestroUrl)?.venue;
-    // Each check-in code belongs to one venue, in all clubs. The code of a deleted venue can be used again.
-    const isTaken = !!holder && holder !== known;
-    refuseUnless(!address.kestroUrl || !isTaken, 'Another venue has this link');
-    const addressId = known?.addressId ?? 5000 + world.nextId('venue');
-    const saved: EventVenue = {
-      ...before,
-      ...address,
+    const isCodeTaken = isUsedByOtherVenue(world, changes.kestroUrl ?? existing?.kestroUrl, existing);
+    refuseUnless(!changes.kestroUrl || !isCodeTaken, 'Another venue has this link');
+
+    const savedVenue: EventVenue = {
+      deleted: NOT_DELETED,
+      ...existing,
+      ...changes,
       venueName,
-      addressId,
+      addressId: existing?.addressId ?? FIRST_VENUE_ID + world.nextId('venue'),
       addressBookId: clubRecord.addressBookId,
-      // If this venue was deleted and is now restored, another venue may be using its code by now.
-      ...(isTaken && { kestroUrl: '' }),
     };
-    venues.set(addressId, saved);
-    // The app stores a venue’s position on the map when somebody looks at an event. Other people don’t need to know.
-    const isNews = Object.keys(address).some((name) => !['latitude', 'longitude'].includes(name));
-    if (known && isNews) {
-      if ((saved.deleted ?? -1) === -1) {
-        moveEvents(session, saved);
-      }
-      for (const follow of world.calendarListeners) {
-        follow(club);
-      }
+    if (isCodeTaken) {
+      // This venue was deleted and is now restored. Meanwhile, another venue has got its code.
+      savedVenue.kestroUrl = '';
     }
-    return { address: saved };
+    calendarOf(world, club).venues.set(savedVenue.addressId, savedVenue);
+
+    // The app stores a venue’s position on the map when somebody looks at an event. Other people don’t need to know.
+    const isOnlyPosition = Object.keys(changes).every((name) => ['latitude', 'longitude'].includes(name));
+    if (existing && !isOnlyPosition) {
+      announceChangedVenue(session, savedVenue);
+    }
+    return { address: savedVenue };
   },
 };
+
+/** Refuses to add teams to a competition that the person doesn’t manage. */
+function refuseUnlessCanSetTeams(
+  session: Session,
+  teamIds: readonly number[],
+  existing: Competition | undefined,
+): void {
+  const previousTeamIds = existing?.competitionLabels?.map(({ contactLabelId }) => contactLabelId) ?? [];
+  const addedTeamIds = teamIds.filter((id) => !previousTeamIds.includes(id));
+  const needsTeam = !existing && !session.isAdministrator;
+  refuseUnless(addedTeamIds.length || !needsTeam, 'A competition needs a team');
+
+  const view = new EventView(session);
+  const managesAddedTeams = addedTeamIds.every((id) => view.canManageTeams([id], 'Fixture'));
+  refuseUnless(managesAddedTeams, 'Only managers of the teams can do this');
+}
+
+function canSaveVenues(session: Session): boolean {
+  // Webmasters show the club’s venues on a map.
+  const isWebmaster = session.rights.canEditWebsite;
+  return session.canPlanEvents || canChangeCheckInCodes(session) || isWebmaster;
+}
+
+const canChangeCheckInCodes = ({ rights }: Session): boolean =>
+  rights.clubAdmin || rights.kestroOnly || rights.isSectionTreasurer;
+
+/** Returns the changed fields of a venue, and refuses changes that the person may not make. */
+function allowedVenueChanges(
+  session: Session,
+  requestedVenue: HandlerRequest<'saveAddress'>['address'],
+  existing: EventVenue | undefined,
+): Partial<EventVenue> {
+  const previous: Partial<EventVenue> = { deleted: NOT_DELETED, ...existing };
+  const changedFields = Object.entries({ deleted: NOT_DELETED, ...requestedVenue }).filter(
+    ([name, value]) => !isDeepStrictEqual(value, previous[name as keyof EventVenue]),
+  );
+
+  // Other events may use this venue, too. Then ordinary managers can’t change its name or address.
+  const isShared = !!existing && countEventsAt(session, existing) > 1;
+  const hasCode = !!existing?.kestroUrl;
+  const canChangePlace = !hasCode && !isShared;
+  return allowedChanges(
+    Object.fromEntries(changedFields) as Partial<EventVenue>,
+    venueWriters,
+    (writer) =>
+      canChangeCheckInCodes(session) || writer === 'manager' || (writer === 'place' && canChangePlace),
+    hasCode || !isShared
+      ? 'Only administrators can change a venue with a check-in code'
+      : 'Only administrators can change a venue that several events use',
+  );
+}
+
+function countEventsAt({ world, club }: Session, { addressId }: EventVenue): number {
+  const events = [...calendarOf(world, club).events.values()];
+  return events.filter((event) => isExistingEvent(event) && event.locationAddress?.addressId === addressId)
+    .length;
+}
+
+/** Whether another venue has this check-in code. In all clubs together, only one venue that isn’t deleted may have it. */
+function isUsedByOtherVenue(
+  world: World,
+  checkInCode: string | undefined,
+  venue: EventVenue | undefined,
+): boolean {
+  const venueWithCode = findVenueByCheckInCode(world, checkInCode)?.venue;
+  return !!venueWithCode && venueWithCode !== venue;
+}
+
+function announceChangedVenue(session: Session, venue: EventVenue): void {
+  const isDeleted = (venue.deleted ?? NOT_DELETED) !== NOT_DELETED;
+  if (!isDeleted) {
+    updateEventsAtVenue(session, venue);
+  }
+  notifyCalendarListeners(session);
+}
+
+/** Stores the changed venue in its events. People are told at once about events within a week. */
+function updateEventsAtVenue(session: Session, venue: EventVenue): void {
+  const view = new EventView(session);
+  const { events } = view.calendar;
+  const editedDate = nextEditedDate(view);
+  for (const event of events.values()) {
+    const isAtVenue = event.locationAddress?.addressId === venue.addressId;
+    if (!isAtVenue || !isExistingEvent(event)) continue;
+
+    const changedEvent = { ...event, locationAddress: venue, editedDate, changedDate: undefined };
+    events.set(event.eventFixtureId, changedEvent);
+    const isSoon = Math.abs(eventStart(event) - Date.now()) < SOON_MS;
+    if (isSoon) {
+      pushChangedEvent(view, session, changedEvent);
+    }
+  }
+}

@@ -1,21 +1,27 @@
 import { fullName } from '@common/members';
 import { DAY_MS, HOUR_MS } from '@common/time';
-import type { EventUser, ResponseType } from '@common/wire/events';
+import type { EventType, EventUser, ResponseType } from '@common/wire/events';
 import { Dice } from '../demo/tools';
 import type { Member, World } from '../world';
 import { createInvitee, invitedRoleOf, type Calendar, type StoredEvent } from './state';
 
-const reasons = ['Working', 'Away that weekend', 'Still injured', 'A wedding. Not mine!'];
+const declineReasons = ['Working', 'Away that weekend', 'Still injured', 'A wedding. Not mine!'];
 const positions = ['Goalkeeper', 'Defender', 'Midfielder', 'Forward'];
+const MAX_SELECTED_PLAYERS = 14;
 
 /** Whether the demo’s players are selected for a match: for all past matches, and for some within the next week. */
 export function hasDemoSelection({ eventType, startDate, contactLabelIds }: StoredEvent): boolean {
-  const ahead = startDate - Date.now();
-  return (
-    eventType === 'Fixture' && (ahead < 0 || (ahead < 7 * DAY_MS && (contactLabelIds[0] ?? 0) % 3 === 0))
-  );
+  if (eventType !== 'Fixture') return false;
+
+  const timeUntilMatch = startDate - Date.now();
+  const isPast = timeUntilMatch < 0;
+  const isWithinWeek = timeUntilMatch < 7 * DAY_MS;
+  const [teamId = 0] = contactLabelIds;
+  const isTeamSelectedEarly = teamId % 3 === 0;
+  return isPast || (isWithinWeek && isTeamSelectedEarly);
 }
 
+/** When the players of a match were selected: two days before it, but at least an hour ago. */
 export const demoSelectionTime = ({ startDate }: StoredEvent) =>
   Math.min(startDate - 2 * DAY_MS, Date.now() - HOUR_MS);
 
@@ -29,16 +35,25 @@ export function createDemoInvitees(
   members: Member[],
 ): EventUser[] {
   const dice = new Dice(event.eventFixtureId * 31);
-  const places = members.flatMap((member) => {
-    const place = createInvitee(event, member);
-    const isNew = (invitedRoleOf(event, member)?.addressLabelId ?? 0) > lastDemoRoleId;
-    if (isNew || !world.isDemoMember(member)) return event.startDate < Date.now() ? [] : place;
-    return { ...seen(answered(event, place, dice)), ...(place.player && castAnswer(world, event, place)) };
+  const isPast = event.startDate < Date.now();
+  const invitees = members.flatMap((member) => {
+    const invitee = createInvitee(event, member);
+    const roleId = invitedRoleOf(event, member)?.addressLabelId ?? 0;
+    const isFromDemoData = world.isDemoMember(member) && roleId <= lastDemoRoleId;
+    if (isFromDemoData) return withDemoAnswer(world, event, invitee, dice);
+
+    return isPast ? [] : invitee;
   });
   if (hasDemoSelection(event)) {
-    pick(event, places);
+    selectPlayers(event, invitees);
   }
-  return places;
+  return invitees;
+}
+
+function withDemoAnswer(world: World, event: StoredEvent, invitee: EventUser, dice: Dice): EventUser {
+  const answeredInvitee = withLastView(withRandomAnswer(event, invitee, dice));
+  const fixedAnswer = invitee.player ? fixedAnswerOf(world, event, invitee) : undefined;
+  return { ...answeredInvitee, ...fixedAnswer };
 }
 
 /** The share of the invited people who have answered so many days before an event. */
@@ -49,59 +64,72 @@ function shareOfAnswers(daysBefore: number): number {
 }
 
 /** Makes up an answer. The closer the event, the more people have answered. */
-function answered(event: StoredEvent, place: EventUser, dice: Dice): EventUser {
+function withRandomAnswer(event: StoredEvent, invitee: EventUser, dice: Dice): EventUser {
   const daysBefore = (event.startDate - Date.now()) / DAY_MS;
-  const eager = shareOfAnswers(daysBefore);
-  const isLimited = !!event.responseOptions?.spaces || !!event.stripeProductIds?.length;
-  if (place.roleInTeam === 'Guardian' || !dice.chance(isLimited ? 0.25 : eager)) return place;
+  const hasLimitedPlaces = !!event.responseOptions?.spaces || !!event.stripeProductIds?.length;
+  const answerProbability = hasLimitedPlaces ? 0.25 : shareOfAnswers(daysBefore);
+  const hasAnswered = invitee.roleInTeam !== 'Guardian' && dice.chance(answerProbability);
+  if (!hasAnswered) return invitee;
 
   const responseType = dice.pick<ResponseType>(['Yes', 'Yes', 'Yes', 'Yes', 'Yes', 'No', 'Maybe']);
-  const came = event.eventType !== 'Fixture' && daysBefore < 0 && responseType === 'Yes' && dice.chance(0.9);
+  const hasAttendanceList = event.eventType !== 'Fixture' && daysBefore < 0;
+  const wasPresent = hasAttendanceList && responseType === 'Yes' && dice.chance(0.9);
+  const givesReason = responseType === 'No' && dice.chance(0.4);
   return {
-    ...place,
+    ...invitee,
     responseType,
-    responseMessage: responseType === 'No' && dice.chance(0.4) ? dice.pick(reasons) : '',
+    responseMessage: givesReason ? dice.pick(declineReasons) : '',
     respondedDate: Math.min(event.startDate, Date.now()) - dice.between(5, 90) * HOUR_MS,
-    selected: came ? event.startDate : -1,
+    selected: wasPresent ? event.startDate : -1,
   };
 }
 
 /** Makes up when somebody last looked at the event. Everybody who has answered has looked, and some others, too. */
-function seen(place: EventUser): EventUser {
-  const { respondedDate = -1, eventFixtureId, userAccountId } = place;
+function withLastView(invitee: EventUser): EventUser {
+  const { respondedDate = -1, eventFixtureId, userAccountId } = invitee;
   const hasLooked = respondedDate > 0 || (eventFixtureId + userAccountId) % 3 === 0;
-  return hasLooked ? { ...place, lastViewedDate: Math.max(respondedDate, Date.now() - 40 * HOUR_MS) } : place;
+  if (!hasLooked) return invitee;
+
+  return { ...invitee, lastViewedDate: Math.max(respondedDate, Date.now() - 40 * HOUR_MS) };
 }
 
-/** The answers of certain people in the demo, on which tests and screenshots rely. */
-function castAnswer(world: World, { eventType, startDate }: StoredEvent, { userAccountId }: EventUser) {
+/** The answers of certain people in the demo to future events. Tests and screenshots rely on them. */
+const fixedAnswers: Record<string, Record<EventType, ResponseType | null>> = {
+  'Noor Haddad': { Fixture: null, Training: 'Maybe', Social: 'Yes' },
+  'Sami Haddad': { Fixture: 'Yes', Training: null, Social: null },
+};
+
+function fixedAnswerOf(
+  world: World,
+  { eventType, startDate }: StoredEvent,
+  { userAccountId }: EventUser,
+): Partial<EventUser> | undefined {
   const { firstName, lastName } = world.accounts.get(userAccountId) ?? {};
-  if (startDate < Date.now()) return {};
+  const answers = fixedAnswers[fullName({ firstName, lastName })];
+  const isPast = startDate < Date.now();
+  if (isPast || !answers) return undefined;
 
-  const answer = (responseType: ResponseType | null) => ({
-    responseType,
-    responseMessage: '',
-    respondedDate: responseType ? Date.now() - 30 * HOUR_MS : -1,
-  });
-  const name = fullName({ firstName, lastName });
-  if (name === 'Noor Haddad') {
-    const answerToOthers = eventType === 'Social' ? 'Yes' : null;
-    return answer(eventType === 'Training' ? 'Maybe' : answerToOthers);
-  }
-  return name === 'Sami Haddad' ? answer(eventType === 'Fixture' ? 'Yes' : null) : {};
+  const responseType = answers[eventType];
+  const respondedDate = responseType ? Date.now() - 30 * HOUR_MS : -1;
+  return { responseType, responseMessage: '', respondedDate };
 }
 
-function pick(event: StoredEvent, places: EventUser[]) {
-  const isOver = event.startDate < Date.now();
-  const willing = places.filter(({ player, responseType }) => player && responseType === 'Yes').slice(0, 14);
-  for (const [index, place] of willing.entries()) {
-    place.selected = demoSelectionTime(event);
-    if (isOver || index % 2) {
-      place.acknowledgedSelection = place.selected + HOUR_MS / 2;
+/** Selects the first players who have accepted. The first of them is the captain. */
+function selectPlayers(event: StoredEvent, invitees: EventUser[]) {
+  const isPast = event.startDate < Date.now();
+  const selectedPlayers = invitees
+    .filter(({ player, responseType }) => player && responseType === 'Yes')
+    .slice(0, MAX_SELECTED_PLAYERS);
+  for (const [index, player] of selectedPlayers.entries()) {
+    player.selected = demoSelectionTime(event);
+    player.position = positions[index % positions.length] ?? '';
+    const hasConfirmed = isPast || index % 2 === 1;
+    if (hasConfirmed) {
+      player.acknowledgedSelection = player.selected + HOUR_MS / 2;
     }
-    place.position = positions[index % positions.length] ?? '';
-    if (!index) {
-      place.userType = 'captain';
+    const isCaptain = index === 0;
+    if (isCaptain) {
+      player.userType = 'captain';
     }
   }
 }

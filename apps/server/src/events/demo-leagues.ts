@@ -5,87 +5,130 @@ import { playCricketId } from '../contacts/state';
 import { familyNames, mensNames, womensNames } from '../demo/names';
 import { Dice } from '../demo/tools';
 import type { Team } from '../world';
-import { publishMatch, scorecardOf } from './platform-matches';
+import { type PlatformMatch, publishMatch, scorecardOf } from './platform-matches';
 import type { Side } from './scorecards';
 import type { Calendar, StoredEvent } from './state';
 
-/** Puts matches of the demo on the platforms of their leagues. Some of them have changed there. */
+/**
+ * Some matches differ on the league’s platform from the club’s calendar. The numbers count from the team’s next match,
+ * which has the number 0.
+ */
+const MOVED_MATCH = 1;
+const POSTPONED_MATCH = 2;
+const REMOVED_MATCH = 3;
+/** The league has corrected the score of this past match by one goal. */
+const CORRECTED_MATCH = -2;
+
+const PLAYERS_PER_TEAM = 11;
+
+/** Puts matches of the demo on the platforms of their leagues. */
 export class DemoLeagues {
   constructor(private readonly calendar: Calendar) {}
 
-  /**
-   * Publishes a match and returns its data from the platform. `ahead` is 0 for the next match, and the goals are the
-   * final score.
-   */
+  /** Publishes a match on the platform of its league, and returns the fields that link the club’s event with it. */
   publishMatchOf(
     team: Team,
     match: Partial<StoredEvent>,
-    ahead: number,
-    [homeGoals, awayGoals]: [number, number],
+    matchNumber: number,
+    finalScore: [homeGoals: number, awayGoals: number],
   ): Partial<StoredEvent> {
+    const { world } = this.calendar;
+    const platformMatch = this.createPlatformMatch(team, match, matchNumber, finalScore);
+    const fixtureId = publishMatch(world, platformMatch);
+
+    const isCricket = isCricketTeam(team);
+    const platformData: NonNullable<StoredEvent['platformData']> = {
+      platformName: isCricket ? 'playCricket' : 'fullTime',
+      // The platform knows no match with the number 404, as if the league had removed the match.
+      fixtureId: matchNumber === REMOVED_MATCH ? '404' : fixtureId,
+      status: 'New',
+    };
+    // The club hasn’t checked the moved match yet, so its manager learns about the change on opening it.
+    if (matchNumber !== MOVED_MATCH) {
+      platformData.lastChecked = Date.now() - DAY_MS;
+    }
+    if (isCricket) {
+      platformData.homeClubId = platformMatch.home.clubId;
+      platformData.awayClubId = platformMatch.away.clubId;
+    }
+
+    const scorecard = isCricket ? scorecardOf(world, fixtureId) : undefined;
+    if (!scorecard?.result_description) return { platformData };
+
+    const [homeScore, awayScore] = scorecard.innings.map(({ runs, wickets, overs }) =>
+      JSON.stringify({ runs: Number(runs), wickets: Number(wickets), overs }),
+    );
+    return { platformData, homeScore, awayScore };
+  }
+
+  private createPlatformMatch(
+    team: Team,
+    match: Partial<StoredEvent>,
+    matchNumber: number,
+    [homeGoals, awayGoals]: [number, number],
+  ): PlatformMatch {
     const { world, club } = this.calendar;
-    const { timezone, title = '', dravoVoucherId = 0 } = world.clubs.get(club) ?? {};
-    const { opponent = '', homeFixture, locationAddress } = match;
-    const isCricket = team.name.includes('Cricket');
-    const our: Side = {
+    const timezone = world.clubs.get(club)?.timezone;
+    const isCricket = isCricketTeam(team);
+    const isMoved = matchNumber === MOVED_MATCH;
+
+    const ownSide = this.createOwnSide(team);
+    const opponentSide = createOpponentSide(match.opponent ?? '', isCricket);
+    const isHome = match.homeFixture === 'Home';
+
+    const plannedStart = DateTime.fromMillis(match.matchTime ?? 0, { zone: timezone });
+    const start = isMoved ? plannedStart.plus({ days: 1 }).set({ hour: 11, minute: 30 }) : plannedStart;
+    const plannedGround = match.locationAddress?.venueName ?? '';
+    const platformMatch: PlatformMatch = {
+      start: start.toMillis(),
+      timezone: timezone ?? 'Europe/London',
+      home: isHome ? ownSide : opponentSide,
+      away: isHome ? opponentSide : ownSide,
+      league: isCricket ? 'Coast Indoor League' : 'County League',
+      ground: isMoved && isCricket ? 'Port Ellery Leisure Centre' : plannedGround,
+      isPostponed: matchNumber === POSTPONED_MATCH,
+    };
+    if (!isCricket) {
+      const addedGoals = matchNumber === CORRECTED_MATCH ? 1 : 0;
+      platformMatch.goals = [homeGoals + addedGoals, awayGoals];
+    }
+    return platformMatch;
+  }
+
+  private createOwnSide(team: Team): Side {
+    const { world, club } = this.calendar;
+    const { title = '', dravoVoucherId = 0 } = world.clubs.get(club) ?? {};
+    return {
       clubId: 8000 + dravoVoucherId,
       teamId: 80_000 + team.teamId,
       club: title,
       team: team.name,
-      players: isCricket ? this.players(team) : [],
+      players: isCricketTeam(team) ? this.playersOf(team) : [],
     };
-    const their = opponents(opponent, isCricket);
-    const [home, away] = homeFixture === 'Home' ? [our, their] : [their, our];
-    const start = DateTime.fromMillis(match.matchTime ?? 0, { zone: timezone });
-    // Three matches differ from the club’s calendar: the league moved one, postponed another, and corrected a score by
-    // one goal.
-    const moved = ahead === 1 ? start.plus({ days: 1 }).set({ hour: 11, minute: 30 }) : start;
-    const corrected = ahead === -2 ? 1 : 0;
-    const fixtureId = publishMatch(world, {
-      start: moved.toMillis(),
-      timezone: timezone ?? 'Europe/London',
-      home,
-      away,
-      league: isCricket ? 'Coast Indoor League' : 'County League',
-      ground: ahead === 1 && isCricket ? 'Port Ellery Leisure Centre' : (locationAddress?.venueName ?? ''),
-      isPostponed: ahead === 2,
-      ...(!isCricket && { goals: [homeGoals + corrected, awayGoals] }),
-    });
-    const platformData: StoredEvent['platformData'] = {
-      platformName: isCricket ? 'playCricket' : 'fullTime',
-      // The platform doesn’t know the number of this match, as if the league had removed the match.
-      fixtureId: ahead === 3 ? '404' : fixtureId,
-      status: 'New',
-      // The club hasn’t checked the moved match yet, so its manager learns about the change on opening it.
-      ...(ahead !== 1 && { lastChecked: Date.now() - DAY_MS }),
-      ...(isCricket && { homeClubId: home.clubId, awayClubId: away.clubId }),
-    };
-    const card = isCricket ? scorecardOf(world, fixtureId) : undefined;
-    if (!card?.result_description) return { platformData };
-
-    const [first, second] = card.innings.map(({ runs, wickets, overs }) =>
-      JSON.stringify({ runs: Number(runs), wickets: Number(wickets), overs }),
-    );
-    return { platformData, homeScore: first, awayScore: second };
   }
 
-  private players({ teamId, club }: Team): Side['players'] {
+  private playersOf({ teamId, club }: Team): Side['players'] {
     const { world } = this.calendar;
-    const own = world.members(club).filter(({ roles }) => roles.some((role) => role.teamId === teamId));
-    return own.slice(-11).map(({ addressId, userAccountId }) => {
+    const teamMembers = world
+      .members(club)
+      .filter(({ roles }) => roles.some((role) => role.teamId === teamId));
+    return teamMembers.slice(-PLAYERS_PER_TEAM).map(({ addressId, userAccountId }) => {
       const { firstName = '', lastName = '' } = world.accounts.get(userAccountId) ?? {};
       return { id: playCricketId(addressId), name: fullName({ firstName, lastName }) };
     });
   }
 }
 
+const isCricketTeam = ({ name }: Team) => name.includes('Cricket');
+
 /** Makes up another club with its players, the same ones at every start. */
-function opponents(club: string, withPlayers: boolean): Side {
-  const number = [...club].reduce((sum, letter) => sum + letter.charCodeAt(0), 0);
-  const dice = new Dice(number);
-  const players = Array.from({ length: withPlayers ? 11 : 0 }, (_, index) => ({
-    id: number * 100 + index,
+function createOpponentSide(club: string, hasPlayers: boolean): Side {
+  const clubId = [...club].reduce((sum, letter) => sum + letter.charCodeAt(0), 0);
+  const dice = new Dice(clubId);
+  const playerCount = hasPlayers ? PLAYERS_PER_TEAM : 0;
+  const players = Array.from({ length: playerCount }, (_, index) => ({
+    id: clubId * 100 + index,
     name: `${dice.pick([...mensNames, ...womensNames])} ${dice.pick(familyNames)}`,
   }));
-  return { clubId: number, teamId: number * 10, club, team: '1st XI', players };
+  return { clubId, teamId: clubId * 10, club, team: '1st XI', players };
 }

@@ -35,7 +35,8 @@ import { removeEventQuestions } from './reminders';
 import {
   followsMatch,
   isEventManager,
-  membersOfTeams,
+  membersOfInvitedTeams,
+  notifyCalendarListeners,
   sendableEvent,
   sharedEventIdsOf,
   withEditedDate,
@@ -45,33 +46,20 @@ import {
 import { sendEventNews, withoutAccompanyingGuardians } from './tell';
 import { EventView } from './view';
 
+type SaveRequest = HandlerRequest<'saveEvent'>;
+
 /** If one of these fields changes, people have to plan anew. */
 const timeAndPlaceFields = [
   ...(['startDate', 'matchTime', 'meetTime', 'endDate'] as const),
   ...(['locationAddress', 'matchLocation', 'meetLocation'] as const),
 ];
 
-const isForEvent = ({ eventFixtureId }: Pick<StoredEvent, 'eventFixtureId'>) => eventFixtureId > 0;
-
 export const eventHandlers: Handlers<EventsMethods> = {
   syncEvents: ({ syncTimestamp = -1 }, session) => {
     const view = new EventView(session);
     markEventsWithNewSales(view, session, syncTimestamp);
-    const eventFixtures = [...view.calendar.events.values()].flatMap((event) => {
-      const isChanged = event.editedDate > syncTimestamp;
-      // A draft may have become visible without being edited, because the event is close.
-      const mayBeNew = !!event.publishOptions?.draftEvent && event.startDate > syncTimestamp;
-      if (!isChanged && !mayBeNew) return [];
-
-      // `concerns` is slow, so call it only for events that may be new to the device.
-      const isTheirs = view.isInOwnCalendar(event);
-      if (isTheirs && view.canSee(event)) return view.show(event);
-      // The device may have stored this event before, so it has to learn that it is gone.
-      return isChanged && syncTimestamp > 0 && (isTheirs || view.wasFamilyInvited(event))
-        ? view.asDeleted(event)
-        : [];
-    });
-    return { eventFixtures };
+    const events = [...view.calendar.events.values()];
+    return { eventFixtures: events.flatMap((event) => eventForSync(view, event, syncTimestamp) ?? []) };
   },
 
   getEventFixture: ({ eventFixtureId }, session) => {
@@ -79,114 +67,41 @@ export const eventHandlers: Handlers<EventsMethods> = {
     return { eventFixture: view.show(view.find(eventFixtureId)) };
   },
 
-  saveEvent: (change, session) => {
-    if (isOnlyReport(change, session)) return saveReportLink(change, session);
+  saveEvent: (request, session) => {
+    if (isOnlyReport(request, session)) return saveReportLink(request, session);
 
-    const {
-      eventFixtureId: named,
-      updateFields = {},
-      includeSubContactLabels,
-      sendPrompts,
-      onlyNonResponders,
-      publishICal,
-      series,
-    } = change;
-    const { world, club, userId, clubRecord } = session;
     const view = new EventView(session);
-    const isNew = isMissingId(named);
-    const labelIds = (change.contactLabelIds ?? updateFields.contactLabelIds)?.map(
-      (id) => label(session, id, 'see').contactLabelId,
-    );
-    // Remove duplicates. Otherwise, a request could make the stored list very long.
-    const asked = labelIds && [...new Set(labelIds)];
-    const chosen = asked && includeSubContactLabels ? withTeamsBelow({ world, club }, asked) : asked;
-    const before = change.before as Partial<EventFixture> | undefined;
-    const known = isNew
-      ? {
-          ...defaultEvent,
-          eventFixtureId: world.nextId('eventFixture'),
-          creatorId: userId,
-          contactLabelIds: [],
-        }
-      : view.findManaged(named);
-    const teams = chosen && mergeChanges(before?.contactLabelIds, chosen, known.contactLabelIds);
-    const sent = allowedChanges(updateFields as Partial<EventFixture>, eventWriters, () => true);
-    const event: StoredEvent = {
-      ...known,
-      ...mergeIntoLatest<StoredEvent>(known, sent, before),
-      ...(!isNew && mergeWithLatestResult(view, session, known, change)),
-      addressBookId: clubRecord.addressBookId,
-      contactLabelIds: teams ?? known.contactLabelIds,
-      editedDate: nextEditedDate(view),
-      changedDate: undefined,
-    };
+    const isNew = isMissingId(request.eventFixtureId);
+    const requestedTeamIds = readRequestedTeamIds(request, session);
+    const previousEvent = isNew ? createEvent(session) : view.findManaged(request.eventFixtureId);
+    const event = applyRequest(view, session, request, previousEvent, requestedTeamIds);
+    refuseUnless(!isNew || session.canPlanEvents, 'Only managers of a team can do this');
+    refuseUnlessCanInvite(view, event, previousEvent);
+    refuseInvalidEvent(event);
     if (isNew) {
-      refuseUnless(session.canPlanEvents, 'Only managers of a team can do this');
-    }
-    refuseUnlessCanInvite(view, event, known);
-    refuseUnless(event.title?.trim(), 'An event needs a title');
-    refuseUnless(event.startDate > 0, 'An event needs a time');
-    const times = [event.startDate, event.matchTime, event.meetTime, event.endDate].map((time) => time ?? -1);
-    refuseUnless(times.every(isValidTimestamp), 'This isn’t a valid time');
-    if (isNew) {
-      event.batchId = view.calendar.batchIdFor(event, series);
+      event.batchId = view.calendar.batchIdFor(event, request.series);
     }
 
-    const places = new Map(isNew ? [] : view.calendar.inviteesOf(known));
+    const previousInvitees = new Map(isNew ? [] : view.calendar.inviteesOf(previousEvent));
     // People haven’t been told about a draft yet, so for them it is new, and not changed.
-    const wasTold = !isNew && view.calendar.isVisibleToInvitees(known);
-    const invited = membersOfTeams({ world, club }, event.contactLabelIds, event.eventType === 'Social');
-    if (isNew || teams) {
-      const isAsked = new Set(invited.map(({ userAccountId }) => userAccountId));
-      const guests = [...places.values()]
-        .filter((place) => !isAsked.has(place.userAccountId) && staysAsGuest(view, known, place))
-        .map((place) => ({ ...place, roleInTeam: 'Guest' }));
-      view.calendar.replaceInvitees(event, invited, guests);
+    const wasVisible = !isNew && view.calendar.isVisibleToInvitees(previousEvent);
+    if (isNew || requestedTeamIds) {
+      inviteTeams(view, event, previousEvent, previousInvitees);
     }
     if (!isNew) {
-      askAgainAfterMove(view, event, known);
+      askAgainAfterMove(view, event, previousEvent);
     }
     view.calendar.events.set(event.eventFixtureId, event);
-    const nowInvited = view.calendar.inviteesOf(event);
-    const left = [...places.keys()].filter((id) => !nowInvited.has(id));
-    // The event is saved. If telling people about it fails, the manager shouldn’t have to save it again.
-    runInBackground(() => {
-      if (!sendPrompts) return;
 
-      const isMoved = timeAndPlaceFields.some((name) => !isDeepStrictEqual(event[name], known[name]));
-      const silent = new Set(
-        view.calendar.inviteesWithoutAnswer(event).map(({ userAccountId }) => userAccountId),
-      );
-      const asked = onlyNonResponders ? [...silent] : [...nowInvited.keys()];
-      const userIds = withoutAccompanyingGuardians(view, session, event, asked);
-      const reason = updateFields.notificationText;
-      const hasNews = isMoved || isCancelled(event);
-      // People who have answered only hear what has changed. People who are newly invited are asked to answer, even if
-      // they were invited before.
-      const hearsNews = (id: number) => wasTold && places.has(id) && (hasNews || !silent.has(id));
-      const knew = userIds.filter(hearsNews);
-      const others = userIds.filter((id) => !hearsNews(id));
-      const isOneOfMany = isNew || publishICal === false;
-      const telling = { reason, isOneOfMany };
-      const isAsked =
-        others.length > 0 && sendEventNews(view, session, event, 'invited', { ...telling, userIds: others });
-      // Parents who are asked to answer for one child get the manager’s note in that message. They need no second
-      // message about another child who has already answered.
-      const except = (!hasNews && isAsked) || undefined;
-      if (knew.length) {
-        sendEventNews(view, session, event, 'changed', {
-          ...telling,
-          userIds: knew,
-          before: known,
-          except,
-        });
-      }
-      if (left.length && isUpcoming(known)) {
-        sendEventNews(view, session, known, 'withdrawn', { userIds: left });
-      }
-    });
-    runInBackground(() => pushChangedEvent(view, session, event, isNew ? undefined : known, left));
-    if (hasScore(event) && !hasScore(known)) {
+    const invitees = view.calendar.inviteesOf(event);
+    const removedUserIds = [...previousInvitees.keys()].filter((id) => !invitees.has(id));
+    const savedEvent = { event, isNew, wasVisible, previousEvent, previousInvitees, removedUserIds };
+    // The event is saved. If telling people about it fails, the manager shouldn’t have to save it again.
+    runInBackground(() => sendNewsOfSavedEvent(view, session, request, savedEvent));
+    runInBackground(() =>
+      pushChangedEvent(view, session, event, isNew ? undefined : previousEvent, removedUserIds),
+    );
+    if (hasScore(event) && !hasScore(previousEvent)) {
       runInBackground(() => markQuestionsAsRead(view, session, event));
     }
     return { eventFixture: view.show(event) };
@@ -195,98 +110,97 @@ export const eventHandlers: Handlers<EventsMethods> = {
   pushEventUpdate: ({ eventFixtureId }, session) => {
     const view = new EventView(session);
     const event = view.findToMarkPresence(eventFixtureId);
-    const people = userIdsWithEvent(view, session, event);
-    session.push('pushEventUpdate', { eventFixture: sendableEvent(event) }, people);
+    const userIds = userIdsWithEvent(view, session, event);
+    session.push('pushEventUpdate', { eventFixture: sendableEvent(event) }, userIds);
     return {};
   },
 
-  cancelEventFixture: ({ eventFixtureId, notifyAll }, session) =>
-    changeEvent(session, eventFixtureId, notifyAll !== false && 'cancelled', (event) => ({
+  cancelEventFixture: ({ eventFixtureId, notifyAll }, session) => {
+    const cancel = ({ responseOptions }: StoredEvent): Partial<StoredEvent> => ({
       cancelledDate: Date.now(),
       responseOptions: {
-        ...event.responseOptions,
-        cancelledById: event.responseOptions?.cancelledById ?? session.userId,
+        ...responseOptions,
+        cancelledById: responseOptions?.cancelledById ?? session.userId,
       },
-    })),
+    });
+    return changeEvent(session, eventFixtureId, cancel, notifyAll === false ? undefined : 'cancelled');
+  },
 
-  reinstateEventFixture: ({ eventFixtureId, notifyAll }, session) =>
-    changeEvent(session, eventFixtureId, notifyAll !== false && 'reinstated', ({ responseOptions }) => ({
+  reinstateEventFixture: ({ eventFixtureId, notifyAll }, session) => {
+    const reinstate = ({ responseOptions }: StoredEvent): Partial<StoredEvent> => ({
       cancelledDate: -1,
       responseOptions: { ...responseOptions, cancelledById: undefined, cancelledMessage: undefined },
-    })),
+    });
+    return changeEvent(session, eventFixtureId, reinstate, notifyAll === false ? undefined : 'reinstated');
+  },
 
   deleteEvent: ({ eventFixtureId }, session) =>
-    changeEvent(session, eventFixtureId, false, (event) => {
+    changeEvent(session, eventFixtureId, (event) => {
       const { userId: userAccountId, rights, clubRecord } = session;
-      const isAllowed = canDeleteEvent(event, { userAccountId, clubAdmin: rights.clubAdmin }, clubRecord);
-      refuseUnless(isAllowed, 'Only the person who created this event or an administrator can delete it');
+      const canDelete = canDeleteEvent(event, { userAccountId, clubAdmin: rights.clubAdmin }, clubRecord);
+      refuseUnless(canDelete, 'Only the person who created this event or an administrator can delete it');
       return { deletedDate: Date.now() };
     }),
 
-  publishEvent: async ({ eventFixtureId }, session) => {
+  publishEvent: async ({ eventFixtureId: requestedId }, session) => {
     // Everybody who sees an event may share it.
-    const event = new EventView(session).find(eventFixtureId);
+    const event = new EventView(session).find(requestedId);
     refuseUnless(isExistingEvent(event), 'This event has been deleted');
     refuseUnless(isPublicEvent(event), 'This event is still a draft, so it doesn’t have a public page yet');
-    const { eventFixtureId: id } = event;
+
+    const { eventFixtureId } = event;
     const { world, club, userId } = session;
-    sharedEventIdsOf(world).add(id);
+    sharedEventIdsOf(world).add(eventFixtureId);
     try {
-      const order = { isPublishing: true, changes: 'none' } as const;
-      await rendererOf(world).render(club, `page=events/event/${id}`, userId, order);
-      return { htmlUrl: `${world.origin}/sites/${club}/events/event/${id}` };
+      const options = { isPublishing: true, changes: 'none' } as const;
+      await rendererOf(world).render(club, `page=events/event/${eventFixtureId}`, userId, options);
+      return { htmlUrl: `${world.origin}/sites/${club}/events/event/${eventFixtureId}` };
     } catch {
       // If the page can’t be drawn, for example without a browser, return the address of a plain page.
-      return { htmlUrl: `${world.origin}/brivel/events/event/${club}/${id}` };
+      return { htmlUrl: `${world.origin}/brivel/events/event/${club}/${eventFixtureId}` };
     }
   },
 
-  clubEvents: ({ startDate, endDate, eventTypes, contactLabelIds }, session) => {
+  clubEvents: ({ startDate, endDate, eventTypes, contactLabelIds = [] }, session) => {
     const view = new EventView(session);
-    const asked = new Set(
-      contactLabelIds?.length
-        ? withTeamsBelow(
-            session,
-            contactLabelIds.map((id) => label(session, id, 'see').contactLabelId),
-          )
-        : [],
+    const requestedTeamIds = contactLabelIds.map((id) => label(session, id, 'see').contactLabelId);
+    const teamIds = new Set(withTeamsBelow(session, requestedTeamIds));
+    const isRequested = (event: StoredEvent) => {
+      const isInPeriod = event.startDate >= startDate && event.startDate <= endDate;
+      const hasType = !eventTypes?.length || eventTypes.includes(event.eventType);
+      const isForTeams = !teamIds.size || event.contactLabelIds.some((id) => teamIds.has(id));
+      return isInPeriod && hasType && isForTeams;
+    };
+    const events = [...view.calendar.events.values()].filter(
+      (event) => isRequested(event) && view.canSee(event),
     );
-    const found = [...view.calendar.events.values()].filter(
-      (event) =>
-        event.startDate >= startDate &&
-        event.startDate <= endDate &&
-        (!eventTypes?.length || eventTypes.includes(event.eventType)) &&
-        (!asked.size || event.contactLabelIds.some((id) => asked.has(id))) &&
-        view.canSee(event),
-    );
-    return { eventFixtures: found.map((event) => view.show(event)) };
+    return { eventFixtures: events.map((event) => view.show(event)) };
   },
 
   productEventFixtures: ({ stripeProductId }, session) => {
     const view = new EventView(session);
-    const linked = view
-      .visibleEvents()
-      .filter(
-        (event) =>
-          isExistingEvent(event) && event.stripeProductIds?.some((id) => matchesId(stripeProductId, id)),
-      );
-    return { eventFixtures: linked.map((event) => view.show(event)) };
+    const events = view.visibleEvents().filter((event) => {
+      const hasProduct = event.stripeProductIds?.some((id) => matchesId(stripeProductId, id));
+      return hasProduct && isExistingEvent(event);
+    });
+    return { eventFixtures: events.map((event) => view.show(event)) };
   },
 
   batchEvents: ({ batchId }, session) => {
     const view = new EventView(session);
-    const batch = view.visibleEvents().filter((event) => matchesId(batchId, event.batchId ?? 0));
-    return { eventFixtures: batch.map((event) => view.show(event)) };
+    const events = view.visibleEvents().filter((event) => matchesId(batchId, event.batchId ?? 0));
+    return { eventFixtures: events.map((event) => view.show(event)) };
   },
 };
 
 /** Marks events as changed when tickets were sold, because the number of free places has changed. */
 function markEventsWithNewSales(view: EventView, { world, club }: Session, since: number): void {
   const { events } = view.calendar;
-  for (const { eventFixtureId, editedTimestamp } of ledgerOf(world)(club).findChangedInvoices(
+  const changedInvoices = ledgerOf(world)(club).findChangedInvoices(
     since,
-    isForEvent,
-  )) {
+    ({ eventFixtureId }) => eventFixtureId > 0,
+  );
+  for (const { eventFixtureId, editedTimestamp } of changedInvoices) {
     const event = events.get(eventFixtureId);
     if (event && event.editedDate < editedTimestamp) {
       events.set(eventFixtureId, withEditedDate(event, editedTimestamp));
@@ -294,82 +208,252 @@ function markEventsWithNewSales(view: EventView, { world, club }: Session, since
   }
 }
 
-/**
- * Merges the result of a match with what others have entered meanwhile, perhaps without a network. If two people have
- * changed the same field, the later change wins. If home and away were swapped, each score stays with its team.
- */
+/** Returns what a device has to learn about an event that may have changed since its last sync. */
+function eventForSync(view: EventView, event: StoredEvent, lastSync: number): EventFixture | undefined {
+  const isChanged = event.editedDate > lastSync;
+  // A draft may have become visible without being edited, because the event is close.
+  const isDraft = !!event.publishOptions?.draftEvent;
+  const mayHaveBecomeVisible = isDraft && event.startDate > lastSync;
+  if (!isChanged && !mayHaveBecomeVisible) return undefined;
+
+  // `isInOwnCalendar` is slow, so call it only for events that may be new to the device.
+  const isInOwnCalendar = view.isInOwnCalendar(event);
+  if (isInOwnCalendar && view.canSee(event)) return view.show(event);
+
+  // The device may have stored this event before, so it has to learn that it is gone.
+  const isFirstSync = lastSync <= 0;
+  if (!isChanged || isFirstSync) return undefined;
+  return isInOwnCalendar || view.wasFamilyInvited(event) ? view.asDeleted(event) : undefined;
+}
+
+/** The teams to which a request limits an event, or undefined if it doesn’t change them. */
+function readRequestedTeamIds(request: SaveRequest, session: Session): number[] | undefined {
+  const requestedIds = request.contactLabelIds ?? request.updateFields?.contactLabelIds;
+  if (!requestedIds) return undefined;
+
+  const teamIds = requestedIds.map((id) => label(session, id, 'see').contactLabelId);
+  // Remove duplicates. Otherwise, a request could make the stored list very long.
+  const uniqueTeamIds = [...new Set(teamIds)];
+  return request.includeSubContactLabels ? withTeamsBelow(session, uniqueTeamIds) : uniqueTeamIds;
+}
+
+const createEvent = ({ world, userId }: Session): StoredEvent => ({
+  ...defaultEvent,
+  eventFixtureId: world.nextId('eventFixture'),
+  creatorId: userId,
+  contactLabelIds: [],
+});
+
+/** Returns the event with the requested changes. What others have changed in the meantime stays. */
+function applyRequest(
+  view: EventView,
+  session: Session,
+  request: SaveRequest,
+  latestEvent: StoredEvent,
+  requestedTeamIds: number[] | undefined,
+): StoredEvent {
+  const loadedEvent = request.before as Partial<EventFixture> | undefined;
+  const requestedFields = (request.updateFields ?? {}) as Partial<EventFixture>;
+  const allowedFields = allowedChanges(requestedFields, eventWriters, () => true);
+  const isNew = isMissingId(request.eventFixtureId);
+  const resultFields = isNew ? {} : mergeWithLatestResult(view, session, latestEvent, request);
+  const contactLabelIds = requestedTeamIds
+    ? mergeChanges(loadedEvent?.contactLabelIds, requestedTeamIds, latestEvent.contactLabelIds)
+    : latestEvent.contactLabelIds;
+  return {
+    ...latestEvent,
+    ...mergeIntoLatest<StoredEvent>(latestEvent, allowedFields, loadedEvent),
+    ...resultFields,
+    addressBookId: session.clubRecord.addressBookId,
+    contactLabelIds,
+    editedDate: nextEditedDate(view),
+    changedDate: undefined,
+  };
+}
+
+/** Merges the result and statistics of a match with what others have entered meanwhile, perhaps without a network. */
 function mergeWithLatestResult(
+  view: EventView,
+  session: Session,
+  latestEvent: StoredEvent,
+  request: SaveRequest,
+): Partial<StoredEvent> {
+  const resultFields = mergeWithLatestScore(view, session, latestEvent, request);
+  const loadedStatistics = request.statisticsBefore as MatchStatistic[] | undefined;
+  const requestedStatistics = request.updateFields?.statistics as MatchStatistic[] | undefined;
+  if (!Array.isArray(loadedStatistics) || !Array.isArray(requestedStatistics)) return resultFields;
+
+  const latestStatistics = latestEvent.statistics ?? [];
+  const statistics = mergeStatistics(latestStatistics, loadedStatistics, requestedStatistics);
+  return { ...resultFields, statistics };
+}
+
+/**
+ * Merges the score of a match with what others have entered. If two people have changed the same field, the later change
+ * wins. If home and away were swapped, each score stays with its team.
+ */
+function mergeWithLatestScore(
   { calendar }: EventView,
   session: Session,
-  known: StoredEvent,
-  { updateFields = {}, statisticsBefore, before: saw }: SaveRequest,
+  latestEvent: StoredEvent,
+  request: SaveRequest,
 ): Partial<StoredEvent> {
-  const { eventFixtureId, homeScore, awayScore, homeFixture, statistics = [] } = known;
-  const isScored = 'homeScore' in updateFields || 'awayScore' in updateFields;
-  const score = `score ${eventFixtureId}`;
-  const isOlder = isScored && calendar.hasNewerChange(session, score);
-  if (isScored && !isOlder) {
-    calendar.recordChange(session, score);
+  const { updateFields = {} } = request;
+  const changesScore = 'homeScore' in updateFields || 'awayScore' in updateFields;
+  const scoreKey = `score ${latestEvent.eventFixtureId}`;
+  const isOutdated = changesScore && calendar.hasNewerChange(session, scoreKey);
+  if (changesScore && !isOutdated) {
+    calendar.recordChange(session, scoreKey);
   }
-  const [before, after] = [statisticsBefore, updateFields.statistics] as (MatchStatistic[] | undefined)[];
-  const isNoted = Array.isArray(before) && Array.isArray(after);
-  const seen = { ...known, ...(saw as Partial<EventFixture> | undefined) };
-  const isSided = !!saw?.homeFixture && (isScored || 'homeFixture' in updateFields);
-  const mine = { ...seen, ...(updateFields as Partial<EventFixture>) };
-  return {
-    ...(isSided && (isOlder ? mergeResult(mine, seen, known) : mergeResult(known, seen, mine))),
-    ...(isOlder && !isSided && { homeScore, awayScore, homeFixture }),
-    ...(isNoted && { statistics: mergeStatistics(statistics, before, after) }),
-  };
+
+  const changesResult = changesScore || 'homeFixture' in updateFields;
+  const knowsLoadedSide = !!request.before?.homeFixture;
+  if (knowsLoadedSide && changesResult) {
+    const loadedEvent = { ...latestEvent, ...(request.before as Partial<EventFixture>) };
+    const requestedEvent = { ...loadedEvent, ...(updateFields as Partial<EventFixture>) };
+    return isOutdated
+      ? mergeResult(requestedEvent, loadedEvent, latestEvent)
+      : mergeResult(latestEvent, loadedEvent, requestedEvent);
+  }
+  if (!isOutdated) return {};
+
+  const { homeScore, awayScore, homeFixture } = latestEvent;
+  return { homeScore, awayScore, homeFixture };
 }
 
 /**
  * Refuses to invite teams that the person doesn’t manage to a match or training. Teams that were invited before may
  * stay. To a social event, managers may invite everybody.
  */
-function refuseUnlessCanInvite(
-  view: EventView,
-  event: StoredEvent,
-  known: Pick<StoredEvent, 'eventType' | 'contactLabelIds'>,
-) {
-  const { contactLabelIds: teams, eventType } = event;
-  const before = known.eventType === eventType ? known.contactLabelIds : [];
+function refuseUnlessCanInvite(view: EventView, event: StoredEvent, previousEvent: StoredEvent): void {
+  const { contactLabelIds, eventType } = event;
   if (eventType === 'Social') return;
 
-  const added = teams.filter((id) => !before.includes(id));
-  const mayInvite = added.every((id) => view.canManageTeams([id], eventType));
-  refuseUnless(mayInvite, 'Only managers of the team can do this');
+  const hasSameType = previousEvent.eventType === eventType;
+  const previousTeamIds = hasSameType ? previousEvent.contactLabelIds : [];
+  const addedTeamIds = contactLabelIds.filter((id) => !previousTeamIds.includes(id));
+  const canInvite = addedTeamIds.every((id) => view.canManageTeams([id], eventType));
+  refuseUnless(canInvite, 'Only managers of the team can do this');
+}
+
+function refuseInvalidEvent({ title, startDate, matchTime, meetTime, endDate }: StoredEvent): void {
+  refuseUnless(title?.trim(), 'An event needs a title');
+  refuseUnless(startDate > 0, 'An event needs a time');
+  const times = [startDate, matchTime, meetTime, endDate].map((time) => time ?? -1);
+  refuseUnless(times.every(isValidTimestamp), 'This isn’t a valid time');
+}
+
+/** Invites the members of the event’s teams. Some people stay invited as guests although their team no longer is. */
+function inviteTeams(
+  view: EventView,
+  event: StoredEvent,
+  previousEvent: StoredEvent,
+  previousInvitees: ReadonlyMap<number, EventUser>,
+): void {
+  const members = membersOfInvitedTeams(view.calendar, event);
+  const memberIds = new Set(members.map(({ userAccountId }) => userAccountId));
+  const guests = [...previousInvitees.values()]
+    .filter((invitee) => !memberIds.has(invitee.userAccountId) && staysAsGuest(view, previousEvent, invitee))
+    .map((invitee) => ({ ...invitee, roleInTeam: 'Guest' }));
+  view.calendar.replaceInvitees(event, members, guests);
 }
 
 /**
  * Whether somebody stays invited although their team no longer is: guests, selected players and people who have paid.
  * After the event, everybody who has answered stays on the list.
  */
-function staysAsGuest({ calendar }: EventView, event: StoredEvent, place: EventUser): boolean {
-  const { roleInTeam, responseType, userAccountId } = place;
-  if (roleInTeam === 'Guest' || isSelected(place) || (!isUpcoming(event) && responseType)) return true;
-  return !!soldPlacesByEvent(calendar).get(event.eventFixtureId)?.paymentTimes.get(userAccountId);
+function staysAsGuest({ calendar }: EventView, event: StoredEvent, invitee: EventUser): boolean {
+  const { roleInTeam, responseType, userAccountId } = invitee;
+  const hasAnsweredPastEvent = !!responseType && !isUpcoming(event);
+  if (roleInTeam === 'Guest' || isSelected(invitee) || hasAnsweredPastEvent) return true;
+
+  const paymentTimes = soldPlacesByEvent(calendar).get(event.eventFixtureId)?.paymentTimes;
+  return !!paymentTimes?.get(userAccountId);
 }
 
 /** If the event has moved to another day, people have to answer and confirm again. */
-function askAgainAfterMove({ calendar }: EventView, event: StoredEvent, known: StoredEvent): void {
-  if (calendar.isSameDay(event.startDate, known.startDate) || !isUpcoming(event)) return;
-  calendar.rememberPreviousStart(known);
-  const places = calendar.inviteesOf(known);
-  for (const place of places.values()) {
-    if ((place.acknowledgedSelection ?? -1) > 0) {
-      places.set(place.userAccountId, { ...place, acknowledgedSelection: -1 });
+function askAgainAfterMove({ calendar }: EventView, event: StoredEvent, previousEvent: StoredEvent): void {
+  const isMoved = !calendar.isSameDay(event.startDate, previousEvent.startDate);
+  if (!isMoved || !isUpcoming(event)) return;
+
+  calendar.rememberPreviousStart(previousEvent);
+  const invitees = calendar.inviteesOf(previousEvent);
+  for (const invitee of invitees.values()) {
+    const hasConfirmedSelection = (invitee.acknowledgedSelection ?? -1) > 0;
+    if (hasConfirmedSelection) {
+      invitees.set(invitee.userAccountId, { ...invitee, acknowledgedSelection: -1 });
     }
+  }
+}
+
+/** An event that a manager has just saved, and how it was before. */
+interface SavedEvent {
+  event: StoredEvent;
+  isNew: boolean;
+  /** Whether invited people could already see the event before. */
+  wasVisible: boolean;
+  previousEvent: StoredEvent;
+  previousInvitees: ReadonlyMap<number, EventUser>;
+  /** The people who are no longer invited. */
+  removedUserIds: readonly number[];
+}
+
+/**
+ * Sends messages about a saved event. People who have answered only hear what has changed. People who are newly invited
+ * are asked to answer, even if they were invited before.
+ */
+function sendNewsOfSavedEvent(
+  view: EventView,
+  session: Session,
+  { sendPrompts, onlyNonResponders, publishICal, updateFields = {} }: SaveRequest,
+  savedEvent: SavedEvent,
+): void {
+  if (!sendPrompts) return;
+
+  const { event, isNew, wasVisible, previousEvent, previousInvitees, removedUserIds } = savedEvent;
+  const isMoved = timeAndPlaceFields.some((name) => !isDeepStrictEqual(event[name], previousEvent[name]));
+  const hasImportantChange = isMoved || isCancelled(event);
+  const unansweredIds = new Set(
+    view.calendar.inviteesWithoutAnswer(event).map(({ userAccountId }) => userAccountId),
+  );
+  const inviteeIds = onlyNonResponders ? unansweredIds : view.calendar.inviteesOf(event).keys();
+  const receiverIds = withoutAccompanyingGuardians(view, session, event, [...inviteeIds]);
+  const hearsOfChange = (userId: number) => {
+    const knewEvent = wasVisible && previousInvitees.has(userId);
+    return knewEvent && (hasImportantChange || !unansweredIds.has(userId));
+  };
+  const changeReceiverIds = receiverIds.filter(hearsOfChange);
+  const invitedIds = receiverIds.filter((userId) => !hearsOfChange(userId));
+
+  const options = {
+    reason: updateFields.notificationText,
+    isOneOfMany: isNew || publishICal === false,
+  };
+  const invitationReaderIds = invitedIds.length
+    ? sendEventNews(view, session, event, 'invited', { ...options, userIds: invitedIds })
+    : undefined;
+  if (changeReceiverIds.length) {
+    sendEventNews(view, session, event, 'changed', {
+      ...options,
+      userIds: changeReceiverIds,
+      before: previousEvent,
+      // Parents who are asked to answer for one child get the manager’s note in that message. They need no second
+      // message about another child who has already answered.
+      except: hasImportantChange ? undefined : invitationReaderIds,
+    });
+  }
+  if (removedUserIds.length && isUpcoming(previousEvent)) {
+    sendEventNews(view, session, previousEvent, 'withdrawn', { userIds: removedUserIds });
   }
 }
 
 /** A time for the next change. It is later than that of every earlier change, so that a sync can tell them apart. */
 export function nextEditedDate({ calendar }: EventView): number {
-  let latest = 0;
+  let lastEditedDate = 0;
   for (const { editedDate } of calendar.events.values()) {
-    latest = Math.max(latest, editedDate);
+    lastEditedDate = Math.max(lastEditedDate, editedDate);
   }
-  return Math.max(Date.now(), latest + 1);
+  return Math.max(Date.now(), lastEditedDate + 1);
 }
 
 /**
@@ -377,19 +461,17 @@ export function nextEditedDate({ calendar }: EventView): number {
  * follow all matches.
  */
 export function userIdsWithEvent({ calendar }: EventView, session: Session, event: StoredEvent): number[] {
-  const places = calendar.inviteesOf(event);
-  const isAnnounced = calendar.isVisibleToInvitees(event);
-  return session.world
-    .members(session.club)
-    .filter(
-      (member) =>
-        isEventManager(session, event, member.userAccountId) ||
-        (isAnnounced && (places.has(member.userAccountId) || followsMatch(session.world, member, event))),
-    )
-    .flatMap(({ userAccountId, guardianIds }) => [
-      userAccountId,
-      ...(isAnnounced && places.has(userAccountId) ? guardianIds : []),
-    ]);
+  const { world, club } = session;
+  const invitees = calendar.inviteesOf(event);
+  const isVisible = calendar.isVisibleToInvitees(event);
+  return world.members(club).flatMap((member) => {
+    const { userAccountId, guardianIds } = member;
+    const seesAsInvitee = isVisible && invitees.has(userAccountId);
+    if (seesAsInvitee) return [userAccountId, ...guardianIds];
+
+    const seesAsFollower = isVisible && followsMatch(world, member, event);
+    return seesAsFollower || isEventManager(session, event, userAccountId) ? [userAccountId] : [];
+  });
 }
 
 /**
@@ -400,120 +482,153 @@ export function pushChangedEvent(
   view: EventView,
   session: Session,
   event: StoredEvent,
-  before?: StoredEvent,
-  left: readonly number[] = [],
+  previousEvent?: StoredEvent,
+  removedUserIds: readonly number[] = [],
 ): void {
-  const people = userIdsWithEvent(view, session, event);
-  if (left.length || !isExistingEvent(event) || isCancelled(event)) {
-    removeEventQuestions(view.calendar, event);
+  const { calendar } = view;
+  const userIds = userIdsWithEvent(view, session, event);
+  const takesPlace = isExistingEvent(event) && !isCancelled(event);
+  if (removedUserIds.length || !takesPlace) {
+    removeEventQuestions(calendar, event);
   }
-  session.push('saveEvent', { eventFixture: sendableEvent(event) }, people);
-  for (const follow of session.world.calendarListeners) {
-    follow(session.club);
-  }
-  removeFromCalendars(left, people, view, session, event);
-  if (!before || view.calendar.isVisibleToInvitees(event) || !view.calendar.isVisibleToInvitees(before))
-    return;
+  session.push('saveEvent', { eventFixture: sendableEvent(event) }, userIds);
+  notifyCalendarListeners(session);
+  removeFromCalendars(view, session, event, removedUserIds, userIds);
 
-  const knew = userIdsWithEvent(view, session, before).filter((id) => !people.includes(id));
-  session.push('saveEvent', { eventFixture: view.asDeleted(event) }, knew);
+  const isHiddenNow =
+    !!previousEvent && !calendar.isVisibleToInvitees(event) && calendar.isVisibleToInvitees(previousEvent);
+  if (isHiddenNow) {
+    const previousUserIds = userIdsWithEvent(view, session, previousEvent);
+    const excludedUserIds = previousUserIds.filter((id) => !userIds.includes(id));
+    session.push('saveEvent', { eventFixture: view.asDeleted(event) }, excludedUserIds);
+  }
 }
 
 /**
- * Removes the event from the calendars of the people in `left` and of their guardians. Anybody who is also in `people`
- * is still invited and keeps the event.
+ * Removes the event from the calendars of people who are no longer invited, and of their guardians. People in
+ * `stayingUserIds` keep the event, for example because another of their children is invited.
  */
 export function removeFromCalendars(
-  left: readonly number[],
-  people: readonly number[],
   view: EventView,
   session: Session,
   event: StoredEvent,
+  removedUserIds: readonly number[],
+  stayingUserIds: readonly number[],
 ): void {
-  const gone = left
-    .flatMap((id) => [id, ...(session.world.membership(session.club, id)?.guardianIds ?? [])])
-    .filter((id) => !people.includes(id));
-  if (gone.length) {
-    session.push('saveEvent', { eventFixture: view.asDeleted(event) }, gone);
+  const { world, club } = session;
+  const familyIds = removedUserIds.flatMap((id) => [id, ...(world.membership(club, id)?.guardianIds ?? [])]);
+  const receiverIds = familyIds.filter((id) => !stayingUserIds.includes(id));
+  if (receiverIds.length) {
+    session.push('saveEvent', { eventFixture: view.asDeleted(event) }, receiverIds);
   }
 }
 
 /** Marks questions about an event as read, if the person has answered or the result is known. */
 export function markQuestionsAsRead({ calendar }: EventView, session: Session, event: StoredEvent): void {
-  const places = calendar.inviteesOf(event);
-  const toCome = (id: number) => {
-    const place = places.get(id);
-    return !!place && calendar.hasToAnswer(event, place);
+  const invitees = calendar.inviteesOf(event);
+  const openQuestions = {
+    toCome: (userId: number) => {
+      const invitee = invitees.get(userId);
+      return !!invitee && calendar.hasToAnswer(event, invitee);
+    },
+    result: !hasScore(event),
   };
-  const still = { toCome, result: !hasScore(event) };
-  notificationsOf(session.world).readQuestions(event.eventFixtureId, still, session);
+  notificationsOf(session.world).readQuestions(event.eventFixtureId, openQuestions, session);
 }
-
-type SaveRequest = HandlerRequest<'saveEvent'>;
 
 /**
  * Whether a request only publishes a report about an event, by somebody who was asked to write it. All other changes
  * are for managers.
  */
 function isOnlyReport({ eventFixtureId, updateFields = {} }: SaveRequest, session: Session): boolean {
-  if (isMissingId(eventFixtureId) || Object.keys(updateFields).join() !== 'publishOptions') return false;
+  const isPublishOptionsOnly = Object.keys(updateFields).join() === 'publishOptions';
+  if (isMissingId(eventFixtureId) || !isPublishOptionsOnly) return false;
+
   const view = new EventView(session);
   const event = view.find(eventFixtureId);
   return isExistingEvent(event) && !view.canManage(event) && view.canWriteReport(event);
 }
 
-function saveReportLink({ eventFixtureId: named, updateFields }: SaveRequest, session: Session) {
+/** Links an event with its report on the club’s website, or removes the link. */
+function saveReportLink({ eventFixtureId: requestedId, updateFields }: SaveRequest, session: Session) {
   const view = new EventView(session);
-  const known = view.find(named);
-  const { eventFixtureId } = known;
-  const isLive = updateFields?.publishOptions?.reportUrl === `events/reports/${eventFixtureId}`;
-  const reportUrl = isLive ? `events/reports/${eventFixtureId}` : undefined;
-  const publishOptions = { ...known.publishOptions, reportUrl };
-  const event = { ...withEditedDate(known, nextEditedDate(view)), publishOptions };
+  const previousEvent = view.find(requestedId);
+  const { eventFixtureId } = previousEvent;
+  const expectedUrl = `events/reports/${eventFixtureId}`;
+  const isPublished = updateFields?.publishOptions?.reportUrl === expectedUrl;
+  const event: StoredEvent = {
+    ...withEditedDate(previousEvent, nextEditedDate(view)),
+    publishOptions: { ...previousEvent.publishOptions, reportUrl: isPublished ? expectedUrl : undefined },
+  };
   view.calendar.events.set(eventFixtureId, event);
-  pushChangedEvent(view, session, event, known);
+  pushChangedEvent(view, session, event, previousEvent);
   return { eventFixture: view.show(event) };
 }
 
+/** Cancels, reinstates or deletes an event. With `news`, the invited people are told. */
 function changeEvent(
   session: Session,
-  named: UntrustedId,
-  news: 'cancelled' | 'reinstated' | false,
-  fields: (event: StoredEvent) => Partial<StoredEvent>,
+  requestedId: UntrustedId,
+  getChanges: (event: StoredEvent) => Partial<StoredEvent>,
+  news?: 'cancelled' | 'reinstated',
 ) {
   const view = new EventView(session);
-  const known = view.findManaged(named);
-  const event = { ...known, ...fields(known), editedDate: nextEditedDate(view), changedDate: undefined };
-  view.calendar.events.set(known.eventFixtureId, event);
-  // Outstanding payments for a cancelled event must not go through any more.
-  if (isCancelled(event) || !isExistingEvent(event)) {
-    ledgerOf(session.world)(session.club).cancelPayments(
-      (one) => one.eventFixtureId === event.eventFixtureId,
-    );
+  const previousEvent = view.findManaged(requestedId);
+  const event: StoredEvent = {
+    ...previousEvent,
+    ...getChanges(previousEvent),
+    editedDate: nextEditedDate(view),
+    changedDate: undefined,
+  };
+  const { eventFixtureId } = event;
+  view.calendar.events.set(eventFixtureId, event);
+
+  const takesPlace = isExistingEvent(event) && !isCancelled(event);
+  if (!takesPlace) {
+    // Outstanding payments for a cancelled event must not go through any more.
+    const ledger = ledgerOf(session.world)(session.club);
+    ledger.cancelPayments((invoice) => invoice.eventFixtureId === eventFixtureId);
   }
-  // Only tell people about events that are still to come, and only once if two managers cancel an event at the same
-  // time.
-  if (news && isUpcoming(event) && isCancelled(event) !== isCancelled(known)) {
-    const isOff = news === 'cancelled';
-    const reason = isOff ? event.responseOptions?.cancelledMessage : undefined;
-    sendEventNews(view, session, event, news, { reason, ...(isOff && { paid: paidFor(session, event) }) });
+  // If two managers cancel an event at the same time, people are only told once.
+  const hasChanged = isCancelled(event) !== isCancelled(previousEvent);
+  if (news && hasChanged && isUpcoming(event)) {
+    sendCancellationNews(view, session, event, news);
   }
-  pushChangedEvent(view, session, event, known);
+  pushChangedEvent(view, session, event, previousEvent);
   return { eventFixture: view.show(event) };
+}
+
+function sendCancellationNews(
+  view: EventView,
+  session: Session,
+  event: StoredEvent,
+  news: 'cancelled' | 'reinstated',
+): void {
+  if (news === 'reinstated') {
+    sendEventNews(view, session, event, 'reinstated');
+    return;
+  }
+  sendEventNews(view, session, event, 'cancelled', {
+    reason: event.responseOptions?.cancelledMessage,
+    paidAmountOf: createPaidAmountLookup(session, event),
+  });
 }
 
 /**
  * Returns a function that says how much these people have paid for a cancelled event, so that the letter can mention a
  * refund.
  */
-function paidFor({ world, club, clubRecord }: Session, { eventFixtureId }: StoredEvent) {
-  const paid = ledgerOf(world)(club).findInvoices(
+function createPaidAmountLookup({ world, club, clubRecord }: Session, { eventFixtureId }: StoredEvent) {
+  const paidInvoices = ledgerOf(world)(club).findInvoices(
     (invoice) => invoice.eventFixtureId === eventFixtureId && isPaymentReceived(invoice),
   );
-  return (people: readonly number[]) => {
-    const own = paid.filter(({ userAccountId }) => people.includes(userAccountId));
-    const [first] = own;
-    return first && LocaleFormatter.of(clubRecord).money(sumAmounts(own.map(chargedAmount)), first.currency);
+  return (userIds: readonly number[]): string | undefined => {
+    const invoices = paidInvoices.filter(({ userAccountId }) => userIds.includes(userAccountId));
+    const [firstInvoice] = invoices;
+    if (!firstInvoice) return undefined;
+
+    const total = sumAmounts(invoices.map(chargedAmount));
+    return LocaleFormatter.of(clubRecord).money(total, firstInvoice.currency);
   };
 }
 
@@ -522,10 +637,15 @@ export function attendanceOf(session: Session, userAccountId: number, from: numb
   const view = new EventView(session);
   const { calendar } = view;
   const member = session.world.membership(session.club, userAccountId);
-  return [...calendar.events.values()].flatMap((event) => {
-    const isThen = isExistingEvent(event) && event.startDate >= from && event.startDate <= to;
-    if (!member || !isThen || !calendar.isInvited(event, member) || !view.canSee(event)) return [];
-    const known = calendar.inviteesOf(event).get(userAccountId);
-    return { ...sendableEvent(event), eventUserStatus: known ? view.visibleInvitee(event, known) : null };
+  if (!member) return [];
+
+  const events = [...calendar.events.values()].filter((event) => {
+    const isInPeriod = event.startDate >= from && event.startDate <= to;
+    return isInPeriod && isExistingEvent(event) && calendar.isInvited(event, member) && view.canSee(event);
+  });
+  return events.map((event) => {
+    const invitee = calendar.inviteesOf(event).get(userAccountId);
+    const eventUserStatus = invitee ? view.visibleInvitee(event, invitee) : null;
+    return { ...sendableEvent(event), eventUserStatus };
   });
 }

@@ -9,8 +9,14 @@ import type { EventFixture, EventsMethods, EventUser } from '@common/wire/events
 import { DateTime } from 'luxon';
 import { setImmediate } from 'node:timers/promises';
 import { chatsOf } from '../chats/state';
-import { member } from '../contacts/record-access';
-import { type Handlers, refuseUnless, type Session, type UntrustedId } from '../handlers';
+import { member as openMember } from '../contacts/record-access';
+import {
+  type HandlerRequest,
+  type Handlers,
+  refuseUnless,
+  type Session,
+  type UntrustedId,
+} from '../handlers';
 import { soldPlacesByEvent } from '../payments/invoices/places';
 import { matchesId } from '../record-access';
 import { refuseLongList } from '../shapes';
@@ -19,9 +25,8 @@ import type { Member } from '../world';
 import { markQuestionsAsRead, nextEditedDate, removeFromCalendars, userIdsWithEvent } from './events';
 import { notifyOfAnswer, removeEventQuestions } from './reminders';
 import {
-  type Calendar,
   isEventManager,
-  membersOfTeams,
+  membersOfInvitedTeams,
   removeFromEventChat,
   sendableEvent,
   type StoredEvent,
@@ -30,397 +35,509 @@ import {
 import { announceSelectionLater, sendEventNews } from './tell';
 import { EventView } from './view';
 
-const MOST_AHEAD = 100;
+/** Longer lists of invited people are only loaded when the event is on the screen. */
+const MAX_PRELOADED_INVITEES = 100;
 
 export const invitedHandlers: Handlers<EventsMethods> = {
   eventFixtureUsers: ({ eventFixtureId, isOpened }, session) => {
     const view = new EventView(session);
     const event = view.find(eventFixtureId);
-    const places = view.calendar.inviteesOf(event);
-    // Parents look at the event for their children, too, so mark it as viewed for the whole family.
-    const readers = isOpened
-      ? [...places.values()].filter((place) => session.canActFor(place.userAccountId))
-      : [];
-    for (const place of readers) {
-      places.set(place.userAccountId, { ...place, lastViewedDate: Date.now() });
+    if (isOpened) {
+      markAsViewed(view, session, event);
     }
     return { eventFixtureId: event.eventFixtureId, eventUsers: view.visibleInvitees(event) };
   },
 
-  eventFixturesUsers: ({ eventFixtureIds, ahead }, session) => {
+  eventFixturesUsers: ({ eventFixtureIds, ahead: isPreloading }, session) => {
     refuseLongList(eventFixtureIds, MAX_EVENTS_PER_REQUEST);
     const view = new EventView(session);
-    // Events that the person can’t see get an empty list, because the app may still ask about them.
-    const seen = view.visibleEvents();
-    const lists = [...new Set(eventFixtureIds)].flatMap((id) => {
-      const event = seen.find((one) => matchesId(id, one.eventFixtureId));
-      if (!event) return [[id, []]];
-      // When the app starts, it loads the lists of many events in advance. Long lists are left out then. The app loads
-      // them when the event is on the screen.
-      const isLong = ahead && view.calendar.inviteesOf(event).size > MOST_AHEAD;
-      return isLong ? [] : [[id, view.visibleInvitees(event)]];
+    const visibleEvents = view.visibleEvents();
+    const lists = [...new Set(eventFixtureIds)].flatMap((requestedId) => {
+      const event = visibleEvents.find(({ eventFixtureId }) => matchesId(requestedId, eventFixtureId));
+      // Events that the person can’t see get an empty list, because the app may still ask about them.
+      if (!event) return [[requestedId, []]];
+
+      const isLong = view.calendar.inviteesOf(event).size > MAX_PRELOADED_INVITEES;
+      return isPreloading && isLong ? [] : [[requestedId, view.visibleInvitees(event)]];
     });
     return { eventUsersMap: Object.fromEntries(lists) };
   },
 
-  respondToEvent: (
-    { eventFixtureId, targetUserAccountId: named, responseType, responseMessage },
-    session,
-  ) => {
+  respondToEvent: (request, session) => {
+    const { responseType } = request;
     const view = new EventView(session);
-    const event = view.find(eventFixtureId);
-    const place = view.findInvitee(event, named);
-    const { userAccountId } = place;
+    const event = view.find(request.eventFixtureId);
+    const invitee = view.findInvitee(event, request.targetUserAccountId);
     refuseUnless([null, 'Yes', 'No', 'Maybe'].includes(responseType), 'This isn’t a valid answer');
-    const mayAnswer = session.canActFor(userAccountId) || view.canManage(event);
-    refuseUnless(mayAnswer, 'You can only answer for yourself and your family');
-    // Another member of the family has answered later, while this answer was waiting for a network.
-    const isLate = view.calendar.hasNewerChange(session, wordOn('answer', place), place.respondedDate);
-    if (isLate) return { eventUser: view.visibleInvitee(event, place) };
+    refuseToAnswerForStrangers(view, session, event, invitee);
 
-    view.refuseUnlessCanAnswer(event, place, responseType);
-    view.calendar.recordChange(session, wordOn('answer', place));
-    const fields = {
+    // Another member of the family may have answered later, while this answer was waiting for a network.
+    const answerKey = changeKeyOf('answer', invitee);
+    const isOutdated = view.calendar.hasNewerChange(session, answerKey, invitee.respondedDate);
+    if (isOutdated) return { eventUser: view.visibleInvitee(event, invitee) };
+
+    view.refuseUnlessCanAnswer(event, invitee, responseType);
+    view.calendar.recordChange(session, answerKey);
+    if (isNewsForManagers(view, event, invitee, responseType)) {
+      notifyOfAnswer(session, view.calendar, event, invitee.userAccountId);
+    }
+    const changedInvitee: EventUser = {
+      ...invitee,
       responseType,
-      responseMessage: stringOrEmpty(responseMessage),
+      responseMessage: stringOrEmpty(request.responseMessage),
       respondedDate: session.requestedAt,
     };
-    const hasLooked = session.canActFor(userAccountId) && { lastViewedDate: Date.now() };
-    // The event’s settings say which answers its managers are notified about.
-    const isHeard =
-      responseType && (event.responseOptions?.[responseType]?.push ?? event.eventType === 'Fixture');
-    const isOther =
-      responseType !== place.responseType || !!view.calendar.startOfOutdatedAnswer(event, place);
-    const isNews = isHeard && isOther && isUpcoming(event);
-    if (isNews && !view.canManage(event)) {
-      notifyOfAnswer(session, view.calendar, event, userAccountId);
+    if (session.canActFor(invitee.userAccountId)) {
+      changedInvitee.lastViewedDate = Date.now();
     }
-    return answer(view, session, event, { ...place, ...fields, ...hasLooked });
+    return storeAnswer(view, session, event, changedInvitee);
   },
 
   acknowledgeSelection: ({ eventFixtureId, targetUserAccountId }, session) => {
     const view = new EventView(session);
     const event = view.find(eventFixtureId);
-    const place = view.findInvitee(event, targetUserAccountId);
-    const mayAnswer = session.canActFor(place.userAccountId) || view.canManage(event);
-    refuseUnless(mayAnswer, 'You can only answer for yourself and your family');
-    refuseUnless(isSelected(place), 'You aren’t in the team any more');
-    return answer(view, session, event, { ...place, acknowledgedSelection: Date.now() });
+    const invitee = view.findInvitee(event, targetUserAccountId);
+    refuseToAnswerForStrangers(view, session, event, invitee);
+    refuseUnless(isSelected(invitee), 'You aren’t in the team any more');
+    return storeAnswer(view, session, event, { ...invitee, acknowledgedSelection: Date.now() });
   },
 
-  selectForEvent: ({ notifyUser, position, ...who }, session) =>
-    markPlace(session, who, notifyUser, (place, mark, event, calendar) => {
-      const { responseType, respondedDate, userAccountId } = place;
-      // Selecting players hides their answer. So a manager who hasn’t seen a new “No” can’t select this player.
-      const hasDeclined =
-        responseType === 'No' &&
-        event.eventType === 'Fixture' &&
-        isUpcoming(event) &&
-        !isSelected(place) &&
-        calendar.hasNewerChange(session, wordOn('answer', place), respondedDate);
-      const { firstName = '' } = session.world.personIn(session.club, userAccountId) ?? {};
-      refuseUnless(!hasDeclined, `${firstName} has said “No” in the meantime and isn’t in the team`);
-      return {
-        ...mark('selected', true),
-        ...mark('draftSelection', false),
-        position: position || place.position,
-      };
-    }),
-  draftForEvent: ({ delete: remove, position, ...who }, session) =>
-    markPlace(session, who, false, (place, mark, { eventType }) => ({
-      // If another manager has already selected this player, don’t put them back into the draft. That would hide the
-      // selection again.
-      ...(!(eventType === 'Fixture' && !remove && isSelected(place)) && mark('draftSelection', !remove)),
-      position: position || place.position,
+  selectForEvent: ({ notifyUser, position, ...target }, session) => {
+    const { view, event, invitee } = openToSelect(session, target);
+    refuseToSelectDeclined(view, session, event, invitee);
+    const changes = {
+      ...setSelectionTime(view, session, invitee, 'selected', true),
+      ...setSelectionTime(view, session, invitee, 'draftSelection', false),
+      position: position || invitee.position,
+    };
+    return changeInvitee(view, session, event, invitee, changes, notifyUser);
+  },
+
+  draftForEvent: ({ delete: isRemoved, position, ...target }, session) => {
+    const { view, event, invitee } = openToSelect(session, target);
+    // If another manager has already selected this player, don’t put them back into the draft. That would hide the
+    // selection again.
+    const isInTeam = event.eventType === 'Fixture' && isSelected(invitee);
+    const draftChange =
+      isRemoved || !isInTeam
+        ? setSelectionTime(view, session, invitee, 'draftSelection', !isRemoved)
+        : undefined;
+    const changes = { ...draftChange, position: position || invitee.position };
+    return changeInvitee(view, session, event, invitee, changes);
+  },
+
+  dropFromEvent: ({ notifyUser, ...target }, session) => {
+    const { view, event, invitee } = openToSelect(session, target);
+    const selectionChange = setSelectionTime(view, session, invitee, 'selected', false);
+    const changes = selectionChange && {
+      ...selectionChange,
+      ...setSelectionTime(view, session, invitee, 'draftSelection', false),
+      acknowledgedSelection: -1,
+    };
+    return changeInvitee(view, session, event, invitee, changes, notifyUser);
+  },
+
+  setEventUserType: ({ userType, player, ...target }, session) =>
+    changeUnlessOutdated(session, target, 'role', (invitee) => ({
+      userType: userType === undefined ? invitee.userType : userType || null,
+      player: player ?? invitee.player,
     })),
-  dropFromEvent: ({ notifyUser, ...who }, session) =>
-    markPlace(session, who, notifyUser, (_, mark) => {
-      const dropped = mark('selected', false);
-      return dropped && { ...dropped, ...mark('draftSelection', false), acknowledgedSelection: -1 };
-    }),
-  setEventUserType: ({ userType, player, ...who }, session) =>
-    givePart(session, who, 'role', (place) => ({
-      userType: userType === undefined ? place.userType : userType || null,
-      player: player ?? place.player,
-    })),
-  userPosition: ({ position, ...who }, session) => givePart(session, who, 'position', () => ({ position })),
+
+  userPosition: ({ position, ...target }, session) =>
+    changeUnlessOutdated(session, target, 'position', () => ({ position })),
 
   addEventFixtureUser: ({ eventFixtureId, targetUserAccountId, sendPrompts }, session) => {
     const view = new EventView(session);
     const event = view.findManaged(eventFixtureId);
-    const guest = member(session, targetUserAccountId, 'see');
-    refuseUnless(!guest.waiting, 'We can’t find this member');
-    const known = view.calendar.inviteesOf(event).get(guest.userAccountId);
-    const said = put(view, event, known ?? inviteByName(view, session, event, guest));
-    if (sendPrompts && !known) {
-      sendEventNews(view, session, event, 'invited', { userIds: [guest.userAccountId] });
+    const member = openMember(session, targetUserAccountId, 'see');
+    refuseUnless(!member.waiting, 'We can’t find this member');
+
+    const { userAccountId } = member;
+    const existingInvitee = view.calendar.inviteesOf(event).get(userAccountId);
+    const reply = storeInvitee(view, event, existingInvitee ?? inviteMember(view, event, member));
+    if (sendPrompts && !existingInvitee) {
+      sendEventNews(view, session, event, 'invited', { userIds: [userAccountId] });
     }
-    return said;
+    return reply;
   },
+
   removeEventFixtureUser: ({ eventFixtureId, targetUserAccountId }, session) => {
     const view = new EventView(session);
     const event = view.findManaged(eventFixtureId);
     const eventUser = view.findInvitee(event, targetUserAccountId);
-    view.calendar.uninvite(event, [eventUser.userAccountId]);
-    tellInvited(view, session, touch(view, event), [eventUser.userAccountId]);
+    const removedUserIds = [eventUser.userAccountId];
+    view.calendar.uninvite(event, removedUserIds);
+    announceNewInvitees(view, session, markAsEdited(view, event), removedUserIds);
     return { eventUser };
   },
 
   teamConfirmed: ({ eventFixtureId }, session) => {
     const view = new EventView(session);
     const event = view.findManaged(eventFixtureId);
-    const places = view.calendar.inviteesOf(event);
+    const invitees = view.calendar.inviteesOf(event);
     // Players who have said “No” since they were drafted stay in the draft, so that a manager notices it.
-    const hasDeclined = ({ responseType, respondedDate = -1, draftSelection = -1 }: EventUser) =>
-      event.eventType === 'Fixture' &&
-      isUpcoming(event) &&
-      responseType === 'No' &&
-      respondedDate > draftSelection;
-    const drafted = [...places.values()].filter(
-      (place) => isDraftSelected(place) && (isSelected(place) || !hasDeclined(place)),
+    const draftedPlayers = [...invitees.values()].filter(
+      (invitee) =>
+        isDraftSelected(invitee) && (isSelected(invitee) || !hasDeclinedSinceDraft(event, invitee)),
     );
-    joinChat(
-      session,
-      event,
-      drafted.map(({ userAccountId }) => userAccountId),
-    );
-    for (const place of drafted) {
-      places.set(place.userAccountId, { ...place, selected: Date.now(), draftSelection: -1 });
-      view.calendar.recordChange(session, wordOn('selected', place));
+    addToEventChat(session, event, idsOf(draftedPlayers));
+    for (const player of draftedPlayers) {
+      invitees.set(player.userAccountId, { ...player, selected: Date.now(), draftSelection: -1 });
+      view.calendar.recordChange(session, changeKeyOf('selected', player));
     }
-    const team = [...places.values()].filter(isSelected).map(({ userAccountId }) => userAccountId);
-    sendEventNews(view, session, event, 'selected', { userIds: team });
-    return { eventFixture: view.show(touch(view, event, { teamConfirmed: Date.now() })) };
+
+    const team = [...invitees.values()].filter(isSelected);
+    sendEventNews(view, session, event, 'selected', { userIds: idsOf(team) });
+    return { eventFixture: view.show(markAsEdited(view, event, { teamConfirmed: Date.now() })) };
   },
 
-  resetEventUsers: async ({ eventFixtureIds, eventTypes = [], contactLabelIds = [] }, session) => {
-    refuseLongList(eventFixtureIds ?? [], MAX_EVENTS_PER_REQUEST);
+  resetEventUsers: async (request, session) => {
+    refuseLongList(request.eventFixtureIds ?? [], MAX_EVENTS_PER_REQUEST);
     const view = new EventView(session);
-    eventFixtureIds?.forEach((id) => view.find(id));
-    const isAsked = (event: StoredEvent) =>
-      eventFixtureIds?.some((id) => matchesId(id, event.eventFixtureId)) ??
-      (isUpcoming(event) &&
-        eventTypes.includes(event.eventType) &&
-        event.contactLabelIds.some((team) => contactLabelIds.some((id) => matchesId(id, team))));
-    const asked = view.visibleEvents().filter((event) => isExistingEvent(event) && isAsked(event));
-    const events = asked.filter((event) => view.canManage(event));
-    // If the request asks for all events of a team, some may belong to other managers. These are left out.
-    const isAllowed = eventFixtureIds ? events.length === asked.length : events.length || !asked.length;
-    refuseUnless(isAllowed, 'Only managers of the team can do this');
-    const sold = soldPlacesByEvent(view.calendar);
-    for (const { eventFixtureId } of events) {
+    const eventFixtureIds = findEventsToReset(view, request).map(({ eventFixtureId }) => eventFixtureId);
+    const soldPlaces = soldPlacesByEvent(view.calendar);
+    for (const eventFixtureId of eventFixtureIds) {
       // A whole season of a large club takes long, so let other requests run in between.
       await setImmediate();
       const event = view.calendar.events.get(eventFixtureId);
-      if (!event || !isExistingEvent(event)) continue;
-      const before = view.calendar.inviteesOf(event);
-      const knew =
-        event.eventType === 'Fixture' && isUpcoming(event) && view.calendar.isVisibleToInvitees(event);
-      const members = membersOfTeams(session, event.contactLabelIds, event.eventType === 'Social');
-      const isMember = new Set(members.map(({ userAccountId }) => userAccountId));
-      const paid = sold.get(event.eventFixtureId)?.paymentTimes;
-      // People who have paid stay invited, and so do those who were at a past event.
-      const guests = [...before.values()].filter(
-        (place) =>
-          !isMember.has(place.userAccountId) &&
-          (paid?.get(place.userAccountId) || (!isUpcoming(event) && isSelected(place))),
-      );
-      const kept = guests.map((place) => ({ ...place, roleInTeam: 'Guest' }));
-      const invited = view.calendar.replaceInvitees(event, members, kept);
-      const left = [...before.keys()].filter((id) => !invited.has(id));
-      // Guests who had been selected have to know that they no longer are.
-      const dropped = knew ? left.filter((id) => isSelected(before.get(id))) : [];
-      if (dropped.length) {
-        sendEventNews(view, session, event, 'dropped', { userIds: dropped });
+      if (event && isExistingEvent(event)) {
+        resetInvitees(view, session, event, soldPlaces.get(eventFixtureId)?.paymentTimes);
       }
-      tellInvited(view, session, touch(view, event), left);
     }
-    return { eventFixtureIds: events.map(({ eventFixtureId }) => eventFixtureId) };
+    return { eventFixtureIds };
   },
 
   getPlayerSelection: ({ eventFixtureId }, session) => {
     const view = new EventView(session);
     const event = view.findManaged(eventFixtureId);
-    const zone = session.clubRecord.timezone;
-    const date = ({ startDate }: StoredEvent) => DateTime.fromMillis(startDate, { zone }).toISODate();
-    const others = [...view.calendar.events.values()].filter(
-      (other) =>
-        other !== event &&
-        isExistingEvent(other) &&
-        other.eventType === 'Fixture' &&
-        date(other) === date(event) &&
-        view.canSee(other),
-    );
-    const find = (isPicked: (place?: EventUser) => boolean) => {
-      const lists: Record<string, EventFixture[]> = {};
-      for (const id of view.calendar.inviteesOf(event).keys()) {
-        const found = others.filter((other) => isPicked(view.calendar.inviteesOf(other).get(id)));
-        if (found.length) {
-          lists[id] = found.map((other) => view.show(other));
+    const otherMatches = findOtherMatchesOnDay(view, session, event);
+    const findMatchesByPlayer = (isChosen: (invitee?: EventUser) => boolean) => {
+      const matchesByPlayer: Record<string, EventFixture[]> = {};
+      for (const userId of view.calendar.inviteesOf(event).keys()) {
+        const matches = otherMatches.filter((match) => isChosen(view.calendar.inviteesOf(match).get(userId)));
+        if (matches.length) {
+          matchesByPlayer[userId] = matches.map((match) => view.show(match));
         }
       }
-      return lists;
+      return matchesByPlayer;
     };
-    return { selectedSameDay: find(isSelected), draftedSameDay: find(isDraftSelected) };
+    return {
+      selectedSameDay: findMatchesByPlayer(isSelected),
+      draftedSameDay: findMatchesByPlayer(isDraftSelected),
+    };
   },
 
   usersSelectedEvents: ({ targetUserAccountId, startDate, endDate }, session) => {
     const view = new EventView(session);
-    const { userAccountId } = member(session, targetUserAccountId, 'see');
-    const events = [...view.calendar.events.values()].filter(
-      (event) =>
-        isExistingEvent(event) &&
-        event.startDate >= startDate &&
-        event.startDate <= endDate &&
-        isSelected(view.calendar.inviteesOf(event).get(userAccountId)) &&
-        view.canSee(event),
-    );
+    const { userAccountId } = openMember(session, targetUserAccountId, 'see');
+    const events = [...view.calendar.events.values()].filter((event) => {
+      const isInPeriod = event.startDate >= startDate && event.startDate <= endDate;
+      if (!isInPeriod || !isExistingEvent(event)) return false;
+
+      return isSelected(view.calendar.inviteesOf(event).get(userAccountId)) && view.canSee(event);
+    });
     // People who aren’t managers only learn who was selected if the team is visible to them.
-    const places = events.flatMap(
-      (event) => view.visibleInvitees(event).find((place) => place.userAccountId === userAccountId) ?? [],
+    const visibleEntries = events.flatMap(
+      (event) => view.visibleInvitees(event).find((invitee) => invitee.userAccountId === userAccountId) ?? [],
     );
-    return { selectedEventUsers: places.filter(isSelected) };
+    return { selectedEventUsers: visibleEntries.filter(isSelected) };
   },
 };
 
-/** Invites a member to an event. A member of another team is a guest, because their role there doesn’t matter here. */
-function inviteByName(
-  { calendar }: EventView,
-  session: Session,
-  event: StoredEvent,
-  member: Member,
-): EventUser {
-  const place = { ...calendar.addInvitee(event, member), player: true };
-  const isOnTeam = membersOfTeams(session, event.contactLabelIds, event.eventType === 'Social').some(
-    ({ userAccountId }) => userAccountId === member.userAccountId,
-  );
-  return isOnTeam ? place : { ...place, roleInTeam: 'Guest' };
-}
+const idsOf = (invitees: readonly EventUser[]) => invitees.map(({ userAccountId }) => userAccountId);
 
-/** Stores an answer, and shows it at once to the event’s managers and to the person’s family. */
-function answer(view: EventView, session: Session, event: StoredEvent, place: EventUser) {
-  const said = put(view, event, place);
-  markQuestionsAsRead(view, session, event);
-  const { userAccountId } = place;
-  const { guardianIds = [] } = session.world.membership(session.club, userAccountId) ?? {};
-  const managers = userIdsWithEvent(view, session, event).filter(
-    (id) => session.world.accounts.has(id) && isEventManager(session, event, id),
-  );
-  session.push('pushEventUpdate', { eventFixture: sendableEvent(current(view, event)) }, [
-    ...managers,
-    ...guardianIds,
-    userAccountId,
-  ]);
-  return said;
-}
-
-/** Makes open apps load again who is invited, and removes the event from the calendars of people who no longer are. */
-function tellInvited(view: EventView, session: Session, event: StoredEvent, left: readonly number[]): void {
-  removeFromEventChat(session, event, left);
-  if (left.length) {
-    removeEventQuestions(view.calendar, event);
+/** Remembers that somebody has looked at the event. Parents also look at it for their children. */
+function markAsViewed({ calendar }: EventView, session: Session, event: StoredEvent): void {
+  const invitees = calendar.inviteesOf(event);
+  const family = [...invitees.values()].filter(({ userAccountId }) => session.canActFor(userAccountId));
+  for (const invitee of family) {
+    invitees.set(invitee.userAccountId, { ...invitee, lastViewedDate: Date.now() });
   }
-  const people = userIdsWithEvent(view, session, event);
-  session.push('pushEventUpdate', { eventFixture: sendableEvent(event) }, people);
-  removeFromCalendars(left, people, view, session, event);
 }
 
-const wordOn = (what: string, { eventFixtureId, userAccountId }: EventUser) =>
-  `${what} ${eventFixtureId} ${userAccountId}`;
-
-interface Who {
-  eventFixtureId: UntrustedId;
-  targetUserAccountId: UntrustedId;
-}
-type Fields = (place: EventUser) => Partial<EventUser> | undefined;
-type Mark = 'selected' | 'draftSelection';
-/** Sets or removes a mark, unless somebody has changed it since the request was made. */
-type Marking = (mark: Mark, isMade: boolean) => Partial<EventUser> | undefined;
-
-/** Selects players for a match, or marks who is present at another event. */
-function markPlace(
-  session: Session,
-  who: Who,
-  isTold: boolean,
-  fields: (
-    place: EventUser,
-    mark: Marking,
-    event: StoredEvent,
-    calendar: Calendar,
-  ) => Partial<EventUser> | undefined,
-) {
-  const view = new EventView(session);
-  const { calendar } = view;
-  const event = view.findToMarkPresence(who.eventFixtureId);
-  return changePlace(view, session, event, who, isTold, (place) => {
-    const mark: Marking = (name, isMade) => {
-      const word = wordOn(name, place);
-      if (calendar.hasNewerChange(session, word, place[name])) return undefined;
-      calendar.recordChange(session, word);
-      return { [name]: isMade ? session.requestedAt : -1 };
-    };
-    return fields(place, mark, event, calendar);
-  });
-}
-
-/** Changes somebody’s role or position at an event, unless another manager has changed it since. */
-function givePart(session: Session, who: Who, part: string, fields: Fields) {
-  const view = new EventView(session);
-  return changePlace(view, session, view.findManaged(who.eventFixtureId), who, false, (place) => {
-    const word = wordOn(part, place);
-    if (view.calendar.hasNewerChange(session, word)) return undefined;
-    view.calendar.recordChange(session, word);
-    return fields(place);
-  });
-}
-
-function changePlace(
+function refuseToAnswerForStrangers(
   view: EventView,
   session: Session,
   event: StoredEvent,
-  { targetUserAccountId }: Who,
-  isTold: boolean,
-  fields: Fields,
+  { userAccountId }: EventUser,
+): void {
+  const canAnswer = session.canActFor(userAccountId) || view.canManage(event);
+  refuseUnless(canAnswer, 'You can only answer for yourself and your family');
+}
+
+/** Whether the event’s managers are notified about an answer. The event’s settings say about which answers. */
+function isNewsForManagers(
+  view: EventView,
+  event: StoredEvent,
+  invitee: EventUser,
+  newAnswer: EventUser['responseType'],
+): boolean {
+  if (!newAnswer || !isUpcoming(event) || view.canManage(event)) return false;
+
+  const isNotified = event.responseOptions?.[newAnswer]?.push ?? event.eventType === 'Fixture';
+  const hasChanged =
+    newAnswer !== invitee.responseType || !!view.calendar.startOfOutdatedAnswer(event, invitee);
+  return isNotified && hasChanged;
+}
+
+/** Invites a member to an event. A member of another team is a guest, because their role there doesn’t matter here. */
+function inviteMember({ calendar }: EventView, event: StoredEvent, member: Member): EventUser {
+  const invitee = { ...calendar.addInvitee(event, member), player: true };
+  const isOnInvitedTeam = membersOfInvitedTeams(calendar, event).some(
+    ({ userAccountId }) => userAccountId === member.userAccountId,
+  );
+  return isOnInvitedTeam ? invitee : { ...invitee, roleInTeam: 'Guest' };
+}
+
+/** Stores an answer, and shows it at once to the event’s managers and to the person’s family. */
+function storeAnswer(view: EventView, session: Session, event: StoredEvent, invitee: EventUser) {
+  const { world, club } = session;
+  const reply = storeInvitee(view, event, invitee);
+  markQuestionsAsRead(view, session, event);
+
+  const { userAccountId } = invitee;
+  const { guardianIds = [] } = world.membership(club, userAccountId) ?? {};
+  const managerIds = userIdsWithEvent(view, session, event).filter(
+    (id) => world.accounts.has(id) && isEventManager(session, event, id),
+  );
+  const eventFixture = sendableEvent(latestVersionOf(view, event));
+  session.push('pushEventUpdate', { eventFixture }, [...managerIds, ...guardianIds, userAccountId]);
+  return reply;
+}
+
+/**
+ * Makes open apps load again who is invited. People who are no longer invited also leave the event’s chat, and the event
+ * disappears from their calendars.
+ */
+function announceNewInvitees(
+  view: EventView,
+  session: Session,
+  event: StoredEvent,
+  removedUserIds: readonly number[],
+): void {
+  removeFromEventChat(session, event, removedUserIds);
+  if (removedUserIds.length) {
+    removeEventQuestions(view.calendar, event);
+  }
+  const userIds = userIdsWithEvent(view, session, event);
+  session.push('pushEventUpdate', { eventFixture: sendableEvent(event) }, userIds);
+  removeFromCalendars(view, session, event, removedUserIds, userIds);
+}
+
+/** Names what somebody changes about an invited person, to recognise requests that are older than the last change. */
+const changeKeyOf = (
+  changedPart: 'answer' | 'role' | 'position' | SelectionField,
+  { eventFixtureId, userAccountId }: EventUser,
+) => `${changedPart} ${eventFixtureId} ${userAccountId}`;
+
+/** The invited person whom a request is about. */
+interface InviteeTarget {
+  eventFixtureId: UntrustedId;
+  targetUserAccountId: UntrustedId;
+}
+
+/** Opens an invited person to select them for a match, or to mark them as present at another event. */
+function openToSelect(session: Session, { eventFixtureId, targetUserAccountId }: InviteeTarget) {
+  const view = new EventView(session);
+  const event = view.findToMarkPresence(eventFixtureId);
+  return { view, event, invitee: view.findInvitee(event, targetUserAccountId) };
+}
+
+/** Refuses to select a player whose new “No” the manager hasn’t seen, because selecting players hides their answer. */
+function refuseToSelectDeclined(
+  { calendar }: EventView,
+  session: Session,
+  event: StoredEvent,
+  invitee: EventUser,
+): void {
+  const { responseType, respondedDate, userAccountId } = invitee;
+  const isFutureMatch = event.eventType === 'Fixture' && isUpcoming(event);
+  const hasDeclined = responseType === 'No' && !isSelected(invitee);
+  const hasUnseenNo =
+    isFutureMatch &&
+    hasDeclined &&
+    calendar.hasNewerChange(session, changeKeyOf('answer', invitee), respondedDate);
+  const { firstName = '' } = session.world.personIn(session.club, userAccountId) ?? {};
+  refuseUnless(!hasUnseenNo, `${firstName} has said “No” in the meantime and isn’t in the team`);
+}
+
+/** The fields that say when somebody was selected, for the team or for the manager’s draft of it. */
+type SelectionField = 'selected' | 'draftSelection';
+
+/** Returns the field with its new time, or undefined if somebody has changed it since the request was made. */
+function setSelectionTime(
+  { calendar }: EventView,
+  session: Session,
+  invitee: EventUser,
+  field: SelectionField,
+  isChosen: boolean,
+): Partial<EventUser> | undefined {
+  const changeKey = changeKeyOf(field, invitee);
+  if (calendar.hasNewerChange(session, changeKey, invitee[field])) return undefined;
+
+  calendar.recordChange(session, changeKey);
+  return { [field]: isChosen ? session.requestedAt : -1 };
+}
+
+/** Changes somebody’s role or position at an event, unless another manager has changed it since. */
+function changeUnlessOutdated(
+  session: Session,
+  { eventFixtureId, targetUserAccountId }: InviteeTarget,
+  changedPart: 'role' | 'position',
+  getChanges: (invitee: EventUser) => Partial<EventUser>,
 ) {
-  const place = view.findInvitee(event, targetUserAccountId);
-  const changed = { ...place, ...fields(place) };
+  const view = new EventView(session);
+  const event = view.findManaged(eventFixtureId);
+  const invitee = view.findInvitee(event, targetUserAccountId);
+  const changeKey = changeKeyOf(changedPart, invitee);
+  const isOutdated = view.calendar.hasNewerChange(session, changeKey);
+  if (!isOutdated) {
+    view.calendar.recordChange(session, changeKey);
+  }
+  return changeInvitee(view, session, event, invitee, isOutdated ? undefined : getChanges(invitee));
+}
+
+/** Stores a manager’s changes to an invited person. Selected players join the chat of the match. */
+function changeInvitee(
+  view: EventView,
+  session: Session,
+  event: StoredEvent,
+  invitee: EventUser,
+  changes: Partial<EventUser> | undefined,
+  notifiesPlayer = false,
+) {
+  const { userAccountId } = invitee;
+  const changedInvitee = { ...invitee, ...changes };
   // People who are marked as present at a training don’t need a message about it.
-  if (isTold && event.eventType === 'Fixture') {
-    announceSelectionLater(view, session, event, place);
+  if (notifiesPlayer && event.eventType === 'Fixture') {
+    announceSelectionLater(view, session, event, invitee);
   }
-  if (isSelected(changed) && !isSelected(place)) {
-    joinChat(session, event, [place.userAccountId]);
+
+  const wasSelected = isSelected(invitee);
+  const isSelectedNow = isSelected(changedInvitee);
+  if (isSelectedNow && !wasSelected) {
+    addToEventChat(session, event, [userAccountId]);
   }
-  const said = put(view, event, changed);
-  if (isSelected(place) && !isSelected(changed)) {
-    removeFromEventChat(session, event, [place.userAccountId]);
+  const reply = storeInvitee(view, event, changedInvitee);
+  if (wasSelected && !isSelectedNow) {
+    removeFromEventChat(session, event, [userAccountId]);
   }
-  return said;
+  return reply;
 }
 
 /** Adds selected players to the team’s chat for this match, if there is one. */
-function joinChat({ world }: Session, { conversationMap }: StoredEvent, userIds: readonly number[]): void {
+function addToEventChat(
+  { world }: Session,
+  { conversationMap }: StoredEvent,
+  userIds: readonly number[],
+): void {
   const chats = chatsOf(world);
   const chat = chats.all.get(conversationMap?.SelectedTeam ?? 0);
-  if (chat) {
-    for (const id of userIds) {
-      chats.addMember(chat, id);
-    }
+  if (!chat) return;
+
+  for (const userId of userIds) {
+    chats.addMember(chat, userId);
   }
 }
 
-function put(view: EventView, event: StoredEvent, eventUser: EventUser): { eventUser: EventUser } {
-  view.calendar.inviteesOf(event).set(eventUser.userAccountId, eventUser);
-  touch(view, event);
-  return { eventUser: view.visibleInvitee(event, eventUser) };
+function hasDeclinedSinceDraft(
+  event: StoredEvent,
+  { responseType, respondedDate = -1, draftSelection = -1 }: EventUser,
+): boolean {
+  const isFutureMatch = event.eventType === 'Fixture' && isUpcoming(event);
+  return isFutureMatch && responseType === 'No' && respondedDate > draftSelection;
 }
 
-const current = ({ calendar }: EventView, { eventFixtureId }: StoredEvent) =>
+/**
+ * Finds the events whose invited people are replaced by the current members of the teams. If a request is for all events
+ * of a team, it leaves out those that belong to other managers.
+ */
+function findEventsToReset(
+  view: EventView,
+  { eventFixtureIds, eventTypes = [], contactLabelIds = [] }: HandlerRequest<'resetEventUsers'>,
+): StoredEvent[] {
+  // Refuse the request if the person can’t see one of these events.
+  eventFixtureIds?.forEach((id) => view.find(id));
+
+  const isForRequestedTeams = (event: StoredEvent) =>
+    event.contactLabelIds.some((teamId) => contactLabelIds.some((id) => matchesId(id, teamId)));
+  const isRequested = (event: StoredEvent) => {
+    if (eventFixtureIds) return eventFixtureIds.some((id) => matchesId(id, event.eventFixtureId));
+    return isUpcoming(event) && eventTypes.includes(event.eventType) && isForRequestedTeams(event);
+  };
+  const requestedEvents = view
+    .visibleEvents()
+    .filter((event) => isExistingEvent(event) && isRequested(event));
+  const managedEvents = requestedEvents.filter((event) => view.canManage(event));
+
+  const managesAll = managedEvents.length === requestedEvents.length;
+  const managesSome = managedEvents.length > 0;
+  const isAllowed = managesAll || (!eventFixtureIds && managesSome);
+  refuseUnless(isAllowed, 'Only managers of the team can do this');
+  return managedEvents;
+}
+
+/**
+ * Invites the current members of the event’s teams instead of the previous ones. People who have paid stay invited, and
+ * so do those who were at a past event.
+ */
+function resetInvitees(
+  view: EventView,
+  session: Session,
+  event: StoredEvent,
+  paymentTimes: ReadonlyMap<number, number> | undefined,
+): void {
+  const { calendar } = view;
+  const previousInvitees = calendar.inviteesOf(event);
+  const isVisibleMatch =
+    event.eventType === 'Fixture' && isUpcoming(event) && calendar.isVisibleToInvitees(event);
+
+  const members = membersOfInvitedTeams(calendar, event);
+  const memberIds = new Set(members.map(({ userAccountId }) => userAccountId));
+  const guests = [...previousInvitees.values()].filter((invitee) => {
+    const hasPaid = !!paymentTimes?.get(invitee.userAccountId);
+    const wasPresent = !isUpcoming(event) && isSelected(invitee);
+    return !memberIds.has(invitee.userAccountId) && (hasPaid || wasPresent);
+  });
+  const invitees = calendar.replaceInvitees(
+    event,
+    members,
+    guests.map((guest) => ({ ...guest, roleInTeam: 'Guest' })),
+  );
+
+  const removedUserIds = [...previousInvitees.keys()].filter((id) => !invitees.has(id));
+  // Guests who had been selected have to know that they no longer are.
+  const droppedIds = removedUserIds.filter((id) => isVisibleMatch && isSelected(previousInvitees.get(id)));
+  if (droppedIds.length) {
+    sendEventNews(view, session, event, 'dropped', { userIds: droppedIds });
+  }
+  announceNewInvitees(view, session, markAsEdited(view, event), removedUserIds);
+}
+
+function findOtherMatchesOnDay(view: EventView, session: Session, event: StoredEvent): StoredEvent[] {
+  const zone = session.clubRecord.timezone;
+  const dayOf = ({ startDate }: StoredEvent) => DateTime.fromMillis(startDate, { zone }).toISODate();
+  const day = dayOf(event);
+  return [...view.calendar.events.values()].filter((other) => {
+    const isOtherMatch = other !== event && other.eventType === 'Fixture' && isExistingEvent(other);
+    return isOtherMatch && dayOf(other) === day && view.canSee(other);
+  });
+}
+
+function storeInvitee(view: EventView, event: StoredEvent, invitee: EventUser): { eventUser: EventUser } {
+  view.calendar.inviteesOf(event).set(invitee.userAccountId, invitee);
+  markAsEdited(view, event);
+  return { eventUser: view.visibleInvitee(event, invitee) };
+}
+
+/** The event as it is stored now. It may have changed since the request began. */
+const latestVersionOf = ({ calendar }: EventView, { eventFixtureId }: StoredEvent) =>
   calendar.events.get(eventFixtureId) as StoredEvent;
 
 /** Marks the event as changed, so that the next sync sends it. */
-function touch(view: EventView, event: StoredEvent, fields: Partial<StoredEvent> = {}): StoredEvent {
-  const touched = { ...withEditedDate(current(view, event), nextEditedDate(view)), ...fields };
-  view.calendar.events.set(event.eventFixtureId, touched);
-  return touched;
+function markAsEdited(view: EventView, event: StoredEvent, changes: Partial<StoredEvent> = {}): StoredEvent {
+  const editedEvent = withEditedDate(latestVersionOf(view, event), nextEditedDate(view));
+  const changedEvent = { ...editedEvent, ...changes };
+  view.calendar.events.set(event.eventFixtureId, changedEvent);
+  return changedEvent;
 }

@@ -5,8 +5,10 @@ import { Dice } from '../demo/tools';
 /** A made-up league with a round every Saturday. It is always in the middle of its season. */
 export interface League {
   leagueId: string;
-  table: Standing[];
+  standings: Standing[];
+  /** The matches that are over, with the latest first. */
   results: LeagueMatch[];
+  /** The matches that are still to come. */
   fixtures: LeagueMatch[];
 }
 
@@ -15,7 +17,7 @@ export interface LeagueMatch {
   home: string;
   away: string;
   /** The final score, also before the match. */
-  finalScore: readonly [number, number];
+  finalScore: readonly [homeGoals: number, awayGoals: number];
   /** For example "3 - 1" or "Postponed". Undefined before the match. */
   result?: string;
 }
@@ -41,70 +43,101 @@ const teams = [
   'Port Ellery Casuals',
 ];
 
-const rounds = 4 * (teams.length - 1);
+/** Every team plays four times against each other team. */
+const ROUNDS_PER_SEASON = 4 * (teams.length - 1);
 
-/** The league as it stands now. The number 404 always fails, to try out errors. */
+/** No league has this number, so that developers can try out what happens if a league can’t be found. */
+const MISSING_LEAGUE_ID = '404';
+
+/** Makes up a league as it stands now. It is the same for the same number. */
 export function createLeague(leagueId: string, now = DateTime.now()): League | undefined {
-  if (!/^\d{1,9}$/.test(leagueId) || leagueId === '404') return undefined;
+  const isValidId = /^\d{1,9}$/.test(leagueId);
+  if (!isValidId || leagueId === MISSING_LEAGUE_ID) return undefined;
 
-  const saturday = now.startOf('week').plus({ days: 5, hours: 14 });
-  const played = 5 + (Math.floor(saturday.toMillis() / (7 * DAY_MS)) % 20);
-  const games: LeagueMatch[] = [];
-  for (let round = 0; round < rounds; round++) {
-    const date = saturday.plus({ weeks: round - played });
-    for (const [home, away] of pairs(round)) {
-      const dice = new Dice(Number(leagueId) * 1000 + games.length);
-      const goals = [dice.between(0, 4), dice.between(0, 3)] as const;
-      const isPostponed = dice.chance(0.06);
-      // Some results are corrected after three days, for example after the referee’s report.
-      const corrected = dice.chance(0.1) && date.plus({ days: 3 }) < now ? 1 : 0;
-      const isOver = date.plus({ hours: 2 }) < now;
-      const result = isPostponed ? 'Postponed' : `${goals[0] + corrected} - ${goals[1]}`;
-      games.push({ date, home, away, finalScore: goals, ...(isOver && { result }) });
+  const thisSaturday = now.startOf('week').plus({ days: 5, hours: 14 });
+  const weekNumber = Math.floor(thisSaturday.toMillis() / (7 * DAY_MS));
+  const currentRound = 5 + (weekNumber % 20);
+  const matches: LeagueMatch[] = [];
+  for (let round = 0; round < ROUNDS_PER_SEASON; round++) {
+    const date = thisSaturday.plus({ weeks: round - currentRound });
+    for (const [home, away] of pairTeams(round)) {
+      const dice = new Dice(Number(leagueId) * 1000 + matches.length);
+      matches.push(createMatch(home, away, date, now, dice));
     }
   }
-  const results = games.filter(({ result }) => result).reverse();
-  return { leagueId, results, fixtures: games.filter(({ result }) => !result), table: standings(results) };
+
+  const results = matches.filter(({ result }) => result).reverse();
+  const fixtures = matches.filter(({ result }) => !result);
+  return { leagueId, results, fixtures, standings: calculateStandings(results) };
+}
+
+function createMatch(home: string, away: string, date: DateTime, now: DateTime, dice: Dice): LeagueMatch {
+  const homeGoals = dice.between(0, 4);
+  const awayGoals = dice.between(0, 3);
+  const match: LeagueMatch = { date, home, away, finalScore: [homeGoals, awayGoals] };
+
+  const isPostponed = dice.chance(0.06);
+  // Some results are corrected after three days, for example after the referee’s report.
+  const isCorrected = dice.chance(0.1) && date.plus({ days: 3 }) < now;
+  const isOver = date.plus({ hours: 2 }) < now;
+  if (isOver) {
+    const publishedHomeGoals = isCorrected ? homeGoals + 1 : homeGoals;
+    match.result = isPostponed ? 'Postponed' : `${publishedHomeGoals} - ${awayGoals}`;
+  }
+  return match;
 }
 
 /**
- * The matches of one round. All teams but the first move on by one place each round, so that everybody meets everybody.
+ * The matches of one round. The first team stays in its place, and all others move on by one place each round, so that
+ * everybody meets everybody.
  */
-function pairs(round: number): [string, string][] {
-  const [first, ...others] = teams as [string, ...string[]];
-  const turn = round % others.length;
-  const circle = [first, ...others.slice(turn), ...others.slice(0, turn)];
-  return circle.slice(0, circle.length / 2).map((home, index) => {
-    const away = circle[circle.length - 1 - index] as string;
-    return (round + index) % 2 ? [away, home] : [home, away];
+function pairTeams(round: number): [home: string, away: string][] {
+  const [firstTeam, ...otherTeams] = teams as [string, ...string[]];
+  const steps = round % otherTeams.length;
+  const circle = [firstTeam, ...otherTeams.slice(steps), ...otherTeams.slice(0, steps)];
+  const firstHalf = circle.slice(0, circle.length / 2);
+  return firstHalf.map((team, index) => {
+    const opponent = circle[circle.length - 1 - index] as string;
+    const isAway = (round + index) % 2 === 1;
+    return isAway ? [opponent, team] : [team, opponent];
   });
 }
 
-function standings(results: LeagueMatch[]): Standing[] {
-  const table = new Map(
-    teams.map((team) => [team, { team, played: 0, won: 0, drawn: 0, lost: 0, goalDifference: 0, points: 0 }]),
-  );
+function calculateStandings(results: LeagueMatch[]): Standing[] {
+  const standings = new Map(teams.map((team) => [team, createStanding(team)]));
   for (const { home, away, result = '' } of results) {
-    const [ours, theirs] = result.split(' - ').map(Number);
-    if (ours === undefined || theirs === undefined) continue;
-    for (const [team, difference] of [
-      [home, ours - theirs],
-      [away, theirs - ours],
-    ] as const) {
-      const row = table.get(team);
-      if (!row) continue;
-      row.played++;
-      row.goalDifference += difference;
-      if (difference > 0) {
-        row.won++;
-        row.points += 3;
-      } else if (difference < 0) {
-        row.lost++;
-      } else {
-        row.drawn++;
-        row.points++;
-      }
+    const [homeGoals, awayGoals] = result.split(' - ').map(Number);
+    const isPlayed = homeGoals !== undefined && awayGoals !== undefined;
+    if (isPlayed) {
+      countResult(standings.get(home), homeGoals - awayGoals);
+      countResult(standings.get(away), awayGoals - homeGoals);
     }
   }
-  return [...table.values()].sort((a, b) => b.points - a.points || b.goalDifference - a.goalDifference);
+  return [...standings.values()].sort((a, b) => b.points - a.points || b.goalDifference - a.goalDifference);
+}
+
+const createStanding = (team: string): Standing => ({
+  team,
+  played: 0,
+  won: 0,
+  drawn: 0,
+  lost: 0,
+  goalDifference: 0,
+  points: 0,
+});
+
+function countResult(standing: Standing | undefined, goalDifference: number): void {
+  if (!standing) return;
+
+  standing.played++;
+  standing.goalDifference += goalDifference;
+  if (goalDifference > 0) {
+    standing.won++;
+    standing.points += 3;
+  } else if (goalDifference < 0) {
+    standing.lost++;
+  } else {
+    standing.drawn++;
+    standing.points++;
+  }
 }

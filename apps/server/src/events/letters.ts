@@ -15,42 +15,46 @@ export interface EventLetterValues extends RecipientDetails, Pick<EventFixture, 
   isTooLate?: boolean;
 }
 
-const refund: Record<Language, (paid: string) => string> = {
-  en: (paid) => `Your club will tell you how to get your ${paid} back.`,
-  es: (paid) => `El club te dirá cómo recuperas tus ${paid}.`,
+const refundTexts: Record<Language, (paidAmount: string) => string> = {
+  en: (paidAmount) => `Your club will tell you how to get your ${paidAmount} back.`,
+  es: (paidAmount) => `El club te dirá cómo recuperas tus ${paidAmount}.`,
 };
 
-const askedAnew: Record<Language, string> = {
+const checkAnswerTexts: Record<Language, string> = {
   en: 'Please check in the app whether your answer is still right.',
   es: 'Comprueba en la app si tu respuesta sigue siendo válida.',
 };
 
-const tooLate: Record<Language, string> = {
+const tooLateTexts: Record<Language, string> = {
   en: 'It’s too late to answer in the app. Please tell a manager of the team.',
   es: 'Ya es tarde para responder en la app. Avisa a un responsable del equipo.',
 };
 
-/** The first line of a letter. It can be followed by a text that stands below the event’s details. */
-type Lines = string | [string, string | undefined];
+interface EventLetterOptions {
+  /** Whether the manager’s own words stand below the event’s details. */
+  hasReasonBelow?: boolean;
+  /** The subject, if it isn’t the title of the event. */
+  subjects?: Record<Language, string>;
+}
 
-function saying(
-  lines: Record<Language, (about: EventLetterValues) => Lines>,
-  subjects?: Record<Language, string>,
+/** Creates a letter that consists of an opening sentence, the details of the events, and notes for the reader. */
+function createEventLetter(
+  openings: Record<Language, (values: EventLetterValues) => string>,
+  { hasReasonBelow, subjects }: EventLetterOptions = {},
 ): LetterTemplate<EventLetterValues> {
-  const write = (language: Language) => (about: EventLetterValues) => {
-    const { title, events, paidAmount, mustCheckAnswer, isTooLate } = about;
-    const [first, added] = [lines[language](about)].flat();
-    const text = [
-      first,
+  const writeIn = (language: Language) => (values: EventLetterValues) => {
+    const { title, events, reason, paidAmount, mustCheckAnswer, isTooLate } = values;
+    const paragraphs = [
+      openings[language](values),
       ...events,
-      added,
-      paidAmount && refund[language](paidAmount),
-      mustCheckAnswer && askedAnew[language],
-      isTooLate && tooLate[language],
+      hasReasonBelow && reason,
+      paidAmount && refundTexts[language](paidAmount),
+      mustCheckAnswer && checkAnswerTexts[language],
+      isTooLate && tooLateTexts[language],
     ];
-    return { subject: subjects?.[language] ?? title, text: text.filter(Boolean).join('\n\n') };
+    return { subject: subjects?.[language] ?? title, text: paragraphs.filter(Boolean).join('\n\n') };
   };
-  return { en: write('en'), es: write('es') };
+  return { en: writeIn('en'), es: writeIn('es') };
 }
 
 /** Returns the opponent from the title of a match, such as "vs Oxley". */
@@ -62,26 +66,55 @@ export const eventNames: Record<Language, (title: string) => string> = {
   es: (title) => (opponentOf(title) ? `Partido contra ${opponentOf(title)}` : title),
 };
 
-const capital = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
+const capitalise = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
 
-/** The people whom a question is about, such as "you, Sami and Leila". */
-const english = ({ isForReader, children }: EventLetterValues) =>
-  new Intl.ListFormat('en-GB').format([...(isForReader ? ['you'] : []), ...children]);
-const are = ({ isForReader, children }: EventLetterValues) =>
+/** The people whom a letter is about, such as "you, Sami and Leila". */
+function englishNames({ isForReader, children }: EventLetterValues): string {
+  const names = isForReader ? ['you', ...children] : children;
+  return new Intl.ListFormat('en-GB').format(names);
+}
+
+const isOrAre = ({ isForReader, children }: EventLetterValues) =>
   isForReader || children.length > 1 ? 'are' : 'is';
 
-type Forms = [reader: string, child: string, children: string, all: string];
-
-/** The people whom a question is about, in Spanish, followed by the right form of the verb. */
-function spanish({ isForReader, children }: EventLetterValues, verbs: Forms, before = '') {
-  if (!children.length) return before + verbs[0];
-  const names = new Intl.ListFormat('es-ES').format([...children, ...(isForReader ? ['tú'] : [])]);
-  const [, ofChild, ofChildren, ofAll] = verbs;
-  const verbOfChildren = children.length > 1 ? ofChildren : ofChild;
-  return `${names} ${before}${isForReader ? ofAll : verbOfChildren}`;
+/** The forms of a Spanish verb, by the people whom a letter is about. */
+interface SpanishVerb {
+  reader: string;
+  child: string;
+  children: string;
+  readerAndChildren: string;
 }
-const está: Forms = ['estás', 'está', 'están', 'estáis'];
-const puede: Forms = ['puedes', 'puede', 'pueden', 'podéis'];
+
+const estar: SpanishVerb = {
+  reader: 'estás',
+  child: 'está',
+  children: 'están',
+  readerAndChildren: 'estáis',
+};
+const poder: SpanishVerb = {
+  reader: 'puedes',
+  child: 'puede',
+  children: 'pueden',
+  readerAndChildren: 'podéis',
+};
+
+/**
+ * The people whom a letter is about and the right form of the verb, such as "Sami y tú podéis". An adverb such as "ya no "
+ * stands before the verb.
+ */
+function spanishNamesAndVerb(
+  { isForReader, children }: EventLetterValues,
+  verb: SpanishVerb,
+  adverb = '',
+): string {
+  // In Spanish, the form of the verb alone says that the reader is meant.
+  if (!children.length) return adverb + verb.reader;
+
+  const names = isForReader ? [...children, 'tú'] : children;
+  const nameList = new Intl.ListFormat('es-ES').format(names);
+  const verbOfChildren = children.length > 1 ? verb.children : verb.child;
+  return `${nameList} ${adverb}${isForReader ? verb.readerAndChildren : verbOfChildren}`;
+}
 
 export const eventChangedText: Record<Language, (title: string) => string> = {
   en: (title) => `${eventNames.en(title)} has changed.`,
@@ -95,9 +128,9 @@ export const eventChangedText: Record<Language, (title: string) => string> = {
 export const cancelledPrefix: Record<Language, string> = { en: 'Cancelled:', es: 'Cancelado:' };
 
 /** The earlier time of an event that has moved, so that people know which training is meant. */
-export const previousTimeText: Record<Language, (when: string) => string> = {
-  en: (when) => `(previously ${when})`,
-  es: (when) => `(antes: ${when})`,
+export const previousTimeText: Record<Language, (previousTime: string) => string> = {
+  en: (previousTime) => `(previously ${previousTime})`,
+  es: (previousTime) => `(antes: ${previousTime})`,
 };
 
 export const notInvitedText: Record<Language, (title: string) => string> = {
@@ -117,66 +150,73 @@ export const playerLeftText: Record<Language, (name: string, title: string) => s
   es: (name, title) => `${eventNames.es(title)}: ${name} se ha ido y ya no juega.`,
 };
 
-const question: Record<Language, (about: EventLetterValues) => string> = {
-  en: (about) => `Can ${english(about)} ${opponentOf(about.title) ? 'play' : 'come to'} ${about.title}?`,
-  es: (about) => {
-    const opponent = opponentOf(about.title);
-    const what = opponent ? `jugar contra ${opponent}` : `venir a ${about.title}`;
-    return `¿${capital(spanish(about, puede))} ${what}?`;
+/** Asks whether the people whom a letter is about can come to the event. */
+const invitationQuestions: Record<Language, (values: EventLetterValues) => string> = {
+  en: (values) => {
+    const verb = opponentOf(values.title) ? 'play' : 'come to';
+    return `Can ${englishNames(values)} ${verb} ${values.title}?`;
+  },
+  es: (values) => {
+    const opponent = opponentOf(values.title);
+    const activity = opponent ? `jugar contra ${opponent}` : `venir a ${values.title}`;
+    return `¿${capitalise(spanishNamesAndVerb(values, poder))} ${activity}?`;
   },
 };
 
 export const eventLetters = {
-  invited: saying({
-    en: (about) => [question.en(about), about.reason],
-    es: (about) => [question.es(about), about.reason],
+  invited: createEventLetter(invitationQuestions, { hasReasonBelow: true }),
+  lastCall: createEventLetter({
+    en: (values) => `${invitationQuestions.en(values)} Please answer now.`,
+    es: (values) => `${invitationQuestions.es(values)} Responde ya, por favor.`,
   }),
-  lastCall: saying({
-    en: (about) => `${question.en(about)} Please answer now.`,
-    es: (about) => `${question.es(about)} Responde ya, por favor.`,
-  }),
-  changed: saying({
-    en: ({ title, reason }) => [`${eventChangedText.en(title)} Here are the new details:`, reason],
-    es: ({ title, reason }) => [`${eventChangedText.es(title)} Estos son los nuevos datos:`, reason],
-  }),
-  withdrawn: saying({
+  changed: createEventLetter(
+    {
+      en: ({ title }) => `${eventChangedText.en(title)} Here are the new details:`,
+      es: ({ title }) => `${eventChangedText.es(title)} Estos son los nuevos datos:`,
+    },
+    { hasReasonBelow: true },
+  ),
+  withdrawn: createEventLetter({
     en: ({ title }) => notInvitedText.en(title),
     es: ({ title }) => notInvitedText.es(title),
   }),
-  cancelled: saying({
+  cancelled: createEventLetter({
     en: ({ title, reason = '' }) => `${eventNames.en(title)} has been cancelled. ${reason}`.trim(),
     es: ({ title, reason = '' }) => `${eventNames.es(title)}: se ha cancelado. ${reason}`.trim(),
   }),
-  reinstated: saying({
+  reinstated: createEventLetter({
     en: ({ title }) => eventReinstatedText.en(title),
     es: ({ title }) => eventReinstatedText.es(title),
   }),
-  selected: saying({
-    en: (about) => `${capital(english(about))} ${are(about)} in the team: ${about.title}`,
-    es: (about) => `${capital(spanish(about, está))} en el equipo: ${eventNames.es(about.title)}`,
+  selected: createEventLetter({
+    en: (values) => `${capitalise(englishNames(values))} ${isOrAre(values)} in the team: ${values.title}`,
+    es: (values) =>
+      `${capitalise(spanishNamesAndVerb(values, estar))} en el equipo: ${eventNames.es(values.title)}`,
   }),
-  dropped: saying({
-    en: (about) => `${capital(english(about))} ${are(about)} not in the team any more: ${about.title}`,
-    es: (about) => `${capital(spanish(about, está, 'ya no '))} en el equipo: ${eventNames.es(about.title)}`,
+  dropped: createEventLetter({
+    en: (values) =>
+      `${capitalise(englishNames(values))} ${isOrAre(values)} not in the team any more: ${values.title}`,
+    es: (values) =>
+      `${capitalise(spanishNamesAndVerb(values, estar, 'ya no '))} en el equipo: ${eventNames.es(values.title)}`,
   }),
 };
 
 /** Invites people to several events in one letter, such as the matches of a season. */
-export const invitedToSeveral = saying(
+export const invitedToSeveral = createEventLetter(
   {
-    en: (about) => [`Can ${english(about)} come to these events?`, about.reason],
-    es: (about) => [`¿${capital(spanish(about, puede))} venir a estos eventos?`, about.reason],
+    en: (values) => `Can ${englishNames(values)} come to these events?`,
+    es: (values) => `¿${capitalise(spanishNamesAndVerb(values, poder))} venir a estos eventos?`,
   },
-  { en: 'New in the calendar', es: 'Novedades en el calendario' },
+  { hasReasonBelow: true, subjects: { en: 'New in the calendar', es: 'Novedades en el calendario' } },
 );
 
 /** Tells people about several changed events in one letter, for example if the league has moved matches. */
-export const changedSeveral = saying(
+export const changedSeveral = createEventLetter(
   {
-    en: ({ reason }) => ['These events have changed. Here are the new details:', reason],
-    es: ({ reason }) => ['Estos eventos han cambiado. Estos son los nuevos datos:', reason],
+    en: () => 'These events have changed. Here are the new details:',
+    es: () => 'Estos eventos han cambiado. Estos son los nuevos datos:',
   },
-  { en: 'Changes in the calendar', es: 'Cambios en el calendario' },
+  { hasReasonBelow: true, subjects: { en: 'Changes in the calendar', es: 'Cambios en el calendario' } },
 );
 
 export const meetingTimeText: Record<Language, (time: string) => string> = {

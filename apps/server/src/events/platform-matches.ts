@@ -10,26 +10,27 @@ export interface PlatformMatch {
   home: Side;
   away: Side;
   /** The score of a football match. */
-  goals?: readonly [number, number];
+  goals?: readonly [homeGoals: number, awayGoals: number];
   isPostponed?: boolean;
   league: string;
   ground: string;
 }
 
-const MATCH = 2 * HOUR_MS;
+const MATCH_DURATION_MS = 2 * HOUR_MS;
+const FIRST_FIXTURE_ID = 24_000_000;
 
 /** The matches by their number on the platform. */
 export const platformMatches = areaState(() => new Map<string, PlatformMatch>());
 
 /** Adds a match to the platform and returns its number there. */
 export function publishMatch(world: World, match: PlatformMatch): string {
-  const fixtureId = String(24_000_000 + world.nextId('platformMatch'));
+  const fixtureId = String(FIRST_FIXTURE_ID + world.nextId('platformMatch'));
   platformMatches(world).set(fixtureId, match);
   return fixtureId;
 }
 
 export const isFinished = ({ start, isPostponed }: PlatformMatch) =>
-  !isPostponed && start + MATCH < Date.now();
+  !isPostponed && start + MATCH_DURATION_MS < Date.now();
 
 /** The status of a match in the words of Full-Time. */
 export function matchStatus(match: PlatformMatch): string {
@@ -38,8 +39,11 @@ export function matchStatus(match: PlatformMatch): string {
   return isFinished(match) ? 'Full time' : 'In Progress';
 }
 
+/** Returns the scorecard of a cricket match, or undefined if there is no such match. */
 export function scorecardOf(world: World, fixtureId: string) {
   const match = platformMatches(world).get(fixtureId);
-  if (!match || match.goals) return undefined;
+  const isFootball = !!match?.goals;
+  if (!match || isFootball) return undefined;
+
   return isFinished(match) ? createDemoScorecard(match, new Dice(Number(fixtureId))) : emptyScorecard(match);
 }

@@ -6,11 +6,11 @@ import { EventView } from './view';
 /** Opens an event for reading, or for its managers. Handlers that need more use `EventView`. */
 export const event = defineRecordAccess(
   'event',
-  ({ world, club }, id) => calendarOf(world, club).events.get(id),
-  (session, found) => !session.member.waiting && new EventView(session).canSee(found),
+  ({ world, club }, eventFixtureId) => calendarOf(world, club).events.get(eventFixtureId),
+  (session, storedEvent) => !session.member.waiting && new EventView(session).canSee(storedEvent),
   {
     manage: [
-      (session, found) => isExistingEvent(found) && new EventView(session).canManage(found),
+      (session, storedEvent) => isExistingEvent(storedEvent) && new EventView(session).canManage(storedEvent),
       'Only managers of the team can do this',
     ],
   },
@@ -18,22 +18,21 @@ export const event = defineRecordAccess(
 
 export const venue = defineRecordAccess(
   'venue',
-  ({ world, club }, id) => calendarOf(world, club).venues.get(id),
+  ({ world, club }, addressId) => calendarOf(world, club).venues.get(addressId),
   () => true,
 );
 
 /** Opens a league or cup. */
 export const competition = defineRecordAccess(
   'competition',
-  ({ world, club }, id) => calendarOf(world, club).competitions.get(id),
+  ({ world, club }, competitionId) => calendarOf(world, club).competitions.get(competitionId),
   () => true,
   {
     manage: [
-      (session, { competitionLabels = [] }) =>
-        new EventView(session).canManageTeams(
-          competitionLabels.map(({ contactLabelId }) => contactLabelId),
-          'Fixture',
-        ),
+      (session, { competitionLabels = [] }) => {
+        const teamIds = competitionLabels.map(({ contactLabelId }) => contactLabelId);
+        return new EventView(session).canManageTeams(teamIds, 'Fixture');
+      },
       'Only managers of the teams can do this',
     ],
   },

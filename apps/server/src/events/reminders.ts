@@ -17,25 +17,31 @@ import { aboutEvent, notificationsOf } from '../newsfeed/notifications';
 import { countPlacesTakenAt } from '../payments/invoices/places';
 import type { Member, World } from '../world';
 import { playerLeftText } from './letters';
-import { type Calendar, type StoredEvent, openedCalendars } from './state';
+import { type Calendar, hasManagerRole, openedCalendars, type StoredEvent } from './state';
 import { hasTurnedOffNotifications, sendEventNews } from './tell';
 import { EventView } from './view';
 
 /** The hour at which reminders go out if they would otherwise be sent at night. */
-const MORNING = 9;
+const MORNING_HOUR = 9;
 /**
  * From this hour on, a reminder waits for the next morning. It is an hour before midnight, because a reminder that is
  * planned for midnight can move to 23:00 when the clocks change.
  */
-const NIGHT = 23;
-/** When a match is over. A match without a time counts as over at 20:00. */
-const playedBy = ({ matchTime, startDate }: StoredEvent) =>
-  matchTime > 0 ? matchTime + 3 * HOUR_MS : startDate + 20 * HOUR_MS;
+const NIGHT_HOUR = 23;
 
-const prompts = [
-  ['finalPrompt', 'lastCall'],
-  ['firstPrompt', 'invited'],
+/** The fields of an event that say when invited people are reminded, and the letter that they get then. */
+const invitationReminders = [
+  { field: 'finalPrompt', news: 'lastCall' },
+  { field: 'firstPrompt', news: 'invited' },
 ] as const;
+
+type InvitationReminder = (typeof invitationReminders)[number];
+
+/** The time since reminders were last sent. Those that have become due in it are sent now. */
+interface DuePeriod {
+  since: number;
+  now: number;
+}
 
 /**
  * Sends reminders that have become due: to people who haven’t answered, to managers if answers are missing, and to
@@ -43,134 +49,189 @@ const prompts = [
  */
 export function sendDueReminders(world: World, since: number, now: number): void {
   for (const calendar of openedCalendars(world)) {
-    runInBackground(() => remindAt(calendar, since, now));
+    runInBackground(() => sendRemindersOfClub(calendar, { since, now }));
   }
 }
 
-function remindAt(calendar: Calendar, since: number, now: number): void {
-  const zone = calendar.world.clubs.get(calendar.club)?.timezone;
-  /** When a reminder is sent, or undefined if it isn’t close. */
-  const dueAt = (event: StoredEvent, prompt: number | null | undefined) => {
-    // A reminder is sent at most one day before or after its planned time. If that is more than two days away, the slow
-    // calculation below isn’t needed.
-    if (!prompt || Math.abs(prompt - now) > 48 * HOUR_MS) return undefined;
-
-    const due = DateTime.fromMillis(prompt, { zone });
-    if (due.hour >= MORNING && due.hour < NIGHT) return prompt;
-
-    const day = due.hour < NIGHT ? due : due.plus({ days: 1 });
-    const morning = day.set({ hour: MORNING, minute: 0 });
-    const until = responseDeadline(event) ?? 0;
-    // If the deadline is before the next morning, the reminder is sent the morning before. Otherwise, people would read
-    // it too late.
-    const isLate = until >= prompt && until < morning.toMillis();
-    return (isLate ? morning.minus({ days: 1 }) : morning).toMillis();
-  };
-  const isDue = (time = 0) => time > since && time <= now;
+function sendRemindersOfClub(calendar: Calendar, period: DuePeriod): void {
   for (const event of calendar.events.values()) {
     if (!isExistingEvent(event) || isCancelled(event)) continue;
-    if (event.eventType === 'Fixture' && !hasScore(event) && isDue(dueAt(event, playedBy(event)))) {
-      tellManagers(calendar, event, 'resultPrompt');
-    }
-    const prompt = isUpcoming(event, now) && prompts.find(([name]) => isDue(dueAt(event, event[name])));
-    if (prompt) {
-      ask(calendar, event, prompt, dueAt(event, event[prompt[0]]));
+
+    askForResult(calendar, event, period);
+    remindOfInvitation(calendar, event, period);
+  }
+}
+
+/** Asks the managers for the result after a match. */
+function askForResult(calendar: Calendar, event: StoredEvent, period: DuePeriod): void {
+  const needsResult = event.eventType === 'Fixture' && !hasScore(event);
+  if (!needsResult) return;
+
+  const reminderTime = findReminderTime(calendar, event, matchEndOf(event), period.now);
+  if (isDue(reminderTime, period)) {
+    notifyManagers(calendar, event, 'resultPrompt');
+  }
+}
+
+/** When a match is over. A match without a time counts as over at 20:00. */
+const matchEndOf = ({ matchTime, startDate }: StoredEvent) =>
+  matchTime > 0 ? matchTime + 3 * HOUR_MS : startDate + 20 * HOUR_MS;
+
+function remindOfInvitation(calendar: Calendar, event: StoredEvent, period: DuePeriod): void {
+  if (!isUpcoming(event, period.now)) return;
+
+  for (const reminder of invitationReminders) {
+    const reminderTime = findReminderTime(calendar, event, event[reminder.field], period.now);
+    if (isDue(reminderTime, period)) {
+      remindInvitees(calendar, event, reminder, reminderTime);
+      return;
     }
   }
 }
 
-function ask(
+const isDue = (reminderTime: number | undefined, { since, now }: DuePeriod): boolean =>
+  reminderTime !== undefined && reminderTime > since && reminderTime <= now;
+
+/**
+ * When a reminder is sent that was planned for a certain time: then, or in the morning if that time is at night. Returns
+ * undefined if the reminder isn’t due soon.
+ */
+function findReminderTime(
+  { world, club }: Calendar,
+  event: StoredEvent,
+  plannedTime: number | null | undefined,
+  now: number,
+): number | undefined {
+  // A reminder is sent at most one day before or after its planned time. If that is more than two days away, the slow
+  // calculation below isn’t needed.
+  if (!plannedTime || Math.abs(plannedTime - now) > 48 * HOUR_MS) return undefined;
+
+  const planned = DateTime.fromMillis(plannedTime, { zone: world.clubs.get(club)?.timezone });
+  const isInDaytime = planned.hour >= MORNING_HOUR && planned.hour < NIGHT_HOUR;
+  if (isInDaytime) return plannedTime;
+
+  const isLateInEvening = planned.hour >= NIGHT_HOUR;
+  const dayOfReminder = isLateInEvening ? planned.plus({ days: 1 }) : planned;
+  const nextMorning = dayOfReminder.set({ hour: MORNING_HOUR, minute: 0 });
+  // If the deadline is before the next morning, the reminder is sent the morning before. Otherwise, people would read
+  // it too late.
+  const deadline = responseDeadline(event) ?? 0;
+  const isDeadlineAtNight = deadline >= plannedTime && deadline < nextMorning.toMillis();
+  const reminderTime = isDeadlineAtNight ? nextMorning.minus({ days: 1 }) : nextMorning;
+  return reminderTime.toMillis();
+}
+
+/** Reminds the people who haven’t answered an invitation, and tells the managers that answers are missing. */
+function remindInvitees(
   calendar: Calendar,
   event: StoredEvent,
-  [name, news]: (typeof prompts)[number],
-  at?: number,
+  { field, news }: InvitationReminder,
+  reminderTime: number | undefined,
 ): void {
   const { world, club } = calendar;
   if (isSoldOut(calendar, event)) return;
 
-  // If all places are taken, people without an answer can’t come any more. People who accepted before the event was
-  // rescheduled keep their place, so they are still reminded.
-  const isFull = freePlacesLeft(event, [...calendar.inviteesOf(event).values()]) === 0;
-  const silent = calendar
-    .inviteesWithoutAnswer(event)
-    .filter(({ responseType }) => !isFull || responseType === 'Yes');
+  const userIds = userIdsToRemind(calendar, event);
   // If the team has no manager any more, an administrator sends the reminder.
-  const [manager = administratorOf(calendar)] = managersOf(calendar, event);
-  if (!silent.length || !manager || !calendar.isVisibleToInvitees(event)) return;
+  const [senderId = findAdministratorId(calendar)] = notifiedManagerIds(calendar, event);
+  if (!userIds.length || !senderId || !calendar.isVisibleToInvitees(event)) return;
 
-  const session = new Session(world, manager, club);
-  const userIds = silent.map(({ userAccountId }) => userAccountId);
   // After the deadline, only managers can change answers, so only they are reminded.
-  if (!deadlinePassed(event, at)) {
+  if (!deadlinePassed(event, reminderTime)) {
+    const session = new Session(world, senderId, club);
     sendEventNews(new EventView(session), session, event, news, { userIds, isDue: true });
   }
-  tellManagers(calendar, event, `${name}Manager`);
+  notifyManagers(calendar, event, `${field}Manager`);
 }
 
-const isSoldOut = (calendar: Calendar, { eventFixtureId, eventType, spacesAvailable = 0 }: StoredEvent) =>
-  eventType !== 'Fixture' &&
-  spacesAvailable > 0 &&
-  countPlacesTakenAt(eventFixtureId, calendar) >= spacesAvailable;
+function userIdsToRemind(calendar: Calendar, event: StoredEvent): number[] {
+  const invitees = [...calendar.inviteesOf(event).values()];
+  const isFull = freePlacesLeft(event, invitees) === 0;
+  // If all places are taken, people without an answer can’t come any more. People who accepted before the event was
+  // rescheduled keep their place, so they are still reminded.
+  return calendar
+    .inviteesWithoutAnswer(event)
+    .filter(({ responseType }) => !isFull || responseType === 'Yes')
+    .map(({ userAccountId }) => userAccountId);
+}
+
+function isSoldOut(calendar: Calendar, event: StoredEvent): boolean {
+  const { eventFixtureId, eventType, spacesAvailable = 0 } = event;
+  const hasTicketLimit = eventType !== 'Fixture' && spacesAvailable > 0;
+  return hasTicketLimit && countPlacesTakenAt(eventFixtureId, calendar) >= spacesAvailable;
+}
 
 /**
- * Removes the questions about an event from the notifications of people who are no longer invited. With `people`, only
- * their notifications are checked.
+ * Removes the questions about an event from the notifications of people who are no longer invited. If `userIds` is given,
+ * only the notifications of these people are checked.
  */
 export function removeEventQuestions(
   calendar: Calendar,
   event: StoredEvent,
-  people?: readonly number[],
+  userIds?: readonly number[],
 ): void {
-  const isOn = isExistingEvent(event) && !isCancelled(event);
-  const places = calendar.inviteesOf(event);
-  const toCome = (id: number) => isOn && places.has(id);
-  notificationsOf(calendar.world).takeBackQuestions(event.eventFixtureId, { toCome, result: isOn }, people);
+  const takesPlace = isExistingEvent(event) && !isCancelled(event);
+  const invitees = calendar.inviteesOf(event);
+  const openQuestions = {
+    toCome: (userId: number) => takesPlace && invitees.has(userId),
+    result: takesPlace,
+  };
+  notificationsOf(calendar.world).takeBackQuestions(event.eventFixtureId, openQuestions, userIds);
 }
 
-/** Tells a match’s managers that a selected player has left the team or the club. */
+/** Tells a match’s managers that selected players have left the team or the club. */
 export function notifyOfLostPlayers(
   calendar: Calendar,
   event: StoredEvent,
-  members: readonly Member[],
+  players: readonly Member[],
 ): void {
   const { world, club } = calendar;
-  const record = world.clubs.get(club);
-  if (event.eventType !== 'Fixture' || isCancelled(event) || !record) return;
-  const wording = LocaleFormatter.of(record);
-  for (const { userAccountId, detailsTypedByClub } of members) {
-    const name = safeName(fullName(detailsTypedByClub ?? world.accounts.get(userAccountId) ?? {}));
-    const match = `${event.title} (${wording.day(event.startDate, 'weekday')})`;
-    tellManagers(calendar, event, 'edited', playerLeftText[wording.language](name, match));
+  const clubRecord = world.clubs.get(club);
+  const isMatch = event.eventType === 'Fixture' && !isCancelled(event);
+  if (!isMatch || !clubRecord) return;
+
+  const formatter = LocaleFormatter.of(clubRecord);
+  const matchAndDay = `${event.title} (${formatter.day(event.startDate, 'weekday')})`;
+  for (const { userAccountId, detailsTypedByClub } of players) {
+    const person = detailsTypedByClub ?? world.accounts.get(userAccountId) ?? {};
+    const text = playerLeftText[formatter.language](safeName(fullName(person)), matchAndDay);
+    notifyManagers(calendar, event, 'edited', text);
   }
 }
 
-function tellManagers(calendar: Calendar, event: StoredEvent, name: string, text?: string): void {
+function notifyManagers(
+  calendar: Calendar,
+  event: StoredEvent,
+  notificationName: string,
+  text?: string,
+): void {
   const { world, club } = calendar;
   // The club itself is the sender, and not a person.
   const sender = { world, club, userId: 0 };
-  for (const reader of recipientsOf(sender, managersOf(calendar, event))) {
-    if (!hasTurnedOffNotifications(sender, event, reader)) {
-      reader.notify(name, aboutEvent(event, text));
+  for (const manager of recipientsOf(sender, notifiedManagerIds(calendar, event))) {
+    if (!hasTurnedOffNotifications(sender, event, manager)) {
+      manager.notify(notificationName, aboutEvent(event, text));
     }
   }
 }
 
-/** Notifies the managers of an event about an answer. They get no letter, because there are many answers. */
+/** Notifies the managers of an event about somebody’s answer. They get no letter, because there are many answers. */
 export function notifyOfAnswer(
   session: Session,
   calendar: Calendar,
   event: StoredEvent,
-  answering: number,
+  inviteeId: number,
 ): void {
   const { world, club, userId } = session;
-  for (const reader of recipientsOf(session, managersOf(calendar, event))) {
-    if (reader.id === userId || reader.id === answering || hasTurnedOffNotifications(session, event, reader))
-      continue;
-    notificationsOf(world).gather(reader.id, club, 'responded', answering, aboutEvent(event));
+  for (const manager of recipientsOf(session, notifiedManagerIds(calendar, event))) {
+    const isOwnAnswer = manager.id === userId || manager.id === inviteeId;
+    if (!isOwnAnswer && !hasTurnedOffNotifications(session, event, manager)) {
+      notificationsOf(world).gather(manager.id, club, 'responded', inviteeId, aboutEvent(event));
+    }
   }
 }
 
-const administratorOf = ({ world, club }: Calendar) =>
+const findAdministratorId = ({ world, club }: Calendar) =>
   world.members(club).find(({ isAdministrator }) => isAdministrator)?.userAccountId;
 
 /**
@@ -178,27 +239,40 @@ const administratorOf = ({ world, club }: Calendar) =>
  * no team manager uses the app, because one person often enters a whole season. If the event is limited to certain
  * managers, only these are notified.
  */
-function managersOf(calendar: Calendar, event: StoredEvent): number[] {
+function notifiedManagerIds(calendar: Calendar, event: StoredEvent): number[] {
   const { world, club } = calendar;
   const { creatorId, contactLabelIds, eventType, responseOptions } = event;
-  const places = calendar.inviteesOf(event);
   const members = world.members(club);
-  const isPart = (id: number) => /manager/i.test(places.get(id)?.userType ?? '');
+  const invitees = calendar.inviteesOf(event);
+  const isManagerOfThisEvent = (userId: number) => hasManagerRole(invitees.get(userId));
+
   // If all managers to whom the event is limited have left the club, the limit no longer applies.
   const isLimited =
     !!responseOptions?.limitManagers &&
-    members.some(({ userAccountId: id }) => id === creatorId || isPart(id));
-  const hasPart = (id: number) => isLimited && isPart(id);
-  const manages = (id: number) => new EventView(new Session(world, id, club)).canManage(event);
-  const leaders = members.filter(
-    (member) =>
-      hasPart(member.userAccountId) ||
-      (contactLabelIds.some((id) => world.isManagerOfTeam(member, id)) &&
-        (!isLimited || manages(member.userAccountId))),
-  );
-  const isTheirs =
-    eventType === 'Fixture' && !isLimited && leaders.some((member) => hasOpenedClub(world, member));
+    members.some(({ userAccountId: id }) => id === creatorId || isManagerOfThisEvent(id));
+
+  const isResponsible = (member: Member) => {
+    const isTeamManager = contactLabelIds.some((teamId) => world.isManagerOfTeam(member, teamId));
+    if (!isLimited) return isTeamManager;
+
+    const { userAccountId } = member;
+    return (
+      isManagerOfThisEvent(userAccountId) || (isTeamManager && canManage(calendar, event, userAccountId))
+    );
+  };
+  const responsibleMembers = new Set(members.filter(isResponsible));
+
+  const hasActiveTeamManager = [...responsibleMembers].some((member) => hasOpenedClub(world, member));
+  const isCreatorIncluded = eventType !== 'Fixture' || isLimited || !hasActiveTeamManager;
   return members
-    .filter((member) => leaders.includes(member) || (!isTheirs && member.userAccountId === creatorId))
+    .filter((member) => {
+      const isCreator = member.userAccountId === creatorId;
+      return responsibleMembers.has(member) || (isCreator && isCreatorIncluded);
+    })
     .map(({ userAccountId }) => userAccountId);
+}
+
+function canManage({ world, club }: Calendar, event: StoredEvent, userId: number): boolean {
+  const session = new Session(world, userId, club);
+  return new EventView(session).canManage(event);
 }

@@ -4,9 +4,11 @@ import { type Handlers, refuseUnless, type Session } from '../handlers';
 import { areaState } from '../world';
 import { createLeague, type LeagueMatch } from './leagues';
 import { publishMatch } from './platform-matches';
+import type { Side } from './scorecards';
 import { calendarOf } from './state';
 
-const sites = { fa: '/outside/full-time/', cricket: '/outside/play-cricket/' };
+/** The pages of the local server that stand for the websites of leagues. */
+const leagueSites = { fa: '/outside/full-time/', cricket: '/outside/play-cricket/' };
 
 /**
  * Stands in for the match lists that the real server reads from the leagues’ websites. Only addresses of the local
@@ -15,63 +17,75 @@ const sites = { fa: '/outside/full-time/', cricket: '/outside/play-cricket/' };
 export const scrapeHandlers: Handlers<EventsMethods> = {
   matchScrape: ({ type, website, teamId }, session) => {
     refuseUnless(session.canPlanEvents, 'Only managers can do this');
-    const site = `${session.world.origin}${sites[type]}`;
-    const isKnown = URL.canParse(website) && new URL(website).href.startsWith(site);
-    refuseUnless(isKnown, 'This page doesn’t belong to that league');
+    const siteUrl = `${session.world.origin}${leagueSites[type]}`;
+    const isPageOfSite = URL.canParse(website) && new URL(website).href.startsWith(siteUrl);
+    refuseUnless(isPageOfSite, 'This page doesn’t belong to that league');
     const league = createLeague(teamId);
     refuseUnless(league, 'We can’t find this team');
-    const games = league.fixtures.flatMap((game) => asOwn(game, session.clubRecord.title));
-    return { fixtureJSON: type === 'fa' ? fullTime(games, session) : playCricket(games, session) };
+
+    const ownMatches = matchesOfClub(league.fixtures, session.clubRecord.title);
+    return {
+      fixtureJSON: type === 'fa' ? fullTimeRows(ownMatches, session) : playCricketRows(ownMatches, session),
+    };
   },
 };
 
-/** Puts the requesting club in the place of the league’s first team. */
-function asOwn(game: LeagueMatch, club: string): LeagueMatch[] {
-  const own = (side: string) => (side === 'Saltmarsh Athletic' ? club : side);
-  const [home, away] = [own(game.home), own(game.away)];
-  return home === club || away === club ? [{ ...game, home, away }] : [];
+/** Returns the matches of the league’s first team, and gives this team the name of the club. */
+function matchesOfClub(matches: LeagueMatch[], clubTitle: string): LeagueMatch[] {
+  const withClubTitle = (team: string) => (team === 'Saltmarsh Athletic' ? clubTitle : team);
+  return matches
+    .map((match) => ({ ...match, home: withClubTitle(match.home), away: withClubTitle(match.away) }))
+    .filter(({ home, away }) => home === clubTitle || away === clubTitle);
 }
 
-const groundOf = ({ home }: LeagueMatch, { world, club, clubRecord }: Session) =>
-  home === clubRecord.title
-    ? ([...calendarOf(world, club).venues.values()][0]?.venueName ?? '')
-    : `${home} Ground`;
+function groundOf({ home }: LeagueMatch, { world, club, clubRecord }: Session): string {
+  const isHomeMatch = home === clubRecord.title;
+  if (!isHomeMatch) return `${home} Ground`;
 
-/** Remembers the number of each requested match, so that the match has the same number next time. */
-const pages = areaState(() => new Map<string, string>());
+  const [firstVenue] = calendarOf(world, club).venues.values();
+  return firstVenue?.venueName ?? '';
+}
 
-function numberOf(game: LeagueMatch, session: Session): string {
+/** The numbers of matches that somebody has requested, so that a match has the same number next time. */
+const fixtureIdsOf = areaState(() => new Map<string, string>());
+
+function fixtureIdOf(match: LeagueMatch, session: Session): string {
   const { world, clubRecord } = session;
-  const key = [game.date.toMillis(), game.home, game.away].join();
-  const side = (club: string) => ({ clubId: 0, teamId: 0, club, team: club, players: [] });
-  const number =
-    pages(world).get(key) ??
-    publishMatch(world, {
-      start: game.date.toMillis(),
-      timezone: clubRecord.timezone,
-      home: side(game.home),
-      away: side(game.away),
-      goals: game.finalScore,
-      league: 'County League',
-      ground: groundOf(game, session),
-    });
-  pages(world).set(key, number);
-  return number;
+  const { date, home, away, finalScore } = match;
+  const fixtureIds = fixtureIdsOf(world);
+  const key = [date.toMillis(), home, away].join();
+  const knownId = fixtureIds.get(key);
+  if (knownId) return knownId;
+
+  const fixtureId = publishMatch(world, {
+    start: date.toMillis(),
+    timezone: clubRecord.timezone,
+    home: createSide(home),
+    away: createSide(away),
+    goals: finalScore,
+    league: 'County League',
+    ground: groundOf(match, session),
+  });
+  fixtureIds.set(key, fixtureId);
+  return fixtureId;
 }
 
-const fullTime = (games: LeagueMatch[], session: Session) =>
-  games.map((game) => [
-    numberOf(game, session),
+const createSide = (club: string): Side => ({ clubId: 0, teamId: 0, club, team: club, players: [] });
+
+/** The matches in the form of Full-Time, which has no headings. */
+const fullTimeRows = (matches: LeagueMatch[], session: Session) =>
+  matches.map((match) => [
+    fixtureIdOf(match, session),
     'County League',
-    game.date.toFormat('dd/MM/yy'),
-    game.date.toFormat('HH:mm'),
-    game.home,
+    match.date.toFormat('dd/MM/yy'),
+    match.date.toFormat('HH:mm'),
+    match.home,
     'VS',
-    game.away,
-    groundOf(game, session),
+    match.away,
+    groundOf(match, session),
   ]);
 
-const headings = [
+const playCricketHeadings = [
   'id',
   'status',
   'published',
@@ -100,9 +114,10 @@ const headings = [
   'away_club_id',
 ];
 
-const playCricket = (games: LeagueMatch[], session: Session) => [
-  headings,
-  ...games.map((game, index) => [
+/** The matches in the form of Play-Cricket. Its first row has the headings. */
+const playCricketRows = (matches: LeagueMatch[], session: Session) => [
+  playCricketHeadings,
+  ...matches.map((match, index) => [
     String(27_000_000 + index),
     'New',
     'Yes',
@@ -114,18 +129,18 @@ const playCricket = (games: LeagueMatch[], session: Session) => [
     'League',
     'Limited Overs',
     'Standard',
-    String(game.date.year),
-    game.date.toFormat('dd/MM/yyyy'),
-    game.date.toFormat('HH:mm'),
-    groundOf(game, session),
+    String(match.date.year),
+    match.date.toFormat('dd/MM/yyyy'),
+    match.date.toFormat('HH:mm'),
+    groundOf(match, session),
     String(300 + index),
     '50.72',
     '-1.88',
-    game.home,
+    match.home,
     '1st XI',
     '811',
     '81',
-    game.away,
+    match.away,
     '1st XI',
     '821',
     '82',

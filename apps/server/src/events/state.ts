@@ -29,7 +29,7 @@ export type StoredEvent = ServerOnly<EventFixture>;
 
 /** Prepares an event for sending. The answer of the person who receives it isn’t included. */
 export function sendableEvent({ unseen, ...event }: StoredEvent): EventFixture {
-  void unseen;
+  void unseen; // This field only marks stored events.
   return event;
 }
 
@@ -41,6 +41,13 @@ export const withEditedDate = (event: StoredEvent, editedDate: number): StoredEv
 });
 
 type Answer = Pick<EventUser, 'responseType' | 'responseMessage' | 'respondedDate'>;
+
+/** People who were removed from an event. The players among them had been selected. */
+interface RemovedInvitees {
+  event: StoredEvent;
+  members: Member[];
+  players: Member[];
+}
 
 /** The events of one club, and who is invited to them. */
 export class Calendar {
@@ -57,9 +64,9 @@ export class Calendar {
    * Who last changed something, and when. The key names what it was, such as the score of an event or somebody’s
    * answer.
    */
-  private readonly lastChanges = new Map<string, { time: number; by: number }>();
+  private readonly lastChanges = new Map<string, { changedAt: number; changedById: number }>();
   /** The earlier start times of each event, and until when they were valid. */
-  private readonly previousStarts = new Map<number, { until: number; startDate: number }[]>();
+  private readonly previousStarts = new Map<number, { validUntil: number; startDate: number }[]>();
   /** The batch id of each series, by the person who created it and the name that their app gave it. */
   private readonly batchIds = new Map<string, number>();
 
@@ -73,51 +80,51 @@ export class Calendar {
    * them.
    */
   inviteesOf(event: StoredEvent): Map<number, EventUser> {
-    const known = this.inviteesByEvent.get(event.eventFixtureId);
-    if (known) return known;
-    const places = createDemoInvitees(
-      this,
-      event,
-      membersOfTeams(this, event.contactLabelIds, includesTeamsBelow(event)),
-    );
-    return this.storeInvitees(event.eventFixtureId, places);
+    const storedInvitees = this.inviteesByEvent.get(event.eventFixtureId);
+    if (storedInvitees) return storedInvitees;
+
+    const demoInvitees = createDemoInvitees(this, event, membersOfInvitedTeams(this, event));
+    return this.storeInvitees(event.eventFixtureId, demoInvitees);
   }
 
   /** Replaces the list of invited people. */
-  storeInvitees(eventFixtureId: number, places: readonly EventUser[]): Map<number, EventUser> {
-    const list = new Map(places.map((place) => [place.userAccountId, place]));
-    const before = [...(this.inviteesByEvent.get(eventFixtureId)?.values() ?? [])];
-    this.inviteesByEvent.set(eventFixtureId, list);
-    this.storeFormerAnswers(before.filter(({ userAccountId }) => !list.has(userAccountId)));
-    return list;
+  storeInvitees(eventFixtureId: number, invitees: readonly EventUser[]): Map<number, EventUser> {
+    const inviteesById = new Map(invitees.map((invitee) => [invitee.userAccountId, invitee]));
+    const previousInvitees = [...(this.inviteesByEvent.get(eventFixtureId)?.values() ?? [])];
+    const removedInvitees = previousInvitees.filter(({ userAccountId }) => !inviteesById.has(userAccountId));
+    this.inviteesByEvent.set(eventFixtureId, inviteesById);
+    this.storeFormerAnswers(removedInvitees);
+    return inviteesById;
   }
 
-  /** Invites the members of the event’s teams and these `guests`. People who were invited before keep their answers. */
+  /** Invites only these members and guests to an event. People who were invited before keep their answers. */
   replaceInvitees(
     event: StoredEvent,
     members: readonly Member[],
     guests: readonly EventUser[],
   ): Map<number, EventUser> {
-    const known = this.inviteesByEvent.get(event.eventFixtureId);
-    const staying = members.flatMap((member) => {
-      const place = known?.get(member.userAccountId);
-      const { roleInTeam, player } = createInvitee(event, member);
-      return place?.roleInTeam === 'Guest' ? { ...place, roleInTeam, player } : (place ?? []);
+    const previousInvitees = this.inviteesByEvent.get(event.eventFixtureId);
+    const stayingInvitees = members.flatMap((member) => {
+      const invitee = previousInvitees?.get(member.userAccountId);
+      if (!invitee) return [];
+
+      const wasGuest = invitee.roleInTeam === 'Guest';
+      return wasGuest ? { ...invitee, ...teamRoleFields(event, member) } : invitee;
     });
-    const places = this.storeInvitees(event.eventFixtureId, [...guests, ...staying]);
+    const invitees = this.storeInvitees(event.eventFixtureId, [...guests, ...stayingInvitees]);
     for (const member of members) {
-      if (!places.has(member.userAccountId)) {
+      if (!invitees.has(member.userAccountId)) {
         this.addInvitee(event, member);
       }
     }
-    return places;
+    return invitees;
   }
 
   uninvite({ eventFixtureId }: StoredEvent, userIds: readonly number[]): void {
-    const places = this.inviteesByEvent.get(eventFixtureId);
-    this.storeFormerAnswers(userIds.flatMap((id) => places?.get(id) ?? []));
+    const invitees = this.inviteesByEvent.get(eventFixtureId);
+    this.storeFormerAnswers(userIds.flatMap((id) => invitees?.get(id) ?? []));
     for (const id of userIds) {
-      places?.delete(id);
+      invitees?.delete(id);
     }
   }
 
@@ -126,12 +133,15 @@ export class Calendar {
    * places are taken by now.
    */
   addInvitee(event: StoredEvent, member: Member): EventUser {
-    const places = this.inviteesOf(event);
-    const answer = this.formerAnswers.get(event.eventFixtureId)?.get(member.userAccountId);
-    const isLate = answer?.responseType === 'Yes' && freePlacesLeft(event, [...places.values()]) === 0;
-    const place = { ...createInvitee(event, member), ...(!isLate && answer) };
-    places.set(member.userAccountId, place);
-    return place;
+    const invitees = this.inviteesOf(event);
+    const formerAnswer = this.formerAnswers.get(event.eventFixtureId)?.get(member.userAccountId);
+    const hadAccepted = formerAnswer?.responseType === 'Yes';
+    const hasLostPlace = hadAccepted && freePlacesLeft(event, [...invitees.values()]) === 0;
+
+    const newInvitee = createInvitee(event, member);
+    const invitee = hasLostPlace ? newInvitee : { ...newInvitee, ...formerAnswer };
+    invitees.set(member.userAccountId, invitee);
+    return invitee;
   }
 
   /** Whether somebody was invited before. Their device may not know yet that they no longer are. */
@@ -139,100 +149,114 @@ export class Calendar {
     return !!this.formerAnswers.get(eventFixtureId)?.has(userAccountId);
   }
 
-  private storeFormerAnswers(places: readonly EventUser[]): void {
-    for (const { eventFixtureId, userAccountId, ...place } of places) {
-      const { responseType, responseMessage, respondedDate } = place;
-      const left = this.formerAnswers.get(eventFixtureId) ?? new Map<number, Answer>();
-      left.set(userAccountId, { responseType, responseMessage, respondedDate });
-      this.formerAnswers.set(eventFixtureId, left);
+  private storeFormerAnswers(removedInvitees: readonly EventUser[]): void {
+    for (const invitee of removedInvitees) {
+      const { eventFixtureId, userAccountId, responseType, responseMessage, respondedDate } = invitee;
+      const answers = this.formerAnswers.get(eventFixtureId) ?? new Map<number, Answer>();
+      answers.set(userAccountId, { responseType, responseMessage, respondedDate });
+      this.formerAnswers.set(eventFixtureId, answers);
     }
   }
 
   /** The batch id of a new event. All events of a series get the id of the first one. */
   batchIdFor({ eventFixtureId, creatorId }: StoredEvent, series?: string): number {
     if (!series) return eventFixtureId;
+
     const key = `${creatorId} ${series}`;
     const batchId = this.batchIds.get(key) ?? eventFixtureId;
     this.batchIds.set(key, batchId);
     return batchId;
   }
 
-  recordChange({ requestedAt: time, userId: by }: Session, what: string): void {
-    this.lastChanges.set(what, { time, by });
+  /** Remembers who changed something, so that `hasNewerChange` can recognise outdated requests. */
+  recordChange({ requestedAt, userId }: Session, changeKey: string): void {
+    this.lastChanges.set(changeKey, { changedAt: requestedAt, changedById: userId });
   }
 
-  /** Whether somebody has changed `what` since the request was made. `time` is when the stored value was set. */
-  hasNewerChange(session: Session, what: string, time = -1): boolean {
-    const last = this.lastChanges.get(what);
-    return last && last.time >= time ? session.isOlderThan(last.time, last.by) : session.isOlderThan(time);
+  /** Whether somebody has changed something since the request was made. The stored value was set at `storedAt`. */
+  hasNewerChange(session: Session, changeKey: string, storedAt = -1): boolean {
+    const lastChange = this.lastChanges.get(changeKey);
+    if (lastChange && lastChange.changedAt >= storedAt) {
+      return session.isOlderThan(lastChange.changedAt, lastChange.changedById);
+    }
+    return session.isOlderThan(storedAt);
   }
 
   /** Remembers that the answers until now were for another day. */
   rememberPreviousStart({ eventFixtureId, startDate }: StoredEvent): void {
-    const before = this.previousStarts.get(eventFixtureId) ?? [];
-    this.previousStarts.set(eventFixtureId, [...before, { until: Date.now(), startDate }]);
+    const earlierStarts = this.previousStarts.get(eventFixtureId) ?? [];
+    this.previousStarts.set(eventFixtureId, [...earlierStarts, { validUntil: Date.now(), startDate }]);
   }
 
   /** If the event has moved to another day since somebody answered, returns the start for which they answered. */
-  startOfOutdatedAnswer(event: StoredEvent, place: EventUser): number | undefined {
-    const { responseType, respondedDate = -1, acknowledgedSelection = -1 } = place;
+  startOfOutdatedAnswer(event: StoredEvent, invitee: EventUser): number | undefined {
+    const { responseType, respondedDate = -1, acknowledgedSelection = -1 } = invitee;
     // A player who has confirmed the selection since then doesn’t have to answer again.
-    if (acknowledgedSelection > 0) return undefined;
-    const moves =
-      responseType && isUpcoming(event) ? this.previousStarts.get(event.eventFixtureId) : undefined;
-    const then = moves ? moves.find(({ until }) => respondedDate < until)?.startDate : undefined;
-    return then && !this.isSameDay(then, event.startDate) ? then : undefined;
+    const hasConfirmedSelection = acknowledgedSelection > 0;
+    if (!responseType || hasConfirmedSelection || !isUpcoming(event)) return undefined;
+
+    const previousStarts = this.previousStarts.get(event.eventFixtureId) ?? [];
+    const answeredStart = previousStarts.find(({ validUntil }) => respondedDate < validUntil)?.startDate;
+    const isOutdated = !!answeredStart && !this.isSameDay(answeredStart, event.startDate);
+    return isOutdated ? answeredStart : undefined;
   }
 
   /** Whether two times are on the same day in the club’s time zone. */
-  isSameDay(one: number, other: number): boolean {
+  isSameDay(time: number, otherTime: number): boolean {
     const zone = this.world.clubs.get(this.club)?.timezone;
-    const day = (time: number) => DateTime.fromMillis(time, { zone }).toISODate();
-    return day(one) === day(other);
+    const dayOf = (ms: number) => DateTime.fromMillis(ms, { zone }).toISODate();
+    return dayOf(time) === dayOf(otherTime);
   }
 
   /** Whether somebody still has to answer, or has to answer again because the event has moved. */
-  hasToAnswer(event: StoredEvent, place: EventUser): boolean {
-    if (place.responseType && !this.startOfOutdatedAnswer(event, place)) return false;
-    return this.isAskedForAnswer(event, place) && !(event.eventType === 'Fixture' && isSelected(place));
+  hasToAnswer(event: StoredEvent, invitee: EventUser): boolean {
+    const hasValidAnswer = !!invitee.responseType && !this.startOfOutdatedAnswer(event, invitee);
+    const isInTeam = event.eventType === 'Fixture' && isSelected(invitee);
+    return !hasValidAnswer && !isInTeam && this.isAskedForAnswer(event, invitee);
   }
 
   /**
    * Whether somebody is asked for an answer. Everybody is asked to a social event. To other events, guardians and
    * helpers such as umpires aren’t.
    */
-  isAskedForAnswer(event: StoredEvent, place: EventUser): boolean {
-    const { userType, roleInTeam, userAccountId } = place;
+  isAskedForAnswer(event: StoredEvent, invitee: EventUser): boolean {
+    const { userType, roleInTeam, userAccountId } = invitee;
     if (event.eventType === 'Social') return true;
     // Check guardians first, because their role may be in a team below the invited section.
-    if (isInvitedAsGuardian(event, place)) return false;
-    if (userType || roleInTeam === 'Guest') return !userType || isInvitedRole(userType);
+    if (isInvitedAsGuardian(event, invitee)) return false;
+    if (userType) return isInvitedRole(userType);
+    if (roleInTeam === 'Guest') return true;
 
-    const roles = this.world.membership(this.club, userAccountId)?.roles;
-    const here = roles?.filter(({ teamId }) => event.contactLabelIds.includes(teamId));
-    return !here?.length || here.some(({ isPlayer, isManager }) => isPlayer || isManager);
+    const roles = this.world.membership(this.club, userAccountId)?.roles ?? [];
+    const rolesInInvitedTeams = roles.filter(({ teamId }) => event.contactLabelIds.includes(teamId));
+    const playsOrManages = rolesInInvitedTeams.some(({ isPlayer, isManager }) => isPlayer || isManager);
+    return !rolesInInvitedTeams.length || playsOrManages;
   }
 
   /** The people who haven’t answered yet. Those with a ticket don’t need to. */
   inviteesWithoutAnswer(event: StoredEvent): EventUser[] {
-    const isSold = event.eventType !== 'Fixture' && sellsTickets(event);
-    const paid = isSold ? soldPlacesByEvent(this, true).get(event.eventFixtureId)?.paymentTimes : undefined;
-    return [...this.inviteesOf(event).values()].filter(
-      (place) => !paid?.get(place.userAccountId) && this.hasToAnswer(event, place),
-    );
+    const needsTicket = event.eventType !== 'Fixture' && sellsTickets(event);
+    const ticketTimes = needsTicket
+      ? soldPlacesByEvent(this, true).get(event.eventFixtureId)?.paymentTimes
+      : undefined;
+    const invitees = [...this.inviteesOf(event).values()];
+    return invitees.filter((invitee) => {
+      const hasTicket = !!ticketTimes?.get(invitee.userAccountId);
+      return !hasTicket && this.hasToAnswer(event, invitee);
+    });
   }
 
   /** Invites somebody who has joined a team to its future events. Returns the events that have changed. */
   addToFutureEvents(member: Member, teamId: number): StoredEvent[] {
-    const { userAccountId } = member;
-    const asked = this.futureEvents.filter((event) => this.invitedTeamIds(event).has(teamId));
-    return asked.flatMap((event) => {
-      if (this.inviteesByEvent.get(event.eventFixtureId)?.has(userAccountId)) return [];
-      this.addInvitee(event, member);
-      const changed = withEditedDate(event, Date.now());
-      this.events.set(event.eventFixtureId, changed);
-      return changed;
-    });
+    const changedEvents: StoredEvent[] = [];
+    for (const event of this.futureEventsOfTeam(teamId)) {
+      const isInvited = this.inviteesByEvent.get(event.eventFixtureId)?.has(member.userAccountId);
+      if (!isInvited) {
+        this.addInvitee(event, member);
+        changedEvents.push(this.markAsEdited(event));
+      }
+    }
+    return changedEvents;
   }
 
   /**
@@ -241,80 +265,84 @@ export class Calendar {
    */
   changeRoleInFutureEvents(member: Member, teamId: number): StoredEvent[] {
     const { userAccountId } = member;
-    const asked = this.futureEvents.filter((event) => this.invitedTeamIds(event).has(teamId));
-    return asked.flatMap((event) => {
-      const places = this.inviteesByEvent.get(event.eventFixtureId);
-      const known = places?.get(userAccountId);
-      const { roleInTeam, player } = createInvitee(event, member);
-      if (!places || !known || ['Guest', roleInTeam].includes(known.roleInTeam)) return [];
-
-      places.set(userAccountId, { ...known, roleInTeam, player });
-      const changed = withEditedDate(event, Date.now());
-      this.events.set(event.eventFixtureId, changed);
-      return changed;
-    });
+    const changedEvents: StoredEvent[] = [];
+    for (const event of this.futureEventsOfTeam(teamId)) {
+      const invitees = this.inviteesByEvent.get(event.eventFixtureId);
+      const invitee = invitees?.get(userAccountId);
+      const roleFields = teamRoleFields(event, member);
+      const hasOtherRole = invitee?.roleInTeam !== 'Guest' && invitee?.roleInTeam !== roleFields.roleInTeam;
+      if (invitees && invitee && hasOtherRole) {
+        invitees.set(userAccountId, { ...invitee, ...roleFields });
+        changedEvents.push(this.markAsEdited(event));
+      }
+    }
+    return changedEvents;
   }
 
   /**
    * Removes people from the future events of a team that they have left, or if the club has to accept them again.
    * Guests stay, and so do people who have paid or are on another invited team.
    */
-  uninviteFromFutureEvents(
-    members: readonly Member[],
-    teamId: number,
-  ): { event: StoredEvent; left: Member[]; picked: Member[] }[] {
-    const sold = soldPlacesByEvent(this);
-    return this.futureEvents.flatMap((event) => {
-      const teams = this.invitedTeamIds(event);
-      if (!teams.has(teamId)) return [];
-
-      const places = this.inviteesOf(event);
-      const paid = sold.get(event.eventFixtureId)?.paymentTimes;
-      const left = members.filter(({ userAccountId, roles, waiting }) => {
-        const place = places.get(userAccountId);
-        const stays = place?.roleInTeam === 'Guest' || paid?.get(userAccountId);
-        return place && !stays && (waiting || !roles.some((other) => teams.has(other.teamId)));
+  uninviteFromFutureEvents(members: readonly Member[], teamId: number): RemovedInvitees[] {
+    const soldPlaces = soldPlacesByEvent(this);
+    return this.futureEventsOfTeam(teamId).flatMap((event) => {
+      const invitees = this.inviteesOf(event);
+      const invitedTeamIds = this.invitedTeamIds(event);
+      const paymentTimes = soldPlaces.get(event.eventFixtureId)?.paymentTimes;
+      const removedMembers = members.filter(({ userAccountId, roles, waiting }) => {
+        const invitee = invitees.get(userAccountId);
+        const hasOwnPlace = invitee?.roleInTeam === 'Guest' || !!paymentTimes?.get(userAccountId);
+        const isOnInvitedTeam = !waiting && roles.some((role) => invitedTeamIds.has(role.teamId));
+        return !!invitee && !hasOwnPlace && !isOnInvitedTeam;
       });
-      if (!left.length) return [];
+      if (!removedMembers.length) return [];
 
-      const picked = left.filter(({ userAccountId }) => isSelected(places.get(userAccountId)));
+      const removedPlayers = removedMembers.filter(({ userAccountId }) =>
+        isSelected(invitees.get(userAccountId)),
+      );
       this.uninvite(
         event,
-        left.map(({ userAccountId }) => userAccountId),
+        removedMembers.map(({ userAccountId }) => userAccountId),
       );
-      const changed = withEditedDate(event, Date.now());
-      this.events.set(event.eventFixtureId, changed);
-      return { event: changed, left, picked };
+      return { event: this.markAsEdited(event), members: removedMembers, players: removedPlayers };
     });
   }
 
-  /** Moves all answers and places of somebody to their other account. */
-  moveInvitations(from: number, to: number): void {
-    for (const [eventFixtureId, places] of this.inviteesByEvent) {
-      const place = places.get(from);
+  private markAsEdited(event: StoredEvent): StoredEvent {
+    const editedEvent = withEditedDate(event, Date.now());
+    this.events.set(event.eventFixtureId, editedEvent);
+    return editedEvent;
+  }
+
+  /** Moves all invitations and answers of somebody to their other account. */
+  moveInvitations(previousUserId: number, newUserId: number): void {
+    for (const [eventFixtureId, invitees] of this.inviteesByEvent) {
+      const invitee = invitees.get(previousUserId);
       const event = this.events.get(eventFixtureId);
-      if (!place || !event) continue;
-      const { eventUserId } = createInvitee(event, { userAccountId: to, roles: [] });
-      places.delete(from);
-      places.set(to, { ...place, eventUserId, userAccountId: to });
+      if (!invitee || !event) continue;
+
+      const { eventUserId } = createInvitee(event, { userAccountId: newUserId, roles: [] });
+      invitees.delete(previousUserId);
+      invitees.set(newUserId, { ...invitee, eventUserId, userAccountId: newUserId });
       this.events.set(eventFixtureId, { ...event, editedDate: Date.now() });
     }
   }
 
   /** Removes somebody who has left the club from all future events, unless they have paid. */
-  removeFormerClubMember(userAccountId: number, left?: Member): void {
-    const sold = soldPlacesByEvent(this);
+  removeFormerClubMember(userAccountId: number, formerMember?: Member): void {
+    const soldPlaces = soldPlacesByEvent(this);
     for (const event of this.futureEvents) {
-      const { eventFixtureId, creatorId } = event;
-      if (creatorId === userAccountId) {
+      if (event.creatorId === userAccountId) {
         this.removeCreator(event);
       }
-      if (sold.get(eventFixtureId)?.paymentTimes.get(userAccountId)) continue;
-      const places = this.inviteesByEvent.get(eventFixtureId);
-      const isPicked = isSelected(places?.get(userAccountId));
-      places?.delete(userAccountId);
-      if (isPicked && left) {
-        notifyOfLostPlayers(this, event, [left]);
+      const hasPaid = !!soldPlaces.get(event.eventFixtureId)?.paymentTimes.get(userAccountId);
+      if (hasPaid) continue;
+
+      const invitees = this.inviteesByEvent.get(event.eventFixtureId);
+      const wasSelected = isSelected(invitees?.get(userAccountId));
+      invitees?.delete(userAccountId);
+      if (wasSelected && formerMember) {
+        notifyOfLostPlayers(this, event, [formerMember]);
       }
     }
   }
@@ -325,15 +353,14 @@ export class Calendar {
    */
   removeCreator(event: StoredEvent): void {
     const { eventFixtureId, creatorId, responseOptions } = event;
-    const isLeft = [...this.inviteesOf(event).values()].some(
-      ({ userAccountId, userType }) => userAccountId !== creatorId && /manager/i.test(userType ?? ''),
+    const hasOtherManager = [...this.inviteesOf(event).values()].some(
+      (invitee) => invitee.userAccountId !== creatorId && hasManagerRole(invitee),
     );
-    const isOpened = !!responseOptions?.limitManagers && !isLeft;
-    this.events.set(eventFixtureId, {
-      ...withEditedDate(event, Date.now()),
-      creatorId: 0,
-      ...(isOpened && { responseOptions: { ...responseOptions, limitManagers: false } }),
-    });
+    const changedEvent = { ...withEditedDate(event, Date.now()), creatorId: 0 };
+    if (responseOptions?.limitManagers && !hasOtherManager) {
+      changedEvent.responseOptions = { ...responseOptions, limitManagers: false };
+    }
+    this.events.set(eventFixtureId, changedEvent);
   }
 
   /** All events that are still to come. */
@@ -341,9 +368,13 @@ export class Calendar {
     return [...this.events.values()].filter((event) => isExistingEvent(event) && isUpcoming(event));
   }
 
+  private futureEventsOfTeam(teamId: number): StoredEvent[] {
+    return this.futureEvents.filter((event) => this.invitedTeamIds(event).has(teamId));
+  }
+
   private invitedTeamIds(event: StoredEvent): ReadonlySet<number> {
     const { contactLabelIds } = event;
-    return new Set(includesTeamsBelow(event) ? withTeamsBelow(this, contactLabelIds) : contactLabelIds);
+    return new Set(invitesTeamsBelow(event) ? withTeamsBelow(this, contactLabelIds) : contactLabelIds);
   }
 
   /**
@@ -354,55 +385,64 @@ export class Calendar {
     return !isDraft || isVisibleToInvitees(event, [...this.inviteesOf(event).values()]);
   }
 
-  /** Whether a member is invited. This is faster than `placesOf`, because it creates no made-up answers. */
+  /** Whether a member is invited. This is faster than `inviteesOf`, because it creates no made-up answers. */
   isInvited(event: StoredEvent, { userAccountId, roles, waiting }: Member): boolean {
-    const known = this.inviteesByEvent.get(event.eventFixtureId);
-    if (known) return known.has(userAccountId);
+    const storedInvitees = this.inviteesByEvent.get(event.eventFixtureId);
+    if (storedInvitees) return storedInvitees.has(userAccountId);
     if (waiting || !roles.length) return false;
 
-    const { contactLabelIds } = event;
-    const asked = includesTeamsBelow(event) ? withTeamsBelow(this, contactLabelIds) : contactLabelIds;
-    return roles.some(({ teamId }) => asked.includes(teamId));
+    const invitedTeamIds = this.invitedTeamIds(event);
+    return roles.some(({ teamId }) => invitedTeamIds.has(teamId));
   }
 }
 
-const includesTeamsBelow = ({ eventType }: StoredEvent) => eventType === 'Social';
+/** Whether an event that is for a section also invites all teams in this section. */
+const invitesTeamsBelow = ({ eventType }: StoredEvent) => eventType === 'Social';
 
 const calendars = areaState((world) => {
-  const clubs = new Map<string, Calendar>();
-  world.memberLeftListeners.push((club, userAccountId, left) =>
-    clubs.get(club)?.removeFormerClubMember(userAccountId, left),
+  const calendarsByClub = new Map<string, Calendar>();
+  world.memberLeftListeners.push((club, userAccountId, formerMember) =>
+    calendarsByClub.get(club)?.removeFormerClubMember(userAccountId, formerMember),
   );
-  const of = (club: string): Calendar => {
-    const known = clubs.get(club);
-    if (known) return known;
+  const openCalendar = (club: string): Calendar => {
+    const openedCalendar = calendarsByClub.get(club);
+    if (openedCalendar) return openedCalendar;
 
     const calendar = new Calendar(world, club);
-    clubs.set(club, calendar);
+    calendarsByClub.set(club, calendar);
     if (world.isDemo(club)) {
       fillDemoCalendar(calendar);
     }
     calendar.lastDemoRoleId = world.nextId('addressLabel');
     return calendar;
   };
-  return { clubs, of };
+  return { calendarsByClub, openCalendar };
 });
 
-export const calendarOf = (world: World, club: string): Calendar => calendars(world).of(club);
+export const calendarOf = (world: World, club: string): Calendar => calendars(world).openCalendar(club);
 
 /** The calendars that somebody has used since the start. */
-export const openedCalendars = (world: World): Calendar[] => [...calendars(world).clubs.values()];
+export const openedCalendars = (world: World): Calendar[] => [...calendars(world).calendarsByClub.values()];
+
+/** Tells other areas that the club’s events or venues have changed. */
+export function notifyCalendarListeners({ world, club }: ClubContext): void {
+  for (const onCalendarChanged of world.calendarListeners) {
+    onCalendarChanged(club);
+  }
+}
 
 /** Finds the venue with a printed check-in code, in any club. */
 export function findVenueByCheckInCode(
   world: World,
-  kestroUrl: unknown,
+  checkInCode: unknown,
 ): { venue: EventVenue; calendar: Calendar } | undefined {
-  const code = typeof kestroUrl === 'string' ? kestroUrl.toLowerCase() : '';
-  for (const club of code ? world.clubs.keys() : []) {
+  const code = typeof checkInCode === 'string' ? checkInCode.toLowerCase() : '';
+  if (!code) return undefined;
+
+  for (const club of world.clubs.keys()) {
     const calendar = calendarOf(world, club);
     const venue = [...calendar.venues.values()].find(
-      ({ kestroUrl: own, deleted = -1 }) => own?.toLowerCase() === code && deleted === -1,
+      ({ kestroUrl, deleted = -1 }) => kestroUrl?.toLowerCase() === code && deleted === -1,
     );
     if (venue) return { venue, calendar };
   }
@@ -412,12 +452,14 @@ export function findVenueByCheckInCode(
 /** Invites a member who has joined these teams, or was accepted by the club, to the teams’ future events. */
 export function inviteToFutureEvents(world: World, member: Member, teamIds: readonly number[]): void {
   if (member.waiting) return;
-  const { club, userAccountId, guardianIds } = member;
+
+  const { club } = member;
   for (const teamId of teamIds) {
     const calendar = calendarOf(world, club);
     for (const event of calendar.addToFutureEvents(member, teamId)) {
-      if (!calendar.isVisibleToInvitees(event)) continue;
-      world.push('saveEvent', club, { eventFixture: sendableEvent(event) }, [userAccountId, ...guardianIds]);
+      if (calendar.isVisibleToInvitees(event)) {
+        world.push('saveEvent', club, { eventFixture: sendableEvent(event) }, familyIdsOf([member]));
+      }
     }
   }
 }
@@ -426,29 +468,26 @@ export function inviteToFutureEvents(world: World, member: Member, teamIds: read
 export function removeFromFutureEvents(
   world: World,
   club: string,
-  members: readonly Member[],
+  formerMembers: readonly Member[],
   teamId: number,
 ): void {
   const calendar = calendarOf(world, club);
-  for (const member of members) {
-    removeCreatorFromTeamEvents(world, club, member, teamId);
+  for (const member of formerMembers) {
+    removeCreatorFromTeamEvents(calendar, member, teamId);
   }
-  for (const { event, left, picked } of calendar.uninviteFromFutureEvents(members, teamId)) {
-    removeFromEventChat(
-      calendar,
-      event,
-      left.map(({ userAccountId }) => userAccountId),
-    );
-    removeEventQuestions(calendar, event, familyIdsOf(left));
-    pushUpdatedInvitees(calendar, event, left);
-    notifyOfLostPlayers(calendar, event, picked);
+  for (const { event, members, players } of calendar.uninviteFromFutureEvents(formerMembers, teamId)) {
+    const userIds = members.map(({ userAccountId }) => userAccountId);
+    removeFromEventChat(calendar, event, userIds);
+    removeEventQuestions(calendar, event, familyIdsOf(members));
+    pushUpdatedInvitees(calendar, event, members);
+    notifyOfLostPlayers(calendar, event, players);
   }
 }
 
 /** Updates the team’s future events after a member’s role in it has changed. */
 export function updateRoleInFutureEvents(world: World, member: Member, teamId: number): void {
   const calendar = calendarOf(world, member.club);
-  removeCreatorFromTeamEvents(world, member.club, member, teamId);
+  removeCreatorFromTeamEvents(calendar, member, teamId);
   for (const event of calendar.changeRoleInFutureEvents(member, teamId)) {
     pushUpdatedInvitees(calendar, event, [member]);
   }
@@ -457,28 +496,30 @@ export function updateRoleInFutureEvents(world: World, member: Member, teamId: n
 const familyIdsOf = (members: readonly Member[]) =>
   members.flatMap(({ userAccountId, guardianIds }) => [userAccountId, ...guardianIds]);
 
+/** Makes the apps of the event’s managers, and of these members’ families, load again who is invited. */
 function pushUpdatedInvitees(calendar: Calendar, event: StoredEvent, members: readonly Member[]): void {
   const { world, club } = calendar;
-  const family = calendar.isVisibleToInvitees(event) ? familyIdsOf(members) : [];
-  const people = [...family, ...eventManagerIdsOf(world, club, event)];
-  world.push('pushEventUpdate', club, { eventFixture: sendableEvent(event) }, people);
+  const familyIds = calendar.isVisibleToInvitees(event) ? familyIdsOf(members) : [];
+  const receiverIds = [...familyIds, ...eventManagerIdsOf(world, club, event)];
+  world.push('pushEventUpdate', club, { eventFixture: sendableEvent(event) }, receiverIds);
 }
 
 /** If somebody no longer manages a team, they also stop managing the events that they created for it. */
-function removeCreatorFromTeamEvents(
-  world: World,
-  club: string,
-  { userAccountId }: Member,
-  teamId: number,
-): void {
-  const calendar = calendarOf(world, club);
+function removeCreatorFromTeamEvents(calendar: Calendar, { userAccountId }: Member, teamId: number): void {
+  const { world, club } = calendar;
   for (const event of calendar.futureEvents) {
     const { creatorId, contactLabelIds } = event;
-    const isTheirs = creatorId === userAccountId && contactLabelIds.includes(teamId);
-    if (!isTheirs || contactLabelIds.some((id) => world.canManageTeam(club, userAccountId, id))) continue;
-    calendar.removeCreator(event);
+    const isOwnEventOfTeam = creatorId === userAccountId && contactLabelIds.includes(teamId);
+    const managesEventTeam = () => contactLabelIds.some((id) => world.canManageTeam(club, userAccountId, id));
+    if (isOwnEventOfTeam && !managesEventTeam()) {
+      calendar.removeCreator(event);
+    }
   }
 }
+
+/** Whether an invited person was made a manager of this event. */
+export const hasManagerRole = (invitee: EventUser | undefined): boolean =>
+  /manager/i.test(invitee?.userType ?? '');
 
 /**
  * Whether somebody manages an event: as an administrator or fixture secretary, as its creator, as a manager of its
@@ -486,18 +527,18 @@ function removeCreatorFromTeamEvents(
  */
 export function isEventManager({ world, club }: ClubContext, event: StoredEvent, userId: number): boolean {
   const member = world.membership(club, userId);
-  return (
-    (!!member && canManageAllEvents(contactForRights(world, member))) ||
-    event.creatorId === userId ||
-    event.contactLabelIds.some((teamId) => world.canManageTeam(club, userId, teamId)) ||
-    /manager/i.test(calendarOf(world, club).inviteesOf(event).get(userId)?.userType ?? '')
-  );
+  const managesAllEvents = !!member && canManageAllEvents(contactForRights(world, member));
+  if (managesAllEvents || event.creatorId === userId) return true;
+
+  const managesTeam = event.contactLabelIds.some((teamId) => world.canManageTeam(club, userId, teamId));
+  return managesTeam || hasManagerRole(calendarOf(world, club).inviteesOf(event).get(userId));
 }
 
-/** Whether somebody has all matches in their calendar, even without being invited. */
+/** Whether somebody has a match in their calendar without being invited, because they see the matches of all teams. */
 export const followsMatch = (world: World, member: Member, { eventType }: StoredEvent): boolean =>
   eventType === 'Fixture' && canSeeAllFixtures(contactForRights(world, member));
 
+/** The fields of a member that decide about their rights as an officer. */
 const contactForRights = (world: World, { isAdministrator, addressId }: Member) => ({
   voucherAdministrator: isAdministrator,
   address: directoryOf(world).addresses.get(addressId),
@@ -507,43 +548,48 @@ export const eventManagerIdsOf = (world: World, club: string, event: StoredEvent
   world
     .members(club)
     .map(({ userAccountId }) => userAccountId)
-    .filter((id) => isEventManager({ world, club }, event, id));
+    .filter((userId) => isEventManager({ world, club }, event, userId));
 
 /**
  * Removes a team from all future events. Events that are only for this team are deleted, and past events stay as they
- * are.
+ * are. Between these two steps, `removeMembers` removes the members from the team.
  */
 export function removeTeamFromFutureEvents(
   world: World,
   club: string,
   teamId: number,
-  leave: () => void,
+  removeMembers: () => void,
 ): void {
   const calendar = calendarOf(world, club);
-  const { events } = calendar;
-  const ofTeam = () =>
+  const findTeamEvents = () =>
     calendar.futureEvents.filter(({ contactLabelIds }) => contactLabelIds.includes(teamId));
   const editedDate = Date.now();
-  const own = ofTeam().filter(({ contactLabelIds }) => contactLabelIds.length === 1);
-  const ids = new Set(own.map(({ eventFixtureId }) => eventFixtureId));
-  for (const event of own) {
-    const ended = { ...event, deletedDate: editedDate, editedDate };
-    events.set(event.eventFixtureId, ended);
-    removeEventQuestions(calendar, ended);
-    const invited = calendar.isVisibleToInvitees(event) ? [...calendar.inviteesOf(event).keys()] : [];
-    const parents = invited.flatMap((id) => world.membership(club, id)?.guardianIds ?? []);
-    const people = [...invited, ...parents, ...eventManagerIdsOf(world, club, event)];
-    world.push('saveEvent', club, { eventFixture: sendableEvent(ended) }, people);
+
+  const eventsOnlyForTeam = findTeamEvents().filter(({ contactLabelIds }) => contactLabelIds.length === 1);
+  for (const event of eventsOnlyForTeam) {
+    deleteEventOfTeam(calendar, event, editedDate);
   }
-  ledgerOf(world)(club).cancelPayments(({ eventFixtureId }) => ids.has(eventFixtureId));
-  leave();
-  for (const event of ofTeam()) {
+  const deletedIds = new Set(eventsOnlyForTeam.map(({ eventFixtureId }) => eventFixtureId));
+  ledgerOf(world)(club).cancelPayments(({ eventFixtureId }) => deletedIds.has(eventFixtureId));
+
+  removeMembers();
+  for (const event of findTeamEvents()) {
     const contactLabelIds = event.contactLabelIds.filter((id) => id !== teamId);
-    events.set(event.eventFixtureId, { ...event, contactLabelIds, editedDate });
+    calendar.events.set(event.eventFixtureId, { ...event, contactLabelIds, editedDate });
   }
-  for (const follow of world.calendarListeners) {
-    follow(club);
-  }
+  notifyCalendarListeners(calendar);
+}
+
+function deleteEventOfTeam(calendar: Calendar, event: StoredEvent, deletedDate: number): void {
+  const { world, club, events } = calendar;
+  const deletedEvent = { ...event, deletedDate, editedDate: deletedDate };
+  events.set(event.eventFixtureId, deletedEvent);
+  removeEventQuestions(calendar, deletedEvent);
+
+  const inviteeIds = calendar.isVisibleToInvitees(event) ? [...calendar.inviteesOf(event).keys()] : [];
+  const guardianIds = inviteeIds.flatMap((id) => world.membership(club, id)?.guardianIds ?? []);
+  const receiverIds = [...inviteeIds, ...guardianIds, ...eventManagerIdsOf(world, club, event)];
+  world.push('saveEvent', club, { eventFixture: sendableEvent(deletedEvent) }, receiverIds);
 }
 
 /** The events that somebody has shared on the web. They have a page even if the club’s website shows no events. */
@@ -581,10 +627,11 @@ export function removeFromEventChat(
   const chat = chats.all.get(event.conversationMap?.SelectedTeam ?? 0);
   if (!chat || !isUpcoming(event)) return;
 
-  const places = calendarOf(world, club).inviteesOf(event);
-  const stays = (id: number) => isSelected(places.get(id)) || isEventManager({ world, club }, event, id);
-  for (const id of userIds) {
-    chats.leaveMatchChat(chat, id, stays);
+  const invitees = calendarOf(world, club).inviteesOf(event);
+  const staysInChat = (userId: number) =>
+    isSelected(invitees.get(userId)) || isEventManager({ world, club }, event, userId);
+  for (const userId of userIds) {
+    chats.leaveMatchChat(chat, userId, staysInChat);
   }
 }
 
@@ -592,36 +639,44 @@ export function removeFromEventChat(
 export function selectedUserIdsOf({ world, club }: ClubContext, eventFixtureId: number): number[] {
   const calendar = calendarOf(world, club);
   const event = calendar.events.get(eventFixtureId);
-  const places = event ? [...calendar.inviteesOf(event).values()] : [];
-  return places.filter(isSelected).map(({ userAccountId }) => userAccountId);
+  if (!event) return [];
+
+  const selectedInvitees = [...calendar.inviteesOf(event).values()].filter(isSelected);
+  return selectedInvitees.map(({ userAccountId }) => userAccountId);
 }
 
 type ClubContext = Pick<Calendar, 'world' | 'club'>;
 
-/** The members of these teams, and with `below` also those of all teams below them. */
+/** The accepted members of these teams, and with `includeTeamsBelow` also those of all teams below them. */
 export function membersOfTeams(
   { world, club }: ClubContext,
   teamIds: readonly number[],
-  below = false,
+  includeTeamsBelow = false,
 ): Member[] {
-  const asked = new Set(below ? withTeamsBelow({ world, club }, teamIds) : teamIds);
+  const includedTeamIds = new Set(includeTeamsBelow ? withTeamsBelow({ world, club }, teamIds) : teamIds);
   return world
     .members(club)
-    .filter(({ waiting, roles }) => !waiting && roles.some(({ teamId }) => asked.has(teamId)));
+    .filter(({ waiting, roles }) => !waiting && roles.some(({ teamId }) => includedTeamIds.has(teamId)));
 }
 
+/** The members whom an event invites because of their team. Guests aren’t included. */
+export const membersOfInvitedTeams = (clubContext: ClubContext, event: StoredEvent): Member[] =>
+  membersOfTeams(clubContext, event.contactLabelIds, invitesTeamsBelow(event));
+
+/** Adds all teams that belong to these sections, also indirectly. */
 export function withTeamsBelow({ world, club }: ClubContext, teamIds: readonly number[]): number[] {
-  const found = new Set(teamIds);
   const labels = labelsOf(world, club).filter(isLive);
-  for (let before = 0; before < found.size;) {
-    before = found.size;
+  const collectedIds = new Set(teamIds);
+  let previousCount: number;
+  do {
+    previousCount = collectedIds.size;
     for (const { contactLabelId, parentContactLabelId } of labels) {
-      if (found.has(parentContactLabelId)) {
-        found.add(contactLabelId);
+      if (collectedIds.has(parentContactLabelId)) {
+        collectedIds.add(contactLabelId);
       }
     }
-  }
-  return [...found];
+  } while (collectedIds.size > previousCount);
+  return [...collectedIds];
 }
 
 /**
@@ -639,7 +694,13 @@ export const invitedRoleOf = (
   { roles }: Pick<Member, 'roles'>,
 ) => roles.find(({ teamId }) => contactLabelIds.includes(teamId)) ?? roles[0];
 
-/** A member’s entry in the list of an event, without an answer. */
+/** The fields of an invitation that say which role the member has in the invited team. */
+function teamRoleFields(event: StoredEvent, member: Member): Pick<EventUser, 'roleInTeam' | 'player'> {
+  const { roleInTeam, player } = createInvitee(event, member);
+  return { roleInTeam, player };
+}
+
+/** Creates a member’s entry in the list of an event, without an answer. */
 export function createInvitee(
   event: Pick<StoredEvent, 'eventFixtureId' | 'contactLabelIds'>,
   member: Pick<Member, 'userAccountId' | 'roles'>,

@@ -7,27 +7,37 @@ import { runLater } from '../background';
 import { labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import type { Session, UntrustedId } from '../handlers';
-import { LocaleFormatter, type Recipient, recipientsOf, type Sender } from '../letters';
+import {
+  LocaleFormatter,
+  type Recipient,
+  type RecipientDetails,
+  recipientsOf,
+  type Sender,
+} from '../letters';
 import { aboutEvent } from '../newsfeed/notifications';
 import { isMissingId } from '../record-access';
-import { areaState } from '../world';
+import { areaState, type TeamRole } from '../world';
 import {
   cancelledPrefix,
   changedSeveral,
   eventChangedText,
   eventLetters,
+  type EventLetterValues,
   eventReinstatedText,
   invitedToSeveral,
   meetingTimeText,
   notInvitedText,
   previousTimeText,
 } from './letters';
-import { event } from './record-access';
+import { event as openEvent } from './record-access';
 import { isInvitedAsGuardian, type StoredEvent } from './state';
 import type { EventView } from './view';
 
+/** What people are told about an event, such as that it was cancelled. */
+type NewsKind = keyof typeof eventLetters;
+
 /** The name of each kind of news among the app’s notifications. */
-const names = {
+const notificationNames = {
   invited: 'firstPrompt',
   changed: 'edited',
   cancelled: 'cancelled',
@@ -36,48 +46,43 @@ const names = {
   selected: 'selected',
   dropped: 'dropped',
   lastCall: 'finalPrompt',
-} satisfies Record<keyof typeof eventLetters, string>;
+} satisfies Record<NewsKind, string>;
+
+/** The letters that can be about several events. */
+const sharedLetters = { invited: invitedToSeveral, changed: changedSeveral };
+
+const canShareLetter = (kind: NewsKind): kind is keyof typeof sharedLetters => kind in sharedLetters;
 
 /**
  * How long a letter about an event is held back. News of other events, such as those of a whole season, can then go
  * into the same letter.
  */
-const SERIES_PAUSE = 3000;
+const SHARED_LETTER_DELAY_MS = 3000;
 
-interface Planned {
+/** An event in a letter to one reader. */
+interface EventInLetter {
   title: string;
-  /** The time and place. */
-  about: string;
-  isAskedAnew: boolean;
+  /** The time, place and link. */
+  details: string;
+  /** Whether the event has moved to another day since the reader answered. */
+  mustCheckAnswer: boolean;
   /** The event in the form that the app’s notifications use. */
-  noted: NotificationEvent[];
+  notificationEvents: NotificationEvent[];
 }
 
-interface Waiting {
-  events: Planned[];
+/** A letter that is held back until no more events are added to it. */
+interface PendingLetter {
+  events: EventInLetter[];
   timer?: ReturnType<typeof setTimeout>;
 }
-const waitingOf = areaState(() => new Map<string, Waiting>());
+const pendingLettersOf = areaState(() => new Map<string, PendingLetter>());
 
 /** What people last heard about their selection, by event and person. */
-const heardOf = areaState(() => new Map<string, 'selected' | 'dropped'>());
+const lastSelectionNewsOf = areaState(() => new Map<string, 'selected' | 'dropped'>());
 
-/**
- * Whether somebody doesn’t know yet that they were selected or dropped. Two managers may select the same person, and
- * confirming the team tells everybody again.
- */
-function isNews(session: Session, { eventFixtureId }: StoredEvent, news: string, userId: number): boolean {
-  if (news !== 'selected' && news !== 'dropped') return true;
+const selectionKey = (eventFixtureId: number, userId: number) => `${eventFixtureId} ${userId}`;
 
-  const heard = heardOf(session.world);
-  const key = `${eventFixtureId} ${userId}`;
-  if (heard.get(key) === news) return false;
-
-  heard.set(key, news);
-  return true;
-}
-
-interface Choice {
+interface NewsOptions {
   /** The people to tell. Without this, everybody who is invited. */
   userIds?: Iterable<number>;
   /** The event before it was changed. */
@@ -91,11 +96,8 @@ interface Choice {
   /** The manager’s own words, which follow the usual ones. */
   reason?: string;
   /** Returns what these people have paid for the event. */
-  paid?: (people: readonly number[]) => string | undefined;
+  paidAmountOf?: (userIds: readonly number[]) => string | undefined;
 }
-
-/** The letters that can be about several events. */
-const toSeveral = { invited: invitedToSeveral, changed: changedSeveral };
 
 /**
  * Sends letters and notifications about an event, but only to people who can see it. Returns the ids of the people who
@@ -105,249 +107,364 @@ export function sendEventNews(
   view: EventView,
   session: Session,
   event: StoredEvent,
-  news: keyof typeof eventLetters,
-  { userIds, before, isOneOfMany, except, isDue = false, reason, paid }: Choice = {},
+  kind: NewsKind,
+  options: NewsOptions = {},
 ): ReadonlySet<number> {
-  const told = new Set<number>();
-  if (news !== 'dropped' && !view.calendar.isVisibleToInvitees(event)) return told;
-  // Nobody is invited to a cancelled event.
-  if (isCancelled(event) && ['invited', 'lastCall', 'selected'].includes(news)) return told;
-  // Managers may enter the team after the match, or their phone may have sent it later. Then the players don’t need a
-  // message.
-  if (!isUpcoming(event) && ['invited', 'selected', 'dropped'].includes(news)) return told;
+  if (!isWorthTelling(view, event, kind)) return new Set();
 
-  const { world, club, userId } = session;
-  const places = view.calendar.inviteesOf(event);
-  const asked = [...(userIds ?? places.keys())].filter((id) => isNews(session, event, news, id));
-  const wording = LocaleFormatter.of(session.clubRecord);
-  const isOff = news === 'changed' && isCancelled(event);
-  const mark = isOff ? `${cancelledPrefix[wording.language]} ` : '';
-  const old =
-    news === 'changed' && before && whenOf(wording, before) !== whenOf(wording, event) ? before : undefined;
-  const about = mark + lines(view, session, event, old);
-  const notificationText = ownWords(session, event, news, reason, old);
-  const from = old && { matchTime: old.matchTime, startDate: old.startDate };
-  const { contentType, eventFixtures: noted } = aboutEvent(event, notificationText, from);
-  const isPrompt = news === 'invited' || news === 'lastCall';
-  // Guardians and helpers can’t answer, so they aren’t asked.
-  const mayBeAsked = (id: number) => {
-    const place = places.get(id);
-    return !isPrompt || (!!place && view.calendar.isAskedForAnswer(event, place));
-  };
-  const concerned = withoutAccompanyingGuardians(view, session, event, asked).filter(mayBeAsked);
-  const isTooLate = isPrompt && deadlinePassed(event);
-  const choice = {
-    allowsTextMessages: true,
-    ...(isPrompt && { unlessStopped: 'stopEventPrompts' as const }),
-  };
-  for (const reader of recipientsOf(session, concerned, choice)) {
-    if ((reader.id === userId && !isDue) || hasTurnedOffNotifications(session, event, reader)) continue;
-    if (except?.has(reader.id)) continue;
-    told.add(reader.id);
-    const people = [reader.id, ...reader.concernedUserIds];
-    const isAskedAnew =
-      (news === 'changed' || news === 'reinstated' || isPrompt) &&
-      !isOff &&
-      !deadlinePassed(event) &&
-      // A reminder about a child says nothing about the reader’s own answer.
-      (isPrompt ? reader.concernedUserIds : people).some((id) => {
-        const place = places.get(id);
-        // If people get a reminder although they have answered, their answer was for another day, or they were invited
-        // again.
-        if (isPrompt) return !!place?.responseType;
-        // Selected players can’t change their answer themselves, so they aren’t asked again.
-        return (
-          place &&
-          view.calendar.startOfOutdatedAnswer(event, place) &&
-          view.calendar.hasToAnswer(event, place)
-        );
-      });
-    const note = (planned: Planned[]) =>
-      reader.notify(names[news], { contentType, eventFixtures: planned.flatMap((one) => one.noted) });
-    const write = (planned: Planned[]) => {
-      const isSeries = planned.every(({ title }) => title === event.title);
-      const events = planned.map((one) => (isSeries ? one.about : `${one.title}: ${one.about}`));
-      return reader.send(isSeries || !isShared(news) ? eventLetters[news] : toSeveral[news], {
-        title: event.title,
-        events,
-        reason,
-        paidAmount: paid?.(people),
-        isTooLate,
-        mustCheckAnswer: planned.some((one) => one.isAskedAnew),
-      });
-    };
-    const planned = { title: event.title, about, isAskedAnew, noted };
-    const letter = [news, club, userId, reader.id, people.join(), isTooLate, reason].join('\n');
-    const waiting = waitingOf(world);
-    // The last event of a series comes without `isOneOfMany`, so also check whether a shared letter is waiting.
-    if (isShared(news) && (isOneOfMany || waiting.has(letter))) {
-      inSeries(waiting, letter, planned, (all) => {
-        write(all);
-        note(all);
-      });
-      continue;
-    }
-    if (!isDue || !reader.hasMutedApp) {
-      write([planned]);
-    }
-    note([planned]);
-  }
-  return told;
+  return new EventNews(view, session, event, kind, options).send();
 }
 
-const isShared = (news: keyof typeof eventLetters): news is keyof typeof toSeveral => news in toSeveral;
+function isWorthTelling({ calendar }: EventView, event: StoredEvent, kind: NewsKind): boolean {
+  const isHidden = kind !== 'dropped' && !calendar.isVisibleToInvitees(event);
+  // Nobody is invited to a cancelled event.
+  const isOff = isCancelled(event) && ['invited', 'lastCall', 'selected'].includes(kind);
+  // Managers may enter the team after the match, or their phone may have sent it later. Then the players don’t need a
+  // message.
+  const isTooLate = !isUpcoming(event) && ['invited', 'selected', 'dropped'].includes(kind);
+  return !isHidden && !isOff && !isTooLate;
+}
 
-/** Leaves out guardians whose child is asked, too. */
+/** News of an event, which is written for each reader. */
+class EventNews {
+  private readonly invitees: ReadonlyMap<number, EventUser>;
+  private readonly formatter: LocaleFormatter;
+  /** Whether the news asks people to answer. */
+  private readonly isQuestion: boolean;
+  /** Whether people are asked to answer, although only managers can still change answers. */
+  private readonly isAfterDeadline: boolean;
+  /** Whether something else has changed about an event that is cancelled. */
+  private readonly isChangeOfCancelledEvent: boolean;
+  /** The event before it got another time. Undefined if the time is the same. */
+  private readonly eventBeforeMove?: StoredEvent;
+
+  constructor(
+    private readonly view: EventView,
+    private readonly session: Session,
+    private readonly event: StoredEvent,
+    private readonly kind: NewsKind,
+    private readonly options: NewsOptions,
+  ) {
+    this.invitees = view.calendar.inviteesOf(event);
+    this.formatter = LocaleFormatter.of(session.clubRecord);
+    this.isQuestion = kind === 'invited' || kind === 'lastCall';
+    this.isAfterDeadline = this.isQuestion && deadlinePassed(event);
+    this.isChangeOfCancelledEvent = kind === 'changed' && isCancelled(event);
+
+    const { before } = options;
+    const hasNewTime = !!before && this.formatTime(before) !== this.formatTime(event);
+    this.eventBeforeMove = kind === 'changed' && hasNewTime ? before : undefined;
+  }
+
+  send(): ReadonlySet<number> {
+    const readers = this.findReaders();
+    const details = this.describeEvent();
+    const notificationEvents = this.createNotificationEvents();
+    for (const reader of readers) {
+      this.tellReader(reader, {
+        title: this.event.title,
+        details,
+        mustCheckAnswer: this.mustCheckAnswer(reader),
+        notificationEvents,
+      });
+    }
+    return new Set(readers.map(({ id }) => id));
+  }
+
+  private findReaders(): Recipient[] {
+    const { view, session, event, invitees } = this;
+    const { userIds = invitees.keys(), except, isDue } = this.options;
+    const uninformedIds = [...userIds].filter((id) => this.isNewTo(id));
+    const concernedIds = withoutAccompanyingGuardians(view, session, event, uninformedIds).filter(
+      (id) => !this.isQuestion || this.canAnswer(id),
+    );
+    const recipients = recipientsOf(session, concernedIds, {
+      allowsTextMessages: true,
+      unlessStopped: this.isQuestion ? 'stopEventPrompts' : undefined,
+    });
+    return recipients.filter((reader) => {
+      const isSender = reader.id === session.userId && !isDue;
+      const hearsOtherwise = !!except?.has(reader.id);
+      return !isSender && !hearsOtherwise && !hasTurnedOffNotifications(session, event, reader);
+    });
+  }
+
+  /**
+   * Whether somebody doesn’t know yet that they were selected or dropped. Two managers may select the same person, and
+   * confirming the team tells everybody again. All other news is always new.
+   */
+  private isNewTo(userId: number): boolean {
+    const { kind } = this;
+    if (kind !== 'selected' && kind !== 'dropped') return true;
+
+    const lastNews = lastSelectionNewsOf(this.session.world);
+    const key = selectionKey(this.event.eventFixtureId, userId);
+    const isKnown = lastNews.get(key) === kind;
+    lastNews.set(key, kind);
+    return !isKnown;
+  }
+
+  /** Guardians and helpers can’t answer, so they aren’t asked. */
+  private canAnswer(userId: number): boolean {
+    const invitee = this.invitees.get(userId);
+    return !!invitee && this.view.calendar.isAskedForAnswer(this.event, invitee);
+  }
+
+  /** Whether the reader’s earlier answer may be outdated, because the event has moved to another day. */
+  private mustCheckAnswer(reader: Recipient): boolean {
+    const { event, kind, invitees, isQuestion } = this;
+    const { calendar } = this.view;
+    const canMentionAnswer = isQuestion || kind === 'changed' || kind === 'reinstated';
+    if (!canMentionAnswer || this.isChangeOfCancelledEvent || deadlinePassed(event)) return false;
+
+    if (isQuestion) {
+      // If people are asked although they have answered, their answer was for another day, or they were invited again.
+      // A question about a child says nothing about the reader’s own answer.
+      return reader.concernedUserIds.some((id) => !!invitees.get(id)?.responseType);
+    }
+    return [reader.id, ...reader.concernedUserIds].some((id) => {
+      const invitee = invitees.get(id);
+      const isOutdated = !!invitee && !!calendar.startOfOutdatedAnswer(event, invitee);
+      // Selected players can’t change their answer themselves, so they aren’t asked again.
+      return isOutdated && calendar.hasToAnswer(event, invitee);
+    });
+  }
+
+  private tellReader(reader: Recipient, eventInLetter: EventInLetter): void {
+    const { session, kind } = this;
+    const { isOneOfMany, isDue } = this.options;
+    const pendingLetters = pendingLettersOf(session.world);
+    const letterKey = this.letterKeyFor(reader);
+    // The last event of a series comes without `isOneOfMany`, so also check whether a shared letter is waiting.
+    const isShared = canShareLetter(kind) && (isOneOfMany || pendingLetters.has(letterKey));
+    if (isShared) {
+      addToPendingLetter(pendingLetters, letterKey, eventInLetter, (events) => {
+        this.sendLetter(reader, events);
+        this.notify(reader, events);
+      });
+      return;
+    }
+
+    const wantsOnlyNotification = isDue && reader.hasMutedApp;
+    if (!wantsOnlyNotification) {
+      this.sendLetter(reader, [eventInLetter]);
+    }
+    this.notify(reader, [eventInLetter]);
+  }
+
+  /** News with the same key can share a letter. */
+  private letterKeyFor(reader: Recipient): string {
+    const { club, userId } = this.session;
+    const concernedIds = [reader.id, ...reader.concernedUserIds].join();
+    return [this.kind, club, userId, reader.id, concernedIds, this.isAfterDeadline, this.options.reason].join(
+      '\n',
+    );
+  }
+
+  private sendLetter(reader: Recipient, events: EventInLetter[]): void {
+    const { kind, event } = this;
+    const { reason, paidAmountOf } = this.options;
+    const haveSameTitle = events.every(({ title }) => title === event.title);
+    const letter = haveSameTitle || !canShareLetter(kind) ? eventLetters[kind] : sharedLetters[kind];
+    const values: Omit<EventLetterValues, keyof RecipientDetails> = {
+      title: event.title,
+      events: events.map(({ title, details }) => (haveSameTitle ? details : `${title}: ${details}`)),
+      reason,
+      paidAmount: paidAmountOf?.([reader.id, ...reader.concernedUserIds]),
+      isTooLate: this.isAfterDeadline,
+      mustCheckAnswer: events.some(({ mustCheckAnswer }) => mustCheckAnswer),
+    };
+    reader.send(letter, values);
+  }
+
+  private notify(reader: Recipient, events: EventInLetter[]): void {
+    reader.notify(notificationNames[this.kind], {
+      contentType: 'EventFixture',
+      eventFixtures: events.flatMap(({ notificationEvents }) => notificationEvents),
+    });
+  }
+
+  private createNotificationEvents(): NotificationEvent[] {
+    const { event, eventBeforeMove } = this;
+    const previousTimes = eventBeforeMove && {
+      matchTime: eventBeforeMove.matchTime,
+      startDate: eventBeforeMove.startDate,
+    };
+    return aboutEvent(event, this.notificationText, previousTimes).eventFixtures;
+  }
+
+  /** The text of the notification, if the app’s usual one isn’t enough. */
+  private get notificationText(): string | undefined {
+    const { event, kind, formatter } = this;
+    const { language } = formatter;
+    const { reason } = this.options;
+    // A notification doesn’t show the event beside it, so the text names the day.
+    const titleAndDay = `${event.title} (${formatter.day(event.startDate, 'weekday')})`;
+    const eventName = [titleAndDay, this.previousTime].filter(Boolean).join(' ');
+    if (kind === 'withdrawn') return notInvitedText[language](eventName);
+    if (kind === 'reinstated') return eventReinstatedText[language](eventName);
+
+    const hasReasonForChange = kind === 'changed' && !!reason;
+    return hasReasonForChange ? `${eventChangedText[language](eventName)} ${reason}` : undefined;
+  }
+
+  /** The time, teams, place and link of the event. */
+  private describeEvent(): string {
+    const { event, formatter, session, view } = this;
+    const { language } = formatter;
+    const { meetTime, locationAddress, matchLocation, contactLabelIds, eventFixtureId } = event;
+    const meetingTime = meetTime > 0 && meetingTimeText[language](formatter.time(meetTime));
+    const times = [this.formatTime(event), meetingTime].filter(Boolean).join(', ');
+    const timesAndPreviousTime = [times, this.previousTime].filter(Boolean).join(' ');
+    const teams = contactLabelIds.flatMap((id) => view.labels.get(id)?.name ?? []).join(', ');
+    const place = [locationAddress?.venueName, matchLocation].filter(Boolean).join(', ');
+
+    const prefix = this.isChangeOfCancelledEvent ? `${cancelledPrefix[language]} ` : '';
+    const description = [timesAndPreviousTime, teams, place].filter(Boolean).join(' · ');
+    const link = `${session.world.origin}/app/events/goto/${session.club}/${eventFixtureId}`;
+    return `${prefix}${description}\n${link}`;
+  }
+
+  private get previousTime(): string | undefined {
+    const { eventBeforeMove, formatter } = this;
+    return eventBeforeMove && previousTimeText[formatter.language](this.formatTime(eventBeforeMove));
+  }
+
+  private formatTime({ startDate, matchTime }: StoredEvent): string {
+    const { formatter } = this;
+    const isFarAway = Math.abs(startDate - Date.now()) > 180 * DAY_MS;
+    const day = formatter.day(startDate, isFarAway ? 'full' : 'weekday');
+    return matchTime > 0 ? `${day}, ${formatter.time(matchTime)}` : day;
+  }
+}
+
+/** Adds an event to a letter that is held back. The letter is sent when no event was added for some time. */
+function addToPendingLetter(
+  pendingLetters: Map<string, PendingLetter>,
+  letterKey: string,
+  event: EventInLetter,
+  sendLetter: (events: EventInLetter[]) => void,
+): void {
+  const letter = pendingLetters.get(letterKey) ?? { events: [] };
+  letter.events.push(event);
+  clearTimeout(letter.timer);
+  letter.timer = runLater(SHARED_LETTER_DELAY_MS, () => {
+    pendingLetters.delete(letterKey);
+    sendLetter(letter.events);
+  });
+  pendingLetters.set(letterKey, letter);
+}
+
+/** Leaves out guardians who are only invited because of their child, if the child is on the list, too. */
 export function withoutAccompanyingGuardians(
   { calendar }: EventView,
   { world, club }: Session,
   event: StoredEvent,
-  asked: readonly number[],
+  userIds: readonly number[],
 ): number[] {
-  const places = calendar.inviteesOf(event);
-  const isForChild = (id: number) => {
-    const place = places.get(id);
-    const isOwn = (child: number) => world.membership(club, child)?.guardianIds.includes(id);
-    return !!place && isInvitedAsGuardian(event, place) && asked.some(isOwn);
-  };
-  return asked.filter((id) => !isForChild(id));
+  const invitees = calendar.inviteesOf(event);
+  const hasChildOnList = (guardianId: number) =>
+    userIds.some((childId) => world.membership(club, childId)?.guardianIds.includes(guardianId));
+  return userIds.filter((id) => {
+    const invitee = invitees.get(id);
+    const isOnlyGuardian = !!invitee && isInvitedAsGuardian(event, invitee);
+    return !isOnlyGuardian || !hasChildOnList(id);
+  });
 }
 
 /**
  * Whether the reader has turned off the notifications of the event’s teams. They still get those about their children.
  */
-export function hasTurnedOffNotifications(
-  sender: Sender,
-  event: StoredEvent,
-  { id, dependantIds }: Recipient,
-): boolean {
-  return !dependantIds.length && hasStopped(sender, event, id, 'stopEventNotifications');
+export function hasTurnedOffNotifications(sender: Sender, event: StoredEvent, reader: Recipient): boolean {
+  const isAboutChild = reader.dependantIds.length > 0;
+  return !isAboutChild && hasTurnedOff(sender, event, reader.id, 'stopEventNotifications');
 }
 
 /** Leaves out people who have turned off messages about events. A message to a single person always arrives. */
 export function withoutMutedMembers(
   session: Session,
-  named: UntrustedId | undefined,
-  people: readonly number[],
+  requestedEventId: UntrustedId | undefined,
+  userIds: readonly number[],
 ): number[] {
-  if (isMissingId(named) || people.length < 2) return [...people];
-  const about = event(session, named, 'see');
-  const reached = people.filter((id) => !hasStopped(session, about, id, 'stopEventMessages'));
-  return reached.length ? reached : [...people];
+  const isToSinglePerson = userIds.length < 2;
+  if (isMissingId(requestedEventId) || isToSinglePerson) return [...userIds];
+
+  const event = openEvent(session, requestedEventId, 'see');
+  const willingIds = userIds.filter((id) => !hasTurnedOff(session, event, id, 'stopEventMessages'));
+  return willingIds.length ? willingIds : [...userIds];
 }
 
 /**
  * Whether somebody has turned off notifications in all their teams that are invited. If they are on none of these, the
  * setting of the section that they manage counts.
  */
-function hasStopped(
+function hasTurnedOff(
   { world, club }: Sender,
   { contactLabelIds }: StoredEvent,
-  id: number,
-  what: 'stopEventNotifications' | 'stopEventMessages',
+  userId: number,
+  setting: 'stopEventNotifications' | 'stopEventMessages',
 ): boolean {
   const { teamNotificationStops } = directoryOf(world);
-  const { roles = [] } = world.membership(club, id) ?? {};
-  const ownRoles = roles.filter(({ teamId }) => contactLabelIds.includes(teamId));
-  const isAbove = ({ teamId, isManager }: (typeof roles)[0]) =>
+  const { roles = [] } = world.membership(club, userId) ?? {};
+  const rolesInTeams = roles.filter(({ teamId }) => contactLabelIds.includes(teamId));
+  const managesInvitedTeam = ({ teamId, isManager }: TeamRole) =>
     isManager && managesAnyLabel(new Set([teamId]), contactLabelIds, labelsById(labelsOf(world, club)));
-  const places = ownRoles.length ? ownRoles : roles.filter(isAbove);
-  return (
-    places.length > 0 &&
-    places.every(({ addressLabelId }) => (teamNotificationStops.get(addressLabelId)?.[what] ?? -1) > 0)
-  );
+  const relevantRoles = rolesInTeams.length ? rolesInTeams : roles.filter(managesInvitedTeam);
+  const isOffFor = ({ addressLabelId }: TeamRole) =>
+    (teamNotificationStops.get(addressLabelId)?.[setting] ?? -1) > 0;
+  return relevantRoles.length > 0 && relevantRoles.every(isOffFor);
 }
 
-/** The text of a notification, if the app’s usual one isn’t enough. */
-function ownWords(
-  { clubRecord }: Session,
-  { title, startDate }: StoredEvent,
-  news: keyof typeof eventLetters,
-  reason?: string,
-  before?: StoredEvent,
-): string | undefined {
-  const wording = LocaleFormatter.of(clubRecord);
-  // A notification doesn’t show the event beside it, so the text names the day.
-  const old = before ? ` ${previousTimeText[wording.language](whenOf(wording, before))}` : '';
-  const about = `${title} (${wording.day(startDate, 'weekday')})${old}`;
-  if (news === 'withdrawn') return notInvitedText[wording.language](about);
-  if (news === 'reinstated') return eventReinstatedText[wording.language](about);
-  return news === 'changed' && reason ? `${eventChangedText[wording.language](about)} ${reason}` : undefined;
+/** How long a manager can change a selection before the player is told. */
+const SELECTION_NEWS_DELAY_MS = 8000;
+
+interface PendingSelectionNews {
+  /** Whether the player was selected before the manager’s first change. */
+  wasSelected: boolean;
+  timer: ReturnType<typeof setTimeout>;
 }
 
-/** How long a manager can change a selection before the player is told, in milliseconds. */
-const SECOND_THOUGHTS = 8000;
-
-/**
- * Selections that players haven’t been told about yet, by event and person. `wasIn` is whether they were selected
- * before.
- */
-const picksOf = areaState(() => new Map<string, { wasIn: boolean; timer: ReturnType<typeof setTimeout> }>());
+/** Selections that players haven’t been told about yet, by event and person. */
+const pendingSelectionNewsOf = areaState(() => new Map<string, PendingSelectionNews>());
 
 /** Tells somebody that they were selected or dropped, unless the manager changes it back within a few seconds. */
 export function announceSelectionLater(
   view: EventView,
   session: Session,
   { eventFixtureId }: StoredEvent,
-  before: EventUser,
+  previousInvitee: EventUser,
 ): void {
-  const picks = picksOf(session.world);
-  const { userAccountId } = before;
-  const key = `${eventFixtureId} ${userAccountId}`;
-  const last = picks.get(key);
-  clearTimeout(last?.timer);
-  const wasIn = last?.wasIn ?? isSelected(before);
-  const timer = runLater(SECOND_THOUGHTS, () => {
-    picks.delete(key);
-    const event = view.calendar.events.get(eventFixtureId);
-    if (!event || !isExistingEvent(event) || isCancelled(event)) return;
-
-    const news = isSelected(view.calendar.inviteesOf(event).get(userAccountId)) ? 'selected' : 'dropped';
-    const knew = wasIn && view.calendar.isVisibleToInvitees(event);
-    const known = heardOf(session.world).get(key) ?? (knew ? 'selected' : 'dropped');
-    if (news !== known) {
-      sendEventNews(view, session, event, news, { userIds: [userAccountId] });
-    }
+  const pendingNews = pendingSelectionNewsOf(session.world);
+  const { userAccountId } = previousInvitee;
+  const key = selectionKey(eventFixtureId, userAccountId);
+  const earlierNews = pendingNews.get(key);
+  clearTimeout(earlierNews?.timer);
+  const wasSelected = earlierNews?.wasSelected ?? isSelected(previousInvitee);
+  const timer = runLater(SELECTION_NEWS_DELAY_MS, () => {
+    pendingNews.delete(key);
+    announceSelection(view, session, eventFixtureId, userAccountId, wasSelected);
   });
-  picks.set(key, { wasIn, timer });
+  pendingNews.set(key, { wasSelected, timer });
 }
 
-/** The time, teams, place and link of an event. */
-function lines(
-  { labels }: EventView,
-  { world, club, clubRecord }: Session,
-  event: StoredEvent,
-  before?: StoredEvent,
-): string {
-  const wording = LocaleFormatter.of(clubRecord);
-  const { meetTime, locationAddress, matchLocation, contactLabelIds } = event;
-  const meeting = meetTime > 0 && meetingTimeText[wording.language](wording.time(meetTime));
-  const now = [whenOf(wording, event), meeting].filter(Boolean).join(', ');
-  const when = [now, before && previousTimeText[wording.language](whenOf(wording, before))];
-  const place = [locationAddress?.venueName, matchLocation].filter(Boolean).join(', ');
-  const teams = contactLabelIds.flatMap((id) => labels.get(id)?.name ?? []).join(', ');
-  const line = [when.filter(Boolean).join(' '), teams, place].filter(Boolean).join(' · ');
-  return `${line}\n${world.origin}/app/events/goto/${club}/${event.eventFixtureId}`;
-}
-
-function whenOf(wording: LocaleFormatter, { startDate, matchTime }: StoredEvent): string {
-  const isFar = Math.abs(startDate - Date.now()) > 180 * DAY_MS;
-  const day = wording.day(startDate, isFar ? 'full' : 'weekday');
-  return matchTime > 0 ? `${day}, ${wording.time(matchTime)}` : day;
-}
-
-function inSeries(
-  waiting: Map<string, Waiting>,
-  series: string,
-  planned: Planned,
-  write: (events: Planned[]) => void,
+function announceSelection(
+  view: EventView,
+  session: Session,
+  eventFixtureId: number,
+  userId: number,
+  wasSelected: boolean,
 ): void {
-  const letter = waiting.get(series) ?? { events: [] };
-  letter.events.push(planned);
-  clearTimeout(letter.timer);
-  letter.timer = runLater(SERIES_PAUSE, () => {
-    waiting.delete(series);
-    write(letter.events);
-  });
-  waiting.set(series, letter);
+  const { calendar } = view;
+  const event = calendar.events.get(eventFixtureId);
+  if (!event || !isExistingEvent(event) || isCancelled(event)) return;
+
+  const isSelectedNow = isSelected(calendar.inviteesOf(event).get(userId));
+  const news = isSelectedNow ? 'selected' : 'dropped';
+  const knewOfSelection = wasSelected && calendar.isVisibleToInvitees(event);
+  const lastNews =
+    lastSelectionNewsOf(session.world).get(selectionKey(eventFixtureId, userId)) ??
+    (knewOfSelection ? 'selected' : 'dropped');
+  if (news !== lastNews) {
+    sendEventNews(view, session, event, news, { userIds: [userId] });
+  }
 }

@@ -42,23 +42,24 @@ export class EventView {
   private readonly isForPublicPage: boolean;
 
   constructor(private readonly session: Session) {
-    this.isForPerson = !session.pass || session.pass.purpose === 'assume';
-    this.isForPublicPage = !!session.pass && !session.pass.purpose && !session.pass.eventFixtureId;
-    this.calendar = calendarOf(session.world, session.club);
-    this.labels = labelsById(labelsOf(session.world, session.club));
+    const { world, club, pass } = session;
+    this.isForPerson = !pass || pass.purpose === 'assume';
+    this.isForPublicPage = !!pass && !pass.purpose && !pass.eventFixtureId;
+    this.calendar = calendarOf(world, club);
+    this.labels = labelsById(labelsOf(world, club));
     this.memberView = new MemberView(session);
-    this.family = session.world
-      .members(session.club)
+    this.family = world
+      .members(club)
       .filter(({ userAccountId }) => this.isForPerson && session.canActFor(userAccountId));
   }
 
   /** Opens an event for reading. */
-  find(named: UntrustedId | number): DeepReadonly<StoredEvent> {
-    return this.findVisible(named) as DeepReadonly<StoredEvent>;
+  find(requestedId: UntrustedId | number): DeepReadonly<StoredEvent> {
+    return this.findVisible(requestedId) as DeepReadonly<StoredEvent>;
   }
 
-  private findVisible(named: UntrustedId | number): StoredEvent {
-    const event = this.calendar.events.get(Number(named));
+  private findVisible(requestedId: UntrustedId | number): StoredEvent {
+    const event = this.calendar.events.get(Number(requestedId));
     refuseUnless(event && !this.session.member.waiting && this.canSee(event), 'We can’t find this event');
     return event;
   }
@@ -69,58 +70,61 @@ export class EventView {
   }
 
   /** Opens an event that the person manages. */
-  findManaged(named: UntrustedId | number): StoredEvent {
-    const event = this.findVisible(named);
+  findManaged(requestedId: UntrustedId | number): StoredEvent {
+    const event = this.findVisible(requestedId);
     refuseUnless(isExistingEvent(event), 'This event has been deleted');
     refuseUnless(this.canManage(event), 'Only managers of the team can do this');
     return event;
   }
 
   /** Opens an event to mark who is present. Managers can also ask somebody else to do this. */
-  findToMarkPresence(named: UntrustedId | number): StoredEvent {
-    const event = this.findVisible(named);
-    return isExistingEvent(event) && this.isAskedToMarkPresence(event) ? event : this.findManaged(named);
+  findToMarkPresence(requestedId: UntrustedId | number): StoredEvent {
+    const event = this.findVisible(requestedId);
+    const canHelp = isExistingEvent(event) && this.isAskedToMarkPresence(event);
+    return canHelp ? event : this.findManaged(requestedId);
   }
 
   /** Whether the person may write the report about the event on the club’s website. */
   canWriteReport(event: StoredEvent): boolean {
-    return (
-      this.canManage(event) || this.wasSentLink(event, `editreport:events/reports/${event.eventFixtureId}"`)
-    );
+    const reportLink = `editreport:events/reports/${event.eventFixtureId}"`;
+    return this.canManage(event) || this.wasSentLink(event, reportLink);
   }
 
+  /** Whether a manager of the event has asked the person to mark who is present. */
   private isAskedToMarkPresence(event: StoredEvent): boolean {
-    if (!this.isForPerson) return false;
-    const link = `/app/events/register/${event.eventFixtureId}"`;
-    return event.eventType !== 'Fixture' && this.wasSentLink(event, link);
+    const registerLink = `/app/events/register/${event.eventFixtureId}"`;
+    const hasRegister = event.eventType !== 'Fixture';
+    return this.isForPerson && hasRegister && this.wasSentLink(event, registerLink);
   }
 
   /** Whether somebody who manages the event has sent the person this link in a chat. */
   private wasSentLink(event: StoredEvent, link: string): boolean {
     const { world, userId } = this.session;
-    return [...chatsOf(world).all.values()].some(
-      ({ members, messages }) =>
-        members.some(({ userAccountId }) => userAccountId === userId) &&
-        messages.some(
-          ({ message, userAccountId }) => message.includes(link) && this.isManagedBy(event, userAccountId),
-        ),
+    const ownChats = [...chatsOf(world).all.values()].filter(({ members }) =>
+      members.some(({ userAccountId }) => userAccountId === userId),
+    );
+    return ownChats.some(({ messages }) =>
+      messages.some(
+        ({ message, userAccountId: senderId }) => message.includes(link) && this.isManagedBy(event, senderId),
+      ),
     );
   }
 
   /** Whether a member manages the event. Only then can they pass on a task to others. */
   private isManagedBy(event: StoredEvent, userAccountId: number): boolean {
     const { world, club } = this.session;
-    const isHere = !!world.membership(club, userAccountId);
-    return isHere && new EventView(this.session.forMember(userAccountId)).canManage(event);
+    const isMember = !!world.membership(club, userAccountId);
+    return isMember && new EventView(this.session.forMember(userAccountId)).canManage(event);
   }
 
   canManage(event: StoredEvent): boolean {
     if (!this.isForPerson) return false;
-    // Check this first, because it is faster. In a large club, most people aren’t invited to most events.
-    const own = this.calendar.isInvited(event, this.session.member) && this.ownInviteeOf(event);
-    return canManageEvent(event, this.memberView.ownContact, this.labels, own || null);
+
+    const ownInvitee = this.findOwnInvitee(event) ?? null;
+    return canManageEvent(event, this.memberView.ownContact, this.labels, ownInvitee);
   }
 
+  /** Whether the person may manage events of this type that are for these teams. */
   canManageTeams(contactLabelIds: readonly number[], eventType: StoredEvent['eventType']): boolean {
     const event = { eventType, creatorId: -1, contactLabelIds: [...contactLabelIds] };
     return this.isForPerson && canManageEvent(event, this.memberView.ownContact, this.labels);
@@ -136,7 +140,7 @@ export class EventView {
     return this.family.some((member) => this.calendar.wasInvited(event, member));
   }
 
-  /** Whether the person sees all matches without being invited. */
+  /** Whether the person has a match in their calendar without being invited, because they see those of all teams. */
   private followsMatch({ eventType }: StoredEvent): boolean {
     return this.isForPerson && eventType === 'Fixture' && canSeeAllFixtures(this.memberView.ownContact);
   }
@@ -147,64 +151,93 @@ export class EventView {
 
   /** Whether the person may see the event. Drafts are for managers, until they become visible to invited people. */
   canSee(event: StoredEvent): boolean {
-    const { eventFixtureId, publishOptions } = event;
-    if (this.isForPublicPage && isForGroupsOnly(event, [...this.labels.values()])) return false;
-    if (!publishOptions?.draftEvent || eventFixtureId === this.session.pass?.eventFixtureId) return true;
+    const isHiddenFromPublic = this.isForPublicPage && isForGroupsOnly(event, [...this.labels.values()]);
+    if (isHiddenFromPublic) return false;
+
+    const isDraft = !!event.publishOptions?.draftEvent;
+    const isDrawnWithPass = event.eventFixtureId === this.session.pass?.eventFixtureId;
+    if (!isDraft || isDrawnWithPass) return true;
+
     return this.canManage(event) || (this.isFamilyInvited(event) && this.calendar.isVisibleToInvitees(event));
   }
 
+  /** The event with what only the signed-in person may know, such as their own answer. */
   show(event: StoredEvent): EventFixture {
-    const invited = this.isForPerson && this.calendar.isInvited(event, this.session.member);
-    const own = (invited && this.ownInviteeOf(event)) || null;
-    const place = own && !this.canManage(event) ? withoutDraftSelection(own) : own;
-    const spacesTaken = this.ticketSalesOf(event)?.takenCount ?? this.countHiddenAcceptances(event);
-    return {
+    const ownInvitee = this.isForPerson ? this.findOwnInvitee(event) : undefined;
+    const shownEvent: EventFixture = {
       ...sendableEvent(event),
-      spacesTaken,
-      eventUserStatus: place && this.withComputedFields(event, place),
-      ...(this.isForPublicPage && publicFieldsOf(event)),
+      spacesTaken: this.ticketSalesOf(event)?.takenCount ?? this.countHiddenAcceptances(event),
+      eventUserStatus: ownInvitee ? this.showOwnInvitee(event, ownInvitee) : null,
     };
+    return this.isForPublicPage ? { ...shownEvent, ...publicFieldsOf(event) } : shownEvent;
   }
 
-  /** How many people outside the family are coming, for people who can’t see the answers. */
+  private showOwnInvitee(event: StoredEvent, ownInvitee: EventUser): EventUser {
+    const invitee = this.canManage(event) ? ownInvitee : withoutDraftSelection(ownInvitee);
+    return this.withComputedFields(event, invitee);
+  }
+
+  /** How many people outside the family have accepted, for people who can’t see the answers. */
   private countHiddenAcceptances(event: StoredEvent): number {
     const { responseOptions, publishOptions } = event;
-    if (!responseOptions?.spaces || publishOptions?.availabilityVisible !== false) return 0;
-    if (this.canManage(event) || this.isAskedToMarkPresence(event)) return 0;
-    return [...this.calendar.inviteesOf(event).values()].filter(
+    const areAnswersHidden = publishOptions?.availabilityVisible === false;
+    if (!responseOptions?.spaces || !areAnswersHidden) return 0;
+
+    const seesAnswers = this.canManage(event) || this.isAskedToMarkPresence(event);
+    if (seesAnswers) return 0;
+
+    const hiddenAcceptances = [...this.calendar.inviteesOf(event).values()].filter(
       ({ responseType, userAccountId }) => responseType === 'Yes' && !this.session.canActFor(userAccountId),
-    ).length;
+    );
+    return hiddenAcceptances.length;
   }
 
   /** Replaces an event on a device that may no longer show it. It contains nothing but the id and date. */
-  asDeleted({ eventFixtureId, addressBookId, eventType, startDate, editedDate }: StoredEvent): EventFixture {
-    const known = { eventFixtureId, addressBookId, eventType, startDate, editedDate, creatorId: -1 };
-    return { ...sendableEvent({ ...defaultEvent, ...known }), contactLabelIds: [], deletedDate: editedDate };
+  asDeleted(event: StoredEvent): EventFixture {
+    const { eventFixtureId, addressBookId, eventType, startDate, editedDate } = event;
+    return {
+      ...sendableEvent({ ...defaultEvent, eventFixtureId }),
+      addressBookId,
+      eventType,
+      startDate,
+      editedDate,
+      creatorId: -1,
+      contactLabelIds: [],
+      deletedDate: editedDate,
+    };
   }
 
   /**
    * Adds the day for which somebody answered, if the event has moved since. The person’s own family also sees what was
    * paid.
    */
-  private withComputedFields(event: StoredEvent, kept: EventUser): EventUser {
-    const answeredFor = this.calendar.startOfOutdatedAnswer(event, kept);
-    const place = answeredFor ? { ...kept, answeredFor } : kept;
-    const paid = this.session.canActFor(place.userAccountId)
-      ? this.ticketSalesOf(event)?.paymentTimes.get(place.userAccountId)
+  private withComputedFields(event: StoredEvent, storedInvitee: EventUser): EventUser {
+    const invitee = { ...storedInvitee };
+    const answeredFor = this.calendar.startOfOutdatedAnswer(event, invitee);
+    if (answeredFor) {
+      invitee.answeredFor = answeredFor;
+    }
+    const { userAccountId } = invitee;
+    const paid = this.session.canActFor(userAccountId)
+      ? this.ticketSalesOf(event)?.paymentTimes.get(userAccountId)
       : undefined;
-    return paid === undefined ? place : { ...place, paid };
+    if (paid !== undefined) {
+      invitee.paid = paid;
+    }
+    return invitee;
   }
 
   /** Somebody’s entry in the list, with only what the signed-in person may see. */
-  visibleInvitee(event: StoredEvent, place: EventUser): EventUser {
-    if (this.canManage(event)) return this.withComputedFields(event, place);
-    const shown = this.isAskedToMarkPresence(event) ? place : withoutDraftSelection(place);
-    return this.withComputedFields(event, this.withoutMessage(shown));
+  visibleInvitee(event: StoredEvent, invitee: EventUser): EventUser {
+    if (this.canManage(event)) return this.withComputedFields(event, invitee);
+
+    const visibleFields = this.isAskedToMarkPresence(event) ? invitee : withoutDraftSelection(invitee);
+    return this.withComputedFields(event, this.withoutMessage(visibleFields));
   }
 
-  /** Removes the reason for an answer, which is only for managers and the family. */
-  private withoutMessage(place: EventUser): EventUser {
-    return this.session.canActFor(place.userAccountId) ? place : { ...place, responseMessage: '' };
+  /** Removes the message with an answer, which is only for managers and the family. */
+  private withoutMessage(invitee: EventUser): EventUser {
+    return this.session.canActFor(invitee.userAccountId) ? invitee : { ...invitee, responseMessage: '' };
   }
 
   /**
@@ -213,65 +246,68 @@ export class EventView {
    */
   private ticketSalesOf(event: StoredEvent): SoldPlaces | undefined {
     if (!sellsTickets(event)) return undefined;
+
     this.salesByEvent ??= soldPlacesByEvent(this.session, true);
     return this.salesByEvent.get(event.eventFixtureId);
   }
 
   /**
-   * The invited people. Managers see everything. Invited people and their families see the answers without reasons,
+   * The invited people. Managers see everything. Invited people and their families see the answers without messages,
    * unless the event hides them. Everybody else sees who is selected, and how many people have answered.
    */
   visibleInvitees(event: StoredEvent): EventUser[] {
-    const places = [...this.calendar.inviteesOf(event).values()].map((place) =>
-      this.withComputedFields(event, place),
+    const invitees = [...this.calendar.inviteesOf(event).values()].map((invitee) =>
+      this.withComputedFields(event, invitee),
     );
-    if (this.canManage(event)) return places;
-    if (this.isAskedToMarkPresence(event)) return places.map((place) => this.withoutMessage(place));
+    if (this.canManage(event)) return invitees;
+    if (this.isAskedToMarkPresence(event)) return invitees.map((invitee) => this.withoutMessage(invitee));
 
-    const { availabilityVisible = true, teamsheetVisible = false } = event.publishOptions ?? {};
-    const shown = places.map((place) => {
-      if (this.family.some(({ userAccountId }) => userAccountId === place.userAccountId))
-        return withoutDraftSelection(place);
-      return {
-        ...withoutDraftSelection(place),
-        lastViewedDate: -1,
-        responseMessage: '',
-        ...(!availabilityVisible && { responseType: null, respondedDate: -1 }),
-        ...(!teamsheetVisible && { selected: -1, acknowledgedSelection: -1 }),
-      };
+    const familyIds = new Set(this.family.map(({ userAccountId }) => userAccountId));
+    const visibleInvitees = invitees.map((invitee) => {
+      const isFamily = familyIds.has(invitee.userAccountId);
+      return isFamily ? withoutDraftSelection(invitee) : visibleToOtherInvitees(event, invitee);
     });
-    return this.isFamilyInvited(event) ? shown : withAnonymousAnswers(shown);
+    return this.isFamilyInvited(event) ? visibleInvitees : withAnonymousAnswers(visibleInvitees);
   }
 
-  findInvitee(event: StoredEvent, named: UntrustedId): EventUser {
-    const place = this.calendar.inviteesOf(event).get(Number(named));
-    refuseUnless(place, 'This person isn’t invited');
-    return place;
+  findInvitee(event: StoredEvent, requestedUserId: UntrustedId): EventUser {
+    const invitee = this.calendar.inviteesOf(event).get(Number(requestedUserId));
+    refuseUnless(invitee, 'This person isn’t invited');
+    return invitee;
   }
 
   /** Refuses an answer that is too late, or if all places are taken. */
-  refuseUnlessCanAnswer(event: StoredEvent, place: EventUser, answer: EventUser['responseType']): void {
+  refuseUnlessCanAnswer(event: StoredEvent, invitee: EventUser, newAnswer: EventUser['responseType']): void {
     refuseUnless(isExistingEvent(event), 'This event has been deleted');
     // People may always change only the message and keep the same answer.
-    const isSame =
-      !!answer && answer === place.responseType && !this.calendar.startOfOutdatedAnswer(event, place);
-    if (isSame || this.canManage(event)) return;
+    const isSameAnswer = !!newAnswer && newAnswer === invitee.responseType;
+    const keepsAnswer = isSameAnswer && !this.calendar.startOfOutdatedAnswer(event, invitee);
+    if (keepsAnswer || this.canManage(event)) return;
 
     refuseUnless(!deadlinePassed(event), 'It’s too late to answer. Please ask a manager of the team.');
-    refuseUnless(
-      !isSelected(place) || event.eventType !== 'Fixture',
-      'This player is already in the team. Please ask a manager.',
-    );
-    if (answer !== 'Yes' || place.responseType === 'Yes') return;
+    const isInTeam = event.eventType === 'Fixture' && isSelected(invitee);
+    refuseUnless(!isInTeam, 'This player is already in the team. Please ask a manager.');
 
-    const places = [...this.calendar.inviteesOf(event).values()];
-    refuseUnless(freePlacesLeft(event, places) !== 0, 'Sorry, somebody else has just taken the last place');
-    const hasPaid = !!this.ticketSalesOf(event)?.paymentTimes.get(place.userAccountId);
-    refuseUnless(!event.requiresPrepayment || hasPaid, 'The place has to be paid for first');
+    const needsPlace = newAnswer === 'Yes' && invitee.responseType !== 'Yes';
+    if (needsPlace) {
+      this.refuseUnlessHasPlace(event, invitee);
+    }
   }
 
-  private ownInviteeOf(event: StoredEvent): EventUser | undefined {
-    return this.calendar.inviteesOf(event).get(this.session.userId);
+  private refuseUnlessHasPlace(event: StoredEvent, { userAccountId }: EventUser): void {
+    const invitees = [...this.calendar.inviteesOf(event).values()];
+    const isFull = freePlacesLeft(event, invitees) === 0;
+    refuseUnless(!isFull, 'Sorry, somebody else has just taken the last place');
+
+    const hasPaid = !!this.ticketSalesOf(event)?.paymentTimes.get(userAccountId);
+    refuseUnless(hasPaid || !event.requiresPrepayment, 'The place has to be paid for first');
+  }
+
+  /** The person’s own entry in the list of invited people. */
+  private findOwnInvitee(event: StoredEvent): EventUser | undefined {
+    const { member, userId } = this.session;
+    // Check `isInvited` first, because it is faster. In a large club, most people aren’t invited to most events.
+    return this.calendar.isInvited(event, member) ? this.calendar.inviteesOf(event).get(userId) : undefined;
   }
 }
 
@@ -282,30 +318,50 @@ const publicFieldsOf = ({ notes }: StoredEvent): Partial<EventFixture> => ({
 });
 
 /** Hides who is in the draft of a team. Only managers may know this before the team is confirmed. */
-export const withoutDraftSelection = (place: EventUser): EventUser => ({
-  ...place,
-  ...(isDraftSelected(place) && { draftSelection: -1, position: isSelected(place) ? place.position : '' }),
-});
+export function withoutDraftSelection(invitee: EventUser): EventUser {
+  if (!isDraftSelected(invitee)) return invitee;
+
+  const position = isSelected(invitee) ? invitee.position : '';
+  return { ...invitee, draftSelection: -1, position };
+}
+
+/** What invited people see of somebody outside their family. */
+function visibleToOtherInvitees({ publishOptions }: StoredEvent, invitee: EventUser): EventUser {
+  const { availabilityVisible = true, teamsheetVisible = false } = publishOptions ?? {};
+  const visibleInvitee = { ...withoutDraftSelection(invitee), lastViewedDate: -1, responseMessage: '' };
+  if (!availabilityVisible) {
+    Object.assign(visibleInvitee, { responseType: null, respondedDate: -1 });
+  }
+  if (!teamsheetVisible) {
+    Object.assign(visibleInvitee, { selected: -1, acknowledgedSelection: -1 });
+  }
+  return visibleInvitee;
+}
 
 /** Returns the selected team by name, and all other answers without names. */
-function withAnonymousAnswers(places: EventUser[]): EventUser[] {
-  const withheld = { responseMessage: '', respondedDate: -1, acknowledgedSelection: -1, lastViewedDate: -1 };
-  const team = places.filter(isSelected).map((place) => ({
-    ...place,
-    ...withheld,
-    responseType: place.responseType === 'Yes' ? place.responseType : null,
+function withAnonymousAnswers(invitees: EventUser[]): EventUser[] {
+  const team = invitees.filter(isSelected).map((player) => ({
+    ...player,
+    responseType: player.responseType === 'Yes' ? player.responseType : null,
+    responseMessage: '',
+    respondedDate: -1,
+    acknowledgedSelection: -1,
+    lastViewedDate: -1,
   }));
-  const answers = places.filter((place) => !isSelected(place));
+
+  const otherInvitees = invitees.filter((invitee) => !isSelected(invitee));
   // Sort the answers. In their original order, people could guess who gave which one.
-  const order = ({ responseType, answeredFor }: EventUser) => `${responseType} ${answeredFor}`;
-  answers.sort((one, other) => order(one).localeCompare(order(other)));
-  const others = answers.map(({ responseType, answeredFor }, index) => ({
-    eventUserId: -index - 1,
-    userAccountId: -index - 1,
-    responseType,
-    answeredFor,
-    selected: -1,
-    eventFixtureId: places[0]?.eventFixtureId ?? 0,
-  }));
-  return [...team, ...others];
+  const sortKey = ({ responseType, answeredFor }: EventUser) => `${responseType} ${answeredFor}`;
+  otherInvitees.sort((one, other) => sortKey(one).localeCompare(sortKey(other)));
+  const anonymousAnswers = otherInvitees.map(
+    ({ responseType, answeredFor, eventFixtureId }, index): EventUser => ({
+      eventUserId: -index - 1,
+      userAccountId: -index - 1,
+      responseType,
+      answeredFor,
+      selected: -1,
+      eventFixtureId,
+    }),
+  );
+  return [...team, ...anonymousAnswers];
 }
