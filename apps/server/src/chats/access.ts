@@ -1,8 +1,10 @@
+import { isInConversation } from '@common/conversations';
 import type { ConversationKey, PollQuestion } from '@common/wire/chats';
+import type { ResourceTag } from '@common/wire/media';
 import type { Method, Push } from '@common/wire/wire';
 import { refuseUnless, type Session, type WithUntrustedIds } from '../handlers';
 import { defineRecordAccess } from '../record-access';
-import { isInChat, type Chat, type ChatMember, type Chats, type StoredMessage } from './chats';
+import { type Chat, type ChatMember, type Chats, findMember, type StoredMessage } from './chats';
 import { chatsOf } from './state';
 
 /** A conversation, together with the place that the signed-in person has in it. */
@@ -12,13 +14,13 @@ export interface ChatAccess {
   ownMember: ChatMember;
 }
 
-type Key = WithUntrustedIds<Partial<ConversationKey>>;
+type ConversationRequest = WithUntrustedIds<Partial<ConversationKey>>;
 
-function accessTo(session: Session, conversationId: number): ChatAccess | undefined {
+function findOwnChat(session: Session, conversationId: number): ChatAccess | undefined {
   const chats = chatsOf(session.world);
   const chat = chats.all.get(conversationId);
-  const own = chat?.members.find(({ userAccountId }) => userAccountId === session.userId);
-  return chat && own && { chats, chat, ownMember: own };
+  const ownMember = chat && findMember(chat, session.userId);
+  return ownMember ? { chats, chat, ownMember } : undefined;
 }
 
 /**
@@ -27,35 +29,38 @@ function accessTo(session: Session, conversationId: number): ChatAccess | undefi
  */
 const conversation = defineRecordAccess(
   'conversation',
-  accessTo,
+  findOwnChat,
   ({ userId }, { chats, chat }) => !chats.isClosedFor(chat, userId),
-  { change: [(_, { ownMember }) => isInChat(ownMember), 'You are no longer in this conversation'] },
+  { change: [(_, { ownMember }) => isInConversation(ownMember), 'You are no longer in this conversation'] },
 );
 
-const opened =
+const createOpener =
   <Right extends 'see' | 'change'>(right: Right) =>
-  (asked: Key, session: Session) => {
-    const access = conversation(session, asked.conversationId, right);
-    const { conversationHash } = asked;
-    const isIt = !conversationHash || conversationHash === access.chat.record.conversationHash;
-    refuseUnless(isIt, 'We can’t find this conversation');
+  ({ conversationId, conversationHash }: ConversationRequest, session: Session) => {
+    const access = conversation(session, conversationId, right);
+    const hasRightHash = !conversationHash || conversationHash === access.chat.record.conversationHash;
+    refuseUnless(hasRightHash, 'We can’t find this conversation');
     return access;
   };
-export const openToRead = opened('see');
-export const openToWrite = opened('change');
+export const openToRead = createOpener('see');
+export const openToWrite = createOpener('change');
 
-interface Said {
+/** A message that the person may read, and the conversation in which it is. */
+interface FoundMessage {
   access: ChatAccess;
   message: StoredMessage;
 }
 
 /** Finds a message that the person may read, in any of their conversations. */
-function findMessage(session: Session, isIt: (message: StoredMessage) => boolean): Said | undefined {
+function findMessage(
+  session: Session,
+  isWanted: (message: StoredMessage) => boolean,
+): FoundMessage | undefined {
   const { world, userId } = session;
   const chats = chatsOf(world);
   for (const chat of chats.visibleTo(userId)) {
-    const message = chats.messagesVisibleTo(chat, userId).find(isIt);
-    const access = message && accessTo(session, chat.record.conversationId);
+    const message = chats.messagesVisibleTo(chat, userId).find(isWanted);
+    const access = message && findOwnChat(session, chat.record.conversationId);
     if (access) return { access, message };
   }
   return undefined;
@@ -67,8 +72,8 @@ export const message = defineRecordAccess(
   () => true,
   {
     ask: [
-      ({ userId }, { access, message: { userAccountId } }) =>
-        isInChat(access.ownMember) && userAccountId === userId,
+      ({ userId }, { access, message: { userAccountId: senderId } }) =>
+        isInConversation(access.ownMember) && senderId === userId,
       'Only who sent the message can ask in it',
     ],
   },
@@ -80,18 +85,21 @@ export const message = defineRecordAccess(
  */
 export const poll = defineRecordAccess(
   'poll',
-  (session, id): (Said & { question: PollQuestion }) | undefined => {
-    const question = chatsOf(session.world).polls.get(id);
-    const { broadcasts } = chatsOf(session.world);
-    const said = findMessage(session, ({ resourceTags = [], broadcastConversationMessageId = 0 }) =>
-      [...resourceTags, ...(broadcasts.get(broadcastConversationMessageId)?.resourceTags ?? [])].some(
-        ({ targetType, targetId }) => targetType === 'POLL_QUESTION' && targetId === id,
-      ),
-    );
-    return question && said && { ...said, question };
+  (session, pollQuestionId): (FoundMessage & { question: PollQuestion }) | undefined => {
+    const { polls, broadcasts } = chatsOf(session.world);
+    const question = polls.get(pollQuestionId);
+    const isThisPoll = ({ targetType, targetId }: ResourceTag) =>
+      targetType === 'POLL_QUESTION' && targetId === pollQuestionId;
+    const foundMessage = findMessage(session, ({ resourceTags = [], broadcastConversationMessageId = 0 }) => {
+      const broadcastTags = broadcasts.get(broadcastConversationMessageId)?.resourceTags ?? [];
+      return [...resourceTags, ...broadcastTags].some(isThisPoll);
+    });
+    return question && foundMessage ? { ...foundMessage, question } : undefined;
   },
   () => true,
-  { answer: [(_, { access }) => isInChat(access.ownMember), 'You are no longer in this conversation'] },
+  {
+    answer: [(_, { access }) => isInConversation(access.ownMember), 'You are no longer in this conversation'],
+  },
 );
 
 /** Sends a push to everybody who takes part in a conversation. The connection that sent the request doesn’t get it. */
@@ -99,12 +107,15 @@ export function pushToChat<M extends Method>(
   { chats, chat }: Pick<ChatAccess, 'chats' | 'chat'>,
   session: Session,
   method: M,
-  data: (userId: number) => Push<M>,
+  getData: (userId: number) => Push<M>,
 ): void {
-  for (const member of chat.members) {
-    const { userAccountId } = member;
-    if (!isInChat(member) || chats.isBlockedBy(chat, userAccountId) || chats.isClosedFor(chat, userAccountId))
-      continue;
-    session.push(method, data(userAccountId), [userAccountId]);
+  const receivers = chat.members.filter(
+    (member) =>
+      isInConversation(member) &&
+      !chats.isBlockedBy(chat, member.userAccountId) &&
+      !chats.isClosedFor(chat, member.userAccountId),
+  );
+  for (const { userAccountId } of receivers) {
+    session.push(method, getData(userAccountId), [userAccountId]);
   }
 }

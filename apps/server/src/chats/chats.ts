@@ -1,4 +1,4 @@
-import { wasMemberWhenSent } from '@common/conversations';
+import { isDeletedMessage, isInConversation, wasMemberWhenSent } from '@common/conversations';
 import { ageOf, isAdult } from '@common/members';
 import type { ServerOnly } from '@common/visibility';
 import type {
@@ -13,12 +13,13 @@ import type {
 import { createHash } from 'node:crypto';
 import { type FileResponse, refuseUnless } from '../handlers';
 import { hasConfirmedOwner, isInvitedPerson, mayNeedGuardian } from '../sign-up/accounts';
-import type { Member, RenamedTeam, World } from '../world';
+import type { Account, Member, RenamedTeam, World } from '../world';
 
 /** Brivel’s support, with whom everybody can chat. The app recognises these values. */
 export const support = { userAccountId: 1, addressBookId: 1, club: 'support' };
 
-type Given =
+/** The fields of a conversation that are different for each of its members. `Chats.show` adds them. */
+type FieldsForReader =
   'conversationUsers' | 'userConversationData' | 'messages' | 'latestMessage' | 'latestMessageId' | 'hasTalk';
 
 export type StoredMessage = ServerOnly<ConversationMessage>;
@@ -27,8 +28,9 @@ export type ChatMember = ServerOnly<ConversationUser>;
 
 /** A conversation as the server stores it. */
 export interface Chat {
-  record: Omit<Conversation, Given>;
+  record: Omit<Conversation, FieldsForReader>;
   club: string;
+  /** In a one-to-one chat, the first two members write to each other. The others are guardians who read along. */
   members: ChatMember[];
   messages: StoredMessage[];
   /** When anything about the conversation last changed. */
@@ -53,24 +55,28 @@ export class Chats {
   readonly sessions = new Map<number, SessionData>();
   /** Messages that were sent to many people at once, as their sender sees them, by message id. */
   readonly broadcasts = new Map<number, StoredMessage>();
-  /** The pictures of groups. */
+  /** The pictures of groups, by file name. */
   readonly groupImages = new Map<string, FileResponse>();
 
   constructor(private readonly world: World) {}
 
-  startChat(club: string, userIds: number[], fields: Partial<Chat['record']> = {}, time = Date.now()): Chat {
+  startChat(
+    club: string,
+    userIds: number[],
+    fields: Partial<Chat['record']> = {},
+    startedAt = Date.now(),
+  ): Chat {
     const conversationId = this.world.nextId('conversation');
     const creatorId = fields.creatorId ?? userIds[0] ?? 0;
-    const secret = `${this.world.sharedCredentialOf(creatorId)} ${conversationId}`;
     const chat: Chat = {
       record: {
         conversationId,
-        conversationHash: createHash('sha256').update(secret).digest('hex').slice(0, 32),
+        conversationHash: this.createConversationHash(conversationId, creatorId),
         title: '',
         description: '',
         image: 'groupHTML',
         creatorId,
-        startDateTimestamp: time,
+        startDateTimestamp: startedAt,
         conversationType: 'Group',
         broadcast: false,
         labels: null,
@@ -81,59 +87,66 @@ export class Chats {
       club,
       members: [],
       messages: [],
-      editedAt: time,
+      editedAt: startedAt,
       messageChangeTimes: new Map(),
       markedUnreadAt: new Map(),
       lastReadAt: new Map(),
       stateWhenLeft: new Map(),
     };
-    for (const id of this.withGuardians(club, userIds, hasChosenMembers(chat))) {
-      this.addOrBringBack(chat, id, time);
+    for (const userId of this.withGuardians(club, userIds, hasChosenMembers(chat))) {
+      this.addOrBringBack(chat, userId, startedAt);
     }
     this.all.set(conversationId, chat);
     return chat;
   }
 
+  private createConversationHash(conversationId: number, creatorId: number): string {
+    const secret = `${this.world.sharedCredentialOf(creatorId)} ${conversationId}`;
+    return createHash('sha256').update(secret).digest('hex').slice(0, 32);
+  }
+
   /** Adds somebody to a conversation, or brings them back. The guardians of a child are added, too. */
-  addMember(chat: Chat, userAccountId: number, time = Date.now()): ChatMember {
-    const family = this.withGuardians(chat.club, [userAccountId], hasChosenMembers(chat));
-    const isIn = (id: number) => chat.members.some((one) => one.userAccountId === id && isInChat(one));
-    const isNews = !family.every(isIn);
-    const [joined] = family.map((id) => this.addOrBringBack(chat, id, time));
-    if (isNews) {
-      this.pushMovedMembers(chat, family);
+  addMember(chat: Chat, userAccountId: number, addedAt = Date.now()): ChatMember {
+    const familyIds = this.withGuardians(chat.club, [userAccountId], hasChosenMembers(chat));
+    const isAnybodyNew = familyIds.some((id) => !isUserInChat(chat, id));
+    const [addedMember] = familyIds.map((id) => this.addOrBringBack(chat, id, addedAt));
+    if (isAnybodyNew) {
+      this.pushMovedMembers(chat, familyIds);
     }
-    return joined as ChatMember;
+    return addedMember as ChatMember;
   }
 
   /**
    * Tells open chats at once who has joined or left. The conversation itself gets no message about people who come and
    * go with a team.
    */
-  private pushMovedMembers(chat: Chat, moved: readonly number[]): void {
+  private pushMovedMembers(chat: Chat, movedUserIds: readonly number[]): void {
     const { club, members, record } = chat;
-    const conversationUsers = members
-      .filter((one) => moved.includes(one.userAccountId))
-      .map(withoutPrivateMarks);
-    const readers = members.filter((one) => isInChat(one) || moved.includes(one.userAccountId));
+    const { conversationId } = record;
+    const hasMoved = ({ userAccountId }: ChatMember) => movedUserIds.includes(userAccountId);
+    const conversationUsers = members.filter(hasMoved).map(withoutPrivateMarks);
     // People who can’t see this chat mustn’t learn about it.
-    const ids = readers
+    const receiverIds = members
+      .filter((member) => isInConversation(member) || hasMoved(member))
       .map(({ userAccountId }) => userAccountId)
       .filter((id) => !this.isBlockedBy(chat, id) && !this.isClosedFor(chat, id));
-    const { conversationId } = record;
-    this.world.push('movedInConversation', club, { conversationId, conversationUsers }, ids);
+    this.world.push('movedInConversation', club, { conversationId, conversationUsers }, receiverIds);
   }
 
-  /** Adds the guardians of children to a list of people, because a child is never alone in a conversation. */
+  /**
+   * Adds the guardians of children to a list of people, because a child is never alone in a conversation. `isByChoice`
+   * says whether somebody has chosen these people, and not a team.
+   */
   withGuardians(club: string, userIds: number[], isByChoice = false): number[] {
-    return [
-      ...new Set([...userIds, ...userIds.flatMap((id) => this.readingGuardianIds(club, id, isByChoice))]),
-    ];
+    const guardianIds = userIds.flatMap((id) => this.readingGuardianIds(club, id, isByChoice));
+    return [...new Set([...userIds, ...guardianIds])];
   }
 
   isChild(club: string, userAccountId: number): boolean {
     const age = ageOf(this.world.accounts.get(userAccountId)?.dob);
-    return age === 'Unknown' ? this.readingGuardianIds(club, userAccountId, true).length > 0 : !isAdult(age);
+    if (age !== 'Unknown') return !isAdult(age);
+
+    return this.readingGuardianIds(club, userAccountId, true).length > 0;
   }
 
   /**
@@ -145,68 +158,91 @@ export class Chats {
     const account = world.accounts.get(userAccountId);
     if (club === support.club || !account || !mayNeedGuardian(account)) return [];
 
-    const here = world.membership(club, userAccountId);
-    const guardians = here ? world.currentGuardianIds(here) : [];
-    const firstDay = ({ joined, firstJoined }: Member) => firstJoined ?? joined;
-    const isNew = (member: Member) =>
-      !!here && !here.detailsTypedByClub && firstDay(member) >= firstDay(here);
-    const before = world
-      .openedMembershipsOf(userAccountId)
-      .filter((member) => member !== here && !isNew(member))
-      .sort((one, other) => firstDay(one) - firstDay(other));
-    // If no family has named the parents, the guardians in the child’s first club count as parents. This isn’t needed
-    // in the chats of teams and matches, where nobody can choose the members.
-    const [first] = account.parentIds || !isByChoice ? [] : before;
-    const parents = first
-      ? world.currentGuardianIds(first).filter((id) => !world.membership(first.club, id)?.isAdministrator)
-      : world.parentIdsOf(userAccountId, before);
-    const isHere = (id: number) => {
-      const member = guardians.includes(id) ? world.membership(club, id) : undefined;
-      return (
-        !!member &&
-        !member.detailsTypedByClub &&
-        !member.isAdministrator &&
-        hasConfirmedOwner(world, world.accounts.get(id)!)
-      );
-    };
+    const membership = world.membership(club, userAccountId);
+    const guardianIds = membership ? world.currentGuardianIds(membership) : [];
+    const parentIds = this.findParentIds(account, membership, isByChoice);
     // If a parent is in this club and doesn’t run it, the club’s own list of guardians can be trusted.
-    return (account.parentIds ?? parents).some(isHere) ? guardians : [...guardians, ...parents];
+    const canTrustClub = (account.parentIds ?? parentIds).some(
+      (id) => guardianIds.includes(id) && this.isOrdinaryMember(club, id),
+    );
+    return canTrustClub ? guardianIds : [...guardianIds, ...parentIds];
   }
 
+  /** The parents of a child, as its family or its earlier clubs know them. */
+  private findParentIds(account: Account, membership: Member | undefined, isByChoice: boolean): number[] {
+    const { world } = this;
+    const earlierMemberships = this.findEarlierMemberships(account.userAccountId, membership);
+    // If no family has named the parents, the guardians in the child’s first club count as parents. This isn’t needed
+    // in the chats of teams and matches, where nobody can choose the members.
+    const usesFirstClub = isByChoice && !account.parentIds;
+    const [firstMembership] = usesFirstClub ? earlierMemberships : [];
+    if (!firstMembership) return world.parentIdsOf(account.userAccountId, earlierMemberships);
+
+    return world
+      .currentGuardianIds(firstMembership)
+      .filter((id) => !world.membership(firstMembership.club, id)?.isAdministrator);
+  }
+
+  /** The clubs that somebody joined before this one, with the first at the beginning. */
+  private findEarlierMemberships(userAccountId: number, membership: Member | undefined): Member[] {
+    const firstJoinedAt = ({ joined, firstJoined }: Member) => firstJoined ?? joined;
+    // Until the family has opened this club, all their other clubs count as earlier ones.
+    const hasOpenedClub = !!membership && !membership.detailsTypedByClub;
+    const isEarlier = (other: Member) => !hasOpenedClub || firstJoinedAt(other) < firstJoinedAt(membership);
+    return this.world
+      .openedMembershipsOf(userAccountId)
+      .filter((other) => other !== membership && isEarlier(other))
+      .sort((one, other) => firstJoinedAt(one) - firstJoinedAt(other));
+  }
+
+  /** Whether somebody uses the app, has opened this club, and isn’t one of its administrators. */
+  private isOrdinaryMember(club: string, userAccountId: number): boolean {
+    const member = this.world.membership(club, userAccountId);
+    if (!member || member.detailsTypedByClub || member.isAdministrator) return false;
+
+    return hasConfirmedOwner(this.world, this.world.accounts.get(userAccountId)!);
+  }
+
+  /** Whether somebody has to be in a conversation because they are the guardian of a child in it. */
   private isNeededGuardian(chat: Chat, userAccountId: number): boolean {
+    const isByChoice = hasChosenMembers(chat);
     return chat.members.some(
       (member) =>
-        isInChat(member) &&
-        this.readingGuardianIds(chat.club, member.userAccountId, hasChosenMembers(chat)).includes(
-          userAccountId,
-        ),
+        isInConversation(member) &&
+        this.readingGuardianIds(chat.club, member.userAccountId, isByChoice).includes(userAccountId),
     );
   }
 
-  private addOrBringBack(chat: Chat, userAccountId: number, time: number): ChatMember {
-    const known = chat.members.find((member) => member.userAccountId === userAccountId);
-    chat.editedAt = time;
-    // Messages that were sent at the same moment get times slightly ahead of the clock. New members mustn’t see them.
-    const since = Math.max(time, chat.messages.at(-1)?.sentTimestamp ?? 0);
+  private addOrBringBack(chat: Chat, userAccountId: number, addedAt: number): ChatMember {
+    chat.editedAt = addedAt;
     chat.stateWhenLeft.delete(userAccountId);
-    if (known) {
-      if (!isInChat(known)) {
-        // What people read before they left stays visible to them.
-        known.absences = [...(known.absences ?? []), { from: known.removedDateTimestamp, until: since }];
-        known.removedDateTimestamp = -1;
-      }
-      return known;
+    // Messages that were sent at the same moment get times slightly ahead of the clock. New members mustn’t see them.
+    const joinedAt = Math.max(addedAt, chat.messages.at(-1)?.sentTimestamp ?? 0);
+    const existingMember = findMember(chat, userAccountId);
+    if (!existingMember) {
+      const newMember = this.createMember(chat, userAccountId, joinedAt);
+      chat.members.push(newMember);
+      return newMember;
     }
 
-    const { conversationId } = chat.record;
-    const member: ChatMember = {
+    if (!isInConversation(existingMember)) {
+      // What people read before they left stays visible to them.
+      const absence = { from: existingMember.removedDateTimestamp, until: joinedAt };
+      existingMember.absences = [...(existingMember.absences ?? []), absence];
+      existingMember.removedDateTimestamp = -1;
+    }
+    return existingMember;
+  }
+
+  private createMember({ club, record }: Chat, userAccountId: number, joinedAt: number): ChatMember {
+    return {
       unseen: true,
       conversationUserId: this.world.nextId('conversationUser'),
-      conversationId,
+      conversationId: record.conversationId,
       userAccountId,
-      firstName: this.world.personIn(chat.club, userAccountId)?.firstName ?? '',
+      firstName: this.world.personIn(club, userAccountId)?.firstName ?? '',
       deleted: -1,
-      joinedDateTimestamp: since,
+      joinedDateTimestamp: joinedAt,
       removedDateTimestamp: -1,
       sentId: 0,
       sentDateTimestamp: -1,
@@ -218,8 +254,6 @@ export class Chats {
       silent: false,
       muteUntilTimestamp: -1,
     };
-    chat.members.push(member);
-    return member;
   }
 
   /** Removes somebody from a conversation. They can still read what was written until now. */
@@ -230,7 +264,8 @@ export class Chats {
       'A child’s guardian has to stay in the chat as long as the child does',
     );
     const now = Date.now();
-    member.removedDateTimestamp = Math.max(now, (chat.messages.at(-1)?.sentTimestamp ?? 0) + 1);
+    const lastSentAt = chat.messages.at(-1)?.sentTimestamp ?? 0;
+    member.removedDateTimestamp = Math.max(now, lastSentAt + 1);
     chat.stateWhenLeft.set(userAccountId, {
       record: { ...chat.record },
       members: chat.members.map((other) => ({ ...other })),
@@ -243,32 +278,42 @@ export class Chats {
    * Adds somebody to the chats of teams that they have joined, and removes them from the chats of teams that they have
    * left. People can’t join or leave these chats themselves.
    */
-  updateTeamChats({ club, userAccountId, roles, waiting }: Member, teamIds: readonly number[]): void {
-    if (waiting) return;
+  updateTeamChats(member: Member, changedTeamIds: readonly number[]): void {
+    if (member.waiting) return;
+
     // The chat of a section is for the members of all its teams.
-    const withSections = (ids: readonly number[]) =>
-      new Set(ids.flatMap((id) => [id, ...this.world.withSectionsAbove(id)]));
-    const changed = withSections(teamIds);
-    const current = withSections(roles.map(({ teamId }) => teamId));
+    const withSections = (teamIds: readonly number[]) =>
+      new Set(teamIds.flatMap((id) => [id, ...this.world.withSectionsAbove(id)]));
+    const changedIds = withSections(changedTeamIds);
+    const currentIds = withSections(member.roles.map(({ teamId }) => teamId));
+    const isForAny = ({ record }: Chat, teamIds: ReadonlySet<number>) =>
+      !!record.labels?.some(({ contactLabelId }) => teamIds.has(contactLabelId));
+
     for (const chat of this.all.values()) {
-      const { labels, eventFixtureId, creatorId } = chat.record;
-      const isConcerned = labels?.some(({ contactLabelId }) => changed.has(contactLabelId));
-      if (chat.club !== club || !isConcerned || eventFixtureId) continue;
-      const own = chat.members.find((member) => member.userAccountId === userAccountId);
-      const takesPartNow = !!own && isInChat(own);
-      const isOn = !!labels?.some(({ contactLabelId }) => current.has(contactLabelId));
-      if (isOn && !takesPartNow) {
-        this.addMember(chat, userAccountId);
+      const isTeamChat = chat.club === member.club && !chat.record.eventFixtureId;
+      if (isTeamChat && isForAny(chat, changedIds)) {
+        this.updateTeamChat(chat, member.userAccountId, isForAny(chat, currentIds));
       }
-      // The person who started a team’s chat stays in it as long as they may manage the team, even if they aren’t on
-      // it.
-      const isHost =
-        creatorId === userAccountId &&
-        !!labels?.some(({ contactLabelId }) => this.world.canManageTeam(club, userAccountId, contactLabelId));
-      const stays = isOn || isHost || this.isNeededGuardian(chat, userAccountId);
-      if (!stays && takesPartNow) {
-        this.removeMember(chat, own);
-      }
+    }
+  }
+
+  private updateTeamChat(chat: Chat, userAccountId: number, isOnTeam: boolean): void {
+    const member = findMember(chat, userAccountId);
+    const isInChatNow = !!member && isInConversation(member);
+    if (isOnTeam && !isInChatNow) {
+      this.addMember(chat, userAccountId);
+    }
+    if (isOnTeam || !isInChatNow) return;
+
+    // The person who started a team’s chat stays in it as long as they may manage the team, even if they aren’t on it.
+    const { labels, creatorId } = chat.record;
+    const isHost =
+      creatorId === userAccountId &&
+      !!labels?.some(({ contactLabelId }) =>
+        this.world.canManageTeam(chat.club, userAccountId, contactLabelId),
+      );
+    if (!isHost && !this.isNeededGuardian(chat, userAccountId)) {
+      this.removeMember(chat, member);
     }
   }
 
@@ -276,29 +321,30 @@ export class Chats {
    * Removes somebody from the chat of a match after they have left its team. Guardians who were there for them leave,
    * too.
    */
-  leaveMatchChat(chat: Chat, userAccountId: number, stays: (userAccountId: number) => boolean): void {
+  leaveMatchChat(chat: Chat, userAccountId: number, staysInChat: (userId: number) => boolean): void {
     for (const id of this.withGuardians(chat.club, [userAccountId], hasChosenMembers(chat))) {
-      const own = chat.members.find((member) => member.userAccountId === id);
-      if (own && isInChat(own) && !stays(id) && !this.isNeededGuardian(chat, id)) {
-        this.removeMember(chat, own);
+      const member = findMember(chat, id);
+      const isLeaving = !!member && isInConversation(member) && !staysInChat(id);
+      if (isLeaving && !this.isNeededGuardian(chat, id)) {
+        this.removeMember(chat, member);
       }
     }
   }
 
   /** Renames the chats that have the same title as their team. */
   renameTeamChats({ teamId, previousName, name }: RenamedTeam): void {
-    for (const chat of this.teamChats(teamId)) {
-      if (chat.record.title === previousName) {
-        Object.assign(chat, { editedAt: Date.now() }).record.title = name;
-      }
+    const chatsWithTeamName = this.teamChats(teamId).filter(({ record }) => record.title === previousName);
+    for (const chat of chatsWithTeamName) {
+      chat.record.title = name;
+      chat.editedAt = Date.now();
     }
   }
 
   /** Turns the chats of a deleted team into ordinary groups, so that people can go on writing, and can also leave. */
   detachFromTeam(teamId: number): void {
     for (const chat of this.teamChats(teamId)) {
-      const labels = chat.record.labels?.filter(({ contactLabelId }) => contactLabelId !== teamId);
-      chat.record.labels = labels?.length ? labels : null;
+      const otherLabels = chat.record.labels?.filter(({ contactLabelId }) => contactLabelId !== teamId);
+      chat.record.labels = otherLabels?.length ? otherLabels : null;
       chat.editedAt = Date.now();
     }
   }
@@ -310,14 +356,15 @@ export class Chats {
   }
 
   /** Removes somebody who is no longer a child’s guardian from the child’s one-to-one chats. */
-  removeFormerGuardian(club: string, childId: number, userAccountId: number): void {
-    for (const chat of this.all.values()) {
-      const [one, other, ...guardians] = chat.members;
-      const own = guardians.find((member) => member.userAccountId === userAccountId);
-      const isChilds = one?.userAccountId === childId || other?.userAccountId === childId;
-      const isOver = own && isInChat(own) && !this.isNeededGuardian(chat, userAccountId);
-      if (chat.club === club && chat.record.conversationType === 'Standard' && isChilds && isOver) {
-        this.removeMember(chat, own);
+  removeFormerGuardian(club: string, childId: number, guardianId: number): void {
+    const childrensChats = [...this.all.values()].filter((chat) => {
+      const isOneToOne = chat.club === club && chat.record.conversationType === 'Standard';
+      return isOneToOne && writersOf(chat).some(({ userAccountId }) => userAccountId === childId);
+    });
+    for (const chat of childrensChats) {
+      const guardian = guardiansIn(chat).find(({ userAccountId }) => userAccountId === guardianId);
+      if (guardian) {
+        this.removeUnlessNeeded(chat, guardian);
       }
     }
   }
@@ -325,58 +372,52 @@ export class Chats {
   /** Removes parents from the chats of children who have come of age. They can still read what was written before. */
   removeGuardiansOfAdults(chats: Iterable<Chat> = this.all.values()): void {
     for (const chat of chats) {
-      if (chat.record.conversationType !== 'Standard' || chat.club === support.club) continue;
-      const [, , ...guardians] = chat.members;
-      for (const own of guardians) {
-        if (isInChat(own) && !this.isNeededGuardian(chat, own.userAccountId)) {
-          this.removeMember(chat, own);
-        }
+      const isOneToOne = chat.record.conversationType === 'Standard' && chat.club !== support.club;
+      if (!isOneToOne) continue;
+
+      for (const guardian of guardiansIn(chat)) {
+        this.removeUnlessNeeded(chat, guardian);
       }
+    }
+  }
+
+  private removeUnlessNeeded(chat: Chat, member: ChatMember): void {
+    if (isInConversation(member) && !this.isNeededGuardian(chat, member.userAccountId)) {
+      this.removeMember(chat, member);
     }
   }
 
   /** Removes somebody who has left the club from its groups, and from their chats with children. */
   removeFormerClubMember(club: string, userAccountId: number): void {
     for (const chat of this.all.values()) {
-      const { record, members } = chat;
-      const member = members.find((other) => other.userAccountId === userAccountId);
-      if (chat.club !== club || !member || !isInChat(member)) continue;
-      const isForAdults = members.every((other) => !this.isChild(club, other.userAccountId));
-      const goesOn = record.conversationType === 'Standard' && isForAdults;
-      if (!goesOn && !this.isNeededGuardian(chat, userAccountId)) {
-        this.removeMember(chat, member);
+      const member = chat.club === club ? findMember(chat, userAccountId) : undefined;
+      if (!member || !isInConversation(member)) continue;
+
+      const isBetweenAdults =
+        chat.record.conversationType === 'Standard' &&
+        chat.members.every((other) => !this.isChild(club, other.userAccountId));
+      if (!isBetweenAdults) {
+        this.removeUnlessNeeded(chat, member);
       }
     }
   }
 
-  /** Adds a message at the end of a conversation. Demo data sets `past` to the time of an earlier message. */
-  addMessage(chat: Chat, message: NewMessage, past?: number): StoredMessage {
-    const time = past ?? Date.now();
-    if (past === undefined) {
-      this.removeGuardiansOfAdults([chat]);
-      const present = chat.members.filter(isInChat).map(({ userAccountId }) => userAccountId);
-      // Somebody may have become a guardian since the last message.
-      for (const id of this.withGuardians(chat.club, present, hasChosenMembers(chat))) {
-        if (!present.includes(id)) {
-          this.addOrBringBack(chat, id, time);
-        }
-      }
+  /** Adds a message at the end of a conversation. Demo data sets `pastTime` to the time of an earlier message. */
+  addMessage(chat: Chat, newMessage: NewMessage, pastTime?: number): StoredMessage {
+    const isNewNow = pastTime === undefined;
+    const time = pastTime ?? Date.now();
+    if (isNewNow) {
+      this.updateGuardians(chat, time);
     }
-    const last = chat.messages.at(-1);
-    const sender = chat.members.find(({ userAccountId }) => userAccountId === message.userAccountId);
-    // People who have just joined must see the new message, and those who have just left must not. The times must also
-    // have the same order as the ids.
-    const moved = chat.members.map(({ joinedDateTimestamp, removedDateTimestamp, absences }) =>
-      Math.max(removedDateTimestamp, absences?.at(-1)?.until ?? joinedDateTimestamp),
-    );
-    const sentTimestamp = Math.max(time, 1 + Math.max(last?.sentTimestamp ?? 0, ...moved));
+    const sender = findMember(chat, newMessage.userAccountId);
+    const sentTimestamp = findNextSentTime(chat, time);
     // People who send a message to many people, or who wrote it without a network, may not have read the latest
     // messages yet.
-    const hasRead =
-      past !== undefined ||
-      !this.countUnread(chat, sender, this.messagesVisibleTo(chat, message.userAccountId));
+    const hasReadAll = !isNewNow || !sender || !this.hasUnreadMessages(chat, sender);
+
     const conversationMessageId = this.world.nextId('conversationMessage');
-    const added: StoredMessage = {
+    const attachments = newMessage.attachments ?? [];
+    const message: StoredMessage = {
       unseen: true,
       message: '',
       sentLocal: sentTimestamp,
@@ -384,38 +425,55 @@ export class Chats {
       statusMessage: false,
       quotedMessageId: -1,
       deleted: -1,
-      ...message,
+      ...newMessage,
       sentTimestamp,
-      attachments: (message.attachments ?? []).map((attachment) =>
-        this.storeAttachment(attachment, conversationMessageId),
-      ),
+      attachments: attachments.map((attachment) => this.storeAttachment(attachment, conversationMessageId)),
       conversationMessageId,
       conversationId: chat.record.conversationId,
       conversationUserId: sender?.conversationUserId ?? -1,
-      previousMessageId: last?.conversationMessageId ?? 0,
+      previousMessageId: chat.messages.at(-1)?.conversationMessageId ?? 0,
     };
-    chat.messages.push(added);
+    chat.messages.push(message);
     chat.editedAt = time;
     if (sender) {
-      Object.assign(sender, { sentId: conversationMessageId, sentDateTimestamp: sentTimestamp });
-      if (hasRead) {
-        this.markAsViewed(chat, sender, conversationMessageId, sentTimestamp);
-      }
+      sender.sentId = conversationMessageId;
+      sender.sentDateTimestamp = sentTimestamp;
     }
-    return added;
+    if (sender && hasReadAll) {
+      this.markAsViewed(chat, sender, conversationMessageId, sentTimestamp);
+    }
+    return message;
   }
 
-  markAsDelivered({ messages }: Chat, member: ChatMember, named: number, time = Date.now()): void {
-    const id = Math.min(named, messages.at(-1)?.conversationMessageId ?? 0);
-    if (id <= member.deliveredId) return;
-    Object.assign(member, { deliveredId: id, deliveredDateTimestamp: time });
+  /** Brings a conversation up to date if people have become guardians, or children have come of age. */
+  private updateGuardians(chat: Chat, time: number): void {
+    this.removeGuardiansOfAdults([chat]);
+    const memberIds = chat.members.filter(isInConversation).map(({ userAccountId }) => userAccountId);
+    const neededIds = this.withGuardians(chat.club, memberIds, hasChosenMembers(chat));
+    for (const id of neededIds.filter((neededId) => !memberIds.includes(neededId))) {
+      this.addOrBringBack(chat, id, time);
+    }
   }
 
-  markAsViewed(chat: Chat, member: ChatMember, named: number, time = Date.now()): void {
-    const id = Math.min(named, chat.messages.at(-1)?.conversationMessageId ?? 0);
-    this.markAsDelivered(chat, member, id, time);
-    if (id > member.viewedId) {
-      Object.assign(member, { viewedId: id, viewedDateTimestamp: time });
+  /** Marks all messages up to this one as delivered to a member’s device. */
+  markAsDelivered(
+    { messages }: Chat,
+    member: ChatMember,
+    conversationMessageId: number,
+    deliveredAt = Date.now(),
+  ): void {
+    const deliveredId = Math.min(conversationMessageId, messages.at(-1)?.conversationMessageId ?? 0);
+    if (deliveredId > member.deliveredId) {
+      Object.assign(member, { deliveredId, deliveredDateTimestamp: deliveredAt });
+    }
+  }
+
+  /** Marks all messages up to this one as read. */
+  markAsViewed(chat: Chat, member: ChatMember, conversationMessageId: number, viewedAt = Date.now()): void {
+    const viewedId = Math.min(conversationMessageId, chat.messages.at(-1)?.conversationMessageId ?? 0);
+    this.markAsDelivered(chat, member, viewedId, viewedAt);
+    if (viewedId > member.viewedId) {
+      Object.assign(member, { viewedId, viewedDateTimestamp: viewedAt });
     }
   }
 
@@ -426,9 +484,7 @@ export class Chats {
   visibleTo(userId: number): Chat[] {
     return [...this.all.values()].filter(
       (chat) =>
-        chat.members.some((member) => member.userAccountId === userId) &&
-        !this.isBlockedBy(chat, userId) &&
-        !this.isClosedFor(chat, userId),
+        !!findMember(chat, userId) && !this.isBlockedBy(chat, userId) && !this.isClosedFor(chat, userId),
     );
   }
 
@@ -439,45 +495,51 @@ export class Chats {
   isClosedFor({ record, club }: Chat, userId: number): boolean {
     const member = this.world.membership(club, userId);
     if (!member) return false;
-    return (
-      !isInvitedPerson(this.world, member) || (record.conversationType !== 'Standard' && !!member.waiting)
-    );
+
+    const isGroup = record.conversationType !== 'Standard';
+    return !isInvitedPerson(this.world, member) || (isGroup && !!member.waiting);
   }
 
   /** Whether this is a conversation with only one other person, whom the reader has blocked. */
   isBlockedBy({ record, members }: Chat, userId: number): boolean {
-    const blocked = this.world.accounts.get(userId)?.brivelSettings?.contactsFilter?.blockedUserAccountIds;
-    if (!blocked?.length) return false;
+    const { brivelSettings } = this.world.accounts.get(userId) ?? {};
+    const blockedIds = brivelSettings?.contactsFilter?.blockedUserAccountIds;
+    if (!blockedIds?.length) return false;
 
-    const others = members.filter((member) => member.userAccountId !== userId);
-    if (record.conversationType !== 'Standard') {
-      const [only, another] = others.filter(isInChat);
-      return !!only && !another && blocked.includes(only.userAccountId);
+    const otherMembers = members.filter((member) => member.userAccountId !== userId);
+    const isGroup = record.conversationType !== 'Standard';
+    if (isGroup) {
+      const [otherMember, thirdMember] = otherMembers.filter(isInConversation);
+      return !!otherMember && !thirdMember && blockedIds.includes(otherMember.userAccountId);
     }
 
     // In a chat with a child, only the child counts. Blocking a guardian who reads along doesn’t end the chat.
-    const child = others.find((member) => member.primaryUser);
-    return (child ? [child] : others).some((member) => blocked.includes(member.userAccountId));
+    const child = otherMembers.find((member) => member.primaryUser);
+    const relevantMembers = child ? [child] : otherMembers;
+    return relevantMembers.some((member) => blockedIds.includes(member.userAccountId));
   }
 
   /** The conversation as one of its members sees it. */
   show(chat: Chat, userId: number): Conversation {
-    const own = chat.members.find((member) => member.userAccountId === userId);
-    const seen = this.messagesVisibleTo(chat, userId);
-    const latest = seen.at(-1);
     const { record, members } = chat.stateWhenLeft.get(userId) ?? chat;
-    const { addressBookId = record.addressBookId } = this.world.clubs.get(this.clubFor(chat, userId)) ?? {};
-    return {
+    const ownMember = findMember(chat, userId);
+    const visibleMessages = this.messagesVisibleTo(chat, userId);
+    const latestMessage = visibleMessages.at(-1);
+    const clubRecord = this.world.clubs.get(this.clubFor(chat, userId));
+    const conversation: Conversation = {
       ...record,
-      addressBookId,
+      addressBookId: clubRecord?.addressBookId ?? record.addressBookId,
       conversationUsers: members.map(withoutPrivateMarks),
-      ...(own && { userConversationData: withPrivateMarks(own) }),
       messages: [],
-      latestMessage: latest ? this.showMessage(chat, latest, userId) : null,
-      latestMessageId: latest?.conversationMessageId ?? null,
-      newMessages: this.countUnread(chat, own, seen),
-      hasTalk: seen.some(({ broadcastMessage }) => !broadcastMessage),
+      latestMessage: latestMessage ? this.showMessage(chat, latestMessage, userId) : null,
+      latestMessageId: latestMessage?.conversationMessageId ?? null,
+      newMessages: this.countUnread(chat, ownMember, visibleMessages),
+      hasTalk: visibleMessages.some(({ broadcastMessage }) => !broadcastMessage),
     };
+    if (ownMember) {
+      conversation.userConversationData = withPrivateMarks(ownMember);
+    }
+    return conversation;
   }
 
   /**
@@ -485,43 +547,44 @@ export class Chats {
    * another club of the child.
    */
   clubFor({ club, members }: Chat, userId: number): string {
-    if (!this.world.clubs.has(club) || this.world.membership(club, userId)) return club;
-    const isChilds = (other: string) =>
-      members.some((one) => this.world.membership(other, one.userAccountId)?.guardianIds.includes(userId));
-    return this.world.clubsOf(userId).find((other) => isChilds(other.club))?.club ?? club;
+    const { world } = this;
+    const isChatWithSupport = !world.clubs.has(club);
+    if (isChatWithSupport || world.membership(club, userId)) return club;
+
+    const isGuardianIn = (otherClub: string) =>
+      members.some(({ userAccountId }) =>
+        world.membership(otherClub, userAccountId)?.guardianIds.includes(userId),
+      );
+    const clubOfChild = world.clubsOf(userId).find((clubRecord) => isGuardianIn(clubRecord.club));
+    return clubOfChild?.club ?? club;
   }
 
   /** The messages that were written while somebody took part. */
-  messagesVisibleTo({ members, messages }: Chat, userId: number): StoredMessage[] {
-    const own = members.find((member) => member.userAccountId === userId);
-    return own ? messages.filter((message) => wasMemberWhenSent(own, message)) : [];
+  messagesVisibleTo(chat: Chat, userId: number): StoredMessage[] {
+    const ownMember = findMember(chat, userId);
+    return ownMember ? chat.messages.filter((message) => wasMemberWhenSent(ownMember, message)) : [];
   }
 
   /**
    * A message as somebody may see it. Only the person who deleted a message and the club’s administrators can still
    * read its text.
    */
-  showMessage({ club }: Chat, kept: StoredMessage, userId: number): ConversationMessage {
-    const { unseen, ...message } = kept;
-    void unseen;
-    const sentToAll = this.broadcasts.get(message.broadcastConversationMessageId ?? 0);
-    const { unseen: hidden, ...record } = sentToAll ?? {};
-    void hidden;
-    const shown = {
-      ...message,
-      ...(sentToAll && { broadcastConversationMessage: record as ConversationMessage }),
-    };
-    const isLive = !message.deleted || message.deleted === -1;
-    if (isLive || message.deletorId === userId || this.world.membership(club, userId)?.isAdministrator) {
-      return shown;
-    }
-    return { ...message, message: '', attachments: [], resourceTags: [] };
+  showMessage({ club }: Chat, storedMessage: StoredMessage, userId: number): ConversationMessage {
+    const message = sendableMessage(storedMessage);
+    const isAdministrator = () => !!this.world.membership(club, userId)?.isAdministrator;
+    const canReadText = !isDeletedMessage(message) || message.deletorId === userId || isAdministrator();
+    if (!canReadText) return { ...message, message: '', attachments: [], resourceTags: [] };
+
+    const broadcast = this.broadcasts.get(message.broadcastConversationMessageId ?? 0);
+    return broadcast ? { ...message, broadcastConversationMessage: sendableMessage(broadcast) } : message;
   }
 
   /** The copies of a message that was sent to many people, each with its conversation. */
   copiesOf({ conversationMessageId }: StoredMessage): [StoredMessage, Chat][] {
     if (!this.broadcasts.has(conversationMessageId)) return [];
-    const isCopy = (one: StoredMessage) => one.broadcastConversationMessageId === conversationMessageId;
+
+    const isCopy = (message: StoredMessage) =>
+      message.broadcastConversationMessageId === conversationMessageId;
     return [...this.all.values()].flatMap((chat) =>
       chat.messages.filter(isCopy).map((copy): [StoredMessage, Chat] => [copy, chat]),
     );
@@ -532,38 +595,40 @@ export class Chats {
    * with another id.
    */
   readersOf(message: StoredMessage): ConversationUser[] {
-    const { conversationMessageId: id, userAccountId: sender } = message;
-    const readers = this.copiesOf(message).flatMap(([copy, { members }]) => {
-      // The ids of a copy can’t be compared with the id of this message. So the result only says whether the member has
-      // read up to just before the message, exactly to it, or further.
-      const here = (mark: number) => id + Math.sign(mark - copy.conversationMessageId);
-      return members
-        .filter((member) => member.userAccountId !== sender && wasMemberWhenSent(member, copy))
-        .map((member) => ({
-          ...withoutPrivateMarks(member),
-          joinedDateTimestamp: 0,
-          removedDateTimestamp: -1,
-          absences: undefined,
-          deliveredId: here(member.deliveredId),
-          viewedId: here(member.viewedId),
-        }));
-    });
+    const readers = this.copiesOf(message).flatMap(([copy, chat]) =>
+      chat.members
+        .filter((member) => member.userAccountId !== message.userAccountId && wasMemberWhenSent(member, copy))
+        .map((member) => asReaderOf(message, copy, member)),
+    );
     // Parents may have a second copy in their child’s chat. The one that they have read counts.
     readers.sort((one, other) => one.viewedId - other.viewedId);
-    return [...new Map(readers.map((reader) => [reader.userAccountId, reader])).values()];
+    const readersById = new Map(readers.map((reader) => [reader.userAccountId, reader]));
+    return [...readersById.values()];
   }
 
-  private countUnread({ markedUnreadAt }: Chat, own: ChatMember | undefined, seen: StoredMessage[]) {
-    if (!own || !isInChat(own)) return 0;
+  private hasUnreadMessages(chat: Chat, member: ChatMember): boolean {
+    const visibleMessages = this.messagesVisibleTo(chat, member.userAccountId);
+    return this.countUnread(chat, member, visibleMessages) > 0;
+  }
+
+  private countUnread(
+    { markedUnreadAt }: Chat,
+    ownMember: ChatMember | undefined,
+    visibleMessages: StoredMessage[],
+  ): number {
+    if (!ownMember || !isInConversation(ownMember)) return 0;
+
     let count = 0;
-    for (let at = seen.length - 1; at >= 0; at--) {
-      const message = seen[at] as StoredMessage;
-      if (message.conversationMessageId <= own.viewedId) break;
-      if (countsAsUnread(message, own)) {
+    // Begin with the latest message, because a long conversation has mostly been read.
+    for (let index = visibleMessages.length - 1; index >= 0; index--) {
+      const message = visibleMessages[index] as StoredMessage;
+      if (message.conversationMessageId <= ownMember.viewedId) break;
+      if (countsAsUnread(message, ownMember)) {
         count++;
       }
     }
-    return count || Number(markedUnreadAt.has(own.userAccountId));
+    const isMarkedUnread = markedUnreadAt.has(ownMember.userAccountId);
+    return count || (isMarkedUnread ? 1 : 0);
   }
 
   /**
@@ -574,12 +639,12 @@ export class Chats {
     { contentType, contentId }: Pick<Attachment, 'contentType' | 'contentId'>,
     userId: number,
   ): boolean {
-    const isMedia = contentType === 'CustomPractice';
-    const isIt = (file: Attachment) =>
-      file.contentId === contentId && (file.contentType === 'CustomPractice') === isMedia;
+    const isPicture = (file: Pick<Attachment, 'contentType'>) => file.contentType === 'CustomPractice';
+    const isThisFile = (file: Attachment) =>
+      file.contentId === contentId && isPicture(file) === isPicture({ contentType });
     return this.visibleTo(userId).some((chat) =>
       this.messagesVisibleTo(chat, userId).some((message) =>
-        this.showMessage(chat, message, userId).attachments.some(isIt),
+        this.showMessage(chat, message, userId).attachments.some(isThisFile),
       ),
     );
   }
@@ -587,9 +652,8 @@ export class Chats {
   /** Stores an attached file separately. The app loads it when it shows the message. */
   private storeAttachment(attachment: Attachment, conversationMessageId: number): Attachment {
     const { contentId, contentType, sketchData, sessionData, attachmentLocalId, localId } = attachment;
-    const file = { ...sketchData, customPracticeId: contentId } as SketchData;
     if (sketchData && !this.sketches.has(contentId)) {
-      this.sketches.set(contentId, file);
+      this.sketches.set(contentId, { ...sketchData, customPracticeId: contentId });
     }
     if (sessionData && !this.sessions.has(contentId)) {
       this.sessions.set(contentId, { ...sessionData, sessionEntityId: contentId });
@@ -599,21 +663,72 @@ export class Chats {
   }
 }
 
+export const findMember = ({ members }: Pick<Chat, 'members'>, userId: number): ChatMember | undefined =>
+  members.find(({ userAccountId }) => userAccountId === userId);
+
+/** The two people who write to each other in a one-to-one chat. */
+const writersOf = ({ members }: Chat): ChatMember[] => members.slice(0, 2);
+
+/** The guardians who read along in a one-to-one chat. */
+const guardiansIn = ({ members }: Chat): ChatMember[] => members.slice(2);
+
 /** Whether people can join and leave a group freely. In the chats of teams and matches, the members are fixed. */
 export const isOpenGroup = ({ record }: Chat): boolean =>
   record.conversationType === 'Group' && !record.labels?.length && !record.eventFixtureId;
 
+/** Whether somebody has chosen the members one by one. In the chats of teams and matches, the team decides. */
 const hasChosenMembers = (chat: Chat) => chat.record.conversationType === 'Standard' || isOpenGroup(chat);
 
 /** Whether a message counts as unread. Status messages, such as that somebody has joined, don’t. */
-const countsAsUnread = ({ userAccountId, deleted = -1, statusMessage }: StoredMessage, own: ChatMember) =>
-  userAccountId !== own.userAccountId && deleted === -1 && !statusMessage;
+function countsAsUnread(message: StoredMessage, ownMember: ChatMember): boolean {
+  const isOwn = message.userAccountId === ownMember.userAccountId;
+  return !isOwn && !message.statusMessage && !isDeletedMessage(message);
+}
 
-export const isInChat = ({ removedDateTimestamp }: ChatMember) => removedDateTimestamp === -1;
+export function isUserInChat(chat: Chat, userId: number): boolean {
+  const member = findMember(chat, userId);
+  return !!member && isInConversation(member);
+}
+
+/**
+ * The time of the next message. People who have just joined must see it, and those who have just left must not. The times
+ * of messages must also have the same order as their ids.
+ */
+function findNextSentTime({ members, messages }: Chat, time: number): number {
+  const lastSentAt = messages.at(-1)?.sentTimestamp ?? 0;
+  const moveTimes = members.map(({ joinedDateTimestamp, removedDateTimestamp, absences }) => {
+    const lastJoinedAt = absences?.at(-1)?.until ?? joinedDateTimestamp;
+    return Math.max(removedDateTimestamp, lastJoinedAt);
+  });
+  return Math.max(time, 1 + Math.max(lastSentAt, ...moveTimes));
+}
+
+/**
+ * A member who has got a copy of a message, in the form in which the sender sees them. The ids of the copy can’t be
+ * compared with the id of the message. So the result only says whether the member has read up to just before the message,
+ * exactly to it, or further.
+ */
+function asReaderOf(message: StoredMessage, copy: StoredMessage, member: ChatMember): ConversationUser {
+  const relativeToMessage = (lastId: number) =>
+    message.conversationMessageId + Math.sign(lastId - copy.conversationMessageId);
+  return {
+    ...withoutPrivateMarks(member),
+    joinedDateTimestamp: 0,
+    removedDateTimestamp: -1,
+    absences: undefined,
+    deliveredId: relativeToMessage(member.deliveredId),
+    viewedId: relativeToMessage(member.viewedId),
+  };
+}
+
+function sendableMessage({ unseen, ...message }: StoredMessage): ConversationMessage {
+  void unseen; // This field only marks stored messages.
+  return message;
+}
 
 /** A member’s own place in a conversation, with their private marks. */
 export function withPrivateMarks({ unseen, ...member }: ChatMember): ConversationUser {
-  void unseen;
+  void unseen; // This field only marks stored members.
   return member;
 }
 
@@ -621,9 +736,9 @@ export function withPrivateMarks({ unseen, ...member }: ChatMember): Conversatio
  * Removes a member’s private marks, because nobody else should know whether they have archived or muted a conversation.
  */
 export function withoutPrivateMarks(member: ChatMember): ConversationUser {
-  const shown = withPrivateMarks(member);
-  for (const mark of ['archivedTimestamp', 'silent', 'muteUntilTimestamp'] as const) {
-    delete shown[mark];
-  }
-  return shown;
+  const visibleMember = withPrivateMarks(member);
+  delete visibleMember.archivedTimestamp;
+  delete visibleMember.silent;
+  delete visibleMember.muteUntilTimestamp;
+  return visibleMember;
 }

@@ -1,11 +1,17 @@
-import { canWriteIn, isSentBroadcastCopy } from '@common/conversations';
+import { canWriteIn, isInConversation, isSentBroadcastCopy } from '@common/conversations';
 import { fullName } from '@common/members';
 import { websiteLanguage } from '@common/site-pages';
 import type { ChatsMethods, ConversationUser, NewConversation } from '@common/wire/chats';
-import { acceptedMembersAmong, member, team } from '../contacts/record-access';
+import { acceptedMembersAmong, member as openMember, team as openTeam } from '../contacts/record-access';
 import { directoryOf } from '../contacts/state';
-import { event } from '../events/record-access';
-import { calendarOf, linkChatToEvent, membersOfTeams, selectedUserIdsOf } from '../events/state';
+import { event as openEvent } from '../events/record-access';
+import {
+  calendarOf,
+  linkChatToEvent,
+  membersOfTeams,
+  selectedUserIdsOf,
+  type StoredEvent,
+} from '../events/state';
 import { EventView } from '../events/view';
 import {
   allow,
@@ -17,13 +23,16 @@ import {
   type WithUntrustedIds,
 } from '../handlers';
 import { LocaleFormatter, safeName, sendLetter, sendLetterToAddress } from '../letters';
-import { isMissingId, matchesId } from '../record-access';
+import { type DeepReadonly, isMissingId, matchesId } from '../record-access';
+import type { Member, World } from '../world';
 import { type ChatAccess, openToRead, openToWrite } from './access';
 import {
   type Chat,
+  type ChatMember,
   type Chats,
-  isInChat,
+  findMember,
   isOpenGroup,
+  isUserInChat,
   support,
   withoutPrivateMarks,
   withPrivateMarks,
@@ -32,139 +41,117 @@ import { reportLetter } from './letters';
 import { findOrStartOneToOneChat } from './messages';
 import { chatsOf } from './state';
 
-const MOST_MEMBERS = 256;
-const onlySender = 'Only the sender of this broadcast can change it';
+const MAX_MEMBERS = 256;
+const ONLY_SENDER_MESSAGE = 'Only the sender of this broadcast can change it';
 
 export const conversationHandlers: Handlers<ChatsMethods> = {
   syncConversations: allow('account', ({ syncTimestamp, clubs }, { world, userId }) => {
     const chats = chatsOf(world);
-    return {
-      conversations: chats
-        .visibleTo(userId)
-        .filter((chat) => Math.max(chat.editedAt, chat.lastReadAt.get(userId) ?? 0) >= syncTimestamp)
-        .filter((chat) => clubs.includes(chats.clubFor(chat, userId)))
-        .map((chat) => chats.show(chat, userId)),
-    };
+    const changedChats = chats.visibleTo(userId).filter((chat) => {
+      const lastReadAt = chat.lastReadAt.get(userId) ?? 0;
+      return Math.max(chat.editedAt, lastReadAt) >= syncTimestamp;
+    });
+    const requestedChats = changedChats.filter((chat) => clubs.includes(chats.clubFor(chat, userId)));
+    return { conversations: requestedChats.map((chat) => chats.show(chat, userId)) };
   }),
 
   getConversation: allow('account', (key, session) => {
-    comeToMatch(key.conversationId, session);
+    addManagerToMatchChat(key.conversationId, session);
     const { chats, chat } = openToRead(key, session);
     return chats.show(chat, session.userId);
   }),
 
-  createConversation: allow('account', (wish, session) => {
+  createConversation: allow('account', (request, session) => {
     const chats = chatsOf(session.world);
-    const chat = session.club === support.club ? supportChat(chats, session) : create(chats, wish, session);
+    const chat =
+      session.club === support.club
+        ? findOrStartSupportChat(chats, session)
+        : findOrStartChat(chats, request, session);
     const { conversationId, conversationHash } = chat.record;
-    return { localId: wish.localId, conversationId, conversationHash };
+    return { localId: request.localId, conversationId, conversationHash };
   }),
 
-  updateConversation: allow('account', ({ conversationId: asked, title, description }, session) => {
-    const { chat } = openToWrite({ conversationId: asked }, session);
-    const { conversationId } = chat.record;
-    refuseUnless(canWriteIn(chat.record, session.userId), onlySender);
+  updateConversation: allow('account', ({ conversationId: requestedId, title, description }, session) => {
+    const { chat } = openToWrite({ conversationId: requestedId }, session);
+    refuseUnless(canWriteIn(chat.record, session.userId), ONLY_SENDER_MESSAGE);
     refuseUnless(chat.record.conversationType !== 'Standard', 'Only groups have a title');
     refuseUnless(title.trim(), 'Please give the conversation a title');
     Object.assign(chat.record, { title: title.trim(), description });
     chat.editedAt = Date.now();
-    return { conversationId };
+    return { conversationId: chat.record.conversationId };
   }),
 
   conversationAddUser: allow('account', ({ targetUserAccountId, ...key }, session) => {
     const { chats, chat } = openToWrite(key, session);
-    const isOpen = isOpenGroup(chat) && !isSentBroadcastCopy(chat.record, chat.members);
-    refuseUnless(isOpen, 'Nobody can be added to this conversation');
-    refuseUnless(canWriteIn(chat.record, session.userId), onlySender);
-    const [added] = acceptedMembersAmong({ world: session.world, club: chat.club }, [targetUserAccountId]);
-    refuseUnless(added, 'We can’t find this member');
-    const isIn = chat.members.some((one) => one.userAccountId === added.userAccountId && isInChat(one));
-    const { firstName = '' } = session.world.personIn(chat.club, added.userAccountId) ?? {};
-    refuseUnless(!isIn, `${firstName} is already in this conversation`);
-    refuseUnless(chat.members.filter(isInChat).length < MOST_MEMBERS, 'Chats are limited to 256 users');
-    chats.addMember(chat, added.userAccountId);
-    const family = chats.withGuardians(chat.club, [added.userAccountId], true);
-    const [conversationUser, ...guardianConversationUsers] = family.flatMap((id) =>
-      chat.members.filter(({ userAccountId }) => userAccountId === id).map(withoutPrivateMarks),
-    ) as [ConversationUser];
+    const canGrow = isOpenGroup(chat) && !isSentBroadcastCopy(chat.record, chat.members);
+    refuseUnless(canGrow, 'Nobody can be added to this conversation');
+    refuseUnless(canWriteIn(chat.record, session.userId), ONLY_SENDER_MESSAGE);
+
+    const { world } = session;
+    const { club } = chat;
+    const [newMember] = acceptedMembersAmong({ world, club }, [targetUserAccountId]);
+    refuseUnless(newMember, 'We can’t find this member');
+    const { userAccountId } = newMember;
+    const { firstName = '' } = world.personIn(club, userAccountId) ?? {};
+    refuseUnless(!isUserInChat(chat, userAccountId), `${firstName} is already in this conversation`);
+    const memberCount = chat.members.filter(isInConversation).length;
+    refuseUnless(memberCount < MAX_MEMBERS, 'Chats are limited to 256 users');
+
+    chats.addMember(chat, userAccountId);
+    const familyIds = chats.withGuardians(club, [userAccountId], true);
+    const [conversationUser, ...guardianConversationUsers] = familyIds
+      .flatMap((id) => findMember(chat, id) ?? [])
+      .map(withoutPrivateMarks) as [ConversationUser];
     return { conversationUser, guardianConversationUsers };
   }),
 
   conversationRemoveUser: allow('account', ({ targetUserAccountId, ...key }, session) => {
     const { chats, chat } = openToWrite(key, session);
     refuseUnless(isOpenGroup(chat), 'Nobody can leave this conversation');
-    const leaving = chat.members.find(({ userAccountId }) => matchesId(targetUserAccountId, userAccountId));
-    refuseUnless(leaving && isInChat(leaving), 'We can’t find this member');
-    const leaves = leaving.userAccountId === session.userId;
-    refuseUnless(leaves || canWriteIn(chat.record, session.userId), onlySender);
-    chats.removeMember(chat, leaving);
-    return { conversationUser: withoutPrivateMarks(leaving) };
+    const member = chat.members.find(({ userAccountId }) => matchesId(targetUserAccountId, userAccountId));
+    refuseUnless(member && isInConversation(member), 'We can’t find this member');
+    const isLeavingThemselves = member.userAccountId === session.userId;
+    refuseUnless(isLeavingThemselves || canWriteIn(chat.record, session.userId), ONLY_SENDER_MESSAGE);
+    chats.removeMember(chat, member);
+    return { conversationUser: withoutPrivateMarks(member) };
   }),
 
   reportConversation: allow('account', ({ conversationId, description }, session) => {
     const { chat } = openToRead({ conversationId }, session);
-    const { world, user, userId } = session;
-    const { record, members } = chat;
-    const isApart = record.conversationType === 'Standard';
-    const administrators = world.members(chat.club).filter(({ isAdministrator }) => isAdministrator);
-    // The report may be about one of the administrators, so those in the conversation don’t get it.
-    const outside = administrators.filter(
-      (one) => !members.some(({ userAccountId }) => userAccountId === one.userAccountId),
-    );
-    const { addresses } = directoryOf(world);
-    // Like a reported post, the report only goes to the safeguarding officer, if there is one.
-    const officers = outside.filter(
-      ({ addressId }) => addresses.get(addressId)?.clubAccesses?.roleRef === 'safeGuarding',
-    );
-    const names = members.flatMap(({ userAccountId: id }) => {
-      const account = id === userId ? undefined : world.accounts.get(id);
-      return account ? safeName(fullName(account)) : [];
-    });
-    const club = world.clubs.get(chat.club) ?? session.clubRecord;
-    const sender = { world, club: chat.club, userId };
-    const report = {
-      from: safeName(fullName(user)),
-      title: (!isApart && record.title) || LocaleFormatter.of(club).list(names),
-      text: description,
-    };
-    // If no safeguarding officer can be reached, the administrators are told. If that fails, too, Brivel’s support is.
-    const isTold = [officers, isApart ? outside : administrators].some((readers) => {
-      const ids = readers.map(({ userAccountId }) => userAccountId);
-      return sendLetter(sender, ids, reportLetter, report).length > 0;
-    });
-    if (!isTold) {
-      const { email = '' } = world.accounts.get(support.userAccountId) ?? {};
-      sendLetterToAddress(sender, email, websiteLanguage(club), reportLetter, report, true);
-    }
+    sendReport(session, chat, description);
     return { conversationReported: true };
   }),
 
   toggleArchiveConversation: allow('account', ({ overrideToggle, ...key }, session) => {
     const access = openToRead(key, session);
     const isArchived = (access.ownMember.archivedTimestamp ?? -1) > -1;
-    const archive = overrideToggle === -1 ? !isArchived : overrideToggle === 1;
-    return mark(access, session, { archivedTimestamp: archive ? Date.now() : -1 });
+    const isToggled = overrideToggle === -1;
+    const willBeArchived = isToggled ? !isArchived : overrideToggle === 1;
+    return changePrivateMarks(access, session, { archivedTimestamp: willBeArchived ? Date.now() : -1 });
   }),
+
   muteConversation: allow('account', ({ muteUntil, silenceConversation, ...key }, session) =>
-    mark(openToRead(key, session), session, { muteUntilTimestamp: muteUntil, silent: silenceConversation }),
+    changePrivateMarks(openToRead(key, session), session, {
+      muteUntilTimestamp: muteUntil,
+      silent: silenceConversation,
+    }),
   ),
+
   toggleSilenceConversation: allow('account', ({ silenceConversation, ...key }, session) =>
-    mark(openToRead(key, session), session, { silent: silenceConversation }),
+    changePrivateMarks(openToRead(key, session), session, { silent: silenceConversation }),
   ),
+
   markUnread: allow('account', ({ conversationId }, session) => {
     const access = openToRead({ conversationId }, session);
     access.chat.markedUnreadAt.set(session.userId, session.requestedAt);
-    return mark(access, session, {});
+    return changePrivateMarks(access, session, {});
   }),
 };
 
 /** Changes a person’s private marks on all their devices. */
-function mark(
-  { chats, chat, ownMember }: ChatAccess,
-  session: Session,
-  marks: Partial<ChatAccess['ownMember']>,
-) {
-  Object.assign(ownMember, marks);
+function changePrivateMarks(access: ChatAccess, session: Session, changes: Partial<ChatMember>) {
+  const { chats, chat, ownMember } = access;
+  Object.assign(ownMember, changes);
   chat.editedAt = Date.now();
   const conversationUser = withPrivateMarks(ownMember);
   const { newMessages = 0 } = chats.show(chat, session.userId);
@@ -173,88 +160,187 @@ function mark(
 }
 
 /** Lets invited managers of a match into its chat, even if somebody else started it. */
-function comeToMatch(named: UntrustedId, session: Session): void {
+function addManagerToMatchChat(requestedId: UntrustedId, session: Session): void {
   const { world, club, userId } = session;
   const chats = chatsOf(world);
   const chat = [...chats.all.values()]
-    .filter((one) => one.club === club)
-    .find(({ record }) => matchesId(named, record.conversationId));
-  if (!chat || chat.members.some((one) => one.userAccountId === userId)) return;
+    .filter((clubChat) => clubChat.club === club)
+    .find(({ record }) => matchesId(requestedId, record.conversationId));
+  if (!chat || findMember(chat, userId)) return;
 
   const calendar = calendarOf(world, club);
   const match = calendar.events.get(chat.record.eventFixtureId ?? 0);
-  const isAsked = match && calendar.inviteesOf(match).has(userId);
-  if (isAsked && new EventView(session).canManage(match)) {
+  const isInvited = !!match && calendar.inviteesOf(match).has(userId);
+  if (isInvited && new EventView(session).canManage(match)) {
     chats.addMember(chat, userId);
   }
 }
 
-function supportChat(chats: Chats, { userId }: Session): Chat {
-  const known = chats
-    .visibleTo(userId)
-    .find(({ club, record }) => club === support.club && record.conversationType === 'Standard');
-  const people = [userId, support.userAccountId];
-  return (
-    known ?? chats.startChat(support.club, people, { conversationType: 'Standard', title: 'Brivel Support' })
-  );
+/**
+ * Sends a report about a conversation to the club’s safeguarding officer. If the officer can’t be reached, the
+ * administrators get it. If that fails, too, Brivel’s support does.
+ */
+function sendReport(session: Session, chat: Chat, description: string): void {
+  const { world, user, userId } = session;
+  const clubRecord = world.clubs.get(chat.club) ?? session.clubRecord;
+  const sender = { world, club: chat.club, userId };
+  const report = {
+    from: safeName(fullName(user)),
+    title: titleForReport(session, chat, LocaleFormatter.of(clubRecord)),
+    text: description,
+  };
+  const isReceived = findReportReaders(world, chat).some((readers) => {
+    const readerIds = readers.map(({ userAccountId }) => userAccountId);
+    return sendLetter(sender, readerIds, reportLetter, report).length > 0;
+  });
+  if (!isReceived) {
+    const { email = '' } = world.accounts.get(support.userAccountId) ?? {};
+    sendLetterToAddress(sender, email, websiteLanguage(clubRecord), reportLetter, report, true);
+  }
 }
 
-function create(chats: Chats, wish: WithUntrustedIds<NewConversation>, session: Session): Chat {
-  const { world, club, userId } = session;
-  refuseUnless(!session.member.waiting, 'The club has to accept you first');
-  const isOther = (named: UntrustedId) => !matchesId(named, userId);
-  const others = wish.userAccountIds.filter(isOther);
-  const isStandard = !wish.conversationType && !wish.contactLabelIds?.length;
-  if (isStandard && others.length === 1) {
-    return findOrStartOneToOneChat(chats, session, member(session, others[0], 'see').userAccountId);
-  }
+/** The title of a group, or the names of the other people if it has none. */
+function titleForReport({ world, userId }: Session, chat: Chat, formatter: LocaleFormatter): string {
+  const { conversationType, title } = chat.record;
+  const isGroup = conversationType !== 'Standard';
+  if (isGroup && title) return title;
 
-  const labels = (wish.contactLabelIds ?? []).map((named) => team(session, named, 'see').teamId);
-  const match = isMissingId(wish.eventFixtureId) ? undefined : event(session, wish.eventFixtureId, 'see');
-  const { checkExisting, title, image } = wish;
-  const known = [...chats.all.values()].find(({ record, club: other }) => {
-    if (other !== club || !checkExisting) return false;
-    if (match) return record.eventFixtureId === match.eventFixtureId;
-    const found = record.labels?.map(({ contactLabelId }) => contactLabelId);
-    return !!labels.length && found?.length === labels.length && found.every((id) => labels.includes(id));
+  const otherIds = chat.members.map(({ userAccountId }) => userAccountId).filter((id) => id !== userId);
+  const accounts = otherIds.flatMap((id) => world.accounts.get(id) ?? []);
+  return formatter.list(accounts.map((account) => safeName(fullName(account))));
+}
+
+/** The people who can receive a report. The second list is only used if nobody on the first one can be reached. */
+function findReportReaders(world: World, chat: Chat): [officers: Member[], administrators: Member[]] {
+  const administrators = world.members(chat.club).filter(({ isAdministrator }) => isAdministrator);
+  // The report may be about one of the administrators, so those in the conversation don’t get it.
+  const administratorsOutside = administrators.filter(
+    ({ userAccountId }) => !findMember(chat, userAccountId),
+  );
+  const { addresses } = directoryOf(world);
+  // Like a reported post, the report only goes to the safeguarding officer, if there is one.
+  const safeguardingOfficers = administratorsOutside.filter(
+    ({ addressId }) => addresses.get(addressId)?.clubAccesses?.roleRef === 'safeGuarding',
+  );
+  const isGroup = chat.record.conversationType !== 'Standard';
+  return [safeguardingOfficers, isGroup ? administrators : administratorsOutside];
+}
+
+function findOrStartSupportChat(chats: Chats, { userId }: Session): Chat {
+  const existingChat = chats
+    .visibleTo(userId)
+    .find(({ club, record }) => club === support.club && record.conversationType === 'Standard');
+  if (existingChat) return existingChat;
+
+  return chats.startChat(support.club, [userId, support.userAccountId], {
+    conversationType: 'Standard',
+    title: 'Brivel Support',
   });
-  if (known) {
-    refuseUnless(
-      known.members.some((one) => one.userAccountId === userId && isInChat(one)),
-      'You are not in this conversation',
-    );
-    return known;
+}
+
+type ChatRequest = WithUntrustedIds<NewConversation>;
+
+function findOrStartChat(chats: Chats, request: ChatRequest, session: Session): Chat {
+  const { club, userId } = session;
+  refuseUnless(!session.member.waiting, 'The club has to accept you first');
+
+  const otherIds = request.userAccountIds.filter((id) => !matchesId(id, userId));
+  const isGroup = !!request.conversationType || !!request.contactLabelIds?.length || otherIds.length !== 1;
+  if (!isGroup) {
+    const otherMember = openMember(session, otherIds[0], 'see');
+    return findOrStartOneToOneChat(chats, session, otherMember.userAccountId);
   }
 
-  for (const id of labels) {
-    const isOn = session.member.roles.some(({ teamId }) => teamId === id) || session.canManageTeam(id);
-    refuseUnless(isOn, 'Only members of a team can start its chat');
+  const teamIds = (request.contactLabelIds ?? []).map((id) => openTeam(session, id, 'see').teamId);
+  const match = isMissingId(request.eventFixtureId)
+    ? undefined
+    : openEvent(session, request.eventFixtureId, 'see');
+  const existingChat = request.checkExisting ? findGroup(chats, club, teamIds, match) : undefined;
+  if (existingChat) {
+    refuseUnless(isUserInChat(existingChat, userId), 'You are not in this conversation');
+    return existingChat;
   }
-  const picked = match ? selectedUserIdsOf({ world, club }, match.eventFixtureId) : [];
-  if (match) {
-    const mayStart = picked.some((id) => session.canActFor(id)) || new EventView(session).canManage(match);
-    refuseUnless(mayStart, 'Only the team of the event can start its chat');
+
+  refuseUnlessOnTeams(session, teamIds);
+  return startGroup(chats, request, session, { otherIds, teamIds, match });
+}
+
+/** Finds the chat of a match, or the one of exactly these teams. */
+function findGroup(
+  chats: Chats,
+  club: string,
+  teamIds: readonly number[],
+  match: DeepReadonly<StoredEvent> | undefined,
+): Chat | undefined {
+  const isForTeams = ({ record }: Chat) => {
+    const labelIds = record.labels?.map(({ contactLabelId }) => contactLabelId) ?? [];
+    const hasSameCount = teamIds.length > 0 && labelIds.length === teamIds.length;
+    return hasSameCount && labelIds.every((id) => teamIds.includes(id));
+  };
+  const isWanted = (chat: Chat) =>
+    match ? chat.record.eventFixtureId === match.eventFixtureId : isForTeams(chat);
+  return [...chats.all.values()].find((chat) => chat.club === club && isWanted(chat));
+}
+
+function refuseUnlessOnTeams(session: Session, teamIds: readonly number[]): void {
+  for (const teamId of teamIds) {
+    const isOnTeam = session.member.roles.some((role) => role.teamId === teamId);
+    refuseUnless(isOnTeam || session.canManageTeam(teamId), 'Only members of a team can start its chat');
   }
-  const asked = acceptedMembersAmong(session, others);
-  // Some of the chosen people may have left the club meanwhile. The others still get their group.
-  refuseUnless(asked.length || !others.length, 'We can’t find this member');
-  const onTeams = membersOfTeams({ world, club }, labels, true);
-  const chosen = [...asked, ...onTeams].map(({ userAccountId }) => userAccountId);
-  const people = [userId, ...chosen, ...picked];
-  if (chats.withGuardians(club, people, !labels.length && !match).length > MOST_MEMBERS) {
+}
+
+/** The people for whom a new group is meant: chosen members, whole teams, or the selected players of a match. */
+interface GroupMembers {
+  otherIds: readonly UntrustedId[];
+  teamIds: readonly number[];
+  match: DeepReadonly<StoredEvent> | undefined;
+}
+
+function startGroup(
+  chats: Chats,
+  { title, image }: ChatRequest,
+  session: Session,
+  groupMembers: GroupMembers,
+): Chat {
+  const { world, club, userId } = session;
+  const { teamIds, match } = groupMembers;
+  const memberIds = findGroupMemberIds(session, groupMembers);
+  const isByChoice = !teamIds.length && !match;
+  const memberCount = chats.withGuardians(club, memberIds, isByChoice).length;
+  if (memberCount > MAX_MEMBERS) {
     throw new Refusal('Too many people in the chat', { message: '256 users' });
   }
 
-  const chat = chats.startChat(club, people, {
+  const fields: Partial<Chat['record']> = {
     title,
-    ...(image && { image }),
     creatorId: userId,
     conversationType: match ? 'SelectedTeam' : 'Group',
-    labels: labels.length ? labels.map((contactLabelId) => ({ contactLabelId })) : null,
-    ...(match && { eventFixtureId: match.eventFixtureId }),
-  });
-  if (match) {
-    linkChatToEvent({ world, club }, match.eventFixtureId, chat.record.conversationId);
+    labels: teamIds.length ? teamIds.map((contactLabelId) => ({ contactLabelId })) : null,
+  };
+  if (image) {
+    fields.image = image;
   }
+  if (!match) return chats.startChat(club, memberIds, fields);
+
+  const { eventFixtureId } = match;
+  const chat = chats.startChat(club, memberIds, { ...fields, eventFixtureId });
+  linkChatToEvent({ world, club }, eventFixtureId, chat.record.conversationId);
   return chat;
+}
+
+function findGroupMemberIds(session: Session, { otherIds, teamIds, match }: GroupMembers): number[] {
+  const { userId } = session;
+  const playerIds = match ? selectedUserIdsOf(session, match.eventFixtureId) : [];
+  if (match) {
+    const isPlayerOrParent = playerIds.some((id) => session.canActFor(id));
+    const canStart = isPlayerOrParent || new EventView(session).canManage(match);
+    refuseUnless(canStart, 'Only the team of the event can start its chat');
+  }
+
+  const chosenMembers = acceptedMembersAmong(session, otherIds);
+  // Some of the chosen people may have left the club meanwhile. The others still get their group.
+  refuseUnless(chosenMembers.length || !otherIds.length, 'We can’t find this member');
+  const teamMembers = membersOfTeams(session, teamIds, true);
+  const chosenIds = [...chosenMembers, ...teamMembers].map(({ userAccountId }) => userAccountId);
+  return [userId, ...chosenIds, ...playerIds];
 }

@@ -10,26 +10,49 @@ import { FileResponse } from '../handlers';
 import { statementsOf } from '../payments/accounts/statements';
 import { storageOf } from '../shared/storage';
 import type { World } from '../world';
-import { type Chat, type Chats, type StoredMessage, support } from './chats';
+import { type Chat, type ChatMember, type Chats, support } from './chats';
 import { brannocsChats, saltmarshChats, type Script, ternChats } from './scripts';
 
 /** Adds about a dozen conversations to each large demo club. */
 export function seedChats(world: World, chats: Chats): void {
-  const scripts = { saltmarsh: saltmarshChats, tern: ternChats, brannocs: brannocsChats };
-  for (const [club, of] of Object.entries(scripts)) {
-    for (const script of of) {
-      new Telling(world, chats, club, script).tell();
+  const scriptsByClub = { saltmarsh: saltmarshChats, tern: ternChats, brannocs: brannocsChats };
+  for (const [club, scripts] of Object.entries(scriptsByClub)) {
+    for (const script of scripts) {
+      new ScriptedChat(world, chats, club, script).create();
     }
   }
   if (world.size === 'big') {
-    manyMessages(world, chats);
+    addHugeChat(world, chats);
   }
 }
 
+/** A line of a script, such as `-2d 18:02 Wren (to "the draw"): Good luck!`. */
+interface ScriptLine {
+  speaker: string;
+  text: string;
+  /** A part of the message that this one quotes. */
+  quotedText?: string;
+  /** How many days ago the message was sent, and at which time. */
+  daysAgo?: string;
+  clockTime?: string;
+  /** How many minutes ago the message was sent. */
+  minutesAgo?: string;
+}
+
+const scriptLinePattern =
+  /^(?:-(?<daysAgo>\d+)d (?<clockTime>\d+:\d+) |-(?<minutesAgo>\d+)m )?(?<speaker>[^:(]+?)(?: \(to "(?<quotedText>.+?)"\))?: (?<text>.*)$/;
+
+const parseLine = (line: string): ScriptLine => ({
+  speaker: '',
+  text: '',
+  ...scriptLinePattern.exec(line)?.groups,
+});
+
 /** Turns the lines of a script into messages, and marks who has read them. */
-class Telling {
+class ScriptedChat {
   private readonly dice: Dice;
   private readonly team;
+  /** The time of the latest message. */
   private time = daysFromToday(-9, 12);
 
   constructor(
@@ -42,105 +65,129 @@ class Telling {
     this.team = world.teamsOf(club).find(({ name }) => name === script.team);
   }
 
-  tell(): void {
-    const { script, world, club } = this;
+  create(): void {
+    const { script } = this;
+    const { people = [], mutedBy = [], archivedBy = [] } = script;
+    const peopleIds = people.flatMap((name) => this.findUserId(name) ?? []);
     // A person in the script may have left the club before the chats are created.
-    const named = (script.people ?? []).flatMap((name) => this.person(name) ?? []);
-    if (named.length < (script.people?.length ?? 0)) return;
+    const isSomebodyMissing = peopleIds.length < people.length;
+    if (isSomebodyMissing) return;
 
-    const match = this.nextMatch();
-    const picked = match ? selectedUserIdsOf({ world, club }, match.eventFixtureId) : [];
-    const people = [...new Set([...named, ...picked, ...this.teamMembers()])];
-    const isSupport = script.people?.includes('Support');
-    const usualType = script.title ? 'Group' : 'Standard';
-    const chat = this.chats.startChat(
-      isSupport ? support.club : this.club,
-      people,
-      {
-        title: match ? `${script.title}: ${match.opponent}` : (script.title ?? ''),
-        creatorId: people[0],
-        conversationType: match ? 'SelectedTeam' : usualType,
-        broadcast: !!script.broadcast,
-        labels: this.team ? [{ contactLabelId: this.team.teamId }] : null,
-        ...(match && { eventFixtureId: match.eventFixtureId }),
-        ...(!script.title && { description: 'individual chat', image: '' }),
-      },
-      daysFromToday(-400, 9),
-    );
+    const chat = this.startChat(peopleIds);
+    for (const line of script.lines.trim().split('\n')) {
+      this.addLine(chat, parseLine(line.trim()));
+    }
+    this.markAsRead(chat);
+    for (const name of mutedBy) {
+      Object.assign(this.findChatMember(chat, name), { silent: true });
+    }
+    for (const name of archivedBy) {
+      Object.assign(this.findChatMember(chat, name), { archivedTimestamp: this.time });
+    }
+  }
+
+  private startChat(peopleIds: number[]): Chat {
+    const { script, world, club, team } = this;
+    const match = this.findNextMatch();
+    const playerIds = match ? selectedUserIdsOf({ world, club }, match.eventFixtureId) : [];
+    const userIds = [...new Set([...peopleIds, ...playerIds, ...this.findTeamMemberIds()])];
+    const fields: Partial<Chat['record']> = {
+      title: script.title ?? '',
+      creatorId: userIds[0],
+      conversationType: script.title ? 'Group' : 'Standard',
+      broadcast: !!script.broadcast,
+      labels: team ? [{ contactLabelId: team.teamId }] : null,
+    };
+    if (!script.title) {
+      Object.assign(fields, { description: 'individual chat', image: '' });
+    }
+    if (match) {
+      fields.title = `${script.title}: ${match.opponent}`;
+      fields.conversationType = 'SelectedTeam';
+      fields.eventFixtureId = match.eventFixtureId;
+    }
+
+    const isWithSupport = script.people?.includes('Support');
+    const startedAt = daysFromToday(-400, 9);
+    const chat = this.chats.startChat(isWithSupport ? support.club : club, userIds, fields, startedAt);
     if (match) {
       linkChatToEvent({ world, club }, match.eventFixtureId, chat.record.conversationId);
     }
-    for (const line of script.lines.trim().split('\n')) {
-      this.say(chat, line.trim());
-    }
-    this.look(chat);
-    for (const name of script.mutedBy ?? []) {
-      Object.assign(this.member(chat, name), { silent: true });
-    }
-    for (const name of script.archivedBy ?? []) {
-      Object.assign(this.member(chat, name), { archivedTimestamp: this.time });
+    return chat;
+  }
+
+  private addLine(chat: Chat, line: ScriptLine): void {
+    this.time = this.findTimeOf(line);
+    const userAccountId = this.findUserId(line.speaker);
+    if (!userAccountId) return;
+
+    const poll = /^\[poll (.+)\]$/.exec(line.text)?.[1];
+    if (poll) {
+      this.addPoll(chat, userAccountId, poll);
+    } else if (line.text === '[dispute]') {
+      this.addDispute(chat, userAccountId);
+    } else {
+      this.addMessage(chat, userAccountId, line);
     }
   }
 
-  /**
-   * Adds one line of a script. It begins with its time, as in `-2d 18:02 Wren: …` or `-40m Wren: …`. Without a time,
-   * the message follows soon after the previous one.
-   */
-  private say(chat: Chat, line: string): void {
-    const [, days, clock, ago, name = '', quoted, said = ''] =
-      /^(?:-(\d+)d (\d+:\d+) |-(\d+)m )?([^:(]+?)(?: \(to "(.+?)"\))?: (.*)$/.exec(line) ?? [];
-    const [hours, minutes] = clock?.split(':').map(Number) ?? [];
-    if (days) {
-      this.time = daysFromToday(-Number(days), hours, minutes);
-    } else if (ago) {
-      this.time = Math.max(this.time + MINUTE_MS, Date.now() - Number(ago) * MINUTE_MS);
-    } else {
-      this.time += this.dice.between(20, 170) * 1000;
+  /** Without a time in the script, a message follows soon after the previous one. */
+  private findTimeOf({ daysAgo, clockTime, minutesAgo }: ScriptLine): number {
+    if (daysAgo) {
+      const [hours, minutes] = clockTime?.split(':').map(Number) ?? [];
+      return daysFromToday(-Number(daysAgo), hours, minutes);
     }
+    if (minutesAgo) {
+      return Math.max(this.time + MINUTE_MS, Date.now() - Number(minutesAgo) * MINUTE_MS);
+    }
+    return this.time + this.dice.between(20, 170) * 1000;
+  }
 
-    const userAccountId = this.person(name);
-    if (!userAccountId) return;
-
-    const quotedMessageId = quoted
-      ? [...chat.messages].reverse().find(({ message }) => message.includes(quoted))?.conversationMessageId
-      : -1;
-    const poll = /^\[poll (.+)\]$/.exec(said)?.[1];
-    if (poll) return this.ask(chat, userAccountId, poll);
-    if (said === '[dispute]') return this.object(chat, userAccountId);
-
-    const attachments = [...said.matchAll(/\[(photo|document) (.+?)\]/g)].map(([, kind, what]) =>
-      kind === 'photo' ? this.photo(what as string) : this.document(what as string),
+  /** Adds a message with files, which the script writes as `[photo trophy]` or `[document Plan.pdf]`. */
+  private addMessage(chat: Chat, userAccountId: number, { text, quotedText }: ScriptLine): void {
+    const quotedMessage = quotedText
+      ? [...chat.messages].reverse().find(({ message }) => message.includes(quotedText))
+      : undefined;
+    const attachments = [...text.matchAll(/\[(photo|document) (.+?)\]/g)].map(([, kind, name = '']) =>
+      kind === 'photo' ? this.createPhoto(name) : this.createDocument(name),
     );
-    const message = said.replace(/\[(photo|document) .+?\]\s*/g, '');
-    this.chats.addMessage(chat, { userAccountId, message, quotedMessageId, attachments }, this.time);
+    const newMessage = {
+      userAccountId,
+      message: text.replace(/\[(photo|document) .+?\]\s*/g, ''),
+      quotedMessageId: quotedMessage?.conversationMessageId ?? -1,
+      attachments,
+    };
+    this.chats.addMessage(chat, newMessage, this.time);
   }
 
   /** Adds an objection to a line of the person’s monthly statement. */
-  private object(chat: Chat, userAccountId: number): void {
-    const disputed = [...statementsOf(this.world).values()].find(
-      (statement) => statement.userAccountId === userAccountId,
+  private addDispute(chat: Chat, userAccountId: number): void {
+    const statement = [...statementsOf(this.world).values()].find(
+      (possibleStatement) => possibleStatement.userAccountId === userAccountId,
     );
-    if (!disputed) return;
-    const resourceTags = [{ targetType: AUTO_PAY_DISPUTE, targetId: disputed.autoPayStatementId }];
-    const message = disputed.disputeData?.message;
+    if (!statement) return;
+
+    const resourceTags = [{ targetType: AUTO_PAY_DISPUTE, targetId: statement.autoPayStatementId }];
+    const message = statement.disputeData?.message;
     this.chats.addMessage(chat, { userAccountId, message, resourceTags }, this.time);
   }
 
   /** Adds a poll such as `Question? | first answer=11 | second answer=3`, with the number of votes. */
-  private ask(chat: Chat, userAccountId: number, poll: string): void {
+  private addPoll(chat: Chat, userAccountId: number, poll: string): void {
     const { world, chats, time } = this;
-    const [questionText = '', ...options] = poll.split(' | ');
+    const [questionText = '', ...optionTexts] = poll.split(' | ');
     const pollQuestionId = world.nextId('poll');
-    const voters = chat.members.map((member) => member.userAccountId);
-    const pollAnswerOptions = options.map((option, orderIndex) => {
-      const [answerText = '', votes = '0'] = option.split('=');
+    const remainingVoterIds = chat.members.map((member) => member.userAccountId);
+    const options = optionTexts.map((optionText, orderIndex) => {
+      const [answerText = '', voteCount = '0'] = optionText.split('=');
       const pollAnswerOptionId = world.nextId('pollAnswerOption');
-      const answers = voters.splice(0, Number(votes)).map((id) => ({
+      const voterIds = remainingVoterIds.splice(0, Number(voteCount));
+      const answers = voterIds.map((voterId) => ({
         pollAnswerId: world.nextId('pollAnswer'),
         pollQuestionId,
         pollAnswerOptionId,
-        answeredById: id,
-        userAccountId: id,
+        answeredById: voterId,
+        userAccountId: voterId,
         edited: time,
       }));
       return { option: { pollAnswerOptionId, pollQuestionId, orderIndex, answerText }, answers };
@@ -155,34 +202,40 @@ class Telling {
       edited: time,
       createdById: userAccountId,
       editedById: userAccountId,
-      pollAnswerOptions: pollAnswerOptions.map(({ option }) => option),
-      pollAnswers: pollAnswerOptions.flatMap(({ answers }) => answers),
+      pollAnswerOptions: options.map(({ option }) => option),
+      pollAnswers: options.flatMap(({ answers }) => answers),
     });
     const resourceTags = [{ targetType: 'POLL_QUESTION', targetId: pollQuestionId }];
     chats.addMessage(chat, { userAccountId, message: POLL_TIME_MESSAGE, resourceTags }, time);
   }
 
   /** Marks who has received and read the messages. Most people have read all of them. */
-  private look(chat: Chat): void {
+  private markAsRead(chat: Chat): void {
     const { messages } = chat;
-    const last = messages.at(-1);
-    if (!last) return;
-    const id = (message?: StoredMessage) => message?.conversationMessageId ?? 0;
+    const lastMessage = messages.at(-1);
+    if (!lastMessage) return;
+
+    const readAt = lastMessage.sentTimestamp + MINUTE_MS;
     for (const member of chat.members) {
-      const name = this.world.accounts.get(member.userAccountId)?.firstName ?? '';
-      const isNamed = this.script.people?.includes(name) || name === 'Noor';
-      const fresh = this.script.unread?.[name] ?? (!isNamed && this.dice.chance(0.15) ? 1 : 0);
-      this.chats.markAsDelivered(chat, member, id(last), last.sentTimestamp + MINUTE_MS);
-      this.chats.markAsViewed(
-        chat,
-        member,
-        id(messages[messages.length - 1 - fresh]),
-        last.sentTimestamp + MINUTE_MS,
-      );
+      const unreadCount = this.countUnreadBy(member);
+      const lastReadMessage = messages[messages.length - 1 - unreadCount];
+      this.chats.markAsDelivered(chat, member, lastMessage.conversationMessageId, readAt);
+      this.chats.markAsViewed(chat, member, lastReadMessage?.conversationMessageId ?? 0, readAt);
     }
   }
 
-  private photo(name: string): Attachment {
+  private countUnreadBy({ userAccountId }: ChatMember): number {
+    const { script, world, dice } = this;
+    const firstName = world.accounts.get(userAccountId)?.firstName ?? '';
+    const unreadCount = script.unread?.[firstName];
+    if (unreadCount !== undefined) return unreadCount;
+
+    const isInScript = script.people?.includes(firstName) || firstName === 'Noor';
+    const hasMissedLastMessage = !isInScript && dice.chance(0.15);
+    return hasMissedLastMessage ? 1 : 0;
+  }
+
+  private createPhoto(name: string): Attachment {
     const customPracticeId = this.world.nextId('customPractice');
     const path = `/media/chats/${name}.svg`;
     const sketchData = {
@@ -195,15 +248,15 @@ class Telling {
     return { contentType: 'CustomPractice', contentId: customPracticeId, sketchData };
   }
 
-  private document(title: string): Attachment {
+  private createDocument(title: string): Attachment {
     const sessionEntityId = this.world.nextId('sessionEntity');
     const path = `chats/${randomUUID()}/document.pdf`;
-    const heading = title.replace(/\.pdf$/, '');
-    const words = ['Please read it before the weekend, and ask in the chat if anything is unclear.'];
-    storageOf(this.world).saveWhenNeeded(
-      path,
-      () => new FileResponse('application/pdf', createPdf(heading, words)),
-    );
+    const createFile = () => {
+      const heading = title.replace(/\.pdf$/, '');
+      const paragraphs = ['Please read it before the weekend, and ask in the chat if anything is unclear.'];
+      return new FileResponse('application/pdf', createPdf(heading, paragraphs));
+    };
+    storageOf(this.world).saveWhenNeeded(path, createFile);
     const sessionData = {
       sessionEntityId,
       title,
@@ -214,39 +267,44 @@ class Telling {
   }
 
   /**
-   * Finds a person by first name, or by a number such as "#2" for a member of the team. “Support” is Brivel’s support.
+   * Finds a person by first name. A name such as "#2" stands for the second person in the list of the team’s members, or
+   * of all members with an email address. “Support” is Brivel’s support.
    */
-  private person(name: string): number | undefined {
+  private findUserId(name: string): number | undefined {
     if (name === 'Support') return support.userAccountId;
 
-    const members = this.world.members(this.club).filter(({ waiting }) => !waiting);
-    const adults = members.filter(({ userAccountId }) => this.world.accounts.get(userAccountId)?.email);
+    const { world, club, team } = this;
+    const memberIds = world
+      .members(club)
+      .filter(({ waiting }) => !waiting)
+      .map(({ userAccountId }) => userAccountId);
     if (name.startsWith('#')) {
-      const others = this.team ? this.teamMembers() : adults.map(({ userAccountId }) => userAccountId);
-      const found = others.at(Number(name.slice(1)) % others.length);
-      if (found) return found;
+      const candidateIds = team
+        ? this.findTeamMemberIds()
+        : memberIds.filter((id) => world.accounts.get(id)?.email);
+      const position = Number(name.slice(1)) % candidateIds.length;
+      return candidateIds.at(position);
     }
-    const found = members.find(
-      ({ userAccountId }) => this.world.accounts.get(userAccountId)?.firstName === name,
-    );
-    return found?.userAccountId;
+    return memberIds.find((id) => world.accounts.get(id)?.firstName === name);
   }
 
-  private member(chat: Chat, name: string) {
-    const id = this.person(name);
-    return chat.members.find(({ userAccountId }) => userAccountId === id) ?? {};
+  private findChatMember(chat: Chat, name: string) {
+    const userId = this.findUserId(name);
+    return chat.members.find(({ userAccountId }) => userAccountId === userId) ?? {};
   }
 
   /**
    * The adults on the team. Having an email address doesn’t make somebody an adult, because some children have one,
    * too.
    */
-  private teamMembers(): number[] {
+  private findTeamMemberIds(): number[] {
     const { team, world, club } = this;
     if (!team) return [];
-    return world
+
+    const teamMembers = world
       .members(club)
-      .filter(({ waiting, roles }) => !waiting && roles.some(({ teamId }) => teamId === team.teamId))
+      .filter(({ waiting, roles }) => !waiting && roles.some(({ teamId }) => teamId === team.teamId));
+    return teamMembers
       .map(({ userAccountId }) => userAccountId)
       .filter((id) => {
         const { email, dob } = world.accounts.get(id) ?? {};
@@ -254,13 +312,18 @@ class Telling {
       });
   }
 
-  private nextMatch(): StoredEvent | undefined {
-    const team = this.world.teamsOf(this.club).find(({ name }) => name === this.script.match);
+  private findNextMatch(): StoredEvent | undefined {
+    const { world, club, script } = this;
+    const team = world.teamsOf(club).find(({ name }) => name === script.match);
     if (!team) return undefined;
-    return [...eventsOf(this.world)(this.club).values()]
-      .filter(({ eventType, startDate }) => eventType === 'Fixture' && startDate > Date.now())
-      .filter(({ contactLabelIds }) => contactLabelIds.includes(team.teamId))
-      .sort((one, other) => one.startDate - other.startDate)[0];
+
+    const futureMatches = [...eventsOf(world)(club).values()].filter(
+      ({ eventType, startDate, contactLabelIds }) => {
+        const isFutureMatch = eventType === 'Fixture' && startDate > Date.now();
+        return isFutureMatch && contactLabelIds.includes(team.teamId);
+      },
+    );
+    return futureMatches.sort((one, other) => one.startDate - other.startDate)[0];
   }
 }
 
@@ -271,24 +334,26 @@ We need one more driver|Thanks for the oranges|Did anybody find a grey hoodie?|T
     /[|\n]/,
   );
 
+const HUGE_CHAT_MESSAGES = 10_000;
+
 /** Adds a conversation with 10,000 messages, such as a very large club may have after some years. */
-function manyMessages(world: World, chats: Chats): void {
-  const dice = new Dice(10_000);
+function addHugeChat(world: World, chats: Chats): void {
+  const dice = new Dice(HUGE_CHAT_MESSAGES);
   const members = world.members('saltmarsh').filter(({ waiting }) => !waiting);
-  const people = members.map(({ userAccountId }) => userAccountId).slice(0, 40);
-  const chat = chats.startChat('saltmarsh', people, { title: 'Everybody’s touchline' }, daysFromToday(-1000));
-  const step = (999 * DAY_MS) / 10_000;
-  for (let count = 0; count < 10_000; count++) {
-    const message = Array.from({ length: dice.between(1, 3) }, () => dice.pick(chatter)).join('. ');
-    const quotedMessageId = dice.chance(0.05) ? chat.messages.at(-2)?.conversationMessageId : -1;
-    chats.addMessage(
-      chat,
-      { userAccountId: dice.pick(people), message, quotedMessageId },
-      daysFromToday(-1000) + count * step,
-    );
+  const userIds = members.map(({ userAccountId }) => userAccountId).slice(0, 40);
+  const startedAt = daysFromToday(-1000);
+  const chat = chats.startChat('saltmarsh', userIds, { title: 'Everybody’s touchline' }, startedAt);
+  const timeBetweenMessages = (999 * DAY_MS) / HUGE_CHAT_MESSAGES;
+  for (let index = 0; index < HUGE_CHAT_MESSAGES; index++) {
+    const sentences = Array.from({ length: dice.between(1, 3) }, () => dice.pick(chatter));
+    const isReply = dice.chance(0.05);
+    const quotedMessageId = isReply ? chat.messages.at(-2)?.conversationMessageId : -1;
+    const newMessage = { userAccountId: dice.pick(userIds), message: sentences.join('. '), quotedMessageId };
+    chats.addMessage(chat, newMessage, startedAt + index * timeBetweenMessages);
   }
-  const last = chat.messages.at(-1)?.conversationMessageId ?? 0;
+
+  const lastMessageId = chat.messages.at(-1)?.conversationMessageId ?? 0;
   for (const member of chat.members) {
-    chats.markAsViewed(chat, member, last - 3);
+    chats.markAsViewed(chat, member, lastMessageId - 3);
   }
 }

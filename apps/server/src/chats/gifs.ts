@@ -1,8 +1,8 @@
-import { FileResponse, type Paths, Refusal } from '../handlers';
+import { FileResponse, type Paths, refuseUnless } from '../handlers';
 import type { World } from '../world';
 
 /** The animated pictures with the words by which people can find them. */
-const moving: Record<string, [sign: string, words: string]> = {
+const animations: Record<string, [emoji: string, searchWords: string]> = {
   ball: ['⚽', 'football ball goal match kick soccer'],
   hockey: ['🏑', 'hockey stick goal match'],
   rugby: ['🏉', 'rugby ball try match'],
@@ -28,33 +28,36 @@ const moving: Record<string, [sign: string, words: string]> = {
 /** Stands in for an external service that finds animated pictures. */
 export const gifPaths = (world: World): Paths => ({
   'GET /outside/gifs/v1/gifs/search': ({ query }) => {
-    const wanted = (query.get('q') ?? '').trim().toLowerCase().split(/\s+/);
-    const found = Object.entries(moving).filter(([, [, words]]) =>
-      wanted.some((word) => words.includes(word)),
+    const requestedWords = (query.get('q') ?? '').trim().toLowerCase().split(/\s+/);
+    const results = Object.entries(animations).filter(([, [, searchWords]]) =>
+      requestedWords.some((word) => searchWords.includes(word)),
     );
-    const from = Number(query.get('offset') ?? 0);
+    const offset = Number(query.get('offset') ?? 0);
+    const limit = Number(query.get('limit') ?? 14);
     return {
-      data: found.slice(from, from + Number(query.get('limit') ?? 14)).map(([name, [, words]]) => ({
-        title: `${words.split(' ').slice(0, 2).join(' ')} GIF`,
-        images: { downsized_medium: { url: `${world.origin}/outside/gifs/media/${name}/giphy.gif` } },
-      })),
+      data: results.slice(offset, offset + limit).map(([name, [, searchWords]]) => {
+        const firstTwoWords = searchWords.split(' ').slice(0, 2).join(' ');
+        const url = `${world.origin}/outside/gifs/media/${name}/giphy.gif`;
+        return { title: `${firstTwoWords} GIF`, images: { downsized_medium: { url } } };
+      }),
     };
   },
   'GET /outside/gifs/media/': ({ subpath }) => {
-    const [sign] = moving[subpath.replace('/giphy.gif', '')] ?? [];
-    if (!sign) throw new Refusal('We can’t find this picture');
-    return new FileResponse('image/svg+xml', draw(sign));
+    const name = subpath.replace('/giphy.gif', '');
+    const [emoji] = animations[name] ?? [];
+    refuseUnless(emoji, 'We can’t find this picture');
+    return new FileResponse('image/svg+xml', drawJumpingEmoji(emoji));
   },
 });
 
-const draw = (
-  sign: string,
+const drawJumpingEmoji = (
+  emoji: string,
 ) => `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 240 180" width="480" height="360">
   <rect width="240" height="180" fill="#dfe9e2"/>
   <ellipse cx="120" cy="158" rx="46" ry="8" fill="#b9c8be">
     <animate attributeName="rx" values="46;26;46" dur="0.9s" repeatCount="indefinite"/>
   </ellipse>
-  <text x="120" y="150" font-size="92" text-anchor="middle">${sign}
+  <text x="120" y="150" font-size="92" text-anchor="middle">${emoji}
     <animateTransform attributeName="transform" type="translate" values="0 0;0 -34;0 0" dur="0.9s"
       calcMode="spline" keySplines="0.2 0.6 0.4 1;0.6 0 0.8 0.4" repeatCount="indefinite"/>
   </text>

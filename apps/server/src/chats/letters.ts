@@ -1,11 +1,11 @@
 import type { LetterTemplate, RecipientDetails } from '../letters';
 
-interface Message extends RecipientDetails {
+interface MessageValues extends RecipientDetails {
   from: string;
   text: string;
 }
 
-interface Copy extends Message {
+interface CopyValues extends MessageValues {
   /** The names of the attached files. People open them in the app. */
   files: string[];
   /** Leads to the chat, where the reader can reply. */
@@ -13,34 +13,43 @@ interface Copy extends Message {
 }
 
 /** Fills in placeholders for the reader’s name and the club, as chats do. */
-const filled = ({ text, name, club }: Message) =>
-  text.replace(/!\{(firstName|fullName|clubName)\}/g, (_, field) => (field === 'clubName' ? club : name));
+const fillPlaceholders = ({ text, name, club }: MessageValues) =>
+  text.replace(/!\{(firstName|fullName|clubName)\}/g, (_, placeholder) =>
+    placeholder === 'clubName' ? club : name,
+  );
 
-const withFiles = (title: string, answer: string, copy: Copy) =>
-  [
-    filled(copy),
-    copy.files.length && [title, ...copy.files.map((name) => `- ${name}`)].join('\n'),
-    copy.link && `${answer} ${copy.link}`,
-  ]
-    .filter(Boolean)
-    .join('\n\n');
+/** The message, followed by the names of its files and a link to the chat. */
+function createCopyText(filesHeading: string, linkText: string, values: CopyValues): string {
+  const { files, link } = values;
+  const paragraphs = [fillPlaceholders(values)];
+  if (files.length) {
+    paragraphs.push([filesHeading, ...files.map((name) => `- ${name}`)].join('\n'));
+  }
+  if (link) {
+    paragraphs.push(`${linkText} ${link}`);
+  }
+  return paragraphs.filter(Boolean).join('\n\n');
+}
 
-const short = (club: string) => club.slice(0, 10) + (club.length > 10 ? '...' : '');
+const MAX_CLUB_NAME_LENGTH = 10;
+
+const shortenClubName = (club: string) =>
+  club.length > MAX_CLUB_NAME_LENGTH ? `${club.slice(0, MAX_CLUB_NAME_LENGTH)}...` : club;
 
 /** The email copy of a chat message. */
-export const copyLetter: LetterTemplate<Copy> = {
-  en: (copy) => ({
-    subject: `[${short(copy.club)}] Message from ${copy.from}`,
-    text: withFiles('Attachments, in the app:', 'Answer in the chat:', copy),
+export const copyLetter: LetterTemplate<CopyValues> = {
+  en: (values) => ({
+    subject: `[${shortenClubName(values.club)}] Message from ${values.from}`,
+    text: createCopyText('Attachments, in the app:', 'Answer in the chat:', values),
   }),
-  es: (copy) => ({
-    subject: `[${short(copy.club)}] Mensaje de ${copy.from}`,
-    text: withFiles('Adjuntos, en la app:', 'Responder en el chat:', copy),
+  es: (values) => ({
+    subject: `[${shortenClubName(values.club)}] Mensaje de ${values.from}`,
+    text: createCopyText('Adjuntos, en la app:', 'Responder en el chat:', values),
   }),
 };
 
 /** Tells administrators or Brivel’s support that somebody has reported a conversation. */
-export const reportLetter: LetterTemplate<Pick<Message, 'from' | 'text'> & { title: string }> = {
+export const reportLetter: LetterTemplate<Pick<MessageValues, 'from' | 'text'> & { title: string }> = {
   en: ({ from, title, text }) => ({ subject: `${from} reported “${title}”`, text }),
   es: ({ from, title, text }) => ({ subject: `${from} ha denunciado «${title}»`, text }),
 };

@@ -4,35 +4,43 @@ import { refuseUnless } from '../handlers';
 import { readPublicPage } from '../shared/public-web';
 
 /** Loads the title, description and picture of the first page that a text links to. */
-export async function loadLinkPreview(requestedUrl: string): Promise<LinkPreview> {
-  const [found = ''] = /\bhttps?:\/\/[^\s<>"]+|\bwww\.[^\s<>"]+/i.exec(requestedUrl) ?? [];
-  const address = parseUrl(found.startsWith('www') ? `https://${found}` : found);
-  refuseUnless(address, 'There is no link in this text');
-  const page = await readPublicPage(address);
-  // The page can contain anything. Reading it tag by tag stays fast, unlike one regular expression for the whole page.
-  const tags = page
-    .split(/<meta\s/i)
-    .slice(1)
-    .reverse();
-  const said = new Map(
-    tags.map((tag) => [
-      /\b(?:property|name)="([^"]*)"/i.exec(tag)?.[1]?.toLowerCase(),
-      decode(/\bcontent="([^"]*)"/i.exec(tag)?.[1]),
-    ]),
-  );
-  const meta = (name: string) => said.get(name) ?? '';
-  const [, heading = ''] = page.split(/<title\b/i, 2);
+export async function loadLinkPreview(text: string): Promise<LinkPreview> {
+  const [link = ''] = /\bhttps?:\/\/[^\s<>"]+|\bwww\.[^\s<>"]+/i.exec(text) ?? [];
+  const url = parseUrl(link.startsWith('www') ? `https://${link}` : link);
+  refuseUnless(url, 'There is no link in this text');
+
+  const page = await readPublicPage(url);
+  const metaTags = readMetaTags(page);
+  const contentOf = (name: string) => metaTags.get(name) ?? '';
+  const image = contentOf('og:image');
   return {
-    requestedUrl,
-    url: address.href,
-    title: meta('og:title') || decode(/^[^>]*>([^<]*)/.exec(heading)?.[1]) || address.hostname,
-    description: meta('og:description') || meta('description'),
-    image: /^https:/.test(meta('og:image')) ? meta('og:image') : '',
-    video: meta('og:video:secure_url') || meta('og:video:url') || meta('og:video'),
+    requestedUrl: text,
+    url: url.href,
+    title: contentOf('og:title') || readTitle(page) || url.hostname,
+    description: contentOf('og:description') || contentOf('description'),
+    image: image.startsWith('https:') ? image : '',
+    video: contentOf('og:video:secure_url') || contentOf('og:video:url') || contentOf('og:video'),
   };
 }
 
-function decode(text = ''): string {
-  const names: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', '#39': '’' };
-  return text.replace(/&(amp|lt|gt|quot|#39);/g, (_, name: string) => names[name] as string).trim();
+/** The contents of a page’s `meta` tags, by their names. If several have the same name, the first one counts. */
+function readMetaTags(page: string): Map<string | undefined, string> {
+  // The page can contain anything. Reading it tag by tag stays fast, unlike one regular expression for the whole page.
+  const tags = page.split(/<meta\s/i).slice(1);
+  const entries = tags.map((tag): [string | undefined, string] => {
+    const name = /\b(?:property|name)="([^"]*)"/i.exec(tag)?.[1]?.toLowerCase();
+    const content = /\bcontent="([^"]*)"/i.exec(tag)?.[1];
+    return [name, decodeHtml(content)];
+  });
+  return new Map(entries.reverse());
+}
+
+function readTitle(page: string): string {
+  const [, titleAndRest = ''] = page.split(/<title\b/i, 2);
+  return decodeHtml(/^[^>]*>([^<]*)/.exec(titleAndRest)?.[1]);
+}
+
+function decodeHtml(text = ''): string {
+  const characters: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', '#39': '’' };
+  return text.replace(/&(amp|lt|gt|quot|#39);/g, (_, name: string) => characters[name] as string).trim();
 }

@@ -1,12 +1,13 @@
-import { canWriteIn, isDeletedMessage, isSentBroadcastCopy } from '@common/conversations';
+import { canWriteIn, isDeletedMessage, isInConversation, isSentBroadcastCopy } from '@common/conversations';
 import { markupToText } from '@common/markup-text';
 import { fullName } from '@common/members';
 import { websiteLanguage } from '@common/site-pages';
 import { MINUTE_MS } from '@common/time';
 import {
-  type BroadcastList,
+  type Attachment,
   type ChatsMethods,
   ChatStatusMessage,
+  type ConversationMessage,
   type OutgoingMessage,
   type SentMessage,
 } from '@common/wire/chats';
@@ -15,6 +16,7 @@ import { reachableMembersAmong } from '../contacts/record-access';
 import { withoutMutedMembers } from '../events/tell';
 import {
   allow,
+  type HandlerRequest,
   type Handlers,
   refuseUnless,
   Session,
@@ -25,103 +27,65 @@ import { recipientsOf, safeName } from '../letters';
 import { keepLetter } from '../manage-club/timeline';
 import { canRequestPayment } from '../payments/invoices/rights';
 import { isMissingId, isNewerId, matchesAnyId, matchesId } from '../record-access';
+import type { Member } from '../world';
 import { type ChatAccess, openToRead, openToWrite, pushToChat } from './access';
-import { type Chat, type Chats, isInChat, type NewMessage, type StoredMessage, support } from './chats';
+import { type Chat, type Chats, isUserInChat, type NewMessage, type StoredMessage, support } from './chats';
 import { copyLetter } from './letters';
 import { attachedFile } from './record-access';
 import { chatsOf } from './state';
 import { answerAsBot } from './support-bot';
 
 /** How many messages the app gets when it opens a conversation or scrolls back. */
-const BATCH = 50;
-const MOST = 500;
+const MESSAGES_PER_PAGE = 50;
+const MAX_MESSAGES_PER_SYNC = 500;
 
 export const messageHandlers: Handlers<ChatsMethods> = {
-  syncConversationMessages: allow(
-    'account',
-    ({ lastReceivedMessageId: last, syncTimestamp, ...key }, session) => {
-      const { chats, chat } = openToRead(key, session);
-      const seen = chats.messagesVisibleTo(chat, session.userId);
-      const changedSince = (time: number) =>
-        seen.filter(
-          ({ conversationMessageId: id, sentTimestamp }) =>
-            sentTimestamp >= time || (chat.messageChangeTimes.get(id) ?? 0) >= time,
-        );
-      const findMessagesToSend = () => {
-        if (syncTimestamp) return changedSince(syncTimestamp).slice(-MOST);
-        if (isMissingId(last)) return seen.slice(-BATCH);
-        return seen
-          .filter(({ conversationMessageId }) => isNewerId(last, conversationMessageId))
-          .slice(-MOST);
-      };
-      return {
-        conversationMessages: findMessagesToSend().map((message) =>
-          chats.showMessage(chat, message, session.userId),
-        ),
-      };
-    },
-  ),
+  syncConversationMessages: allow('account', (request, session) => {
+    const { chats, chat } = openToRead(request, session);
+    const messages = findMessagesToSync(chat, chats.messagesVisibleTo(chat, session.userId), request);
+    return { conversationMessages: showMessages(chats, chat, session, messages) };
+  }),
 
-  previousMessages: allow('account', ({ lastReceivedMessageId: before, ...key }, session) => {
+  previousMessages: allow('account', ({ lastReceivedMessageId: firstKnownId, ...key }, session) => {
     const { chats, chat } = openToRead(key, session);
-    const older = chats
+    const olderMessages = chats
       .messagesVisibleTo(chat, session.userId)
-      .filter(({ conversationMessageId: id }) => !isNewerId(before, id) && !matchesId(before, id));
-    return {
-      conversationMessages: older
-        .slice(-BATCH)
-        .map((message) => chats.showMessage(chat, message, session.userId)),
-    };
+      .filter(
+        ({ conversationMessageId: id }) => !isNewerId(firstKnownId, id) && !matchesId(firstKnownId, id),
+      );
+    const lastPage = olderMessages.slice(-MESSAGES_PER_PAGE);
+    return { conversationMessages: showMessages(chats, chat, session, lastPage) };
   }),
 
   getConversationMessage: allow('account', ({ conversationMessageId, ...key }, session) => {
     const access = openToRead(key, session);
     const { chats, chat } = access;
-    const message = seenMessage(session, access, conversationMessageId);
-    const shown = chats.showMessage(chat, message, session.userId);
-    const isOwnToMany =
-      message.userAccountId === session.userId && chats.broadcasts.get(shown.conversationMessageId);
-    return isOwnToMany ? { ...shown, readers: chats.readersOf(message) } : shown;
+    const message = findVisibleMessage(session, access, conversationMessageId);
+    const shownMessage = chats.showMessage(chat, message, session.userId);
+    const isOwnBroadcast =
+      message.userAccountId === session.userId && chats.broadcasts.has(message.conversationMessageId);
+    return isOwnBroadcast ? { ...shownMessage, readers: chats.readersOf(message) } : shownMessage;
   }),
 
-  sendMessage: allow('account', ({ emailUserAccountIds = [], ...message }, session) => {
-    const sent = post(message, session);
-    const { chat } = openToRead(message, session);
-    const there = chat.members.filter(isInChat).map(({ userAccountId }) => userAccountId);
-    mailCopies(session, there.filter(matchesAnyId(emailUserAccountIds)), { ...message, ...sent }, [chat]);
-    return sent;
+  sendMessage: allow('account', ({ emailUserAccountIds = [], ...request }, session) => {
+    const sentMessage = postMessage(request, session);
+    const { chat } = openToRead(request, session);
+    const memberIds = chat.members.filter(isInConversation).map(({ userAccountId }) => userAccountId);
+    const emailReaderIds = memberIds.filter(matchesAnyId(emailUserAccountIds));
+    emailCopies(session, emailReaderIds, request.message, sentMessage.attachments, [chat]);
+    return sentMessage;
   }),
-  sendMessageMkII: allow(
-    'account',
-    (
-      {
-        broadcast,
-        userAccountIds,
-        listName,
-        copyViaEmail,
-        linkedTeamIds,
-        chosenIds,
-        eventFixtureId,
-        ...message
-      },
-      session,
-    ) => {
-      if (message.conversationHash !== 'broadcast' && !broadcast) {
-        const sent = post(message, session);
-        if (message.bot?.sendToBot) {
-          answerAsBot(openToRead(message, session), session, message.message, message.bot);
-        }
-        return sent;
-      }
-      return postToEach(message, userAccountIds ?? [], session, {
-        listName,
-        copyViaEmail,
-        linkedTeamIds,
-        chosenIds,
-        eventFixtureId,
-      });
-    },
-  ),
+
+  sendMessageMkII: allow('account', (request, session) => {
+    const isBroadcast = request.broadcast || request.conversationHash === 'broadcast';
+    if (isBroadcast) return sendToEach(request, session);
+
+    const sentMessage = postMessage(request, session);
+    if (request.bot?.sendToBot) {
+      answerAsBot(openToRead(request, session), session, request.message, request.bot);
+    }
+    return sentMessage;
+  }),
 
   /** The app’s tips offer to send a message to all new members. The local server doesn’t send one. */
   addAutoMessage: () => ({ message: 'Sent' }),
@@ -129,45 +93,49 @@ export const messageHandlers: Handlers<ChatsMethods> = {
   deleteMessage: allow('account', ({ conversationMessageId, ...key }, session) => {
     const access = openToWrite(key, session);
     const { chats, chat } = access;
-    const message = seenMessage(session, access, conversationMessageId);
-    const mayDelete =
-      message.userAccountId === session.userId ||
-      session.world.membership(chat.club, session.userId)?.isAdministrator;
-    refuseUnless(mayDelete, 'You can only delete your own messages');
+    const { world, userId, club } = session;
+    const message = findVisibleMessage(session, access, conversationMessageId);
+    const isOwn = message.userAccountId === userId;
+    const isAdministrator = !!world.membership(chat.club, userId)?.isAdministrator;
+    refuseUnless(isOwn || isAdministrator, 'You can only delete your own messages');
+
     if (!isDeletedMessage(message)) {
-      hide(access, message, session);
-      // If the message was sent to many people, delete all copies.
-      const everywhere = new Session(session.world, session.userId, session.club);
-      for (const [copy, where] of chats.copiesOf(message)) {
-        hide({ chats, chat: where }, copy, everywhere);
+      markAsDeleted(access, message, session);
+      // If the message was sent to many people, delete all copies. The sender’s own device has to learn about these, too.
+      const sessionForAllDevices = new Session(world, userId, club);
+      for (const [copy, chatOfCopy] of chats.copiesOf(message)) {
+        markAsDeleted({ chats, chat: chatOfCopy }, copy, sessionForAllDevices);
       }
     }
-    return { conversationMessage: chats.showMessage(chat, message, session.userId) };
+    return { conversationMessage: chats.showMessage(chat, message, userId) };
   }),
 
-  deliveredMessage: allow('account', ({ conversationMessageId, ...key }, session) => {
+  deliveredMessage: allow('account', ({ conversationMessageId: requestedId, ...key }, session) => {
     const access = openToRead(key, session);
-    const { conversationMessageId: id } = seenMessage(session, access, conversationMessageId);
+    const { conversationMessageId } = findVisibleMessage(session, access, requestedId);
     const deliveredTimestamp = Date.now();
-    access.chats.markAsDelivered(access.chat, access.ownMember, id, deliveredTimestamp);
-    const receipt = { ...presence(access), conversationMessageId: id, deliveredTimestamp };
+    access.chats.markAsDelivered(access.chat, access.ownMember, conversationMessageId, deliveredTimestamp);
+    const receipt = { ...participantOf(access), conversationMessageId, deliveredTimestamp };
     pushToChat(access, session, 'deliveredMessage', () => receipt);
     return {};
   }),
-  viewedMessage: allow('account', ({ conversationMessageId, ...key }, session) => {
+
+  viewedMessage: allow('account', ({ conversationMessageId: requestedId, ...key }, session) => {
     const access = openToRead(key, session);
-    const { conversationMessageId: id } = seenMessage(session, access, conversationMessageId);
-    const viewedTimestamp = Date.now();
     const { chats, chat, ownMember } = access;
     const { world, club, userId } = session;
-    chats.markAsViewed(chat, ownMember, id, viewedTimestamp);
+    const { conversationMessageId } = findVisibleMessage(session, access, requestedId);
+    const viewedTimestamp = Date.now();
+    chats.markAsViewed(chat, ownMember, conversationMessageId, viewedTimestamp);
+    chat.lastReadAt.set(userId, viewedTimestamp);
     // The request may have waited on the device. If the person has marked the conversation as unread since then, it
     // stays unread.
-    if ((chat.markedUnreadAt.get(userId) ?? 0) <= session.requestedAt) {
+    const markedUnreadAt = chat.markedUnreadAt.get(userId) ?? 0;
+    if (markedUnreadAt <= session.requestedAt) {
       chat.markedUnreadAt.delete(userId);
     }
-    chat.lastReadAt.set(userId, viewedTimestamp);
-    const receipt = { ...presence(access), conversationMessageId: id, viewedTimestamp };
+
+    const receipt = { ...participantOf(access), conversationMessageId, viewedTimestamp };
     pushToChat(access, session, 'viewedMessage', () => receipt);
     // The request may have waited for a network. So tell all devices of the person how many messages are unread now,
     // also the one that sent it.
@@ -176,328 +144,436 @@ export const messageHandlers: Handlers<ChatsMethods> = {
     world.push('viewedMessage', club, { ...receipt, counted }, [userId]);
     return {};
   }),
+
   openedConversation: allow('account', (key, session) => {
     const access = openToRead(key, session);
-    pushToChat(access, session, 'openedConversation', () => presence(access));
+    pushToChat(access, session, 'openedConversation', () => participantOf(access));
     return { conversationUsers: access.chats.show(access.chat, session.userId).conversationUsers };
   }),
+
   typingMessage: allow('account', (key, session) => {
     const access = openToWrite(key, session);
-    pushToChat(access, session, 'typingMessage', () => presence(access));
+    pushToChat(access, session, 'typingMessage', () => participantOf(access));
     return {};
   }),
 };
 
-function hide(
+/** Returns the messages that a device doesn’t have yet. */
+function findMessagesToSync(
+  { messageChangeTimes }: Chat,
+  visibleMessages: StoredMessage[],
+  { lastReceivedMessageId, syncTimestamp }: HandlerRequest<'syncConversationMessages'>,
+): StoredMessage[] {
+  if (syncTimestamp) {
+    const changedMessages = visibleMessages.filter(({ conversationMessageId, sentTimestamp }) => {
+      const changedAt = messageChangeTimes.get(conversationMessageId) ?? 0;
+      return sentTimestamp >= syncTimestamp || changedAt >= syncTimestamp;
+    });
+    return changedMessages.slice(-MAX_MESSAGES_PER_SYNC);
+  }
+  if (isMissingId(lastReceivedMessageId)) return visibleMessages.slice(-MESSAGES_PER_PAGE);
+
+  const newerMessages = visibleMessages.filter(({ conversationMessageId }) =>
+    isNewerId(lastReceivedMessageId, conversationMessageId),
+  );
+  return newerMessages.slice(-MAX_MESSAGES_PER_SYNC);
+}
+
+const showMessages = (
+  chats: Chats,
+  chat: Chat,
+  { userId }: Session,
+  messages: StoredMessage[],
+): ConversationMessage[] => messages.map((message) => chats.showMessage(chat, message, userId));
+
+function markAsDeleted(
   { chats, chat }: Pick<ChatAccess, 'chats' | 'chat'>,
   message: StoredMessage,
   session: Session,
 ): void {
   if (isDeletedMessage(message)) return;
 
-  const now = Date.now();
-  Object.assign(message, { deleted: now, deletorId: session.userId });
-  chat.messageChangeTimes.set(message.conversationMessageId, now);
-  chat.editedAt = now;
+  const deletedAt = Date.now();
+  Object.assign(message, { deleted: deletedAt, deletorId: session.userId });
+  chat.messageChangeTimes.set(message.conversationMessageId, deletedAt);
+  chat.editedAt = deletedAt;
   pushToChat({ chats, chat }, session, 'sendMessage', (userId) => chats.showMessage(chat, message, userId));
 }
 
-const presence = ({ chat, ownMember }: ChatAccess) => ({
+/** Says in a push who has done something, and in which conversation. */
+const participantOf = ({ chat, ownMember }: ChatAccess) => ({
   conversationId: chat.record.conversationId,
   userAccountId: ownMember.userAccountId,
 });
 
 /** Finds a message that the person may read in this conversation. */
-function seenMessage({ userId }: Session, { chats, chat }: ChatAccess, named: UntrustedId): StoredMessage {
-  const found = chats
+function findVisibleMessage(
+  { userId }: Session,
+  { chats, chat }: ChatAccess,
+  requestedId: UntrustedId,
+): StoredMessage {
+  const message = chats
     .messagesVisibleTo(chat, userId)
-    .find((other) => matchesId(named, other.conversationMessageId));
-  refuseUnless(found, 'We can’t find this message');
-  return found;
+    .find(({ conversationMessageId }) => matchesId(requestedId, conversationMessageId));
+  refuseUnless(message, 'We can’t find this message');
+  return message;
 }
 
-type Outgoing = WithUntrustedIds<OutgoingMessage>;
+type MessageRequest = WithUntrustedIds<OutgoingMessage>;
 
 /** Selects the fields that the sender may set. The server sets all others. */
-function content(message: Outgoing, session: Session): NewMessage {
-  const { message: text, sentLocal, localId, toBot } = message;
-  const attachments = message.attachments.map((attachment) => {
+function readNewMessage(request: MessageRequest, session: Session): NewMessage {
+  const { message, sentLocal, localId, toBot } = request;
+  const attachments = request.attachments.map((attachment) => {
     const { attachmentLocalId, localId: fileLocalId } = attachment;
     return { ...attachedFile(session, attachment), attachmentLocalId, localId: fileLocalId };
   });
-  return {
-    userAccountId: session.userId,
-    message: text,
-    sentLocal,
-    localId,
-    attachments,
-    toBot,
-  };
+  return { userAccountId: session.userId, message, sentLocal, localId, attachments, toBot };
 }
 
-function post(message: Outgoing, session: Session): SentMessage {
-  const access = openToRead(message, session);
+/** Adds a message to a conversation, and shows it to the other members. */
+function postMessage(request: MessageRequest, session: Session): SentMessage {
+  const access = openToRead(request, session);
   const { chat, ownMember } = access;
-  const isGoodbye = saysGoodbye(message, access);
-  refuseUnless(isInChat(ownMember) || isGoodbye, 'You are no longer in this conversation');
+  const isGoodbye = isGoodbyeMessage(request, access);
+  refuseUnless(isInConversation(ownMember) || isGoodbye, 'You are no longer in this conversation');
   refuseUnless(
     isGoodbye || canWriteIn(chat.record, session.userId),
     'Only the sender of this broadcast can write here',
   );
-  const { quotedMessageId } = message;
-  const quoted = isMissingId(quotedMessageId) ? undefined : seenMessage(session, access, quotedMessageId!);
-  const more = {
-    quotedMessageId: quoted?.conversationMessageId ?? -1,
-    statusMessage: message.statusMessage === true,
-  };
+
+  const { quotedMessageId } = request;
+  const quotedMessage =
+    quotedMessageId === undefined || isMissingId(quotedMessageId)
+      ? undefined
+      : findVisibleMessage(session, access, quotedMessageId);
+  const isStatusMessage = request.statusMessage === true;
   refuseUnless(
-    !more.statusMessage || isSo(message.message, access),
+    !isStatusMessage || isStatusTrue(request.message, access),
     'This didn’t happen in this conversation',
   );
-  return deliver(access, session, { ...content(message, session), ...more });
+  return deliverMessage(access, session, {
+    ...readNewMessage(request, session),
+    quotedMessageId: quotedMessage?.conversationMessageId ?? -1,
+    statusMessage: isStatusMessage,
+  });
 }
 
 /** Checks that a status message is true, because it appears as a fact and not as somebody’s words. */
-function isSo(text: string, { chat: { record, members }, ownMember }: ChatAccess): boolean {
-  const [, word, detail = ''] = /^(\w+)(?: ([^]*))?$/.exec(text) ?? [];
-  const named = members.filter(({ firstName }) => firstName === detail);
-  switch (word) {
+function isStatusTrue(text: string, { chat: { record, members }, ownMember }: ChatAccess): boolean {
+  // For example "addUserToGroup Noor"
+  const [, status, detail = ''] = /^(\w+)(?: ([^]*))?$/.exec(text) ?? [];
+  const membersWithName = members.filter(({ firstName }) => firstName === detail);
+  switch (status) {
     case ChatStatusMessage.autoGenerated:
     case ChatStatusMessage.createdGroupChat:
     case ChatStatusMessage.changedGroupImage:
       return !detail;
     case ChatStatusMessage.leftTheGroup:
-      return !detail && !isInChat(ownMember);
+      return !detail && !isInConversation(ownMember);
     case ChatStatusMessage.changeGroupTitle:
       return detail === record.title;
     case ChatStatusMessage.addUserToGroup:
-      return named.some(isInChat);
+      return membersWithName.some(isInConversation);
     case ChatStatusMessage.ejectedFromTheGroup:
-      return named.some((one) => !isInChat(one));
+      return membersWithName.some((member) => !isInConversation(member));
     default:
       return false;
   }
 }
 
 /** Whether this is the message that somebody has left. The app sends it right after they have done so. */
-function saysGoodbye({ message, statusMessage }: Outgoing, { ownMember }: ChatAccess): boolean {
-  const isGoodbye = statusMessage && message === ChatStatusMessage.leftTheGroup;
-  return isGoodbye && Date.now() - ownMember.removedDateTimestamp < MINUTE_MS;
+function isGoodbyeMessage({ message, statusMessage }: MessageRequest, { ownMember }: ChatAccess): boolean {
+  const saysGoodbye = !!statusMessage && message === ChatStatusMessage.leftTheGroup;
+  return saysGoodbye && Date.now() - ownMember.removedDateTimestamp < MINUTE_MS;
 }
 
 /**
  * Finds a message that was already sent. A device that got no answer sends it again, even if the server has restarted
  * meanwhile.
  */
-const sentBefore = (chat: Chat, { userAccountId, sentLocal, message }: NewMessage) =>
-  chat.messages.find(
-    (one) =>
-      !!sentLocal &&
-      one.sentLocal === sentLocal &&
-      one.userAccountId === userAccountId &&
-      one.message === message,
-  );
+function findSentMessage(chat: Chat, newMessage: NewMessage): StoredMessage | undefined {
+  const { userAccountId, sentLocal, message } = newMessage;
+  if (!sentLocal) return undefined;
 
-function deliver(
+  return chat.messages.find(
+    (sentMessage) =>
+      sentMessage.sentLocal === sentLocal &&
+      sentMessage.userAccountId === userAccountId &&
+      sentMessage.message === message,
+  );
+}
+
+function deliverMessage(
   access: Pick<ChatAccess, 'chats' | 'chat'>,
   session: Session,
-  message: NewMessage,
+  newMessage: NewMessage,
 ): SentMessage {
   const { chats, chat } = access;
-  const known = sentBefore(chat, message);
-  if (known) return answerFor(known);
+  const sentMessage = findSentMessage(chat, newMessage);
+  if (sentMessage) return createReply(sentMessage);
 
-  const sent = chats.addMessage(chat, message);
-  const shown = (userId: number) => chats.showMessage(chat, sent, userId);
-  pushToChat(access, session, 'sendMessage', shown);
-  if (sent.statusMessage && sent.message.startsWith(ChatStatusMessage.ejectedFromTheGroup)) {
-    const ejected = chat.members.filter(
-      ({ firstName, removedDateTimestamp }) =>
-        removedDateTimestamp > Date.now() - MINUTE_MS && sent.message.endsWith(` ${firstName}`),
-    );
-    // People who were removed also get the message, because their chat may still be open.
-    const ids = ejected.map(({ userAccountId }) => userAccountId);
-    for (const id of ids) {
-      session.push('sendMessage', shown(id), [id]);
-    }
+  const message = chats.addMessage(chat, newMessage);
+  const showTo = (userId: number) => chats.showMessage(chat, message, userId);
+  pushToChat(access, session, 'sendMessage', showTo);
+  // People who were removed also get the message, because their chat may still be open.
+  for (const userId of findEjectedIds(chat, message)) {
+    session.push('sendMessage', showTo(userId), [userId]);
   }
-  return answerFor(sent);
+  return createReply(message);
 }
 
-function answerFor(sent: StoredMessage): SentMessage {
-  const { conversationId, sentLocal, conversationMessageId, previousMessageId, conversationUserId } = sent;
-  return {
-    conversationId,
-    sentLocal,
-    conversationMessageId,
-    previousMessageId,
-    conversationUserId,
-    sentTimestamp: sent.sentTimestamp,
-    attachments: sent.attachments,
-  };
+/** If a message says that somebody was removed from a group, returns the id of this person. */
+function findEjectedIds(chat: Chat, { message, statusMessage }: StoredMessage): number[] {
+  const isAboutEjection = statusMessage && message.startsWith(ChatStatusMessage.ejectedFromTheGroup);
+  if (!isAboutEjection) return [];
+
+  const ejectedMembers = chat.members.filter(({ firstName, removedDateTimestamp }) => {
+    const wasJustRemoved = removedDateTimestamp > Date.now() - MINUTE_MS;
+    return wasJustRemoved && message.endsWith(` ${firstName}`);
+  });
+  return ejectedMembers.map(({ userAccountId }) => userAccountId);
 }
 
-const isSupport = ({ club, user }: Session) => club === support.club && !!user.isSupportUser;
+/** Tells the sender which ids the server has given to a message. */
+const createReply = (message: StoredMessage): SentMessage => ({
+  conversationId: message.conversationId,
+  sentLocal: message.sentLocal,
+  conversationMessageId: message.conversationMessageId,
+  previousMessageId: message.previousMessageId,
+  conversationUserId: message.conversationUserId,
+  sentTimestamp: message.sentTimestamp,
+  attachments: message.attachments,
+});
 
-/** The people among these ids who have a conversation with the support. The support itself counts, too. */
-function writersToSupport(chats: Chats, named: readonly UntrustedId[]): number[] {
-  const isAsked = matchesAnyId(named);
-  const there = chats.visibleTo(support.userAccountId).filter(({ club }) => club === support.club);
-  const ids = there.flatMap(({ members }) => members.map(({ userAccountId }) => userAccountId));
-  return [...new Set([support.userAccountId, ...ids])].filter(isAsked);
-}
+type BroadcastRequest = HandlerRequest<'sendMessageMkII'>;
 
 /**
  * Sends a message to each person in a one-to-one chat. The sender also gets a conversation with all messages to this
  * list.
  */
-function postToEach(
-  message: Outgoing,
-  userAccountIds: readonly UntrustedId[],
-  session: Session,
-  { listName, copyViaEmail, linkedTeamIds, chosenIds, eventFixtureId }: WithUntrustedIds<BroadcastList> = {},
-): SentMessage {
-  const { world, club, userId, member } = session;
+function sendToEach(request: BroadcastRequest, session: Session): SentMessage {
+  const { world, userId } = session;
   const chats = chatsOf(world);
-  const members = reachableMembersAmong(session, userAccountIds);
-  // Support staff write to people who aren’t in their own club.
-  const asked = isSupport(session)
-    ? writersToSupport(chats, userAccountIds)
-    : members.map((one) => one.userAccountId);
-  // People can send a message only to themselves to see what it looks like.
-  const isTest = userAccountIds.length > 0 && userAccountIds.every((named) => matchesId(named, userId));
-  const people = isTest ? asked : asked.filter((id) => id !== userId);
-  refuseUnless(userAccountIds.length, 'Choose who should get this message');
-  // Some people on the list may have left the club. The others still get the message.
-  refuseUnless(people.length, 'None of these people are in the club any more');
-  const missed = new Set(userAccountIds).size - asked.length;
-  // Only current teams count. People who shared a team in an earlier season may never have met.
-  const teams = new Set(member.roles.map(({ teamId }) => teamId).filter((id) => world.teams.has(id)));
-  const near = members.every(
-    (one) =>
-      one.userAccountId === userId ||
-      one.isAdministrator ||
-      one.isTreasurer ||
-      one.roles.some(({ teamId }) => teams.has(teamId)),
-  );
-  refuseUnless(
-    session.canPlanEvents ||
-      near ||
-      people.length === 1 ||
-      people.every((id) => canRequestPayment(session, id)) ||
-      haveCheckedIn(session, people),
-    'Only managers can write to many people outside their teams',
-  );
+  const { receiverIds, missingCount, isTest } = findReceivers(request, session);
+  const newMessage = readNewMessage(request, session);
 
-  const written = content(message, session);
-  const isList = isTest || people.length > 1 || !!listName;
-  const title = isTest ? 'Test messages' : listName || 'Broadcasts';
-  const access = { chats, chat: isList ? outbox(chats, session, people, title) : undefined };
-  if (access.chat) {
-    const known = access.chat.record.linkedTeams?.map(({ contactLabelId }) => contactLabelId) ?? [];
-    const own = world.teamsOf(club).map(({ teamId }) => teamId);
-    const isLinked = matchesAnyId(linkedTeamIds);
-    if (listName && !isTest) {
-      // Older versions of the app don’t say which members were chosen one by one. Then everybody counts as chosen.
-      const isChosen = chosenIds ? matchesAnyId(chosenIds) : () => true;
-      access.chat.record.sentTo = people;
-      access.chat.record.chosen = { teamIds: own.filter(isLinked), memberIds: people.filter(isChosen) };
-    }
-    access.chat.record.linkedTeams = own
-      .filter((id) => known.includes(id) || isLinked(id))
-      .map((contactLabelId) => ({ contactLabelId }));
+  const isForList = isTest || receiverIds.length > 1 || !!request.listName;
+  const outbox = isForList ? findOrStartOutbox(chats, session, request, receiverIds, isTest) : undefined;
+  const broadcast = outbox ? storeBroadcast(chats, outbox, newMessage) : undefined;
+  const copy: NewMessage = { ...newMessage };
+  if (broadcast) {
+    copy.broadcastMessage = true;
+    copy.broadcastConversationMessageId = broadcast.conversationMessageId;
   }
-  const record = access.chat && (sentBefore(access.chat, written) ?? chats.addMessage(access.chat, written));
-  const marks = record && {
-    broadcastMessage: true,
-    broadcastConversationMessageId: record.conversationMessageId,
-  };
-  if (record) {
-    chats.broadcasts.set(record.conversationMessageId, record);
-  }
-  const willing = withoutMutedMembers(session, eventFixtureId, people);
-  const guardians = (id: number) => chats.withGuardians(club, [id], true).slice(1);
-  // A child who can’t sign in needs no message if all its guardians get one themselves.
-  const isCovered = (id: number) => {
-    const { email, mobiles } = world.accounts.get(id) ?? {};
-    const readers = guardians(id);
-    return !email && !mobiles?.length && readers.length > 0 && readers.every((one) => willing.includes(one));
-  };
-  const apart = willing.filter((id) => !isCovered(id));
-  // Guardians read the message in their child’s chat, so they don’t need a second one.
-  const readsAlong = new Set(apart.flatMap(guardians));
-  const reached = isTest ? [] : apart.filter((id) => !readsAlong.has(id));
-  const places = reached.map((id) => findOrStartOneToOneChat(chats, session, id));
-  const sent = places.map((chat) => deliver({ chats, chat }, session, { ...written, ...marks }));
-  if (copyViaEmail) {
-    mailCopies(session, willing, written, places);
-  }
-  const reach = { sentTo: people.length, missed };
-  if (!record) return { ...(sent[0] as SentMessage), ...reach };
 
-  const own = chats.showMessage(access.chat as Chat, record, userId);
-  session.push('sendMessage', own, [userId]);
-  return { ...(sent[0] as SentMessage), ...own, ...reach };
+  const willingIds = withoutMutedMembers(session, request.eventFixtureId, receiverIds);
+  const partnerIds = isTest ? [] : findChatPartners(chats, session, willingIds);
+  const chatsWithCopy = partnerIds.map((id) => findOrStartOneToOneChat(chats, session, id));
+  const [firstCopy] = chatsWithCopy.map((chat) => deliverMessage({ chats, chat }, session, copy));
+  if (request.copyViaEmail) {
+    emailCopies(session, willingIds, newMessage.message, newMessage.attachments, chatsWithCopy);
+  }
+
+  const reply = { ...(firstCopy as SentMessage), sentTo: receiverIds.length, missed: missingCount };
+  if (!outbox || !broadcast) return reply;
+
+  const shownBroadcast = chats.showMessage(outbox, broadcast, userId);
+  session.push('sendMessage', shownBroadcast, [userId]);
+  return { ...reply, ...shownBroadcast };
 }
 
-function mailCopies(
-  session: Session,
-  wanted: readonly number[],
-  { message = '', attachments = [] }: Partial<Pick<NewMessage, 'message' | 'attachments'>>,
-  chats: readonly Chat[],
-): void {
-  const all = chatsOf(session.world);
-  // People who have blocked the sender get no email, either.
-  const shut = new Set(
-    chats.flatMap((chat) =>
-      chat.members.map(({ userAccountId }) => userAccountId).filter((id) => all.isBlockedBy(chat, id)),
-    ),
-  );
-  const userIds = wanted.filter((id) => !shut.has(id));
-  if (!userIds.length) return;
+/** Stores the sender’s own version of a message to many people, to which all copies refer. */
+function storeBroadcast(chats: Chats, outbox: Chat, newMessage: NewMessage): StoredMessage {
+  const broadcast = findSentMessage(outbox, newMessage) ?? chats.addMessage(outbox, newMessage);
+  chats.broadcasts.set(broadcast.conversationMessageId, broadcast);
+  return broadcast;
+}
 
-  const { sketches, sessions } = all;
-  const files = attachments.map(({ contentType, contentId }) =>
-    (contentType === 'SessionEntity' ? sessions : sketches).get(contentId),
+/** The people who get a message to many people. */
+interface Receivers {
+  receiverIds: number[];
+  /** How many of the requested people aren’t in the club any more. */
+  missingCount: number;
+  /** Whether people send the message only to themselves, to see what it looks like. */
+  isTest: boolean;
+}
+
+function findReceivers({ userAccountIds = [] }: BroadcastRequest, session: Session): Receivers {
+  const { userId } = session;
+  const members = reachableMembersAmong(session, userAccountIds);
+  // Support staff write to people who aren’t in their own club.
+  const reachableIds = isSupportStaff(session)
+    ? findWritersToSupport(chatsOf(session.world), userAccountIds)
+    : members.map(({ userAccountId }) => userAccountId);
+  const isTest = userAccountIds.length > 0 && userAccountIds.every((id) => matchesId(id, userId));
+  const receiverIds = isTest ? reachableIds : reachableIds.filter((id) => id !== userId);
+
+  refuseUnless(userAccountIds.length, 'Choose who should get this message');
+  // Some people on the list may have left the club. The others still get the message.
+  refuseUnless(receiverIds.length, 'None of these people are in the club any more');
+  refuseUnless(
+    canWriteToEach(session, members, receiverIds),
+    'Only managers can write to many people outside their teams',
   );
-  const copy = {
-    from: safeName(fullName(session.user)),
-    // The text isn’t HTML yet, so its line breaks have to be converted.
-    text: markupToText(message.replaceAll('\n', '<br>')),
-    files: files.flatMap((file) => file?.title || []),
+  const missingCount = new Set(userAccountIds).size - reachableIds.length;
+  return { receiverIds, missingCount, isTest };
+}
+
+const isSupportStaff = ({ club, user }: Session) => club === support.club && !!user.isSupportUser;
+
+/** The people among these ids who have a conversation with the support. The support itself counts, too. */
+function findWritersToSupport(chats: Chats, requestedIds: readonly UntrustedId[]): number[] {
+  const supportChats = chats.visibleTo(support.userAccountId).filter(({ club }) => club === support.club);
+  const memberIds = supportChats.flatMap(({ members }) => members.map(({ userAccountId }) => userAccountId));
+  return [...new Set([support.userAccountId, ...memberIds])].filter(matchesAnyId(requestedIds));
+}
+
+/**
+ * Whether the person may write to all these people at once. Ordinary members can only do so within their teams, and to
+ * the club’s officers.
+ */
+function canWriteToEach(session: Session, members: Member[], receiverIds: number[]): boolean {
+  const { world, userId, member } = session;
+  const isSinglePerson = receiverIds.length === 1;
+  if (session.canPlanEvents || isSinglePerson) return true;
+
+  // Only current teams count. People who shared a team in an earlier season may never have met.
+  const ownTeamIds = new Set(member.roles.map(({ teamId }) => teamId).filter((id) => world.teams.has(id)));
+  const isNear = ({ userAccountId, isAdministrator, isTreasurer, roles }: Member) => {
+    const isInOwnTeam = roles.some(({ teamId }) => ownTeamIds.has(teamId));
+    return isInOwnTeam || isAdministrator || isTreasurer || userAccountId === userId;
   };
-  const places = new Map(
-    chats.flatMap(({ record, members }) =>
-      members.filter(isInChat).map((one) => [one.userAccountId, record.conversationId]),
-    ),
+  return (
+    members.every(isNear) ||
+    receiverIds.every((id) => canRequestPayment(session, id)) ||
+    haveCheckedIn(session, receiverIds)
   );
-  const readers = recipientsOf(session, userIds, { unlessStopped: 'stopBrivelNewMessageTimestamp' }).filter(
-    (reader) => {
-      const place = places.get(reader.id);
-      const link = place && `${session.world.origin}/app/chats/open/${place}`;
-      return reader.send(copyLetter, { ...copy, ...(link && { link }) });
-    },
-  );
-  const reached = [...new Set(readers.flatMap(({ concernedUserIds }) => concernedUserIds))];
-  const { title } = session.clubRecord;
-  const kept = { name: '…', address: '', isForReader: true, children: [], club: title };
-  const { subject, text } = copyLetter[websiteLanguage(session.clubRecord)]({ ...copy, ...kept });
-  keepLetter(session, { to: userIds, reached, subject, text });
 }
 
 /** The conversation in which a sender finds what they have sent to many people. */
-function outbox(chats: Chats, { userId, club }: Session, people: number[], title: string): Chat {
-  const known = [...chats.all.values()].find(
-    ({ record, club: other, members }) =>
+function findOrStartOutbox(
+  chats: Chats,
+  session: Session,
+  request: BroadcastRequest,
+  receiverIds: number[],
+  isTest: boolean,
+): Chat {
+  const { userId, club } = session;
+  const { listName } = request;
+  const title = isTest ? 'Test messages' : listName || 'Broadcasts';
+  const existingOutbox = [...chats.all.values()].find(
+    ({ record, club: chatClub, members }) =>
       // A news channel may have the same title, but other people read it.
       isSentBroadcastCopy(record, members) &&
       record.creatorId === userId &&
-      other === club &&
+      chatClub === club &&
       record.title === title,
   );
-  const chat = known ?? chats.startChat(club, [userId], { title, broadcast: true });
-  chat.record.description = `${people.length}`;
-  return chat;
+  const outbox = existingOutbox ?? chats.startChat(club, [userId], { title, broadcast: true });
+  outbox.record.description = `${receiverIds.length}`;
+  rememberTeams(outbox, session, request);
+  if (listName && !isTest) {
+    rememberReceivers(outbox, session, request, receiverIds);
+  }
+  return outbox;
+}
+
+/** Links the outbox with the teams that got a message, and keeps those of earlier messages. */
+function rememberTeams({ record }: Chat, { world, club }: Session, request: BroadcastRequest): void {
+  const previousTeamIds = record.linkedTeams?.map(({ contactLabelId }) => contactLabelId) ?? [];
+  const isRequested = matchesAnyId(request.linkedTeamIds);
+  record.linkedTeams = world
+    .teamsOf(club)
+    .filter(({ teamId }) => previousTeamIds.includes(teamId) || isRequested(teamId))
+    .map(({ teamId }) => ({ contactLabelId: teamId }));
+}
+
+/** Stores who is on a list with a name, so that the sender can write to the same people again. */
+function rememberReceivers(
+  { record }: Chat,
+  { world, club }: Session,
+  { linkedTeamIds, chosenIds }: BroadcastRequest,
+  receiverIds: number[],
+): void {
+  const teamIds = world.teamsOf(club).map(({ teamId }) => teamId);
+  // Older versions of the app don’t say which members were chosen one by one. Then everybody counts as chosen.
+  const memberIds = chosenIds ? receiverIds.filter(matchesAnyId(chosenIds)) : receiverIds;
+  record.sentTo = receiverIds;
+  record.chosen = { teamIds: teamIds.filter(matchesAnyId(linkedTeamIds)), memberIds };
+}
+
+/** Leaves out people who get a message in the chat of somebody else in their family. */
+function findChatPartners(chats: Chats, { world, club }: Session, willingIds: number[]): number[] {
+  const guardianIdsOf = (userId: number) => chats.withGuardians(club, [userId], true).slice(1);
+  // A child who can’t sign in needs no message if all its guardians get one themselves.
+  const isReachedByGuardians = (userId: number) => {
+    const { email, mobiles } = world.accounts.get(userId) ?? {};
+    const canSignIn = !!email || !!mobiles?.length;
+    const guardianIds = guardianIdsOf(userId);
+    return !canSignIn && guardianIds.length > 0 && guardianIds.every((id) => willingIds.includes(id));
+  };
+  const partnerIds = willingIds.filter((id) => !isReachedByGuardians(id));
+  // Guardians read the message in their child’s chat, so they don’t need a second one.
+  const idsInChildrensChats = new Set(partnerIds.flatMap(guardianIdsOf));
+  return partnerIds.filter((id) => !idsInChildrensChats.has(id));
+}
+
+/** Sends a chat message to some of its readers by email, too. */
+function emailCopies(
+  session: Session,
+  readerIds: readonly number[],
+  message = '',
+  attachments: readonly Attachment[] = [],
+  chats: readonly Chat[] = [],
+): void {
+  const { world, user, clubRecord } = session;
+  const userIds = withoutBlockingMembers(session, readerIds, chats);
+  if (!userIds.length) return;
+
+  const letterValues = {
+    from: safeName(fullName(user)),
+    // The text isn’t HTML yet, so its line breaks have to be converted.
+    text: markupToText(message.replaceAll('\n', '<br>')),
+    files: findFileNames(session, attachments),
+  };
+  const recipients = recipientsOf(session, userIds, { unlessStopped: 'stopBrivelNewMessageTimestamp' });
+  const reachedRecipients = recipients.filter((recipient) => {
+    const chat = chats.filter((sharedChat) => isUserInChat(sharedChat, recipient.id)).at(-1);
+    const link = chat && `${world.origin}/app/chats/open/${chat.record.conversationId}`;
+    return recipient.send(copyLetter, { ...letterValues, link });
+  });
+
+  // Officers can read later what the club has sent. Their copy has no reader’s name.
+  const noReader = { name: '…', address: '', isForReader: true, children: [], club: clubRecord.title };
+  const { subject, text } = copyLetter[websiteLanguage(clubRecord)]({ ...letterValues, ...noReader });
+  const reachedIds = reachedRecipients.flatMap(({ concernedUserIds }) => concernedUserIds);
+  keepLetter(session, { to: userIds, reached: [...new Set(reachedIds)], subject, text });
+}
+
+/** Leaves out people who have blocked the sender, because they should get no email, either. */
+function withoutBlockingMembers(
+  { world }: Session,
+  userIds: readonly number[],
+  chats: readonly Chat[],
+): number[] {
+  const allChats = chatsOf(world);
+  const blockingIds = new Set(
+    chats.flatMap((chat) =>
+      chat.members
+        .map(({ userAccountId }) => userAccountId)
+        .filter((userId) => allChats.isBlockedBy(chat, userId)),
+    ),
+  );
+  return userIds.filter((id) => !blockingIds.has(id));
+}
+
+function findFileNames({ world }: Session, attachments: readonly Attachment[]): string[] {
+  const { sketches, sessions } = chatsOf(world);
+  return attachments.flatMap(({ contentType, contentId }) => {
+    const files = contentType === 'SessionEntity' ? sessions : sketches;
+    return files.get(contentId)?.title || [];
+  });
 }
 
 /** Finds or starts the one-to-one chat with somebody. The guardians of a child are added. */
@@ -506,31 +582,24 @@ export function findOrStartOneToOneChat(
   { world, club, userId }: Session,
   otherId: number,
 ): Chat {
-  const pair = [userId, otherId];
-  const people = chats.withGuardians(club, pair, true);
-  const known = [...chats.all.values()].find((chat) => {
-    const { record, members, club: other } = chat;
-    if (other !== club || record.conversationType !== 'Standard') return false;
-
-    const isIn = (id: number) => members.some(({ userAccountId }) => userAccountId === id);
-    if (!pair.every(isIn)) return false;
-
-    // First remove people who are no longer the child’s guardians.
-    chats.removeGuardiansOfAdults([chat]);
-    const concerned = members.filter((member) => isInChat(member) || member.primaryUser);
-    return concerned.every(({ userAccountId }) => people.includes(userAccountId));
-  });
-  if (known) {
+  const familyIds = chats.withGuardians(club, [userId, otherId], true);
+  const existingChat = [...chats.all.values()].find(
+    (chat) =>
+      chat.club === club &&
+      chat.record.conversationType === 'Standard' &&
+      isChatBetween(chats, chat, [userId, otherId], familyIds),
+  );
+  if (existingChat) {
     // Somebody who was away from the club continues in the same conversation.
-    if (!known.members.every(isInChat)) {
-      for (const id of people) {
-        chats.addMember(known, id);
+    if (!existingChat.members.every(isInConversation)) {
+      for (const id of familyIds) {
+        chats.addMember(existingChat, id);
       }
     }
-    return known;
+    return existingChat;
   }
 
-  const chat = chats.startChat(club, people, {
+  const chat = chats.startChat(club, familyIds, {
     conversationType: 'Standard',
     creatorId: userId,
     description: 'individual chat',
@@ -542,4 +611,20 @@ export function findOrStartOneToOneChat(
     }
   }
   return chat;
+}
+
+/** Whether two people write to each other in this chat, and nobody else reads along except their guardians. */
+function isChatBetween(
+  chats: Chats,
+  chat: Chat,
+  writerIds: readonly number[],
+  familyIds: readonly number[],
+): boolean {
+  const memberIds = chat.members.map(({ userAccountId }) => userAccountId);
+  if (!writerIds.every((id) => memberIds.includes(id))) return false;
+
+  // First remove people who are no longer the child’s guardians.
+  chats.removeGuardiansOfAdults([chat]);
+  const relevantMembers = chat.members.filter((member) => isInConversation(member) || member.primaryUser);
+  return relevantMembers.every(({ userAccountId }) => familyIds.includes(userAccountId));
 }

@@ -1,104 +1,129 @@
+import { isInConversation } from '@common/conversations';
 import type { ChatsMethods, PollAnswer, PollNews, PollQuestion } from '@common/wire/chats';
-import { allow, type Handlers, refuseUnless, type Session } from '../handlers';
+import { allow, type HandlerRequest, type Handlers, refuseUnless, type Session } from '../handlers';
 import { matchesId } from '../record-access';
-import { type ChatAccess, message, poll, pushToChat } from './access';
-import { isInChat } from './chats';
+import { type ChatAccess, message as openMessage, poll as openPoll, pushToChat } from './access';
+import type { ChatMember } from './chats';
 
 export const pollHandlers: Handlers<ChatsMethods> = {
-  savePoll: allow('account', ({ pollQuestion: asked, attachToId }, session) => {
-    const { world, userId } = session;
-    const { access, message: holder } = message(session, attachToId, 'ask');
-    const { questionText, allowMultipleAnswers, type } = asked;
-    const options = asked.pollAnswerOptions.filter(({ answerText }) => answerText.trim());
-    refuseUnless(
-      questionText.trim() && options.length > 1,
-      'A poll needs a question and at least two answers',
-    );
-    const pollQuestionId = world.nextId('poll');
-    const now = Date.now();
-    const question: PollQuestion = {
-      pollQuestionId,
-      questionText,
-      allowMultipleAnswers,
-      type,
-      dravoVoucherId: world.clubs.get(access.chat.club)?.dravoVoucherId ?? 0,
-      created: now,
-      edited: now,
-      createdById: userId,
-      editedById: userId,
-      pollAnswerOptions: options.map(({ answerText, value, linked }, orderIndex) => ({
-        pollAnswerOptionId: world.nextId('pollAnswerOption'),
-        pollQuestionId,
-        orderIndex,
-        answerText,
-        value,
-        linked,
-      })),
-      pollAnswers: [],
-    };
-    holder.resourceTags = [{ targetType: 'POLL_QUESTION', targetId: pollQuestionId }];
-    access.chat.messageChangeTimes.set(holder.conversationMessageId, now);
-    access.chat.editedAt = now;
-    return publish(access, session, 'savePoll', question, holder.conversationMessageId);
+  savePoll: allow('account', ({ pollQuestion, attachToId }, session) => {
+    const { access, message } = openMessage(session, attachToId, 'ask');
+    const question = createPoll(pollQuestion, access, session);
+    const { pollQuestionId, created } = question;
+    message.resourceTags = [{ targetType: 'POLL_QUESTION', targetId: pollQuestionId }];
+    access.chat.messageChangeTimes.set(message.conversationMessageId, created);
+    access.chat.editedAt = created;
+    return publishPoll(access, session, 'savePoll', question, message.conversationMessageId);
   }),
 
   pollById: allow('account', ({ pollQuestionId }, session) => ({
-    pollQuestion: poll(session, pollQuestionId, 'see').question,
+    pollQuestion: openPoll(session, pollQuestionId, 'see').question,
   })),
 
-  answerPoll: allow('account', ({ pollAnswer }, session) => {
-    const { world, userId } = session;
-    const { access, message: holder, question } = poll(session, pollAnswer.pollQuestionId, 'answer');
-    const { checked } = pollAnswer;
-    const { club, members } = access.chat;
-    const answers = members.find((member) => matchesId(pollAnswer.userAccountId, member.userAccountId));
-    const isOwnChild = (id: number) => world.membership(club, id)?.guardianIds.includes(userId);
-    const mayAnswer =
-      answers && isInChat(answers) && (answers.userAccountId === userId || isOwnChild(answers.userAccountId));
-    refuseUnless(mayAnswer, 'You can’t answer for this person');
-    const { userAccountId } = answers;
-    const option = question.pollAnswerOptions.find((one) =>
-      matchesId(pollAnswer.pollAnswerOptionId, one.pollAnswerOptionId),
+  answerPoll: allow('account', ({ pollAnswer: requestedAnswer }, session) => {
+    const { access, message, question } = openPoll(session, requestedAnswer.pollQuestionId, 'answer');
+    const { conversationMessageId } = message;
+    const member = access.chat.members.find(({ userAccountId }) =>
+      matchesId(requestedAnswer.userAccountId, userAccountId),
+    );
+    refuseUnless(member && canAnswerFor(member, access, session), 'You can’t answer for this person');
+    const option = question.pollAnswerOptions.find(({ pollAnswerOptionId }) =>
+      matchesId(requestedAnswer.pollAnswerOptionId, pollAnswerOptionId),
     );
     refuseUnless(option, 'We can’t find this answer');
+
+    const { userAccountId } = member;
     const { pollAnswerOptionId } = option;
-
-    const replaced = (answer: PollAnswer) =>
-      answer.userAccountId === userAccountId &&
-      (answer.pollAnswerOptionId === pollAnswerOptionId ||
-        (!question.allowMultipleAnswers && checked !== false));
-    const others = question.pollAnswers.filter((answer) => !replaced(answer));
-    const isOld = question.pollAnswers.some(
-      (one) => replaced(one) && session.isOlderThan(one.edited, one.answeredById),
-    );
-    if (isOld) return newsOf(question, holder.conversationMessageId);
-
-    const pollAnswerId = world.nextId('pollAnswer');
-    const { pollQuestionId } = question;
-    const answer = { pollAnswerId, pollQuestionId, pollAnswerOptionId, answeredById: userId, userAccountId };
-    const changed: PollQuestion = {
-      ...question,
-      edited: Date.now(),
-      pollAnswers: checked === false ? others : [...others, { ...answer, edited: session.requestedAt }],
+    const isChecked = requestedAnswer.checked !== false;
+    const isReplaced = (answer: PollAnswer) => {
+      const isSameOption = answer.pollAnswerOptionId === pollAnswerOptionId;
+      const isOnlyAnswer = isChecked && !question.allowMultipleAnswers;
+      return answer.userAccountId === userAccountId && (isSameOption || isOnlyAnswer);
     };
-    return publish(access, session, 'answerPoll', changed, holder.conversationMessageId);
+    const replacedAnswers = question.pollAnswers.filter(isReplaced);
+    const isOutdated = replacedAnswers.some(({ edited, answeredById }) =>
+      session.isOlderThan(edited, answeredById),
+    );
+    if (isOutdated) return describePoll(question, conversationMessageId);
+
+    const pollAnswers = question.pollAnswers.filter((answer) => !isReplaced(answer));
+    if (isChecked) {
+      pollAnswers.push({
+        pollAnswerId: session.world.nextId('pollAnswer'),
+        pollQuestionId: question.pollQuestionId,
+        pollAnswerOptionId,
+        answeredById: session.userId,
+        userAccountId,
+        edited: session.requestedAt,
+      });
+    }
+    const changedQuestion = { ...question, edited: Date.now(), pollAnswers };
+    return publishPoll(access, session, 'answerPoll', changedQuestion, conversationMessageId);
   }),
 };
 
-function publish(
+function createPoll(
+  request: HandlerRequest<'savePoll'>['pollQuestion'],
+  { chat }: ChatAccess,
+  { world, userId }: Session,
+): PollQuestion {
+  const { questionText, allowMultipleAnswers, type } = request;
+  const options = request.pollAnswerOptions.filter(({ answerText }) => answerText.trim());
+  const isComplete = !!questionText.trim() && options.length > 1;
+  refuseUnless(isComplete, 'A poll needs a question and at least two answers');
+
+  const pollQuestionId = world.nextId('poll');
+  const now = Date.now();
+  return {
+    pollQuestionId,
+    questionText,
+    allowMultipleAnswers,
+    type,
+    dravoVoucherId: world.clubs.get(chat.club)?.dravoVoucherId ?? 0,
+    created: now,
+    edited: now,
+    createdById: userId,
+    editedById: userId,
+    pollAnswerOptions: options.map(({ answerText, value, linked }, orderIndex) => ({
+      pollAnswerOptionId: world.nextId('pollAnswerOption'),
+      pollQuestionId,
+      orderIndex,
+      answerText,
+      value,
+      linked,
+    })),
+    pollAnswers: [],
+  };
+}
+
+/** People answer for themselves, and for children who are in the conversation. */
+function canAnswerFor(member: ChatMember, { chat }: ChatAccess, { world, userId }: Session): boolean {
+  const { userAccountId } = member;
+  const isOwnChild = !!world.membership(chat.club, userAccountId)?.guardianIds.includes(userId);
+  return isInConversation(member) && (userAccountId === userId || isOwnChild);
+}
+
+/** Stores a new or changed poll, and shows it to everybody in the conversation. */
+function publishPoll(
   access: ChatAccess,
   session: Session,
   method: 'savePoll' | 'answerPoll',
   pollQuestion: PollQuestion,
-  resourceId: number,
+  conversationMessageId: number,
 ): PollNews {
   access.chats.polls.set(pollQuestion.pollQuestionId, pollQuestion);
-  const news = newsOf(pollQuestion, resourceId);
+  const news = describePoll(pollQuestion, conversationMessageId);
   pushToChat(access, session, method, () => news);
   return news;
 }
 
-function newsOf(pollQuestion: PollQuestion, resourceId: number): PollNews {
-  const { pollQuestionId: targetId } = pollQuestion;
-  return { pollQuestion, resourceTag: { targetType: 'POLL_QUESTION', targetId, resourceId } };
+/** Returns a poll together with the message to which it belongs. */
+function describePoll(pollQuestion: PollQuestion, conversationMessageId: number): PollNews {
+  const { pollQuestionId } = pollQuestion;
+  const resourceTag = {
+    targetType: 'POLL_QUESTION',
+    targetId: pollQuestionId,
+    resourceId: conversationMessageId,
+  };
+  return { pollQuestion, resourceTag };
 }

@@ -14,28 +14,33 @@ export function attachedFile(
 ): Pick<Attachment, 'contentType' | 'contentId' | 'sketchData' | 'sessionData'> {
   const { contentType, sketchData, sessionData } = attachment;
   const contentId = Number(attachment.contentId);
-  const wasSent = isSent(contentType, contentId, session);
+  const hasReceivedFile = wasSentTo(session, contentType, contentId);
   // To forward a photo, the app sends only its id, because the server has the rest.
-  if (wasSent && !sketchData && !sessionData) return { contentType, contentId };
+  const isForwarded = hasReceivedFile && !sketchData && !sessionData;
+  if (isForwarded) return { contentType, contentId };
 
-  const own = findAttachedFile(attachment, session);
-  if (own) return { contentType, ...own };
+  const ownFile = findAttachedFile(attachment, session);
+  if (ownFile) return { contentType, ...ownFile };
 
-  refuseUnless(wasSent, 'We can’t find this file');
+  refuseUnless(hasReceivedFile, 'We can’t find this file');
   return { contentType, contentId };
 }
 
-const isSent = (contentType: Attachment['contentType'], contentId: number, { world, userId }: Session) =>
-  chatsOf(world).hasReceivedFile({ contentType, contentId }, userId);
+/** Whether a file was in a message that the person may read. */
+const wasSentTo = (
+  { world, userId }: Session,
+  contentType: Attachment['contentType'],
+  contentId: number,
+): boolean => chatsOf(world).hasReceivedFile({ contentType, contentId }, userId);
 
 /** Opens a picture that was in a message to the person. */
 export const sentPicture = defineRecordAccess(
   'picture',
   ({ world }, id) => chatsOf(world).sketches.get(id),
-  (session, { customPracticeId }) => isSent('CustomPractice', customPracticeId, session),
+  (session, { customPracticeId }) => wasSentTo(session, 'CustomPractice', customPracticeId),
 );
 export const sentDocument = defineRecordAccess(
   'document',
   ({ world }, id) => chatsOf(world).sessions.get(id),
-  (session, { sessionEntityId }) => isSent('SessionEntity', sessionEntityId, session),
+  (session, { sessionEntityId }) => wasSentTo(session, 'SessionEntity', sessionEntityId),
 );

@@ -1,4 +1,4 @@
-/** A conversation of the demo. `Telling` in `demo.ts` turns its lines into messages. */
+/** A conversation of the demo. `ScriptedChat` in `demo.ts` turns its lines into messages. */
 export interface Script {
   /** Missing in one-to-one chats. */
   title?: string;

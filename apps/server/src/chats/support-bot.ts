@@ -7,106 +7,145 @@ import type {
 } from '@common/wire/chats';
 import { runInBackground } from '../background';
 import { allow, type Handlers, refuseUnless, type Session } from '../handlers';
-import { areaState } from '../world';
+import { areaState, type World } from '../world';
 import type { ChatAccess } from './access';
-import { support } from './chats';
+import { findMember, support } from './chats';
 
-interface Intent {
+/** A common question, and the bot’s answer to it. */
+interface CommonQuestion {
   displayName: string;
   /** A question fits if it contains a word of every group. */
-  words: RegExp[];
-  text: string;
-  rich?: BotRichResponse;
+  wordGroups: RegExp[];
+  answer: string;
+  /** Buttons and cards below the answer. */
+  richResponse?: BotRichResponse;
 }
 
-const intents: Intent[] = [
+const commonQuestions: CommonQuestion[] = [
   {
     displayName: 'Invite members',
-    words: [/\b(add|invite|new)\b/i, /\b(members?|players?|people|parents?)\b/i],
-    text: 'You can add members one by one, or send them an invitation.',
-    rich: {
+    wordGroups: [/\b(add|invite|new)\b/i, /\b(members?|players?|people|parents?)\b/i],
+    answer: 'You can add members one by one, or send them an invitation.',
+    richResponse: {
       heading: 'New members',
       buttons: [{ label: 'Show all members', appPath: '/app/contacts' }],
     },
   },
   {
     displayName: 'Add an event',
-    words: [/\b(add|create|new|plan)\b/i, /\b(events?|match(es)?|fixtures?|training)\b/i],
-    text: 'Coaches and administrators add events in the calendar.',
-    rich: {
+    wordGroups: [/\b(add|create|new|plan)\b/i, /\b(events?|match(es)?|fixtures?|training)\b/i],
+    answer: 'Coaches and administrators add events in the calendar.',
+    richResponse: {
       card: [{ title: 'The calendar', text: 'Matches, training and socials', appPath: '/app/events' }],
     },
   },
   {
     displayName: 'Notifications',
-    words: [/\b(notifications?|silent|mute|sound)\b/i, /\b(off|stop|less|on|no|mute|how)\b/i],
-    text: 'Open a chat’s info to mute it. For all others see your notification settings.',
+    wordGroups: [/\b(notifications?|silent|mute|sound)\b/i, /\b(off|stop|less|on|no|mute|how)\b/i],
+    answer: 'Open a chat’s info to mute it. For all others see your notification settings.',
   },
 ];
 
+/** The bot is never completely sure, even if all words fit. */
+const MAX_CONFIDENCE = 0.96;
+
 /** Answers common questions to the support. If there is no fitting answer, the app is told so. */
 export function answerAsBot(
-  { chats, chat }: Pick<ChatAccess, 'chats' | 'chat'>,
+  access: Pick<ChatAccess, 'chats' | 'chat'>,
   { world, userId }: Session,
   question: string,
   { requiredConfidence }: Pick<BotOptions, 'requiredConfidence'>,
 ): void {
-  if (chat.club !== support.club || userId === support.userAccountId) return;
+  const { chat } = access;
+  const isQuestionToSupport = chat.club === support.club && userId !== support.userAccountId;
+  if (!isQuestionToSupport) return;
 
-  const sure = ({ words }: Intent) => words.filter((word) => word.test(question)).length / words.length;
-  const [best] = [...intents].sort((one, other) => sure(other) - sure(one)) as [Intent];
-  const confidence = 0.96 * sure(best);
+  const { commonQuestion, confidence } = findCommonQuestion(question);
   const finding: BotFinding = {
     conversationId: chat.record.conversationId,
     answered: confidence >= requiredConfidence,
     userAccountId: userId,
-    ...(confidence && {
-      queryResult: { intentDetectionConfidence: confidence, intent: { displayName: best.displayName } },
-    }),
   };
+  if (confidence) {
+    const { displayName } = commonQuestion;
+    finding.queryResult = { intentDetectionConfidence: confidence, intent: { displayName } };
+  }
   // The app has to get the reply to its request first, and the bot’s message afterwards.
   setImmediate(() =>
     runInBackground(() => {
       if (finding.answered) {
-        const card = best.rich ? ` <!-- ${JSON.stringify(best.rich)} -->` : '';
-        const message = `${best.text}${card} <!-- confidence: ${confidence} -->`;
-        // Mark the question as read, so that support staff don’t have to look at it.
-        const bot = chat.members.find(({ userAccountId }) => userAccountId === support.userAccountId);
-        if (bot) {
-          chats.markAsViewed(chat, bot, chat.messages.at(-1)?.conversationMessageId ?? 0);
-        }
-        const sent = chats.addMessage(chat, { userAccountId: support.userAccountId, message });
-        const members = chat.members.map(({ userAccountId }) => userAccountId);
-        for (const id of members) {
-          world.push('sendMessage', chat.club, chats.showMessage(chat, sent, id), [id]);
-        }
+        postBotAnswer(access, world, commonQuestion, confidence);
       }
       world.push('supportBot', chat.club, finding, [userId]);
     }),
   );
 }
 
+/** Finds the common question that fits best, and how sure the bot is about it, from 0 to 1. */
+function findCommonQuestion(question: string): { commonQuestion: CommonQuestion; confidence: number } {
+  const candidates = commonQuestions.map((commonQuestion) => {
+    const { wordGroups } = commonQuestion;
+    const fittingGroups = wordGroups.filter((words) => words.test(question));
+    const confidence = MAX_CONFIDENCE * (fittingGroups.length / wordGroups.length);
+    return { commonQuestion, confidence };
+  });
+  candidates.sort((one, other) => other.confidence - one.confidence);
+  return candidates[0]!;
+}
+
+function postBotAnswer(
+  { chats, chat }: Pick<ChatAccess, 'chats' | 'chat'>,
+  world: World,
+  { answer, richResponse }: CommonQuestion,
+  confidence: number,
+): void {
+  // Mark the question as read, so that support staff don’t have to look at it.
+  const supportMember = findMember(chat, support.userAccountId);
+  const lastMessage = chat.messages.at(-1);
+  if (supportMember && lastMessage) {
+    chats.markAsViewed(chat, supportMember, lastMessage.conversationMessageId);
+  }
+
+  // The app reads the buttons and the confidence from comments in the message.
+  const buttons = richResponse ? ` <!-- ${JSON.stringify(richResponse)} -->` : '';
+  const botMessage = chats.addMessage(chat, {
+    userAccountId: support.userAccountId,
+    message: `${answer}${buttons} <!-- confidence: ${confidence} -->`,
+  });
+  for (const { userAccountId } of chat.members) {
+    const shownMessage = chats.showMessage(chat, botMessage, userAccountId);
+    world.push('sendMessage', chat.club, shownMessage, [userAccountId]);
+  }
+}
+
+/** The conversations of support staff with the assistant, by thread id. */
 const threadsOf = areaState(() => new Map<string, AssistantMessage[]>());
 
 export const assistantHandlers: Handlers<ChatsMethods> = {
   askAssistant: allow('account', ({ text, instructions, threadId }, { world, user }) => {
     refuseUnless(user.isSupportUser, 'Only support staff may try the assistant');
     const threads = threadsOf(world);
-    const thread_id =
-      threadId && threads.has(threadId) ? threadId : `thread_${world.nextId('assistantThread')}`;
-    const say = (role: string, value: string) => ({
+    const isKnownThread = !!threadId && threads.has(threadId);
+    const currentThreadId = isKnownThread ? threadId : `thread_${world.nextId('assistantThread')}`;
+    const createMessage = (role: string, value: string): AssistantMessage => ({
       role,
       content: [{ type: 'text', text: { value } }],
-      thread_id,
+      thread_id: currentThreadId,
     });
-    const name = /user (.+)\.$/.exec(instructions)?.[1] ?? '';
-    const answer = intents.find(({ words }) => words.every((word) => word.test(text)))?.text;
+
+    const fittingQuestion = commonQuestions.find(({ wordGroups }) =>
+      wordGroups.every((words) => words.test(text)),
+    );
+    const answer = fittingQuestion?.answer ?? 'a colleague will look into this.';
+    const personName = /user (.+)\.$/.exec(instructions)?.[1];
+    const greeting = personName ? `${personName}, ` : '';
+    // The latest message comes first.
     const messages = [
-      say('assistant', `${name ? `${name}, ` : ''}${answer ?? 'a colleague will look into this.'}`),
-      say('user', text),
-      ...(threads.get(thread_id) ?? []),
+      createMessage('assistant', `${greeting}${answer}`),
+      createMessage('user', text),
+      ...(threads.get(currentThreadId) ?? []),
     ];
-    threads.set(thread_id, messages);
+    threads.set(currentThreadId, messages);
     return { messages };
   }),
 };
