@@ -10,14 +10,14 @@ export async function rememberLogin(context: BrowserContext, world: World, name:
     lastClubCode: club || (world.clubsOf(userAccountId)[0]?.club ?? ''),
     noPushTokens: true,
   };
-  return context.addInitScript((kept) => {
+  return context.addInitScript((storedValues) => {
     if (!location.protocol.startsWith('http')) return;
     // Windows that show a PDF have no session storage.
     const session = window.sessionStorage as Storage | null;
     // Only sign in when the test begins. Otherwise, a person who logs out would be signed in again.
     if (!session || session.getItem('journey')) return;
     session.setItem('journey', 'started');
-    for (const [key, value] of Object.entries(kept)) {
+    for (const [key, value] of Object.entries(storedValues)) {
       localStorage.setItem(`brivel.${key}`, String(value));
     }
   }, details);
@@ -36,14 +36,19 @@ export async function requestLoginCode(page: Page, email: string, remember = tru
   await expect(page.getByLabel('Character 1')).toBeFocused();
 }
 
-/** The path of the login link in the last email to this address. */
+/** Returns the path of the login link in the last email to this address. */
 export function lastLoginLink({ world }: { world: World }, email: string): string {
-  const letter = world.outbox.letters.filter(({ to }) => to === email).at(-1);
-  return /\/welcome\/login\/otc\/\S+/.exec(letter?.text ?? '')?.[0] ?? 'no link';
+  const [link = 'no link'] = /\/welcome\/login\/otc\/\S+/.exec(lastLetterText(world, email)) ?? [];
+  return link;
 }
 
-/** The login code in the last email to this address. */
+/** Returns the login code in the last email to this address. */
 export function lastLoginCode({ world }: { world: World }, email: string): string {
-  const letter = world.outbox.letters.filter(({ to }) => to === email).at(-1);
-  return /\d{5,8}/.exec(letter?.text ?? '')?.[0] ?? 'no code';
+  const [code = 'no code'] = /\d{5,8}/.exec(lastLetterText(world, email)) ?? [];
+  return code;
+}
+
+function lastLetterText(world: World, email: string): string {
+  const lettersToEmail = world.outbox.letters.filter(({ to }) => to === email);
+  return lettersToEmail.at(-1)?.text ?? '';
 }

@@ -1,120 +1,198 @@
 // A lint rule for the server. Only a door may turn an id from a request into a record, because it checks the person's
 // rights (see docs/architecture.md). The rule finds code that converts such an id into a number or text, that searches
 // all stored records for it, or that changes a record which was only opened with the right 'see'.
-const loose = ['Number', 'String', 'parseInt', 'parseFloat', 'BigInt'];
-const changes = ['push', 'unshift', 'pop', 'shift', 'splice', 'sort', 'reverse', 'fill'];
-const orders = ['filter', 'sort', 'toSorted', 'slice', 'reverse', 'toReversed'];
-const looks = ['find', 'findIndex', 'findLast', 'filter', 'some', 'every', 'flatMap', 'map', 'forEach'];
 
-const narrow = 'Narrow this to what the person may see before you look for what they named, or use a door.';
+/** Functions that convert an id into a number or text. */
+const CONVERTERS = ['Number', 'String', 'parseInt', 'parseFloat', 'BigInt'];
+const TEXT_METHODS = ['toString', 'valueOf', 'join'];
+/** Methods that change a list. */
+const CHANGING_METHODS = ['push', 'unshift', 'pop', 'shift', 'splice', 'sort', 'reverse', 'fill'];
+/** Methods that return a list of the same records, so the result may still contain all of them. */
+const LIST_METHODS = ['filter', 'sort', 'toSorted', 'slice', 'reverse', 'toReversed'];
+/** Methods with which code can look for a record. */
+const SEARCH_METHODS = [
+  'find',
+  'findIndex',
+  'findLast',
+  'filter',
+  'some',
+  'every',
+  'flatMap',
+  'map',
+  'forEach',
+];
+const ID_COMPARISONS = ['matchesId', 'matchesAnyId'];
+
+const CONVERSION_MESSAGE = 'Only a door makes a number of an id in a request.';
+const CHANGE_MESSAGE = 'This was opened to be seen. Name the right to change it.';
+const SEARCH_MESSAGE =
+  'Narrow this to what the person may see before you look for what they named, or use a door.';
+
 /** TypeScript's internal flag for readonly fields of a mapped type. */
 const READONLY = 8;
 
 export default {
   create(context) {
     const { sourceCode } = context;
-    const services = sourceCode.parserServices;
-    const checker = services.program.getTypeChecker();
+    const { parserServices } = sourceCode;
+    const checker = parserServices.program.getTypeChecker();
+    const typeOf = (node) => parserServices.getTypeAtLocation(node);
 
-    const isNamed = (node) => names(services.getTypeAtLocation(node));
-    const names = (type) =>
-      type.isUnionOrIntersection()
-        ? type.types.some(names)
-        : type.symbol?.name === 'UntrustedId' ||
-          (checker.isArrayType(type) && checker.getTypeArguments(type).some(names));
-    const check = (node, value) => {
-      if (isNamed(value))
-        context.report({ node, message: 'Only a door makes a number of an id in a request.' });
-    };
+    /** Whether a value is an id from a request, or a list of them. */
+    function isUntrustedId(type) {
+      if (type.isUnionOrIntersection()) return type.types.some(isUntrustedId);
+      if (type.symbol?.name === 'UntrustedId') return true;
+      return checker.isArrayType(type) && checker.getTypeArguments(type).some(isUntrustedId);
+    }
+
+    function checkConversion(node, value) {
+      if (isUntrustedId(typeOf(value))) {
+        context.report({ node, message: CONVERSION_MESSAGE });
+      }
+    }
 
     /** Whether a record was opened with the right 'see'. All fields of such a record are readonly. */
-    const isSeen = (node) => {
-      const fields = node ? checker.getPropertiesOfType(services.getTypeAtLocation(node)) : [];
+    function isOpenedToBeSeen(node) {
+      const fields = node ? checker.getPropertiesOfType(typeOf(node)) : [];
       return fields.length > 0 && fields.every(({ links }) => links?.checkFlags & READONLY);
-    };
+    }
 
     /** If the node is the name of a constant, returns the expression that the constant stands for. */
-    const meant = (node) => {
+    function resolveConstant(node) {
       if (node.type !== 'Identifier') return node;
+
       let scope = sourceCode.getScope(node);
-      while (scope && !scope.set.has(node.name)) scope = scope.upper;
+      while (scope && !scope.set.has(node.name)) {
+        scope = scope.upper;
+      }
       const [definition] = scope?.set.get(node.name)?.defs ?? [];
-      const { id, init } = definition?.type === 'Variable' ? definition.node : {};
+      if (definition?.type !== 'Variable') return node;
+
+      const { id, init } = definition.node;
       return id?.type === 'Identifier' && init ? init : node;
-    };
-    /** Whether an expression contains all values of a map. Such a list was never reduced to what the person may see. */
-    const isAll = (node) => {
-      const { type, elements, callee, arguments: given } = meant(node);
-      if (type === 'ArrayExpression')
-        return elements.some((one) => one?.type === 'SpreadElement' && isOfMap(one.argument));
-      if (type !== 'CallExpression') return false;
+    }
+
+    /** Whether a list contains all values of a map. Such a list was never reduced to what the person may see. */
+    function containsAllRecords(node) {
+      const expression = resolveConstant(node);
+      if (expression.type === 'ArrayExpression') {
+        return expression.elements.some(
+          (element) => element?.type === 'SpreadElement' && isMap(element.argument),
+        );
+      }
+      if (expression.type !== 'CallExpression') return false;
+
+      const { callee, arguments: args } = expression;
       const { object, property } = callee;
-      if (object?.name === 'Array') return isOfMap(given[0]);
-      if (orders.includes(property?.name)) return isAll(object) && !given.some(knowsWhoAsks);
-      const made = meant(callee);
-      return made.type === 'ArrowFunctionExpression' && isAll(made.body);
-    };
+      if (object?.name === 'Array') return isMap(args[0]);
+      if (LIST_METHODS.includes(property?.name)) {
+        const isReduced = args.some(dependsOnPerson);
+        return !isReduced && containsAllRecords(object);
+      }
+      const calledFunction = resolveConstant(callee);
+      return calledFunction.type === 'ArrowFunctionExpression' && containsAllRecords(calledFunction.body);
+    }
+
     /**
      * Whether a condition depends on the person who sends the request. If it only depends on the record, it gives
      * everybody the same result and protects nothing.
      */
-    const knowsWhoAsks = (node) => {
-      const made = meant(node);
-      if (!made.type.includes('Function')) return made.type === 'CallExpression';
-      return sourceCode
-        .getScope(made)
-        .through.some(({ resolved }) => resolved && !['module', 'global'].includes(resolved.scope.type));
-    };
-    const isOfMap = (node) => /^Map(Iterator)?$/.test(services.getTypeAtLocation(node).symbol?.name);
+    function dependsOnPerson(condition) {
+      const expression = resolveConstant(condition);
+      const isFunction = expression.type.includes('Function');
+      if (!isFunction) return expression.type === 'CallExpression';
+
+      const outerNames = sourceCode.getScope(expression).through;
+      return outerNames.some(
+        ({ resolved }) => resolved && !['module', 'global'].includes(resolved.scope.type),
+      );
+    }
+
+    function isMap(node) {
+      return /^Map(Iterator)?$/.test(typeOf(node).symbol?.name);
+    }
 
     /**
-     * Whether the code compares ids from a request, directly or in a function that it calls. `calls` is the number of
+     * Whether the code compares ids from a request, directly or in a function that it calls. `maxCalls` is the number of
      * nested calls to follow.
      */
-    const picks = (node, calls = Infinity, seen = new Set()) => {
-      if (seen.has(node)) return false;
-      seen.add(node);
-      if (node.type === 'Identifier') {
-        if (['matchesId', 'matchesAnyId'].includes(node.name)) return true;
-        const made = meant(node);
-        const isPredicate =
-          made.type === 'ArrowFunctionExpression' ||
-          (made.type === 'CallExpression' && made.callee.name === 'matchesAnyId');
-        return made !== node && isPredicate && calls > 0 && picks(made, calls - 1, seen);
+    function comparesIds(node, maxCalls = Infinity, checkedNodes = new Set()) {
+      if (checkedNodes.has(node)) return false;
+      checkedNodes.add(node);
+
+      if (node.type !== 'Identifier') {
+        const children = sourceCode.visitorKeys[node.type].flatMap((key) => node[key]);
+        return children.some((child) => child && comparesIds(child, maxCalls, checkedNodes));
       }
-      return sourceCode.visitorKeys[node.type].some((key) =>
-        [node[key]].flat().some((child) => child && picks(child, calls, seen)),
-      );
-    };
+      if (ID_COMPARISONS.includes(node.name)) return true;
+
+      const expression = resolveConstant(node);
+      const isPredicate =
+        expression.type === 'ArrowFunctionExpression' ||
+        (expression.type === 'CallExpression' && expression.callee.name === 'matchesAnyId');
+      const canFollow = expression !== node && isPredicate && maxCalls > 0;
+      return canFollow && comparesIds(expression, maxCalls - 1, checkedNodes);
+    }
+
+    function checkMethodCall(node) {
+      const { callee, arguments: args } = node;
+      const { object, property } = callee;
+      const isAssignment = object.name === 'Object' && property.name === 'assign';
+      if (isAssignment && isOpenedToBeSeen(args[0])) {
+        context.report({ node, message: CHANGE_MESSAGE });
+      }
+      const convertsList = args.some(({ name }) => CONVERTERS.includes(name));
+      if (TEXT_METHODS.includes(property.name) || convertsList) {
+        checkConversion(node, object);
+      }
+      if (CHANGING_METHODS.includes(property.name) && isOpenedToBeSeen(object.object)) {
+        context.report({ node, message: CHANGE_MESSAGE });
+      }
+      const searchesAllRecords = containsAllRecords(object) || (property.name === 'forEach' && isMap(object));
+      if (
+        SEARCH_METHODS.includes(property.name) &&
+        searchesAllRecords &&
+        args.some((arg) => comparesIds(arg))
+      ) {
+        context.report({ node: property, message: SEARCH_MESSAGE });
+      }
+    }
 
     return {
-      UnaryExpression: (node) => ['+', '-', '~'].includes(node.operator) && check(node, node.argument),
-      TemplateLiteral: (node) => node.expressions.forEach((one) => check(one, one)),
-      BinaryExpression: (node) =>
-        node.operator === '+' && [node.left, node.right].forEach((one) => check(one, one)),
-      TSAsExpression: (node) => !isNamed(node) && check(node, node.expression),
+      UnaryExpression(node) {
+        if (['+', '-', '~'].includes(node.operator)) {
+          checkConversion(node, node.argument);
+        }
+      },
+      TemplateLiteral(node) {
+        node.expressions.forEach((expression) => checkConversion(expression, expression));
+      },
+      BinaryExpression(node) {
+        if (node.operator === '+') {
+          checkConversion(node.left, node.left);
+          checkConversion(node.right, node.right);
+        }
+      },
+      TSAsExpression(node) {
+        if (!isUntrustedId(typeOf(node))) {
+          checkConversion(node, node.expression);
+        }
+      },
       CallExpression(node) {
-        const { callee, arguments: given } = node;
-        if (loose.includes(callee.name) || callee.object?.name === 'JSON')
-          given.forEach((one) => check(node, one));
-        if (callee.type !== 'MemberExpression') return;
-        const { object, property } = callee;
-        if (object.name === 'Object' && property.name === 'assign' && isSeen(given[0])) {
-          context.report({ node, message: 'This was opened to be seen. Name the right to change it.' });
+        const { callee, arguments: args } = node;
+        const isConversion = CONVERTERS.includes(callee.name) || callee.object?.name === 'JSON';
+        if (isConversion) {
+          args.forEach((arg) => checkConversion(node, arg));
         }
-        const isText = ['toString', 'valueOf', 'join'].includes(property.name);
-        if (isText || given.some(({ name }) => loose.includes(name))) check(node, object);
-        if (changes.includes(property.name) && isSeen(object.object)) {
-          context.report({ node, message: 'This was opened to be seen. Name the right to change it.' });
-        }
-        const isWhole = isAll(object) || (property.name === 'forEach' && isOfMap(object));
-        if (looks.includes(property.name) && isWhole && given.some((one) => picks(one))) {
-          context.report({ node: property, message: narrow });
+        if (callee.type === 'MemberExpression') {
+          checkMethodCall(node);
         }
       },
       ForOfStatement({ right, body }) {
-        if ((isOfMap(right) || isAll(right)) && picks(body, 1))
-          context.report({ node: right, message: narrow });
+        const goesThroughAllRecords = isMap(right) || containsAllRecords(right);
+        if (goesThroughAllRecords && comparesIds(body, 1)) {
+          context.report({ node: right, message: SEARCH_MESSAGE });
+        }
       },
     };
   },

@@ -12,17 +12,20 @@ import { rememberLogin } from '../e2e/sign-in';
 import config from '../playwright.config';
 import { benchChats } from './bench/chats';
 import { benchEvents } from './bench/events';
+import { median } from './bench/median';
 import { benchMembers } from './bench/members';
 import { benchPosts } from './bench/posts';
 import { benchSearch } from './bench/search';
 import { benchPublishing, benchVisit } from './bench/site';
-import { benchSlowPhone, median, waitUntilDataIsStored } from './bench/slow-phone';
+import { benchSlowPhone, waitUntilDataIsStored } from './bench/slow-phone';
 import { benchStore } from './bench/store';
 import { warmUp } from './bench/warm-up';
 
 declare global {
   interface Window {
-    longest: number;
+    /** The duration of the longest task so far, in milliseconds. */
+    longestTask: number;
+    /** The time at which people could use the page, in milliseconds after its start. */
     usable: number;
   }
 }
@@ -34,47 +37,51 @@ const browser = await chromium.launch(config.use?.launchOptions);
 const phone = { ...config.use?.contextOptions, ...config.projects?.[0]?.use, baseURL: server.url };
 
 /** Runs only the named measurements: npm run bench -- media members */
-const asked = process.argv.slice(2);
-type Aim = [what: string, unit: string, aim: number];
+const requestedNames = process.argv.slice(2);
+
+/** What a measurement returns, and the value that it should stay below. */
+type Aim = [description: string, unit: string, limit: number];
 
 /**
  * Runs a measurement and prints its results in a row. If it fails, the row contains the error, and the next measurement
  * starts.
  */
-async function measure(name: string, aims: Aim[], work: () => Promise<number[]>): Promise<void> {
-  if (asked.length && !asked.includes(name)) return;
-  const inWords = (value: number, unit: string) =>
-    `${value < 10 ? value.toFixed(1) : Math.round(value)} ${unit}`;
-  const print = (what: string, measured: string, aim: string) =>
-    console.log(`${what.padEnd(60)}${measured.padStart(10)}   ${aim}`);
+async function measure(name: string, aims: Aim[], runMeasurement: () => Promise<number[]>): Promise<void> {
+  const isRequested = !requestedNames.length || requestedNames.includes(name);
+  if (!isRequested) return;
   try {
-    const values = await work();
-    aims.forEach(([what, unit, aim], index) => {
-      const value = values[index] ?? NaN;
-      print(what, inWords(value, unit), `under ${aim} ${unit}${value < aim ? '' : '   MISSED'}`);
-    });
+    const values = await runMeasurement();
+    aims.forEach((aim, index) => printResult(aim, values[index] ?? NaN));
   } catch (error) {
     process.exitCode = 1;
-    const [reason] = String(error).split('\n');
-    for (const [what] of aims) {
-      print(what, 'failed', reason ?? '');
-    }
+    const [reason = ''] = String(error).split('\n');
+    aims.forEach(([description]) => printRow(description, 'failed', reason));
   }
 }
 
-/** Runs `work` on a new device. If `who` is given, this person is signed in. */
+function printResult([description, unit, limit]: Aim, value: number): void {
+  const roundedValue = value < 10 ? value.toFixed(1) : Math.round(value);
+  const warning = value < limit ? '' : '   MISSED';
+  printRow(description, `${roundedValue} ${unit}`, `under ${limit} ${unit}${warning}`);
+}
+
+function printRow(description: string, result: string, remark: string): void {
+  console.log(`${description.padEnd(60)}${result.padStart(10)}   ${remark}`);
+}
+
+/** Runs a measurement on a new device. If a person is named, they are signed in. */
 async function withDevice<T>(
-  who: string,
-  work: (context: BrowserContext) => Promise<T>,
-  kind = phone,
+  personName: string,
+  runMeasurement: (context: BrowserContext) => Promise<T>,
+  device = phone,
 ): Promise<T> {
-  const context = await browser.newContext(kind);
+  const context = await browser.newContext(device);
   try {
-    if (who) {
-      await rememberLogin(context, server.world, who, 'saltmarsh');
+    if (personName) {
+      await rememberLogin(context, server.world, personName, 'saltmarsh');
       await context.addInitScript(watchPage, clubName);
     }
-    return await work(context);
+    return await runMeasurement(context);
   } finally {
     await context.close();
   }
@@ -100,10 +107,10 @@ try {
     },
   );
   await measure('download', [['first download, compressed', 'kB', 350]], async () => [
-    await withDevice('', firstDownload),
+    await withDevice('', measureFirstDownload),
   ]);
   await measure('reload', [['reload until home is usable', 'ms', 1000]], async () => [
-    await withDevice(administrator, reloading),
+    await withDevice(administrator, measureReload),
   ]);
   await measure(
     'search',
@@ -141,7 +148,7 @@ try {
     ],
     async () => {
       const events = await withDevice(administrator, benchEvents);
-      return [events.late, events.longest];
+      return [events.lateFramesPercent, events.longestTask];
     },
   );
   await measure(
@@ -192,10 +199,11 @@ try {
       ['reading 10,000 members, to the browser alone', 'times', 4],
     ],
     async () => {
-      const { alone, ...store } = await benchStore(browser);
+      const { browserOnly, ...store } = await benchStore(browser);
       const figures = ['oneRowChanged', 'writeAll', 'loadAll'] as const;
-      console.log(`The browser alone: ${figures.map((name) => alone[name].toFixed(1)).join(', ')} ms`);
-      return figures.map((name) => store[name] / alone[name]);
+      const browserTimes = figures.map((name) => browserOnly[name].toFixed(1));
+      console.log(`The browser alone: ${browserTimes.join(', ')} ms`);
+      return figures.map((name) => store[name] / browserOnly[name]);
     },
   );
   await measure(
@@ -206,7 +214,7 @@ try {
       ['longest task while 50 changed events sync', 'ms', 50],
     ],
     async () => {
-      const longest = await longestTasks();
+      const longest = await measureSync();
       return [longest.members, longest.events, longest.changes];
     },
   );
@@ -217,7 +225,7 @@ try {
       ['longest task while 200 MB are uploaded', 'ms', 50],
     ],
     async () => {
-      const media = await withDevice(administrator, longestTasksOfMedia);
+      const media = await withDevice(administrator, measureMedia);
       return [media.scrolling, media.uploading];
     },
   );
@@ -226,7 +234,8 @@ try {
   server.close();
 }
 
-async function reloading(context: BrowserContext): Promise<number> {
+/** Returns the time in milliseconds until people can use the home page again after a reload. */
+async function measureReload(context: BrowserContext): Promise<number> {
   const page = await context.newPage();
   await page.goto('/app/dashboard');
   await waitUntilDataIsStored(page);
@@ -244,188 +253,219 @@ async function reloading(context: BrowserContext): Promise<number> {
  * This function runs in the page from its start. It records the longest task, and the time at which people can use the
  * home page.
  */
-function watchPage(club: string) {
-  window.longest = 0;
+function watchPage(expectedText: string) {
+  window.longestTask = 0;
   new PerformanceObserver((list) => {
     for (const { duration } of list.getEntries()) {
-      window.longest = Math.max(window.longest, duration);
+      window.longestTask = Math.max(window.longestTask, duration);
     }
   }).observe({ type: 'longtask' });
   setInterval(() => {
-    if (!document.querySelector('ion-tab-button') || document.querySelector('ion-skeleton-text')) return;
+    const hasTabs = !!document.querySelector('ion-tab-button');
+    const isLoading = !!document.querySelector('ion-skeleton-text');
+    if (window.usable || !hasTabs || isLoading) return;
     // Check the text last, because reading `innerText` makes the browser lay out the whole page.
-    if (window.usable || !document.body.innerText.includes(club)) return;
+    if (!document.body.innerText.includes(expectedText)) return;
     window.usable = performance.now();
     console.debug('usable');
   }, 10);
 }
 
 /**
- * The size in kB of everything that a visitor has to download before they can use the first page. Pictures and fonts
- * aren't included.
+ * Returns the size in kB of everything that a visitor has to download before they can use the first page. Pictures and
+ * fonts aren't included.
  */
-async function firstDownload(context: BrowserContext): Promise<number> {
+async function measureFirstDownload(context: BrowserContext): Promise<number> {
   const page = await context.newPage();
-  await page.addInitScript(() => {
-    const timer = setInterval(() => {
-      const buttons = [...document.querySelectorAll<HTMLElement>('ion-button')];
-      if (!buttons.some((button) => button.offsetHeight && button.textContent?.includes('Log in'))) return;
-      clearInterval(timer);
-      window.usable = performance.now();
-    }, 4);
-  });
+  await page.addInitScript(watchWelcomePage);
   await page.goto('/');
   await page.waitForFunction(() => window.usable);
-  const size = await page.evaluate(() => {
-    const entries = [
-      ...performance.getEntriesByType('navigation'),
-      ...performance.getEntriesByType('resource'),
-    ]
-      .map((entry) => entry as PerformanceResourceTiming)
-      .filter(
-        ({ name, startTime }) => startTime < window.usable && !/\.(woff2|svg|webp|png|jpg)$/.test(name),
-      );
-    // A preloaded file is listed again when it is imported from the cache. Count each file once.
-    const sizes = new Map(entries.map(({ name, encodedBodySize }) => [name, encodedBodySize]));
-    return [...sizes.values()].reduce((sum, bytes) => sum + bytes, 0);
-  });
-  return size / 1000;
+  const bytes = await page.evaluate(downloadedBytesUntilUsable);
+  return bytes / 1000;
+}
+
+/** Records the time at which visitors see the button "Log in". This function runs in the page from its start. */
+function watchWelcomePage(): void {
+  const timer = setInterval(() => {
+    const buttons = [...document.querySelectorAll<HTMLElement>('ion-button')];
+    const isReady = buttons.some((button) => button.offsetHeight && button.textContent?.includes('Log in'));
+    if (isReady) {
+      clearInterval(timer);
+      window.usable = performance.now();
+    }
+  }, 4);
+}
+
+/** This function runs in the page. */
+function downloadedBytesUntilUsable(): number {
+  const downloads = [
+    ...performance.getEntriesByType('navigation'),
+    ...performance.getEntriesByType('resource'),
+  ] as PerformanceResourceTiming[];
+  const neededFiles = downloads.filter(
+    ({ name, startTime }) => startTime < window.usable && !/\.(woff2|svg|webp|png|jpg)$/.test(name),
+  );
+  // A preloaded file is listed again when it is imported from the cache. Count each file once.
+  const sizesByName = new Map(neededFiles.map(({ name, encodedBodySize }) => [name, encodedBodySize]));
+  return [...sizesByName.values()].reduce((sum, bytes) => sum + bytes, 0);
 }
 
 /**
  * Measures the longest tasks while the app synchronises members and events. The data only arrives after the page has
- * finished loading, so that no other work is included. Playwright disconnects from the browser during this time,
- * because passing on such long messages would slow it down.
+ * finished loading, so that no other work is included.
  */
-async function longestTasks() {
-  const { executablePath = '', args = [] } = config.use?.launchOptions ?? {};
-  const folder = mkdtempSync(join(tmpdir(), 'bench-'));
-  const alone = [
-    '--headless=new',
-    '--window-size=500,900',
-    '--no-sandbox',
-    '--remote-debugging-port=0',
-    `--user-data-dir=${folder}`,
-  ];
-  const browser = spawn(executablePath, [...args, ...alone], {
-    stdio: ['ignore', 'ignore', 'pipe'],
-    detached: true,
-  });
+async function measureSync(): Promise<{ members: number; events: number; changes: number }> {
+  const profileFolder = mkdtempSync(join(tmpdir(), 'bench-'));
+  const browserProcess = startBrowser(profileFolder);
   try {
-    const address = await listening(browser.stderr);
-    const watch = async <T>(look: (page: Page) => Promise<T>) => {
-      const connection = await chromium.connectOverCDP(address);
-      const context = connection.contexts()[0] as BrowserContext;
-      const answer = await look(context.pages()[0] ?? (await context.newPage()));
-      await connection.close();
-      return answer;
-    };
-    /** Delays the server's reply until the page is idle, and returns the longest task after the reply has arrived. */
-    const whileSyncing = async (
-      method: 'syncAddressBook' | 'syncEvents',
-      start: (page: Page) => Promise<unknown>,
-    ) => {
-      const before = server.received(method).length;
-      server.trouble(method, { delay: 6000 });
-      await watch(async (page) => {
-        await start(page);
-        await expect.poll(() => server.received(method).length, { timeout: 60_000 }).toBeGreaterThan(before);
-        await page.waitForTimeout(3000);
-        await page.evaluate(() => (window.longest = 0));
-      });
-      await new Promise((later) => setTimeout(later, 9000));
-      return watch((page) => page.evaluate(() => window.longest));
-    };
-
-    const members = await whileSyncing('syncAddressBook', async (page) => {
-      await rememberLogin(page.context(), server.world, administrator, 'saltmarsh');
-      await page.context().addInitScript(watchPage, clubName);
-      await page.goto(`${server.url}/app/dashboard`);
-    });
-    const events = await whileSyncing('syncEvents', async (page) => {
-      // Delete all stored data, as if the person had never opened the club.
-      await page.context().addInitScript(watchPage, clubName);
-      await page.goto(`${server.url}/resume`);
-      await page.evaluate(async () => {
-        for (const { name = '' } of await indexedDB.databases()) {
-          indexedDB.deleteDatabase(name);
-        }
-      });
-      await page.goto(`${server.url}/app/dashboard`);
-    });
-    const changes = await whileSyncing('syncEvents', async (page) => {
-      const { events: known } = calendarOf(server.world, 'saltmarsh');
-      for (const event of [...known.values()].slice(-50)) {
-        known.set(event.eventFixtureId, { ...event, kit: 'Bibs', editedDate: Date.now() });
-      }
-      for (const tab of ['club', 'dashboard']) {
-        await page.locator(`#tab-button-${tab}`).click();
-        await page.waitForTimeout(1000);
-      }
-    });
+    const browserUrl = await readBrowserUrl(browserProcess.stderr);
+    const members = await longestTaskWhileSyncing(browserUrl, 'syncAddressBook', signInAndOpenHome);
+    const events = await longestTaskWhileSyncing(browserUrl, 'syncEvents', openHomeWithoutStoredData);
+    const changes = await longestTaskWhileSyncing(browserUrl, 'syncEvents', changeEventsAndOpenTabs);
     return { members, events, changes };
   } finally {
     // Also end the browser's child processes. They would otherwise write new files into the folder while it is being
     // deleted.
-    if (browser.pid) {
-      process.kill(-browser.pid, 'SIGKILL');
+    if (browserProcess.pid) {
+      process.kill(-browserProcess.pid, 'SIGKILL');
     }
-    await once(browser, 'exit');
-    rmSync(folder, { recursive: true, force: true, maxRetries: 9, retryDelay: 300 });
+    await once(browserProcess, 'exit');
+    rmSync(profileFolder, { recursive: true, force: true, maxRetries: 9, retryDelay: 300 });
+  }
+}
+
+/** Starts a browser without Playwright, which can connect to it and disconnect again. */
+function startBrowser(profileFolder: string) {
+  const { executablePath = '', args = [] } = config.use?.launchOptions ?? {};
+  const ownArgs = [
+    '--headless=new',
+    '--window-size=500,900',
+    '--no-sandbox',
+    '--remote-debugging-port=0',
+    `--user-data-dir=${profileFolder}`,
+  ];
+  return spawn(executablePath, [...args, ...ownArgs], {
+    stdio: ['ignore', 'ignore', 'pipe'],
+    detached: true,
+  });
+}
+
+/** Waits until the browser has printed the URL at which Playwright can connect to it, and returns this URL. */
+async function readBrowserUrl(browserOutput: Readable): Promise<string> {
+  let text = '';
+  for await (const part of browserOutput) {
+    text += part;
+    const [, url] = /listening on (ws:\S+)/.exec(text) ?? [];
+    if (url) return url;
+  }
+  throw new Error(text);
+}
+
+/**
+ * Delays the server's reply until the page is idle, and returns the longest task after the reply has arrived. Playwright
+ * disconnects from the browser during this time, because passing on such long messages would slow it down.
+ */
+async function longestTaskWhileSyncing(
+  browserUrl: string,
+  method: 'syncAddressBook' | 'syncEvents',
+  startSync: (page: Page) => Promise<void>,
+): Promise<number> {
+  const previousRequests = server.received(method).length;
+  server.trouble(method, { delay: 6000 });
+  await withConnection(browserUrl, async (page) => {
+    await startSync(page);
+    await expect
+      .poll(() => server.received(method).length, { timeout: 60_000 })
+      .toBeGreaterThan(previousRequests);
+    await page.waitForTimeout(3000);
+    await page.evaluate(() => (window.longestTask = 0));
+  });
+  await new Promise((resolve) => setTimeout(resolve, 9000));
+  return withConnection(browserUrl, (page) => page.evaluate(() => window.longestTask));
+}
+
+/** Connects Playwright to a running browser only for a short time. */
+async function withConnection<T>(browserUrl: string, work: (page: Page) => Promise<T>): Promise<T> {
+  const connection = await chromium.connectOverCDP(browserUrl);
+  const context = connection.contexts()[0] as BrowserContext;
+  const result = await work(context.pages()[0] ?? (await context.newPage()));
+  await connection.close();
+  return result;
+}
+
+async function signInAndOpenHome(page: Page): Promise<void> {
+  await rememberLogin(page.context(), server.world, administrator, 'saltmarsh');
+  await page.context().addInitScript(watchPage, clubName);
+  await page.goto(`${server.url}/app/dashboard`);
+}
+
+/** Deletes all stored data, as if the person had never opened the club. */
+async function openHomeWithoutStoredData(page: Page): Promise<void> {
+  await page.context().addInitScript(watchPage, clubName);
+  await page.goto(`${server.url}/resume`);
+  await page.evaluate(async () => {
+    for (const { name = '' } of await indexedDB.databases()) {
+      indexedDB.deleteDatabase(name);
+    }
+  });
+  await page.goto(`${server.url}/app/dashboard`);
+}
+
+async function changeEventsAndOpenTabs(page: Page): Promise<void> {
+  const { events } = calendarOf(server.world, 'saltmarsh');
+  for (const event of [...events.values()].slice(-50)) {
+    events.set(event.eventFixtureId, { ...event, kit: 'Bibs', editedDate: Date.now() });
+  }
+  for (const tab of ['club', 'dashboard']) {
+    await page.locator(`#tab-button-${tab}`).click();
+    await page.waitForTimeout(1000);
   }
 }
 
 /** Measures the longest tasks while scrolling through the club's pictures, and while uploading a long video. */
-async function longestTasksOfMedia(
-  context: BrowserContext,
-): Promise<{ scrolling: number; uploading: number }> {
+async function measureMedia(context: BrowserContext): Promise<{ scrolling: number; uploading: number }> {
   const page = await context.newPage();
   await page.goto('/app/media');
   const list = page.locator('app-media-library cdk-virtual-scroll-viewport');
   await list.locator('img').first().waitFor();
   await page.waitForLoadState('networkidle');
-  const longest = async (work: () => Promise<unknown>) => {
-    await page.evaluate(() => (window.longest = 0));
-    await work();
-    return page.evaluate(() => window.longest);
-  };
-  const scrolling = await longest(() =>
-    list.evaluate(async (element) => {
-      for (let step = 0; step < 300; step++) {
-        element.scrollTop += 150;
-        await new Promise(requestAnimationFrame);
-      }
-    }),
-  );
+  const scrolling = await longestTaskDuring(page, () => list.evaluate(scrollDown));
+  const uploading = await measureUpload(page);
+  return { scrolling, uploading };
+}
 
+/** This function runs in the page. */
+async function scrollDown(list: HTMLElement | SVGElement): Promise<void> {
+  for (let step = 0; step < 300; step++) {
+    list.scrollTop += 150;
+    await new Promise(requestAnimationFrame);
+  }
+}
+
+async function measureUpload(page: Page): Promise<number> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-'));
-  const path = join(folder, 'match.mp4');
+  const demoVideo = readFileSync('apps/server/src/demo/films/match.mp4');
+  const longVideo = join(folder, 'match.mp4');
   // Make the file as large as a long video. Players ignore the empty data at the end.
-  writeFileSync(path, readFileSync('apps/server/src/demo/films/match.mp4'));
-  truncateSync(path, 200_000_000);
+  writeFileSync(longVideo, demoVideo);
+  truncateSync(longVideo, 200_000_000);
   // Upload two files. After the upload of a single file, the app would open a page for it.
-  const second = join(folder, 'warm-up.mp4');
-  writeFileSync(second, readFileSync('apps/server/src/demo/films/match.mp4'));
+  const secondVideo = join(folder, 'warm-up.mp4');
+  writeFileSync(secondVideo, demoVideo);
   try {
-    await page.locator('app-media-library input[type=file]').setInputFiles([path, second]);
-    const pending = page.locator('app-pending-uploads');
-    await pending.getByRole('progressbar').first().waitFor();
-    const uploading = await longest(() =>
-      expect(pending).toContainText('All files uploaded', { timeout: 120_000 }),
+    await page.locator('app-media-library input[type=file]').setInputFiles([longVideo, secondVideo]);
+    const pendingUploads = page.locator('app-pending-uploads');
+    await pendingUploads.getByRole('progressbar').first().waitFor();
+    return await longestTaskDuring(page, () =>
+      expect(pendingUploads).toContainText('All files uploaded', { timeout: 120_000 }),
     );
-    return { scrolling, uploading };
   } finally {
     rmSync(folder, { recursive: true });
   }
 }
 
-/** Waits until the browser has printed the address at which Playwright can connect to it, and returns this address. */
-async function listening(output: Readable): Promise<string> {
-  let text = '';
-  for await (const part of output) {
-    text += part;
-    const [, address] = /listening on (ws:\S+)/.exec(text) ?? [];
-    if (address) return address;
-  }
-  throw new Error(text);
+async function longestTaskDuring(page: Page, work: () => Promise<unknown>): Promise<number> {
+  await page.evaluate(() => (window.longestTask = 0));
+  await work();
+  return page.evaluate(() => window.longestTask);
 }

@@ -1,5 +1,5 @@
 // Takes the pictures for docs/pieces.md again, from the watch build: npm run pieces
-import { chromium } from '@playwright/test';
+import { chromium, type Page } from '@playwright/test';
 import { mkdirSync, rmSync } from 'node:fs';
 import { serve } from '../apps/server/src/serve';
 import { rememberLogin } from '../e2e/sign-in';
@@ -24,22 +24,25 @@ try {
   page.on('console', (message) => message.type() === 'error' && console.error(message.text()));
   page.on('pageerror', (error) => console.error(error.message));
 
-  const open = async () => {
-    await page.goto('/pieces', { waitUntil: 'networkidle' });
-    await page.locator('section[id]').first().waitFor();
-  };
-  await open();
+  await openPieces(page);
   for (const piece of await page.locator('section[id]').all()) {
     await piece.screenshot({ path: `${folder}/${await piece.getAttribute('id')}.png` });
   }
   for (const button of await page.locator('[data-opens]').all()) {
     const name = await button.getAttribute('data-opens');
+    const needsTimeToLoad = name === 'share-to';
     await button.click();
-    await page.waitForTimeout(name === 'share-to' ? 5000 : 500);
+    await page.waitForTimeout(needsTimeToLoad ? 5000 : 500);
     await page.screenshot({ path: `${folder}/${name}.png` });
-    await open();
+    await openPieces(page);
   }
 } finally {
   await browser.close();
   server.close();
+}
+
+/** Opens the page with all shared components. */
+async function openPieces(page: Page): Promise<void> {
+  await page.goto('/pieces', { waitUntil: 'networkidle' });
+  await page.locator('section[id]').first().waitFor();
 }

@@ -1,14 +1,19 @@
 // Tests always start at the same time of the same day. To try another moment:
 //   NOW=2027-03-28T00:30 npx vitest run events/
-const ahead = new Date(process.env['NOW'] ?? '2026-11-11T10:00').getTime() - Date.now();
+const RealDate = Date;
+const startOfTests = new RealDate(process.env['NOW'] ?? '2026-11-11T10:00').getTime();
+const difference = startOfTests - RealDate.now();
+const currentTestTime = () => RealDate.now() + difference;
 
-globalThis.Date = new Proxy(Date, {
+globalThis.Date = new Proxy(RealDate, {
   // Without `new`, `Date()` returns the current time as text.
-  apply: (RealDate) => new RealDate(RealDate.now() + ahead).toString(),
-  construct: (RealDate, given: [number], asked) =>
-    Reflect.construct(RealDate, given.length ? given : [RealDate.now() + ahead], asked) as Date,
-  get: (RealDate, name, asked) =>
-    name === 'now' ? () => RealDate.now() + ahead : (Reflect.get(RealDate, name, asked) as unknown),
+  apply: () => new RealDate(currentTestTime()).toString(),
+  construct: (_, args: [number], newTarget) => {
+    const argsOrNow = args.length ? args : [currentTestTime()];
+    return Reflect.construct(RealDate, argsOrNow, newTarget) as Date;
+  },
+  get: (_, property, receiver) =>
+    property === 'now' ? currentTestTime : (Reflect.get(RealDate, property, receiver) as unknown),
 });
 
 // Makes this file a module, so that its names aren't global.

@@ -1,8 +1,9 @@
 // Measures how long the list of members takes to open in a large club, and to react to typing in its search field.
-import { type BrowserContext, expect } from '@playwright/test';
+import { type BrowserContext, expect, type Page } from '@playwright/test';
+import { median } from './median';
 
-const searches = ['marsh', 'under 14 herons', 'an'];
-const row = 'app-contacts app-contact';
+const searchTexts = ['marsh', 'under 14 herons', 'an'];
+const memberRow = 'app-contacts app-contact';
 
 /**
  * Returns two times in milliseconds: until the first members are visible, and the longest time that the list needed to
@@ -15,42 +16,51 @@ export async function benchMembers(context: BrowserContext): Promise<{ opening: 
   await expect(page.getByPlaceholder(/^Search \d,?\d{3} members/)).toBeVisible({ timeout: 60_000 });
   await page.waitForTimeout(3000);
 
-  const openings: number[] = [];
+  const openingTimes: number[] = [];
   for (let run = 0; run < 5; run++) {
     await page.goto('/app/dashboard', { waitUntil: 'networkidle' });
     await page.waitForTimeout(1000);
-    openings.push(await page.locator('nav a[href="/app/contacts"]').evaluate(open, row));
+    const link = page.locator('nav a[href="/app/contacts"]');
+    openingTimes.push(await link.evaluate(measureOpening, memberRow));
   }
-  const bar = page.locator('app-contacts ion-searchbar input');
-  // Wait a moment, as people do before they start typing.
-  await bar.focus();
-  await page.waitForTimeout(500);
-  const times: number[] = [];
-  for (const text of searches) {
-    for (let length = 1; length <= text.length; length++) {
-      times.push(await bar.evaluate(type, text.slice(0, length)));
-    }
-  }
+  const typingTimes = await typeSearchTexts(page);
   await page.close();
-  return { opening: openings.sort((one, other) => one - other)[2] ?? NaN, typing: Math.max(...times) };
+  return { opening: median(openingTimes), typing: Math.max(...typingTimes) };
 }
 
-/** This function and the next one run in the page. */
-async function open(link: HTMLElement | SVGElement, wanted: string): Promise<number> {
+/** Types each text letter by letter. Returns how long the list needed to react to each letter. */
+async function typeSearchTexts(page: Page): Promise<number[]> {
+  const searchBar = page.locator('app-contacts ion-searchbar input');
+  await searchBar.focus();
+  // Wait a moment, as people do before they start typing.
+  await page.waitForTimeout(500);
+  const times: number[] = [];
+  for (const text of searchTexts) {
+    for (let length = 1; length <= text.length; length++) {
+      times.push(await searchBar.evaluate(measureTyping, text.slice(0, length)));
+    }
+  }
+  return times;
+}
+
+/** Clicks a link, and returns the time until an element with this selector appears. This function runs in the page. */
+async function measureOpening(link: HTMLElement | SVGElement, expectedSelector: string): Promise<number> {
   const start = performance.now();
   link.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true }));
-  while (!document.querySelector(wanted)) {
-    await new Promise((next) => requestAnimationFrame(next));
+  while (!document.querySelector(expectedSelector)) {
+    await new Promise((resolve) => requestAnimationFrame(resolve));
   }
-  await new Promise((next) => requestAnimationFrame(() => setTimeout(next)));
+  // Wait until the browser has drawn the page.
+  await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
   return performance.now() - start;
 }
 
-async function type(input: HTMLElement | SVGElement, text: string): Promise<number> {
-  await new Promise((next) => requestAnimationFrame(() => setTimeout(next)));
+/** Returns the time until the browser has drawn the page with the new text. This function runs in the page. */
+export async function measureTyping(input: HTMLElement | SVGElement, text: string): Promise<number> {
+  await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
   const start = performance.now();
   (input as HTMLInputElement).value = text;
   input.dispatchEvent(new InputEvent('input', { bubbles: true }));
-  await new Promise((next) => requestAnimationFrame(() => setTimeout(next)));
+  await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
   return performance.now() - start;
 }

@@ -1,73 +1,84 @@
 import type { BrowserContext, Page } from '@playwright/test';
-import { slowLine } from './slow-line';
+import { median } from './median';
+import { startSlowProxy } from './slow-line';
+
+/** A phone with a weak signal: 1.6 megabits a second down, 0.75 up, and 150 ms until an answer arrives. */
+const weakSignal = { down: 1_600_000 / 8, up: 750_000 / 8, latency: 150 };
 
 /**
  * Measures how long people wait for the app on a cheap phone with a weak signal. The pages of the context have to store
  * the time at which they can be used in `window.usable`.
  */
-export async function benchSlowPhone(context: BrowserContext, server: string) {
-  const line = await slowLine(server, { down: 1_600_000 / 8, up: 750_000 / 8, latency: 150 });
-  const home = `${line.url}/app/dashboard`;
+export async function benchSlowPhone(context: BrowserContext, serverUrl: string) {
+  const proxy = await startSlowProxy(serverUrl, weakSignal);
+  const homeUrl = `${proxy.url}/app/dashboard`;
   const page = await context.newPage();
-  const browser = await context.newCDPSession(page);
-  await browser.send('Emulation.setCPUThrottlingRate', { rate: 4 });
-
+  const session = await context.newCDPSession(page);
+  await session.send('Emulation.setCPUThrottlingRate', { rate: 4 });
   await page.addInitScript(() => performance.setResourceTimingBufferSize(9999));
-  // Wait until the page writes to the console. Asking the page again and again would slow it down.
-  const usableAfter = async (start: () => Promise<unknown>) => {
-    const stands = page.waitForEvent('console', {
-      predicate: (message) => message.text() === 'usable',
-      timeout: 60_000,
-    });
-    await Promise.all([stands, start()]);
-    return page.evaluate(() => window.usable);
-  };
-  const first = await usableAfter(() => page.goto(home));
-  const scripts = await page.evaluate(() => {
-    const entries = performance
-      .getEntriesByType('resource')
-      .map((entry) => entry as PerformanceResourceTiming)
-      .filter(({ name, startTime }) => startTime < window.usable && name.endsWith('.js'));
-    // A preloaded file is listed again when it is imported from the cache. Count each file once.
-    return [...new Map(entries.map(({ name, encodedBodySize }) => [name, encodedBodySize / 1000])).values()];
-  });
+
+  const first = await timeUntilUsable(page, () => page.goto(homeUrl));
+  const scriptSizes = await page.evaluate(scriptSizesUntilUsable);
   await page.waitForLoadState('networkidle');
+  const slowestTab = await slowestTabOpening(page);
 
-  const tabs: number[] = [];
-  for (const tab of ['events', 'chats', 'club', 'notifications']) {
-    tabs.push(
-      await page.evaluate(async (name) => {
-        const began = performance.now();
-        document.getElementById(`tab-button-${name}`)?.click();
-        while (
-          location.pathname !== `/app/${name}` ||
-          ![...document.querySelectorAll<HTMLElement>('.ion-page ion-content')].some(
-            (content) => content.offsetHeight && !content.closest('.ion-page-invisible, .ion-page-hidden'),
-          )
-        ) {
-          await new Promise(requestAnimationFrame);
-        }
-        await new Promise(requestAnimationFrame);
-        return performance.now() - began;
-      }, tab),
-    );
-  }
-
-  await page.goto(home);
-  const reloads: number[] = [];
+  await page.goto(homeUrl);
+  const reloadTimes: number[] = [];
   for (let run = 0; run < 5; run++) {
     await waitUntilDataIsStored(page);
-    reloads.push(await usableAfter(() => page.reload()));
+    reloadTimes.push(await timeUntilUsable(page, () => page.reload()));
   }
   await page.close();
-  line.close();
-  const size = scripts.reduce((sum, kB) => sum + kB, 0);
-  return { first, files: scripts.length, size, reload: median(reloads), slowestTab: Math.max(...tabs) };
+  proxy.close();
+  const size = scriptSizes.reduce((sum, kilobytes) => sum + kilobytes, 0);
+  return { first, files: scriptSizes.length, size, reload: median(reloadTimes), slowestTab };
 }
 
-/** Returns the median. The average would depend too much on single slow runs. */
-export function median(times: number[]): number {
-  return [...times].sort((a, b) => a - b)[times.length >> 1] ?? NaN;
+/** Loads a page, and returns the time in milliseconds until people can use it. */
+async function timeUntilUsable(page: Page, load: () => Promise<unknown>): Promise<number> {
+  // Wait until the page writes to the console. Asking the page again and again would slow it down.
+  const usableMessage = page.waitForEvent('console', {
+    predicate: (message) => message.text() === 'usable',
+    timeout: 60_000,
+  });
+  await Promise.all([usableMessage, load()]);
+  return page.evaluate(() => window.usable);
+}
+
+/** Returns the sizes of all scripts that were loaded until people could use the page, in kB. It runs in the page. */
+function scriptSizesUntilUsable(): number[] {
+  const resources = performance.getEntriesByType('resource') as PerformanceResourceTiming[];
+  const scripts = resources.filter(
+    ({ name, startTime }) => startTime < window.usable && name.endsWith('.js'),
+  );
+  // A preloaded file is listed again when it is imported from the cache. Count each file once.
+  const sizesByName = new Map(scripts.map(({ name, encodedBodySize }) => [name, encodedBodySize / 1000]));
+  return [...sizesByName.values()];
+}
+
+async function slowestTabOpening(page: Page): Promise<number> {
+  const times: number[] = [];
+  for (const tab of ['events', 'chats', 'club', 'notifications']) {
+    times.push(await page.evaluate(measureTabOpening, tab));
+  }
+  return Math.max(...times);
+}
+
+/** Taps a tab, and returns the time until its page is visible. This function runs in the page. */
+async function measureTabOpening(tab: string): Promise<number> {
+  const start = performance.now();
+  document.getElementById(`tab-button-${tab}`)?.click();
+  let isVisible = false;
+  while (!isVisible) {
+    await new Promise(requestAnimationFrame);
+    const contents = [...document.querySelectorAll<HTMLElement>('.ion-page ion-content')];
+    const hasVisibleContent = contents.some(
+      (content) => content.offsetHeight > 0 && !content.closest('.ion-page-invisible, .ion-page-hidden'),
+    );
+    isVisible = location.pathname === `/app/${tab}` && hasVisibleContent;
+  }
+  await new Promise(requestAnimationFrame);
+  return performance.now() - start;
 }
 
 /**

@@ -6,97 +6,112 @@ import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-
 import type { Contact } from '@common/wire/contacts';
 import { openDB } from 'idb';
 import { NEVER } from 'rxjs';
+import { median } from './median';
 import type { StoreFigures, StoreTimes } from './store';
 
-type Times = Record<keyof StoreTimes, number[]>;
+/** The times of all runs, in milliseconds. */
+type RunTimes = Record<keyof StoreTimes, number[]>;
 
 const collectionName = StoreCollection.CONTACTS;
 /** The store saves each collection as this number of texts. */
-const TEXTS = 32;
+const TEXT_COUNT = 32;
+const CHANGES_PER_RUN = 20;
 
-async function measure(count: number): Promise<StoreFigures> {
-  const rows = members(count);
-  const times = newTimes();
-  const alone = newTimes();
-
+async function measure(rowCount: number): Promise<StoreFigures> {
+  const rows = createMembers(rowCount);
+  const storeTimes = createRunTimes();
+  const browserTimes = createRunTimes();
   for (let run = 0; run < 7; run++) {
-    const store = await newStore();
-    await store.remove([]);
-    await open(store);
-    await timed(times.writeAll, async () => {
-      await store.updateStore({ collectionName, row: rows });
-      await store.save();
-    });
-    for (let change = 0; change < 20; change++) {
-      const row = { ...(rows[(change * 617) % rows.length] as Contact), lastActiveTimestamp: change };
-      await timed(times.oneRowChanged, async () => {
-        await store.updateStore({ collectionName, row });
-        await store.save();
-      });
-    }
-
-    const again = await newStore();
-    await timed(times.loadAll, async () => {
-      await open(again);
-      const stored = await again.getCollectionData(collectionName);
-      if (stored.length !== rows.length) throw new Error('Rows are missing');
-    });
-    await measureBrowser(rows, alone);
+    await measureWriting(rows, storeTimes);
+    await measureReading(rows.length, storeTimes);
+    await measureBrowser(rows, browserTimes);
   }
-  return { rows: rows.length, ...medians(times), alone: medians(alone) };
+  return { rows: rows.length, ...medianTimes(storeTimes), browserOnly: medianTimes(browserTimes) };
 }
 Object.assign(window, { measure });
 
-/** Measures the same work with only the browser's database, to find out how much time the store itself needs. */
-async function measureBrowser(rows: Contact[], times: Times): Promise<void> {
-  const db = await openDB(`bare-${crypto.randomUUID()}`, 1, {
-    upgrade: (opened) => void opened.createObjectStore('texts'),
+async function measureWriting(rows: Contact[], times: RunTimes): Promise<void> {
+  const store = await createStore();
+  await store.remove([]);
+  await openDatabases(store);
+  const saveRows = async (row: Contact | Contact[]) => {
+    await store.updateStore({ collectionName, row });
+    await store.save();
+  };
+
+  await addTime(times.writeAll, () => saveRows(rows));
+  for (let change = 0; change < CHANGES_PER_RUN; change++) {
+    // Change rows in different parts of the list.
+    const row = rows[(change * 617) % rows.length] as Contact;
+    const changedRow = { ...row, lastActiveTimestamp: change };
+    await addTime(times.oneRowChanged, () => saveRows(changedRow));
+  }
+}
+
+async function measureReading(expectedCount: number, times: RunTimes): Promise<void> {
+  const store = await createStore();
+  await addTime(times.loadAll, async () => {
+    await openDatabases(store);
+    const storedRows = await store.getCollectionData(collectionName);
+    if (storedRows.length !== expectedCount) throw new Error('Rows are missing');
   });
-  const share = rows.length / TEXTS;
-  const textOf = (at: number) => JSON.stringify(rows.slice(at * share, (at + 1) * share));
-  await timed(times.writeAll, async () => {
-    const { store, done } = db.transaction('texts', 'readwrite');
-    for (let at = 0; at < TEXTS; at++) {
-      void store.put(textOf(at), at);
+}
+
+/** Measures the same work with only the browser's database, to find out how much time the store itself needs. */
+async function measureBrowser(rows: Contact[], times: RunTimes): Promise<void> {
+  const database = await openDB(`bare-${crypto.randomUUID()}`, 1, {
+    upgrade: (newDatabase) => void newDatabase.createObjectStore('texts'),
+  });
+  const rowsPerText = rows.length / TEXT_COUNT;
+  const createText = (index: number) =>
+    JSON.stringify(rows.slice(index * rowsPerText, (index + 1) * rowsPerText));
+
+  await addTime(times.writeAll, async () => {
+    const { store, done } = database.transaction('texts', 'readwrite');
+    for (let index = 0; index < TEXT_COUNT; index++) {
+      void store.put(createText(index), index);
     }
     await done;
   });
-  for (let at = 0; at < 20; at++) {
-    await timed(times.oneRowChanged, async () => void (await db.put('texts', textOf(at), at)));
+  for (let index = 0; index < CHANGES_PER_RUN; index++) {
+    await addTime(times.oneRowChanged, async () => {
+      await database.put('texts', createText(index), index);
+    });
   }
-  await timed(times.loadAll, async () => {
-    for (const text of await db.getAll('texts')) {
-      JSON.parse(text);
-    }
+  await addTime(times.loadAll, async () => {
+    const texts = await database.getAll('texts');
+    texts.forEach((text) => JSON.parse(text));
   });
-  db.close();
+  database.close();
 }
 
 /** Creates a store with its own worker, as in the app. */
-async function newStore(): Promise<StoreWorkerAdapterService> {
-  const store = Injector.create({
+async function createStore(): Promise<StoreWorkerAdapterService> {
+  const injector = Injector.create({
     providers: [{ provide: AppStateService, useValue: { paused: NEVER } }, StoreWorkerAdapterService],
-  }).get(StoreWorkerAdapterService);
+  });
+  const store = injector.get(StoreWorkerAdapterService);
   await store.save();
   return store;
 }
 
-async function open(store: StoreWorkerAdapterService): Promise<void> {
+async function openDatabases(store: StoreWorkerAdapterService): Promise<void> {
   await store.initMasterDB(true);
   await store.loadClubDataBase('bench');
 }
 
-async function timed(times: number[], work: () => Promise<void>): Promise<void> {
+/** Runs a function, and adds the time that it needs to the list. */
+async function addTime(times: number[], work: () => Promise<void>): Promise<void> {
   const start = performance.now();
   await work();
   times.push(performance.now() - start);
 }
 
-function newTimes() {
-  return { writeAll: [] as number[], oneRowChanged: [] as number[], loadAll: [] as number[] };
+function createRunTimes(): RunTimes {
+  return { writeAll: [], oneRowChanged: [], loadAll: [] };
 }
 
-function medians({ writeAll, oneRowChanged, loadAll }: Times): StoreTimes {
+function medianTimes({ writeAll, oneRowChanged, loadAll }: RunTimes): StoreTimes {
   return {
     writeAll: median(writeAll),
     oneRowChanged: median(oneRowChanged),
@@ -104,23 +119,19 @@ function medians({ writeAll, oneRowChanged, loadAll }: Times): StoreTimes {
   };
 }
 
-function median(times: number[]): number {
-  return Math.round((times.sort((a, b) => a - b)[times.length >> 1] as number) * 10) / 10;
-}
-
-function members(count: number): Contact[] {
-  return Array.from({ length: count }, (_, at) => ({
-    userAccountId: at + 1,
-    firstName: `First${at}`,
-    lastName: `Last${at}`,
-    email: `member${at}@example.org`,
+function createMembers(count: number): Contact[] {
+  return Array.from({ length: count }, (_, index) => ({
+    userAccountId: index + 1,
+    firstName: `First${index}`,
+    lastName: `Last${index}`,
+    email: `member${index}@example.org`,
     mobiles: [{ number: '+447700900000', mobileVerified: true }],
     dob: '14/05/2009',
-    portraitSource: `/portraits/${at}.svg`,
+    portraitSource: `/portraits/${index}.svg`,
     lastEditedTimestamp: 1_780_000_000_000,
-    address: { addressId: at, addressBookId: 1, inactive: -1, deleted: -1, createdTimestamp: 1 },
+    address: { addressId: index, addressBookId: 1, inactive: -1, deleted: -1, createdTimestamp: 1 },
     addressLabels: [1, 2].map((contactLabelId) => ({
-      addressLabelId: at * 2 + contactLabelId,
+      addressLabelId: index * 2 + contactLabelId,
       contactLabelId,
       clubRole: { clubRoleId: 3, name: 'Player', isManager: false, isPlayer: true },
       deletedTimestamp: -1,

@@ -15,10 +15,10 @@ export interface NewFolder {
 }
 
 /**
- * Asks for the name and teams of a new folder. If creating it has failed before, `written` contains what the person
- * entered then.
+ * Asks for the name and teams of a new folder. If creating it has failed before, `previousInput` contains what
+ * the person entered then.
  */
-export const createFolder: ModalLoader<{ parentId: number; written?: NewFolder }, NewFolder> = () =>
+export const createFolder: ModalLoader<{ parentId: number; previousInput?: NewFolder }, NewFolder> = () =>
   import('./pages/create-folder.page').then((m) => m.CreateFolderComponent);
 
 /** Lets people choose the teams that may open a folder. An empty list means that all members may open it. */

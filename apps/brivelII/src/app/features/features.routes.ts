@@ -37,11 +37,13 @@ export default {
       demos: async (app) => {
         const { ModalService, sidePanel } = await import('@app/shared/modal.service');
         const { onboardingDemos } = await import('./features.screens');
-        await app
-          .get(ModalService)
-          .open(onboardingDemos, { isPreview: false, isMobileOverride: false }, sidePanel);
+        const inputs = { isPreview: false, isMobileOverride: false };
+        await app.get(ModalService).open(onboardingDemos, inputs, sidePanel);
       },
     },
-    help: async (app) => app.get((await import('./data/features.service')).FeaturesService).getFeaturesData(),
+    help: async (app) => {
+      const { FeaturesService } = await import('./data/features.service');
+      return app.get(FeaturesService).getFeaturesData();
+    },
   },
 } satisfies AreaRoutes;

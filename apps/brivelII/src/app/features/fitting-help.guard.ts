@@ -2,14 +2,22 @@ import { inject } from '@angular/core';
 import { type CanActivateFn, Router } from '@angular/router';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 
+const PHONE_PATH = '/features/';
+const WIDE_SCREEN_PATH = '/features/md/';
+
 /**
  * Help pages have different URLs on phones and on wide screens. If a link has the URL for the other kind, this
  * redirects to the right one.
  */
 export const redirectToFittingUrl: CanActivateFn = (_, { url }) => {
-  const isMobile = inject(ResolutionService).isMobileResolution;
-  const isBeside = url.includes('/features/md/');
-  if (isMobile !== isBeside) return true;
-  const [from, to] = isMobile ? ['/features/md/', '/features/'] : ['/features/', '/features/md/'];
-  return inject(Router).parseUrl(url.replace(from, to));
+  const router = inject(Router);
+  const isPhone = inject(ResolutionService).isMobileResolution;
+  const isUrlForWideScreens = url.includes(WIDE_SCREEN_PATH);
+  if (isPhone && isUrlForWideScreens) {
+    return router.parseUrl(url.replace(WIDE_SCREEN_PATH, PHONE_PATH));
+  }
+  if (!isPhone && !isUrlForWideScreens) {
+    return router.parseUrl(url.replace(PHONE_PATH, WIDE_SCREEN_PATH));
+  }
+  return true;
 };

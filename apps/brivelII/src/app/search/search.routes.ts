@@ -1,17 +1,25 @@
 import type { AreaRoutes } from '@app/area-routes';
 import { wait } from '@common/wait';
 
-const results = () => import('./components/search-results.component').then((m) => m.SearchResultsComponent);
+const PRELOAD_DELAY_MS = 3000;
+
+const loadSearchResults = () =>
+  import('./components/search-results.component').then((m) => m.SearchResultsComponent);
+
+/** Loads the component some seconds after the start, so that the search also works if the connection is lost later. */
+async function preloadSearchResults(): Promise<void> {
+  await wait(PRELOAD_DELAY_MS);
+  try {
+    await loadSearchResults();
+  } catch {
+    // There is no connection. The component will be loaded when somebody opens the search.
+  }
+}
 
 export default {
   slots: {
-    search: results,
+    search: loadSearchResults,
     tools: [() => import('./components/search-tool.component').then((m) => m.SearchToolComponent)],
-    // Load the search results component some seconds after the start. Then the search also works if the connection is
-    // lost later.
-    onceSignedIn: async () => {
-      await wait(3000);
-      await results().catch(() => undefined);
-    },
+    onceSignedIn: preloadSearchResults,
   },
 } satisfies AreaRoutes;

@@ -4,6 +4,12 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { FileMenuAction } from '../data/folder-editing.service';
 
+interface MenuEntry {
+  action: FileMenuAction;
+  icon: string;
+  text: string;
+}
+
 /** The menu of a folder or file. Only folders can be renamed and locked. */
 @Component({
   selector: 'app-file-menu-popover',
@@ -25,19 +31,18 @@ export class FileMenuPopoverComponent {
 
   protected readonly entries = computed(() => {
     const isFolder = this.type() === 'folder';
-    const own: { action: FileMenuAction; icon: string; text: string }[] = [
-      { action: 'rename', icon: 'create-outline', text: 'clubFolders.rename' },
-      { action: 'lock', icon: 'lock-closed-outline', text: 'clubFolders.whoSees' },
-    ];
-    return [
-      { action: 'share' as const, icon: 'megaphone-outline', text: 'clubFolders.share' },
-      ...(isFolder ? own : []),
-      {
-        action: 'move' as const,
-        icon: 'arrow-redo-outline',
-        text: isFolder ? 'clubFolders.moveFolder' : 'clubFolders.moveFile',
-      },
-      { action: 'delete' as const, icon: 'trash-outline', text: 'Delete' },
-    ];
+    const entries: MenuEntry[] = [{ action: 'share', icon: 'megaphone-outline', text: 'clubFolders.share' }];
+    if (isFolder) {
+      entries.push(
+        { action: 'rename', icon: 'create-outline', text: 'clubFolders.rename' },
+        { action: 'lock', icon: 'lock-closed-outline', text: 'clubFolders.whoSees' },
+      );
+    }
+    const moveText = isFolder ? 'clubFolders.moveFolder' : 'clubFolders.moveFile';
+    entries.push(
+      { action: 'move', icon: 'arrow-redo-outline', text: moveText },
+      { action: 'delete', icon: 'trash-outline', text: 'Delete' },
+    );
+    return entries;
   });
 }

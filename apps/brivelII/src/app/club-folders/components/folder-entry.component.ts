@@ -37,7 +37,8 @@ export class FolderEntryComponent {
   private readonly loadedMembers = toSignal(this.addressBook.viewAddressBook);
   protected readonly author = computed(() => {
     const { authorId } = this.item();
-    return this.loadedMembers() && authorId > 0 ? this.addressBook.getContactSync(authorId) : undefined;
+    const areMembersLoaded = !!this.loadedMembers();
+    return areMembersLoaded && authorId > 0 ? this.addressBook.getContactSync(authorId) : undefined;
   });
   protected readonly authorName = computed(() => {
     const { firstName, lastName } = this.author() ?? {};
@@ -57,12 +58,20 @@ export class FolderEntryComponent {
    */
   protected readonly lockIcon = computed(() => {
     const item = this.item();
-    if (!isFolder(item) || !item.contactLabelIds.length || (this.inModal() && !this.tile())) return undefined;
-    return this.canAccess() && !this.isAdmin() ? 'lock-open-outline' : 'lock-closed';
+    const isLocked = isFolder(item) && item.contactLabelIds.length > 0;
+    const isRowInModal = this.inModal() && !this.tile();
+    if (!isLocked || isRowInModal) return undefined;
+
+    const isOpenToMember = this.canAccess() && !this.isAdmin();
+    return isOpenToMember ? 'lock-open-outline' : 'lock-closed';
   });
   protected readonly hasMenu = computed(() => {
-    if (this.pack() || this.isBonus() || (this.inModal() && !(this.tile() && this.isFolder()))) return false;
-    return this.isAdmin() || (this.isManager() && this.canAccess());
+    const isFromBrivel = !!this.pack() || this.isBonus();
+    const isFolderTile = this.isFolder() && this.tile();
+    if (isFromBrivel || (this.inModal() && !isFolderTile)) return false;
+
+    const isManagerWithAccess = this.isManager() && this.canAccess();
+    return this.isAdmin() || isManagerWithAccess;
   });
 
   protected readonly thumbnail = linkedSignal(() => {
@@ -77,8 +86,9 @@ export class FolderEntryComponent {
   });
   protected readonly documentFormat = computed(() => {
     const item = this.item();
-    const [, kind = 'pdf'] = /\.(doc|xls)x?$/i.exec((isDocument(item) && item.resourceLocation) || '') ?? [];
-    return kind.toUpperCase();
+    const path = isDocument(item) ? item.resourceLocation : undefined;
+    const [, format = 'pdf'] = /\.(doc|xls)x?$/i.exec(path ?? '') ?? [];
+    return format.toUpperCase();
   });
   protected readonly isVideo = computed(() => {
     const item = this.item();

@@ -80,15 +80,18 @@ export class TeamLocksComponent {
     return this.parentsOf(label).length;
   }
 
-  protected toggleTeam(label: ContactLabel, chosen: boolean): void {
-    if (chosen === this.selectedIdSet().has(label.contactLabelId)) return;
-    const within = this.labels().filter((other) => other === label || this.parentsOf(other).includes(label));
-    // If a team is deselected, also deselect its section, because that stands for all of its teams.
-    const changed = [...within, ...(chosen ? [] : this.parentsOf(label))].map(
-      ({ contactLabelId }) => contactLabelId,
+  protected toggleTeam(label: ContactLabel, isSelected: boolean): void {
+    const wasSelected = this.selectedIdSet().has(label.contactLabelId);
+    if (isSelected === wasSelected) return;
+
+    const labelAndItsTeams = this.labels().filter(
+      (other) => other === label || this.parentsOf(other).includes(label),
     );
-    const others = this.selectedIds().filter((id) => !changed.includes(id));
-    this.selectedIds.set(chosen ? [...others, ...changed] : others);
+    // If a team is deselected, also deselect its section, because that stands for all of its teams.
+    const changedLabels = isSelected ? labelAndItsTeams : [...labelAndItsTeams, ...this.parentsOf(label)];
+    const changedIds = changedLabels.map(({ contactLabelId }) => contactLabelId);
+    const otherIds = this.selectedIds().filter((id) => !changedIds.includes(id));
+    this.selectedIds.set(isSelected ? [...otherIds, ...changedIds] : otherIds);
   }
 
   private parentsOf(label: ContactLabel): ContactLabel[] {

@@ -3,6 +3,8 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { ClubRecord } from '@common/wire/session';
 
+const LOADER_TIMEOUT_MS = 5000;
+
 /** Activates the club's documents. A club can only use them after an administrator has done this. */
 @Injectable({ providedIn: 'root' })
 export class DocumentsSwitchService {
@@ -14,11 +16,12 @@ export class DocumentsSwitchService {
    * there is no answer.
    */
   async activateDocuments({ club }: ClubRecord): Promise<boolean> {
-    const change = ({ clientSettings }: ClubRecord) => {
+    const addDocuments = ({ clientSettings }: ClubRecord) => {
       const customise = { ...clientSettings?.customise, clubDocuments: true };
       return { clientSettings: { ...clientSettings, customise } };
     };
-    const work = () => this.account.editClub(club, change);
-    return !!(await this.loader.withLoader(work, 5000, { spinner: 'bubbles' }));
+    const save = () => this.account.editClub(club, addDocuments);
+    const savedClub = await this.loader.withLoader(save, LOADER_TIMEOUT_MS, { spinner: 'bubbles' });
+    return !!savedClub;
   }
 }

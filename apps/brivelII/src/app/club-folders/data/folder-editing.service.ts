@@ -11,6 +11,7 @@ import { GeneralModalService } from '@app/shared/data/general-modal.service';
 import { ModalService } from '@app/shared/modal.service';
 import { firstDefinedValue } from '@common/loadable';
 import type { FolderContents, SessionFolder } from '@common/wire/club-folders';
+import type { ContactLabel } from '@common/wire/contacts';
 import { createFolder, lockFolder, moveToFolder, type NewFolder } from '../club-folders.screens';
 import { findLostLocks, nameOf, teamsWithAccess } from './folder-view';
 import { type FolderFile, FolderService, isFolder } from './folder.service';
@@ -34,29 +35,36 @@ export class FolderEditingService {
   private readonly toasts = inject(ToastService);
 
   /**
-   * Asks for the details of a new folder and creates it. If a first attempt has failed, `written` contains what the
-   * person entered then.
+   * Asks for the details of a new folder and creates it. If a first attempt has failed, `previousInput` contains what
+   * the person entered then.
    */
-  async createFolder(parent: SessionFolder, written?: NewFolder): Promise<void> {
-    const look = { cssClass: 'c-dialog', id: 'create-folder' };
-    const wanted = await this.modals.open(createFolder, { parentId: parent.sessionFolderId, written }, look);
-    if (!wanted?.folderName) return;
+  async createFolder(parent: SessionFolder, previousInput?: NewFolder): Promise<void> {
+    const parentId = parent.sessionFolderId;
+    const dialogStyle = { cssClass: 'c-dialog', id: 'create-folder' };
+    const input = await this.modals.open(createFolder, { parentId, previousInput }, dialogStyle);
+    if (!input?.folderName) return;
 
-    const { folderName, contactLabelIds } = wanted;
     const folder = await this.showLoading('clubFolders.creating', () =>
-      this.folders.addNewFolder(parent.sessionFolderId, folderName),
+      this.folders.addNewFolder(parentId, input.folderName),
     );
-    if (!folder) return this.createFolder(parent, wanted);
-    if (!contactLabelIds.length) return;
+    if (!folder) {
+      await this.createFolder(parent, input);
+    } else if (input.contactLabelIds.length) {
+      await this.lockNewFolder(folder, input.contactLabelIds);
+    }
+  }
 
-    const lock = () =>
-      this.showLoading('clubFolders.locking', () =>
-        this.folders.setFolderIds(folder.sessionFolderId, contactLabelIds),
-      );
-    // Until the folder is locked, the whole club can open it. If locking fails, ask whether to try again.
-    while (!(await lock())) {
-      const message = this.language.text('clubFolders.stillOpen.message', { name: folderName });
-      if (!(await this.alerts.confirm('clubFolders.stillOpen.header', message, 'Try again'))) return;
+  /** Until the folder is locked, the whole club can open it. If locking fails, this asks whether to try again. */
+  private async lockNewFolder(folder: SessionFolder, teamIds: number[]): Promise<void> {
+    const isLocked = await this.showLoading('clubFolders.locking', () =>
+      this.folders.setFolderIds(folder.sessionFolderId, teamIds),
+    );
+    if (isLocked) return;
+
+    const message = this.language.text('clubFolders.stillOpen.message', { name: folder.folderName });
+    const triesAgain = await this.alerts.confirm('clubFolders.stillOpen.header', message, 'Try again');
+    if (triesAgain) {
+      await this.lockNewFolder(folder, teamIds);
     }
   }
 
@@ -72,31 +80,37 @@ export class FolderEditingService {
       await this.deleteItem(item);
     } else if (action === 'move') {
       await this.moveItem(item, currentFolder, folderDisplay);
-    } else if (isFolder(item)) {
-      await (action === 'rename' ? this.updateName(item) : this.changeAccess(item));
+    } else if (isFolder(item) && action === 'rename') {
+      await this.updateName(item);
+    } else if (isFolder(item) && action === 'lock') {
+      await this.changeAccess(item);
     }
   }
 
-  private async updateName(folder: SessionFolder, value = folder.folderName): Promise<void> {
-    const field = { value, attributes: { maxlength: 120 } };
-    const name = await this.alerts.prompt('clubFolders.rename', undefined, field, 'Save');
-    if (!name || name === folder.folderName) return;
-    const renamed = await this.showLoading('clubFolders.renaming', () =>
-      this.folders.updateFolder(folder.sessionFolderId, name),
+  /** Asks for a new name. If saving it fails, the person can try again with the same name. */
+  private async updateName(folder: SessionFolder, suggestedName = folder.folderName): Promise<void> {
+    const field = { value: suggestedName, attributes: { maxlength: 120 } };
+    const newName = await this.alerts.prompt('clubFolders.rename', undefined, field, 'Save');
+    if (!newName || newName === folder.folderName) return;
+
+    const isRenamed = await this.showLoading('clubFolders.renaming', () =>
+      this.folders.updateFolder(folder.sessionFolderId, newName),
     );
-    if (!renamed) {
-      await this.updateName(folder, name);
+    if (!isRenamed) {
+      await this.updateName(folder, newName);
     }
   }
 
-  private async changeAccess(folder: SessionFolder, before = folder.contactLabelIds): Promise<void> {
-    const contactLabelIds = await this.modals.open(lockFolder, { folder }, { cssClass: 'c-dialog' });
-    if (!contactLabelIds) return;
-    const locked = await this.showLoading('clubFolders.locking', () =>
-      this.folders.setFolderIds(folder.sessionFolderId, contactLabelIds, before),
+  /** Asks which teams may open the folder. If saving them fails, the person can try again with the same teams. */
+  private async changeAccess(folder: SessionFolder, previousTeamIds = folder.contactLabelIds): Promise<void> {
+    const selectedTeamIds = await this.modals.open(lockFolder, { folder }, { cssClass: 'c-dialog' });
+    if (!selectedTeamIds) return;
+
+    const isSaved = await this.showLoading('clubFolders.locking', () =>
+      this.folders.setFolderIds(folder.sessionFolderId, selectedTeamIds, previousTeamIds),
     );
-    if (!locked) {
-      await this.changeAccess({ ...folder, contactLabelIds }, before);
+    if (!isSaved) {
+      await this.changeAccess({ ...folder, contactLabelIds: selectedTeamIds }, previousTeamIds);
     }
   }
 
@@ -105,13 +119,14 @@ export class FolderEditingService {
     currentFolder: SessionFolder,
     folderDisplay: FolderContents,
   ): Promise<void> {
-    const answer = await this.modals.open(moveToFolder, { currentFolder, folderDisplay, thingToMove });
-    if (!answer) return;
+    const selection = await this.modals.open(moveToFolder, { currentFolder, folderDisplay, thingToMove });
+    if (!selection) return;
 
-    const { newFolderId } = answer;
-    if (!(await this.confirmNewReaders(thingToMove, newFolderId))) return;
+    const { newFolderId } = selection;
+    const isConfirmed = await this.confirmNewReaders(thingToMove, newFolderId);
+    if (!isConfirmed) return;
 
-    const moved = isFolder(thingToMove)
+    const isMoved = isFolder(thingToMove)
       ? await this.showLoading('clubFolders.movingFolder', () =>
           this.folders.moveFolder(thingToMove, newFolderId),
         )
@@ -120,7 +135,7 @@ export class FolderEditingService {
         );
     // The page of the folder to which something was moved may still be open below this one. Tell it to load its content
     // again.
-    if (moved) {
+    if (isMoved) {
       this.clubFolders.setUpdateParent(newFolderId);
     }
   }
@@ -129,41 +144,60 @@ export class FolderEditingService {
    * If more people could open a file or folder after it is moved, asks whether this is intended. Returns false if the
    * person cancels, or if the locks can't be loaded.
    */
-  private async confirmNewReaders(thing: SessionFolder | FolderFile, newFolderId: number): Promise<boolean> {
-    const from = isFolder(thing) ? thing.parentSessionFolderId : thing.sessionFolderId;
-    const [before, there] = [
-      await this.folders.findLocksOnPath(from),
-      await this.folders.findLocksOnPath(newFolderId),
-    ];
-    if (!before || !there) return false;
+  private async confirmNewReaders(
+    thingToMove: SessionFolder | FolderFile,
+    newFolderId: number,
+  ): Promise<boolean> {
+    const currentFolderId = isFolder(thingToMove)
+      ? thingToMove.parentSessionFolderId
+      : thingToMove.sessionFolderId;
+    const currentLocks = await this.folders.findLocksOnPath(currentFolderId);
+    const newLocks = await this.folders.findLocksOnPath(newFolderId);
+    if (!currentLocks || !newLocks) return false;
 
+    const hasOwnLock = isFolder(thingToMove) && thingToMove.contactLabelIds.length > 0;
+    if (hasOwnLock) {
+      newLocks.push(thingToMove);
+    }
     const labels = await firstDefinedValue(this.labels.allContactLabels);
-    const after = isFolder(thing) && thing.contactLabelIds.length ? [...there, thing] : there;
-    const lost = findLostLocks(before, after, labels);
-    if (!lost.length) return true;
+    const lostLocks = findLostLocks(currentLocks, newLocks, labels);
+    if (!lostLocks.length) return true;
 
-    const namesOf = (locks: SessionFolder[]) =>
-      [...new Set(locks.flatMap((lock) => teamsWithAccess(lock, labels)))].map(({ name }) => name).join(', ');
-    const names = { name: nameOf(thing), before: namesOf(lost), after: namesOf(after) };
-    const question = this.language.text(`clubFolders.opened.${after.length ? 'others' : 'all'}`, names);
+    const question = this.language.text(
+      newLocks.length ? 'clubFolders.opened.others' : 'clubFolders.opened.all',
+      {
+        name: nameOf(thingToMove),
+        before: namesOfTeamsWithAccess(lostLocks, labels),
+        after: namesOfTeamsWithAccess(newLocks, labels),
+      },
+    );
     return this.alerts.confirm('clubFolders.opened.header', question, 'clubFolders.opened.yes');
   }
 
   private async deleteItem(item: SessionFolder | FolderFile): Promise<void> {
     const name = nameOf(item) || this.language.text('clubFolders.untitled');
-    const question = markup`<strong>${name}</strong>`;
+    const message = markup`<strong>${name}</strong>`;
     const header = isFolder(item) ? 'clubFolders.deleteFolder' : 'clubFolders.deleteFile';
-    if (!(await this.alerts.confirm(header, question, 'Delete'))) return;
-    if (!isFolder(item)) {
-      await this.showLoading('clubFolders.deleting', () => this.folders.deleteFile(item));
-      return;
-    }
+    const isConfirmed = await this.alerts.confirm(header, message, 'Delete');
+    if (!isConfirmed) return;
 
-    const answer = await this.showLoading('clubFolders.deleting', () => this.folders.deleteFolder(item));
-    if (!answer) return;
-    if (answer.sessionEntityId) {
+    if (isFolder(item)) {
+      await this.deleteFolder(item);
+    } else {
+      await this.showLoading('clubFolders.deleting', () => this.folders.deleteFile(item));
+    }
+  }
+
+  /** Deletes a folder. If it isn't empty, the person is told what it still contains. */
+  private async deleteFolder(folder: SessionFolder): Promise<void> {
+    const result = await this.showLoading('clubFolders.deleting', () => this.folders.deleteFolder(folder));
+    if (!result) return;
+
+    const hasFiles = !!result.sessionEntityId;
+    const hasSubfolders = !!result.subFolderIds?.length;
+    if (hasFiles) {
       await this.presentAlert('clubFolders.filesFound', 'clubFolders.filesFoundMsg');
-    } else if (answer.subFolderIds?.length) {
+    } else if (hasSubfolders) {
       await this.presentAlert('clubFolders.subFolders', 'clubFolders.subFoldersMsg');
     }
   }
@@ -185,4 +219,9 @@ export class FolderEditingService {
   private async presentAlert(header: string, message: string): Promise<void> {
     void this.alerts.showMessage(header, message);
   }
+}
+
+function namesOfTeamsWithAccess(lockedFolders: SessionFolder[], labels: ContactLabel[]): string {
+  const teams = new Set(lockedFolders.flatMap((folder) => teamsWithAccess(folder, labels)));
+  return [...teams].map(({ name }) => name).join(', ');
 }

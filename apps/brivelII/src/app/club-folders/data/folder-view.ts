@@ -16,21 +16,31 @@ export const nameOf = (item: FolderItem): string => (isFolder(item) ? item.folde
 export function sortFolders(
   folders: SessionFolder[],
   files: (FolderFile & FileDate)[],
-  by?: SortKey,
+  sortKey?: SortKey,
 ): FolderItem[] {
-  if (by === 'name') return [...[...folders].sort(compareNames), ...[...files].sort(compareNames)];
-  if (!by) return [...folders, ...files];
-  const time = ({ madeTimeStamp }: FileDate) => madeTimeStamp ?? 0;
-  return [...folders, ...[...files].sort((one, other) => time(other) - time(one))];
+  if (!sortKey) return [...folders, ...files];
+  if (sortKey === 'date') return [...folders, ...[...files].sort(compareDates)];
+
+  const sortedFolders = [...folders].sort(compareNames);
+  const sortedFiles = [...files].sort(compareNames);
+  return [...sortedFolders, ...sortedFiles];
+}
+
+function compareDates(one: FileDate, other: FileDate): number {
+  return (other.madeTimeStamp ?? 0) - (one.madeTimeStamp ?? 0);
 }
 
 function compareNames(one: FolderItem, other: FolderItem): number {
-  const [a, b] = [nameOf(one).toLowerCase(), nameOf(other).toLowerCase()];
-  return a < b ? -1 : Number(a > b);
+  const firstName = nameOf(one).toLowerCase();
+  const secondName = nameOf(other).toLowerCase();
+  if (firstName === secondName) return 0;
+  return firstName < secondName ? -1 : 1;
 }
 
+const TILE_WIDTH_PX = 173;
+
 /** Returns the number of tiles in a row. */
-export const columnCount = (width: number): number => Math.max(1, Math.floor(width / 173));
+export const columnCount = (width: number): number => Math.max(1, Math.floor(width / TILE_WIDTH_PX));
 
 export function splitIntoRows<Item>(items: Item[], columns: number): Item[][] {
   const rows: Item[][] = [];
@@ -41,11 +51,19 @@ export function splitIntoRows<Item>(items: Item[], columns: number): Item[][] {
 }
 
 /** Returns the teams that may open a folder. Teams are left out if their whole section is in the list. */
-export function teamsWithAccess({ contactLabelIds }: SessionFolder, labels: ContactLabel[]): ContactLabel[] {
-  const ids = new Set(contactLabelIds);
+export function teamsWithAccess(folder: SessionFolder, labels: ContactLabel[]): ContactLabel[] {
+  const allowedIds = new Set(folder.contactLabelIds);
   return labels
-    .filter((label) => ids.has(label.contactLabelId) && !ids.has(label.parentContactLabelId) && isLive(label))
-    .sort((one, other) => listPosition(one) - listPosition(other));
+    .filter((label) => allowedIds.has(label.contactLabelId) && isLive(label))
+    .filter((label) => !allowedIds.has(label.parentContactLabelId))
+    .sort((one, other) => KIND_ORDER.indexOf(kindOf(one)) - KIND_ORDER.indexOf(kindOf(other)));
+}
+
+const KIND_ORDER = ['section', 'group', 'team'];
+
+function kindOf({ displayAddressBook, displayTeam }: ContactLabel): string {
+  if (displayAddressBook) return 'section';
+  return displayTeam ? 'team' : 'group';
 }
 
 /**
@@ -53,21 +71,17 @@ export function teamsWithAccess({ contactLabelIds }: SessionFolder, labels: Cont
  * people who could open the old one, nothing is lost.
  */
 export function findLostLocks(
-  before: readonly SessionFolder[],
-  after: readonly SessionFolder[],
+  currentLocks: readonly SessionFolder[],
+  newLocks: readonly SessionFolder[],
   labels: ContactLabel[],
 ): SessionFolder[] {
   const byId = labelsById(labels);
-  return before.filter((lock) => {
-    const meant = withDescendantLabels(lock.contactLabelIds, byId);
-    return !after.some(({ contactLabelIds }) => contactLabelIds.every((id) => meant.has(id)));
+  return currentLocks.filter((currentLock) => {
+    const allowedIds = withDescendantLabels(currentLock.contactLabelIds, byId);
+    const isAsStrict = (newLock: SessionFolder) => newLock.contactLabelIds.every((id) => allowedIds.has(id));
+    const isStillProtected = newLocks.some(isAsStrict);
+    return !isStillProtected;
   });
-}
-
-/** The order in the list: first sections, then groups, and then teams. */
-function listPosition({ displayAddressBook, displayTeam }: ContactLabel): number {
-  if (displayAddressBook) return 0;
-  return displayTeam ? 2 : 1;
 }
 
 export const isFolderEmpty = ({ folders, sessions, media }: FolderContents) =>

@@ -56,16 +56,18 @@ export class FolderService {
   /** Emits the content of a folder, or undefined until it is loaded. */
   contents(folderId: number): Observable<FolderContents | undefined> {
     return this.folderData.pipe(
-      map((known) => known?.get(folderId)),
+      map((contentsById) => contentsById?.get(folderId)),
       distinctUntilChanged(),
     );
   }
 
   /** Finds a folder among those that were already loaded. 0 stands for the club's top folder. */
   findLoadedFolder(folderId: number): SessionFolder | undefined {
-    if (!folderId) return this.topFolder.value;
-    const known = [...(this.folderData.value?.values() ?? [])].flatMap(({ folders }) => folders);
-    return known.find(({ sessionFolderId }) => sessionFolderId === folderId);
+    if (folderId === 0) return this.topFolder.value;
+
+    const openedFolders = [...(this.folderData.value?.values() ?? [])];
+    const loadedFolders = openedFolders.flatMap((contents) => contents.folders);
+    return loadedFolders.find(({ sessionFolderId }) => sessionFolderId === folderId);
   }
 
   /**
@@ -74,9 +76,9 @@ export class FolderService {
    */
   async getFoldersGetFresh(folderId: number): Promise<Reply<'getFolder'>> {
     try {
-      const answer = await this.wss.request('getFolder', { sessionFolderId: folderId });
-      this.storeContents(answer.sessionFolderId, answer.docs);
-      return answer;
+      const reply = await this.wss.request('getFolder', { sessionFolderId: folderId });
+      this.storeContents(reply.sessionFolderId, reply.docs);
+      return reply;
     } catch (error) {
       if (error instanceof RequestError && error.reason === 'refused') {
         this.removeContents(folderId);
@@ -87,11 +89,12 @@ export class FolderService {
 
   /** Loads the name and locks of a folder, but not its content. 0 stands for the club's top folder. */
   async findFolder(folderId: number): Promise<Reply<'findFolder'>> {
-    const found = await this.wss.request('findFolder', { sessionFolderId: folderId });
-    if (!folderId) {
-      this.topFolder.next(found.folder);
+    const reply = await this.wss.request('findFolder', { sessionFolderId: folderId });
+    const isTopFolder = !folderId;
+    if (isTopFolder) {
+      this.topFolder.next(reply.folder);
     }
-    return found;
+    return reply;
   }
 
   // If one of the following methods fails, it shows an error message and returns false.
@@ -101,84 +104,97 @@ export class FolderService {
    * of these.
    */
   async findLocksOnPath(folderId: number): Promise<SessionFolder[] | false> {
-    const locks: SessionFolder[] = [];
-    for (let id = folderId; id > 0;) {
-      const found = await stickyToastOnError(this.toasts, 'folder-refused', this.findFolder(id));
-      if (!found) return false;
-      if (found.folder?.contactLabelIds.length) {
-        locks.push(found.folder);
+    const lockedFolders: SessionFolder[] = [];
+    let nextFolderId = folderId;
+    while (nextFolderId > 0) {
+      const request = this.findFolder(nextFolderId);
+      const reply = await stickyToastOnError(this.toasts, 'folder-refused', request);
+      if (!reply) return false;
+
+      const { folder } = reply;
+      if (folder?.contactLabelIds.length) {
+        lockedFolders.push(folder);
       }
-      id = found.folder?.parentSessionFolderId ?? 0;
+      nextFolderId = folder?.parentSessionFolderId ?? 0;
     }
-    return locks;
+    return lockedFolders;
   }
 
   async addNewFolder(parentSessionFolderId: number, folderName: string): Promise<SessionFolder | false> {
-    const answer = await this.sendRequest('addFolder', { parentSessionFolderId, folderName });
-    if (answer) {
-      this.updateFolderInList(answer.folder);
-    }
-    return answer && answer.folder;
+    const reply = await this.sendRequest('addFolder', { parentSessionFolderId, folderName });
+    if (!reply) return false;
+
+    this.updateFolderInList(reply.folder);
+    return reply.folder;
   }
 
   async updateFolder(sessionFolderId: number, folderName: string): Promise<boolean> {
-    const answer = await this.sendRequest('updateFolder', { sessionFolderId, folderName });
-    if (answer) {
-      this.updateFolderInList(answer.folder);
-    }
-    return !!answer;
+    const reply = await this.sendRequest('updateFolder', { sessionFolderId, folderName });
+    if (!reply) return false;
+
+    this.updateFolderInList(reply.folder);
+    return true;
   }
 
-  async moveFolder(folder: SessionFolder, parentSessionFolderId: number): Promise<boolean> {
-    const { sessionFolderId } = folder;
-    const answer = await this.sendRequest('updateFolder', { sessionFolderId, parentSessionFolderId });
-    if (!answer) return false;
+  async moveFolder(folder: SessionFolder, newParentId: number): Promise<boolean> {
+    const reply = await this.sendRequest('updateFolder', {
+      sessionFolderId: folder.sessionFolderId,
+      parentSessionFolderId: newParentId,
+    });
+    if (!reply) return false;
 
     this.pluckFolder(folder);
-    this.updateFolderInList(answer.folder);
+    this.updateFolderInList(reply.folder);
     return true;
   }
 
   /**
-   * Locks a folder, so that only these teams can open it. An empty list opens it to all members. `before` are the teams
-   * that the person saw before the change.
+   * Locks a folder, so that only these teams can open it. An empty list opens it to all members. `previousTeamIds` are
+   * the teams that the person saw before the change.
    */
   async setFolderIds(
     sessionFolderId: number,
-    contactLabelIds: number[],
-    before: number[] = [],
+    teamIds: number[],
+    previousTeamIds: number[] = [],
   ): Promise<boolean> {
-    const fields = { sessionFolderId, contactLabelIds, before: { contactLabelIds: before } };
-    const answer = await this.sendRequest('updateFolder', fields);
-    if (answer) {
-      this.updateFolderInList(answer.folder);
-    }
-    return !!answer;
+    const reply = await this.sendRequest('updateFolder', {
+      sessionFolderId,
+      contactLabelIds: teamIds,
+      before: { contactLabelIds: previousTeamIds },
+    });
+    if (!reply) return false;
+
+    this.updateFolderInList(reply.folder);
+    return true;
   }
 
   /** Deletes a folder. A folder that isn't empty is kept, and the result says what it contains. */
   async deleteFolder(folder: SessionFolder): Promise<Reply<'deleteFolder'> | false> {
-    const answer = await this.sendRequest('deleteFolder', { sessionFolderId: folder.sessionFolderId });
-    if (answer && answer.success) {
+    const reply = await this.sendRequest('deleteFolder', { sessionFolderId: folder.sessionFolderId });
+    if (reply && reply.success) {
       this.pluckFolder(folder);
     }
-    return answer;
+    return reply;
   }
 
-  async moveFile(file: FolderFile, sessionFolderId: number): Promise<boolean> {
-    const moved = await this.sendRequest('moveFolderFile', { ...fileKey(file), sessionFolderId });
-    if (!moved) return false;
+  async moveFile(file: FolderFile, newFolderId: number): Promise<boolean> {
+    const isMoved = await this.sendRequest('moveFolderFile', {
+      ...fileKey(file),
+      sessionFolderId: newFolderId,
+    });
+    if (!isMoved) return false;
+
     this.pluckFile(file);
-    this.updateFile({ ...file, sessionFolderId });
+    this.updateFile({ ...file, sessionFolderId: newFolderId });
     return true;
   }
 
   async deleteFile(file: FolderFile): Promise<boolean> {
-    const deleted = await this.sendRequest('deleteFolderFile', fileKey(file));
-    if (deleted) {
-      this.pluckFile(file);
-    }
-    return !!deleted;
+    const isDeleted = await this.sendRequest('deleteFolderFile', fileKey(file));
+    if (!isDeleted) return false;
+
+    this.pluckFile(file);
+    return true;
   }
 
   /** Adds files from a file input or from the desktop to the list of pending files. Call `upload` to upload them. */
@@ -194,57 +210,60 @@ export class FolderService {
   // The following methods update the content of folders in memory. They ignore folders that were never opened.
 
   updateFolderInList(folder: SessionFolder): void {
-    const id = folder.sessionFolderId;
-    this.updateContents(folder.parentSessionFolderId, ({ folders, ...files }) => ({
-      ...files,
-      folders: addOrReplace(folders, folder, (other) => other.sessionFolderId === id),
+    const isSameFolder = (other: SessionFolder) => other.sessionFolderId === folder.sessionFolderId;
+    this.updateContents(folder.parentSessionFolderId, (contents) => ({
+      ...contents,
+      folders: addOrReplace(contents.folders, folder, isSameFolder),
     }));
   }
 
   pluckFolder({ sessionFolderId, parentSessionFolderId }: SessionFolder): void {
-    this.updateContents(parentSessionFolderId, ({ folders, ...files }) => ({
-      ...files,
-      folders: folders.filter((other) => other.sessionFolderId !== sessionFolderId),
+    this.updateContents(parentSessionFolderId, (contents) => ({
+      ...contents,
+      folders: contents.folders.filter((folder) => folder.sessionFolderId !== sessionFolderId),
     }));
   }
 
   updateSession(session: SessionEntity): void {
     const id = String(session.sessionEntityId);
-    this.updateContents(session.sessionFolderId, ({ sessions, ...others }) => ({
-      ...others,
-      sessions: addOrReplace(sessions, session, (other) => String(other.sessionEntityId) === id),
+    const isSameDocument = (other: SessionEntity) => String(other.sessionEntityId) === id;
+    this.updateContents(session.sessionFolderId, (contents) => ({
+      ...contents,
+      sessions: addOrReplace(contents.sessions, session, isSameDocument),
     }));
   }
 
   pluckSession({ sessionEntityId, sessionFolderId }: SessionEntity): void {
-    this.updateContents(sessionFolderId, ({ sessions, ...others }) => ({
-      ...others,
-      sessions: sessions.filter((other) => other.sessionEntityId !== sessionEntityId),
+    this.updateContents(sessionFolderId, (contents) => ({
+      ...contents,
+      sessions: contents.sessions.filter((session) => session.sessionEntityId !== sessionEntityId),
     }));
   }
 
   updateMedia(media: CustomPractice): void {
-    const id = media.customPracticeId;
-    this.updateContents(media.sessionFolderId, ({ media: known, ...others }) => ({
-      ...others,
-      media: addOrReplace(known, media, (other) => other.customPracticeId === id),
+    const isSameFile = (other: CustomPractice) => other.customPracticeId === media.customPracticeId;
+    this.updateContents(media.sessionFolderId, (contents) => ({
+      ...contents,
+      media: addOrReplace(contents.media, media, isSameFile),
     }));
   }
 
   pluckMedia({ customPracticeId, sessionFolderId }: CustomPractice): void {
-    this.updateContents(sessionFolderId, ({ media, ...others }) => ({
-      ...others,
-      media: media.filter((other) => other.customPracticeId !== customPracticeId),
+    this.updateContents(sessionFolderId, (contents) => ({
+      ...contents,
+      media: contents.media.filter((file) => file.customPracticeId !== customPracticeId),
     }));
   }
 
   /** Adds a date to each file, if it is known. */
   sortDates<File extends Pick<FolderFile, 'madeDate' | 'created'>>(files: File[]): (File & FileDate)[] {
     return files.map((file) => {
-      const made = this.dates.fromFormat(file.madeDate || file.created?.slice(0, 10) || '', 'd/M/yyyy');
-      if (!made.isValid) return file;
-      const madeDateDisplay = made.setLocale(this.language.current()).toFormat('d LLL yy');
-      return { ...file, madeTimeStamp: made.toMillis(), madeDateDisplay };
+      const createdOn = file.madeDate || file.created?.slice(0, 'dd/MM/yyyy'.length) || '';
+      const date = this.dates.fromFormat(createdOn, 'd/M/yyyy');
+      if (!date.isValid) return file;
+
+      const madeDateDisplay = date.setLocale(this.language.current()).toFormat('d LLL yy');
+      return { ...file, madeTimeStamp: date.toMillis(), madeDateDisplay };
     });
   }
 
@@ -269,14 +288,17 @@ export class FolderService {
   }
 
   private storeContents(folderId: number, contents: FolderContents): void {
-    this.folderData.next(new Map(this.folderData.value).set(folderId, contents));
+    const contentsById = new Map(this.folderData.value);
+    contentsById.set(folderId, contents);
+    this.folderData.next(contentsById);
   }
 
   /** Removes the content of a locked or deleted folder from memory. */
   private removeContents(folderId: number): void {
-    const known = new Map(this.folderData.value);
-    if (known.delete(folderId)) {
-      this.folderData.next(known);
+    const contentsById = new Map(this.folderData.value);
+    const wasInMemory = contentsById.delete(folderId);
+    if (wasInMemory) {
+      this.folderData.next(contentsById);
     }
   }
 
@@ -284,9 +306,10 @@ export class FolderService {
     folderId: number | string,
     change: (contents: FolderContents) => FolderContents,
   ): void {
-    const known = this.folderData.value?.get(Number(folderId));
-    if (known) {
-      this.storeContents(Number(folderId), change(known));
+    const id = Number(folderId);
+    const previousContents = this.folderData.value?.get(id);
+    if (previousContents) {
+      this.storeContents(id, change(previousContents));
     }
   }
 }
@@ -300,8 +323,10 @@ export function isFolder(item: FolderFile | SessionFolder): item is SessionFolde
 }
 
 /** Returns the list with the item in place of its previous version. A new item is added at the end. */
-function addOrReplace<Item>(items: Item[], item: Item, isSame: (other: Item) => boolean): Item[] {
-  return items.some(isSame) ? items.map((other) => (isSame(other) ? item : other)) : [...items, item];
+function addOrReplace<Item>(items: Item[], item: Item, isSameItem: (other: Item) => boolean): Item[] {
+  const isNew = !items.some(isSameItem);
+  if (isNew) return [...items, item];
+  return items.map((other) => (isSameItem(other) ? item : other));
 }
 
 export function fileKey(file: FolderFile): FolderFileKey {

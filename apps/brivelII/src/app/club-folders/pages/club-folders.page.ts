@@ -71,6 +71,9 @@ const aboutBrivelPage = { appPath: '/app/features' };
 /** The club's top folder has a back button on phones, and also if the page is narrower than this. In pixels. */
 const NARROW_PAGE_PX = 706;
 
+/** The texts that list the teams with access to a folder, by their number. */
+const TEAM_LIST_TEXTS: Record<number, string> = { 1: 'one', 2: 'two' };
+
 interface OpenPopover {
   kind: 'sort' | 'locks' | 'invite' | 'add' | 'menu';
   event: Event;
@@ -144,14 +147,15 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   protected readonly clubFolder = computed(() => !this.folderId());
   protected readonly isBonusFolder = computed(() => this.clubFolders.checkIfBonus(this.currentFolderId()));
   /** True once the server has answered, even if it has refused the request. */
-  protected readonly hasAnswer = signal(false);
+  protected readonly hasServerAnswer = signal(false);
 
   private readonly attributes = toSignal(inject(UserAttributesService).hasAttribute('freeFolderAccess'));
   protected readonly freeFolderInfo = computed(() => {
-    const rows = this.attributes();
+    const attributes = this.attributes() || [];
     const { dravoVoucherId } = this.club();
-    const code = rows && rows.find((row) => row.dravoVoucherId === dravoVoucherId)?.value;
-    return code && this.clubFolder() ? this.clubFolders.getFreeFolderInfo(code) : undefined;
+    const freeFolderCode = attributes.find((attribute) => attribute.dravoVoucherId === dravoVoucherId)?.value;
+    if (!freeFolderCode || !this.clubFolder()) return undefined;
+    return this.clubFolders.getFreeFolderInfo(freeFolderCode);
   });
 
   private readonly contents = toSignal(
@@ -164,8 +168,8 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     const contents = this.contents();
     const pack = this.freeFolderInfo();
     if (!contents || !pack) return contents;
-    const gift = createFreeFolder(this.language.text(pack.folderTitle), pack.sessionFolderId);
-    return { ...contents, folders: [...contents.folders, gift] };
+    const freeFolder = createFreeFolder(this.language.text(pack.folderTitle), pack.sessionFolderId);
+    return { ...contents, folders: [...contents.folders, freeFolder] };
   });
   protected readonly folderEmpty = computed(() => {
     const contents = this.folderDisplay();
@@ -186,7 +190,8 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   private readonly items = computed(() => {
     const { folders = [], sessions = [], media = [] } = this.folderDisplay() ?? {};
     const files = this.folders.sortDates<FolderFile>([...sessions, ...media.map(withThumbnailUrl)]);
-    return sortFolders(folders, this.clubFolder() ? files : files.map(withoutExtension), this.sortedBy());
+    const namedFiles = this.clubFolder() ? files : files.map(withoutExtension);
+    return sortFolders(folders, namedFiles, this.sortedBy());
   });
   protected readonly viewData = computed(() =>
     this.viewType() === 'GRIDVIEW'
@@ -205,20 +210,25 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     return folder?.contactLabelIds.length ? teamsWithAccess(folder, this.labels() ?? []) : undefined;
   });
   protected readonly lockedSentence = computed(() => {
-    const names = this.lockedTo()?.map(({ name }) => name) ?? [];
-    const [first, second] = names;
-    const count = ['one', 'one', 'two'][names.length] ?? 'more';
-    return first ? this.language.text(`clubFolders.lockedTo.${count}`, { first, second }) : '';
+    const teamNames = this.lockedTo()?.map(({ name }) => name) ?? [];
+    const [first, second] = teamNames;
+    if (!first) return '';
+
+    const text = TEAM_LIST_TEXTS[teamNames.length] ?? 'more';
+    return this.language.text(`clubFolders.lockedTo.${text}`, { first, second });
   });
 
   protected readonly title = computed(() => {
     const { folderName } = this.currentFolder() ?? {};
-    const named = !!folderName && folderName !== DEFAULT_TOP_FOLDER_NAME;
-    return named ? escapeMarkup(folderName) : this.language.text('clubFolders.title');
+    const hasOwnName = !!folderName && folderName !== DEFAULT_TOP_FOLDER_NAME;
+    return hasOwnName ? escapeMarkup(folderName) : this.language.text('clubFolders.title');
   });
   protected readonly hasBackButton = computed(() => {
-    if (this.inModal() || !this.clubFolder()) return !this.clubFolder();
-    return this.isMobile() || this.width() < NARROW_PAGE_PX;
+    const isSubfolder = !this.clubFolder();
+    if (isSubfolder) return true;
+
+    const isNarrow = this.isMobile() || this.width() < NARROW_PAGE_PX;
+    return isNarrow && !this.inModal();
   });
 
   protected readonly popover = signal<OpenPopover | undefined>(undefined);
@@ -233,26 +243,32 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   );
 
   protected readonly search = new Task(async () => {
-    const asked = this.folderId();
-    const [found, refusal] = await Promise.all([
-      this.folders.findFolder(asked),
-      this.folders.getFoldersGetFresh(asked).then(
-        () => undefined,
-        (error: unknown) => {
-          if (error instanceof RequestError && error.reason === 'refused') return error;
-          throw error;
-        },
-      ),
+    const folderId = this.folderId();
+    const [reply, refusal] = await Promise.all([
+      this.folders.findFolder(folderId),
+      this.loadContents(folderId),
     ]);
-    this.currentFolder.set(found.folder);
+    this.currentFolder.set(reply.folder);
     // If the folder is locked, show who may open it instead of an error.
-    if (refusal && found.folder?.contactLabelIds.length === 0) throw refusal;
+    const isUnlocked = reply.folder?.contactLabelIds.length === 0;
+    if (refusal && isUnlocked) throw refusal;
 
-    this.hasAnswer.set(true);
-    if (found.expectedDravoVoucherId) {
-      await this.leaveForFoldersClub(found.expectedDravoVoucherId);
+    this.hasServerAnswer.set(true);
+    if (reply.expectedDravoVoucherId) {
+      await this.offerClubSwitch(reply.expectedDravoVoucherId);
     }
   });
+
+  /** Loads the content of a folder. Returns the error if the server refuses this, for example for a locked folder. */
+  private async loadContents(folderId: number): Promise<RequestError | undefined> {
+    try {
+      await this.folders.getFoldersGetFresh(folderId);
+      return undefined;
+    } catch (error) {
+      if (error instanceof RequestError && error.reason === 'refused') return error;
+      throw error;
+    }
+  }
 
   constructor() {
     super();
@@ -267,7 +283,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
       const { width, height } = entry?.contentRect ?? { width: 0, height: 0 };
       // A page below another one has no size. When it gets its size back, it is visible again, so update its content.
       if (width && !this.width()) {
-        this.refreshOnReturn();
+        this.refreshFolder();
       }
       this.width.set(width);
       this.height.set(height);
@@ -282,8 +298,10 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     isFolder(item) ? item.sessionFolderId : JSON.stringify(fileKey(item));
 
   protected canAccess(item: FolderItem): boolean {
-    const ids = this.userContactLabelIds();
-    return !isFolder(item) || !ids || isFolderOpenTo(item, ids);
+    if (!isFolder(item)) return true;
+
+    const ownTeamIds = this.userContactLabelIds();
+    return !ownTeamIds || isFolderOpenTo(item, ownTeamIds);
   }
 
   protected packOf(item: FolderItem) {
@@ -292,18 +310,22 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   }
 
   protected async open(item: FolderItem): Promise<void> {
-    if (!isFolder(item)) {
-      if (this.inModal()) {
-        await this.close(item);
-      } else if (isDocument(item)) {
-        await this.openViewer(item);
-      } else {
-        await this.openMedia(item);
-      }
+    if (isFolder(item)) {
+      await this.openFolder(item);
     } else if (this.inModal()) {
-      await this.stack?.push(ClubFoldersComponent, { inModal: true, folderId: item.sessionFolderId });
+      await this.close(item);
+    } else if (isDocument(item)) {
+      await this.openViewer(item);
     } else {
-      await this.navigation.navigateForward(`/app/club/documents/${item.sessionFolderId}`);
+      await this.openMedia(item);
+    }
+  }
+
+  private async openFolder({ sessionFolderId }: SessionFolder): Promise<void> {
+    if (this.inModal()) {
+      await this.stack?.push(ClubFoldersComponent, { inModal: true, folderId: sessionFolderId });
+    } else {
+      await this.navigation.navigateForward(`/app/club/documents/${sessionFolderId}`);
     }
   }
 
@@ -312,7 +334,8 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   }
 
   protected async invite(event: Event): Promise<void> {
-    this.invitePanels.set(await Promise.all(this.slots.flatMap(({ home }) => home?.invite?.() ?? [])));
+    const panels = await Promise.all(this.slots.flatMap(({ home }) => home?.invite?.() ?? []));
+    this.invitePanels.set(panels);
     this.popover.set({ kind: 'invite', event });
   }
 
@@ -344,10 +367,14 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   protected fileSelected(picked: Event | FileList): void {
     this.popover.set(undefined);
     const folder = this.currentFolder();
-    if (!folder || !this.canAdd() || !this.folders.fileSelected(folder.sessionFolderId, picked).length)
-      return;
-    void this.folders.upload(folder.sessionFolderId).then(() => this.search.runLatest());
-    void this.showUploads.run(folder.sessionFolderId);
+    if (!folder || !this.canAdd()) return;
+
+    const { sessionFolderId } = folder;
+    const newFiles = this.folders.fileSelected(sessionFolderId, picked);
+    if (!newFiles.length) return;
+
+    void this.folders.upload(sessionFolderId).then(() => this.search.runLatest());
+    void this.showUploads.run(sessionFolderId);
   }
 
   /** Shows a panel with all files that are being uploaded to this folder. */
@@ -368,18 +395,22 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     }
   }
 
-  private refreshOnReturn(): void {
+  private refreshFolder(): void {
     this.viewType.set(this.clubFolders.getDisplayType());
-    if (!this.hasAnswer()) {
-      this.currentFolder.set(this.folders.findLoadedFolder(this.folderId()));
+    if (!this.hasServerAnswer()) {
+      const loadedFolder = this.folders.findLoadedFolder(this.folderId());
+      this.currentFolder.set(loadedFolder);
     }
     void this.search.run();
   }
 
   private async openViewer({ pdfUrl, resourceLocation, title }: SessionEntity): Promise<void> {
-    const key = pdfUrl || resourceLocation;
-    if (key) return this.browser.openUrl(`${Environment.clubFiles}/${key}`, title);
-    return this.alerts.showMessage(undefined, 'clubFolders.cannotEnlarge', 'Ok', { backdropDismiss: false });
+    const path = pdfUrl || resourceLocation;
+    if (path) {
+      await this.browser.openUrl(`${Environment.clubFiles}/${path}`, title);
+    } else {
+      await this.alerts.showMessage(undefined, 'clubFolders.cannotEnlarge', 'Ok', { backdropDismiss: false });
+    }
   }
 
   private async openMedia({ mimeType, externalFilePath, imageSource, title }: CustomPractice): Promise<void> {
@@ -391,20 +422,26 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     }
   }
 
-  private async leaveForFoldersClub(dravoVoucherId: number): Promise<void> {
+  /** Offers to switch to the club to which the folder belongs. If the person doesn't do this, home opens. */
+  private async offerClubSwitch(dravoVoucherId: number): Promise<void> {
     const clubs = this.account.clubService.getClubs();
-    const club = clubs.find((known) => known.dravoVoucherId === dravoVoucherId);
-    if (club) {
-      const change = await this.alerts.confirm(
-        'clubFolders.otherClub',
-        'clubFolders.changeClub',
-        'clubFolders.change',
-      );
-      if (change) return this.changeClub(club);
-    } else {
+    const clubOfFolder = clubs.find((club) => club.dravoVoucherId === dravoVoucherId);
+    if (!clubOfFolder) {
       void this.toasts.presentToast('clubFolders.otherClub');
+      await this.navigation.navigateRoot('/app/dashboard');
+      return;
     }
-    await this.navigation.navigateRoot('/app/dashboard');
+
+    const isConfirmed = await this.alerts.confirm(
+      'clubFolders.otherClub',
+      'clubFolders.changeClub',
+      'clubFolders.change',
+    );
+    if (isConfirmed) {
+      await this.changeClub(clubOfFolder);
+    } else {
+      await this.navigation.navigateRoot('/app/dashboard');
+    }
   }
 
   private changeClub(club: ClubRecord): Promise<void> {
@@ -434,10 +471,10 @@ function createFreeFolder(folderName: string, sessionFolderId: number): SessionF
   };
 }
 
-const withThumbnailUrl = (media: CustomPractice): CustomPractice => ({
-  ...media,
-  imageSource: media.externalFilePath && toMediaUrl(media.imageSource),
-});
+function withThumbnailUrl(media: CustomPractice): CustomPractice {
+  const hasFile = !!media.externalFilePath;
+  return { ...media, imageSource: hasFile ? toMediaUrl(media.imageSource) : '' };
+}
 
 const withoutExtension = <File extends FolderFile>(file: File): File => ({
   ...file,

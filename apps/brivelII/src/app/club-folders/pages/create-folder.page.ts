@@ -39,10 +39,10 @@ import { TeamLocksComponent } from '../components/team-locks.component';
 })
 export class CreateFolderComponent extends ModalScreen<NewFolder> {
   readonly parentId = input.required<number>();
-  readonly written = input<NewFolder>();
+  readonly previousInput = input<NewFolder>();
 
-  protected readonly folderName = linkedSignal(() => this.written()?.folderName ?? '');
-  protected readonly teamIds = linkedSignal(() => this.written()?.contactLabelIds ?? []);
+  protected readonly folderName = linkedSignal(() => this.previousInput()?.folderName ?? '');
+  protected readonly teamIds = linkedSignal(() => this.previousInput()?.contactLabelIds ?? []);
 
   protected async save(): Promise<void> {
     const folderName = this.folderName().trim();

@@ -31,12 +31,16 @@ export class ExplainClubDocumentsComponent extends ModalScreen<void> {
   private readonly slideStrip = viewChild.required<ElementRef<HTMLElement>>('strip');
 
   protected readonly activate = new Task(async () => {
-    const sure = await this.alerts.confirm(
+    const isConfirmed = await this.alerts.confirm(
       'explainClubDocuments.activatePopHead',
       'explainClubDocuments.activatePopMessage',
       'explainClubDocuments.activate',
     );
-    if (!sure || !(await this.documents.activateDocuments(this.currentClub()))) return;
+    if (!isConfirmed) return;
+
+    const isActivated = await this.documents.activateDocuments(this.currentClub());
+    if (!isActivated) return;
+
     await this.close();
     await this.navigation.navigateForward('/app/club/documents');
   });

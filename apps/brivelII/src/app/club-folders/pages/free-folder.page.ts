@@ -62,7 +62,9 @@ export class FreeFolderModalComponent extends ModalScreen<void> {
 
   protected readonly openFolder = new Task(async () => {
     const { sessionFolderId } = this.pack() ?? {};
-    if (!(await this.documents.activateDocuments(this.currentClub()))) return;
+    const isActivated = await this.documents.activateDocuments(this.currentClub());
+    if (!isActivated) return;
+
     await this.close();
     await this.navigation.navigateForward(`/app/club/documents/${sessionFolderId}`);
   });

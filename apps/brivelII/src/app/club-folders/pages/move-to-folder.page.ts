@@ -54,9 +54,9 @@ export class MoveToFolderComponent extends ModalScreen<{ newFolderId: number }> 
   }
 
   protected authorName({ authorId }: SessionFolder): string {
-    const { firstName = '', lastName = '' } =
-      (this.loadedMembers() && this.addressBook.getContactSync(authorId)) || {};
-    return fullName({ firstName, lastName });
+    const areMembersLoaded = !!this.loadedMembers();
+    const author = areMembersLoaded ? this.addressBook.getContactSync(authorId) : undefined;
+    return author ? fullName(author) : '';
   }
 
   protected iconOf(file: FolderFile): string {

@@ -100,12 +100,20 @@ export class ClubOptionsMenuComponent {
     teams: 'shirt-outline',
     competitions: 'trophy-outline',
   };
-  protected readonly memberOptions = computed<ClubOption[]>(() => [
-    'fixtures',
-    ...(this.showMembers() ? (['members'] as const) : []),
-    ...(this.menuData().showExplainClubDocs ? (['explainClubDocs'] as const) : []),
-    ...(this.menuData().showClubDocs ? (['clubDocs'] as const) : []),
-  ]);
+  protected readonly memberOptions = computed(() => {
+    const { showExplainClubDocs, showClubDocs } = this.menuData();
+    const options: ClubOption[] = ['fixtures'];
+    if (this.showMembers()) {
+      options.push('members');
+    }
+    if (showExplainClubDocs) {
+      options.push('explainClubDocs');
+    }
+    if (showClubDocs) {
+      options.push('clubDocs');
+    }
+    return options;
+  });
   protected readonly adminOptions = computed(() =>
     this.menuData().showAdmin ? this.menuData().adminOptions : [],
   );

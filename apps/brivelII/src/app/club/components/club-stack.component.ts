@@ -29,7 +29,8 @@ export class ClubStackComponent {
   }
 
   private async closePages(): Promise<void> {
-    if (await this.stack().canGoBack()) {
+    const hasOpenPages = await this.stack().canGoBack();
+    if (hasOpenPages) {
       await this.stack().popToRoot({ animated: false });
     }
   }

@@ -81,21 +81,24 @@ export class NewClubHomeComponent {
   });
 
   constructor() {
-    void this.loadReports();
+    void this.loadContent();
     inject(SiteNewsService)
       .articleChanges.pipe(takeUntilDestroyed())
       .subscribe(() => void this.refreshReports());
   }
 
   protected imageUrl({ bannerImageUrl }: SitePage): string {
-    const address = bannerImageUrl || this.siteSettings()?.defaultHeaderImage;
-    return address ? toSafeImageUrl(address) : '';
+    const imageUrl = bannerImageUrl || this.siteSettings()?.defaultHeaderImage;
+    return imageUrl ? toSafeImageUrl(imageUrl) : '';
   }
 
   /** Opens an article in the reader, in which the person can swipe to the other articles. */
   protected async readReport(index: number): Promise<void> {
-    const list = (this.reports() ?? []).map((content) => ({ content, contentType: 'News article' as const }));
-    await this.reader.openReader(list, index, this.currentClub());
+    const articles = (this.reports() ?? []).map((content) => ({
+      content,
+      contentType: 'News article' as const,
+    }));
+    await this.reader.openReader(articles, index, this.currentClub());
   }
 
   protected goToCalendar(): void {
@@ -104,30 +107,36 @@ export class NewClubHomeComponent {
 
   protected async retryReports(): Promise<void> {
     this.reports.set(undefined);
+    await this.loadContent();
+  }
+
+  private async loadContent(): Promise<void> {
+    const club = this.account.clubService.getCurrentClub();
     await this.loadReports();
+    await this.rewards.checkRewards(club, () => isElementVisible(this.element));
   }
 
   private async loadReports(): Promise<void> {
     this.newsFailed.set(false);
-    const club = this.account.clubService.getCurrentClub();
-    const isKnown = await this.refreshReports();
-    this.newsFailed.set(!isKnown);
-    if (!isKnown) {
+    const isLoaded = await this.refreshReports();
+    this.newsFailed.set(!isLoaded);
+    if (!isLoaded) {
       this.reports.set([]);
     }
     this.ready.emit('GO');
-    await this.rewards.checkRewards(club, () => isElementVisible(this.element));
   }
 
   /** Loads the articles. Returns false if this fails. The previous articles then stay visible. */
   private async refreshReports(): Promise<boolean> {
     const club = this.account.clubService.getCurrentClub();
-    const found = await this.pages.findSitesPages({ template: 'News article' });
-    if (!found) return false;
+    const pages = await this.pages.findSitesPages({ template: 'News article' });
+    if (!pages) return false;
 
-    const reports = publishedNews(found);
-    if (reports.some(({ bannerImageUrl }) => !bannerImageUrl)) {
-      this.siteSettings.set(await this.reader.getSettings(club));
+    const reports = publishedNews(pages);
+    const needsDefaultImage = reports.some(({ bannerImageUrl }) => !bannerImageUrl);
+    if (needsDefaultImage) {
+      const siteSettings = await this.reader.getSettings(club);
+      this.siteSettings.set(siteSettings);
     }
     this.reports.set(reports);
     return true;

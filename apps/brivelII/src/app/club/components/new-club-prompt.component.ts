@@ -21,7 +21,8 @@ export class NewClubPromptComponent extends ModalScreen<void> {
 
   protected async selectClub(target: ClubTarget): Promise<void> {
     // Close all modals first. If one of them has an unsaved text, the person can decide to stay.
-    if (await this.modals.dismissAll()) {
+    const areModalsClosed = await this.modals.dismissAll();
+    if (areModalsClosed) {
       await this.clubSwitch.switchTo(this.club(), target);
     }
   }

@@ -61,12 +61,12 @@ export class ResultsFixturesComponent {
 
   /** Returns both teams and the score, with the home team first. */
   protected matchResult(event: EventFixture): { home: string; away: string; score: string } {
-    const own = this.currentClub().title;
+    const clubName = this.currentClub().title;
+    const opponentName = event.opponent || event.title;
     const isAway = event.homeFixture === 'Away';
-    const theirs = event.opponent || event.title;
     return {
-      home: isAway ? theirs : own,
-      away: isAway ? own : theirs,
+      home: isAway ? opponentName : clubName,
+      away: isAway ? clubName : opponentName,
       score: `${scoreText(event.homeScore)} – ${scoreText(event.awayScore)}`,
     };
   }

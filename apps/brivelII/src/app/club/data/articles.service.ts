@@ -7,6 +7,7 @@ import { publicPageUrl } from '@app/website/data/site-links';
 import { createPage, pageEditor, pageFinder } from '@app/website/website.screens';
 import { isPublicPage } from '@common/site-pages';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { SitePage } from '@common/wire/website';
 import { NavController } from '@ionic/angular/nav-controller';
 
 /** Lets administrators create and find articles from the club's page. */
@@ -23,13 +24,14 @@ export class ArticlesService {
    * Returns false if the person cancels.
    */
   async newArticle(currentClub: ClubRecord): Promise<boolean> {
-    const look = { id: 'create-page', cssClass: 'add-menu-items' };
     const inputs = { clearPage: true, createNews: true, currentClub };
-    const webPage = await this.modals.open(createPage, inputs, look);
-    if (webPage) {
-      await this.modals.open(pageEditor, { webPage }, { id: 'diy-page', cssClass: 'diy-page' });
+    const dialogStyle = { id: 'create-page', cssClass: 'add-menu-items' };
+    const newPage = await this.modals.open(createPage, inputs, dialogStyle);
+    if (newPage) {
+      const editorStyle = { id: 'diy-page', cssClass: 'diy-page' };
+      await this.modals.open(pageEditor, { webPage: newPage }, editorStyle);
     }
-    return !!webPage;
+    return !!newPage;
   }
 
   /**
@@ -37,18 +39,24 @@ export class ArticlesService {
    * and everybody else the public website.
    */
   async openPageFinder(currentClub: ClubRecord, currentUser: CurrentUser): Promise<void> {
-    const look = { id: 'page-finder', cssClass: 'page-finder' };
-    const page = await this.modals.open(pageFinder, { fromManager: true, currentUser }, look);
+    const finderStyle = { id: 'page-finder', cssClass: 'page-finder' };
+    const page = await this.modals.open(pageFinder, { fromManager: true, currentUser }, finderStyle);
     if (!page) return;
+
+    const isOnWebsite = !!page.lastPublishedTimestamp && isPublicPage(page);
     if (page.template === 'News article') {
       await this.reader.openReader([{ content: page, contentType: 'News article' }], 0, currentClub);
     } else if (currentUser.address?.isWebmaster) {
-      const query = new URLSearchParams({ page: page.url, dt: String(Date.now()) });
-      await this.navigation.navigateForward(`/app/website/pages/preview?${query}`);
-    } else if (page.lastPublishedTimestamp && isPublicPage(page)) {
+      await this.openPreview(page);
+    } else if (isOnWebsite) {
       this.generalUtils.openTab(publicPageUrl(currentClub, page.url));
     } else {
       await this.toasts.presentToast('website.article.notOnline');
     }
+  }
+
+  private async openPreview(page: SitePage): Promise<void> {
+    const query = new URLSearchParams({ page: page.url, dt: String(Date.now()) });
+    await this.navigation.navigateForward(`/app/website/pages/preview?${query}`);
   }
 }

@@ -14,6 +14,7 @@ export class ClubCalendarService {
   async openCalendar(): Promise<void> {
     this.isCalendarRequested.set(true);
     // On wide screens, the club's page is beside the dashboard.
-    await this.navigation.navigateRoot(this.resolution.isMobileResolution ? '/app/club' : '/app/dashboard');
+    const clubPagePath = this.resolution.isMobileResolution ? '/app/club' : '/app/dashboard';
+    await this.navigation.navigateRoot(clubPagePath);
   }
 }

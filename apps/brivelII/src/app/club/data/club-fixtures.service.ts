@@ -16,7 +16,7 @@ import {
   tap,
 } from 'rxjs';
 import { ClubTeamsService } from './club-teams.service';
-import { type FixSection, fixSections } from './fix-sections';
+import { type FixSection, groupMatchesByTeam } from './fix-sections';
 
 const PAST_DAYS_MS = 60 * DAY_MS;
 const NEXT_DAYS_MS = 45 * DAY_MS;
@@ -49,28 +49,28 @@ export class ClubFixturesService {
         this.eventUserMap.getClubCalendarEvents(),
         this.events.viewEvents,
       ]).pipe(
-        map(([loaded, club, own = []]) => {
+        map(([loadedMatches, clubEvents, ownEvents = []]) => {
           // An event can be in the person's own list and in the club's calendar. The version from the club's calendar
           // is newer.
-          const events = new Map(own.map((event) => [event.eventFixtureId, event]));
-          for (const [id, event] of club) {
+          const events = new Map(ownEvents.map((event) => [event.eventFixtureId, event]));
+          for (const [id, event] of clubEvents) {
             events.set(id, event);
           }
-          const sections = fixSections(teams, events.values());
-          return sections.length || loaded ? sections : loaded;
+          const sections = groupMatchesByTeam(teams, events.values());
+          return sections.length || loadedMatches ? sections : loadedMatches;
         }),
       ),
     ),
   );
 
-  private loadMatches(contactLabelIds: number[]): Observable<Loadable<EventFixture[]>> {
+  private loadMatches(teamIds: number[]): Observable<Loadable<EventFixture[]>> {
     const now = Date.now();
-    const asked = contactLabelIds.length
-      ? this.events.getClubEvents(now - PAST_DAYS_MS, now + NEXT_DAYS_MS, ['Fixture'], contactLabelIds)
+    const request = teamIds.length
+      ? this.events.getClubEvents(now - PAST_DAYS_MS, now + NEXT_DAYS_MS, ['Fixture'], teamIds)
       : Promise.resolve([]);
-    return from(asked).pipe(
+    return from(request).pipe(
       startWith(undefined),
-      tap((loaded) => this.hasFailed.next(loaded === false)),
+      tap((matches) => this.hasFailed.next(matches === false)),
     );
   }
 }

@@ -4,7 +4,7 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { SitePage, SitePageData } from '@common/wire/website';
 import { expect, it } from 'vitest';
-import { chooseInitialSection, fixSections } from './fix-sections';
+import { chooseInitialSection, groupMatchesByTeam } from './fix-sections';
 import { publishedNews } from './news';
 import { canInviteAgain, isCampaignForMember } from './rewards-prompt.service';
 import { limitTeamList, removeRepeatedTeams } from './team-list';
@@ -52,7 +52,7 @@ it('groups the latest results and the next matches by team', () => {
     match(1, 160, '', { cancelledDate: 5 }),
     match(2, 120, '', { eventType: 'Training' }),
   ];
-  const [section, ...others] = fixSections([team(1), team(2)], events, 100);
+  const [section, ...others] = groupMatchesByTeam([team(1), team(2)], events, 100);
   expect(others).toEqual([]);
   expect(section?.results.map(({ startDate }) => startDate)).toEqual([30, 10]);
   expect(section?.fixtures.map(({ startDate }) => startDate)).toEqual([150, 200]);
@@ -78,8 +78,8 @@ it('lists each team once, and counts the others', () => {
   ];
   const list = removeRepeatedTeams(entries);
   expect(list).toHaveLength(10);
-  expect(limitTeamList(list, 8)).toEqual({ shown: list.slice(0, 8), more: 3 });
-  expect(limitTeamList(list.slice(0, 7), 8).more).toBe(0);
+  expect(limitTeamList(list, 8)).toEqual({ visibleEntries: list.slice(0, 8), buttonCount: 3 });
+  expect(limitTeamList(list.slice(0, 7), 8).buttonCount).toBe(0);
 
   const child = (userAccountId: number, id: number) => ({
     contactLabel: team(id),

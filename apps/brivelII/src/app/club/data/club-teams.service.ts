@@ -25,8 +25,9 @@ export class ClubTeamsService {
   ]).pipe(
     filter(([user, { club }, labels]) => !!user.userAccountId && !!club && !!labels),
     map(([user, { addressBookId }, labels = []]) => {
-      const own = labels.filter((label) => label.addressBookId === addressBookId && isLive(label));
-      return own.length ? removeRepeatedTeams(this.labelUtils.buildUserTeamList(this.labels, own, user)) : [];
+      const clubLabels = labels.filter((label) => label.addressBookId === addressBookId && isLive(label));
+      if (!clubLabels.length) return [];
+      return removeRepeatedTeams(this.labelUtils.buildUserTeamList(this.labels, clubLabels, user));
     }),
     shareReplay({ bufferSize: 1, refCount: true }),
   );
@@ -37,15 +38,20 @@ export class ClubTeamsService {
    */
   readonly followedTeams: Observable<ContactLabel[]> = this.teams.pipe(
     map((entries) => {
-      const all = entries.findIndex((entry) => 'label' in entry && entry.label === 'teamsPage.allTeams');
-      const teamsOf = (list: TeamListEntry[]) => {
-        const teams = list.flatMap((entry) =>
-          'contactLabel' in entry && entry.contactLabel.displayTeam ? entry.contactLabel : [],
-        );
-        return [...labelsById(teams).values()];
-      };
-      const own = teamsOf(all < 0 ? entries : entries.slice(0, all));
-      return own.length ? own : teamsOf(entries);
+      const allTeamsIndex = entries.findIndex(
+        (entry) => 'label' in entry && entry.label === 'teamsPage.allTeams',
+      );
+      const familyEntries = allTeamsIndex < 0 ? entries : entries.slice(0, allTeamsIndex);
+      const familyTeams = uniqueTeams(familyEntries);
+      return familyTeams.length ? familyTeams : uniqueTeams(entries);
     }),
   );
+}
+
+/** Returns each team in the list once, without groups and headings. */
+function uniqueTeams(entries: TeamListEntry[]): ContactLabel[] {
+  const labels = entries.flatMap((entry) => ('contactLabel' in entry ? entry.contactLabel : []));
+  const teams = labels.filter(({ displayTeam }) => displayTeam);
+  const teamsWithoutRepeats = labelsById(teams).values();
+  return [...teamsWithoutRepeats];
 }

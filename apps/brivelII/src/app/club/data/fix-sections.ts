@@ -13,7 +13,7 @@ export interface FixSection {
 const MAX_MATCHES = 4;
 
 /** Groups matches by team, in the order of the teams. Teams without matches are left out. */
-export function fixSections(
+export function groupMatchesByTeam(
   teams: readonly ContactLabel[],
   events: Iterable<EventFixture>,
   now = Date.now(),
@@ -21,21 +21,25 @@ export function fixSections(
   const matches = [...events]
     .filter((event) => event.eventType === 'Fixture' && isExistingEvent(event) && !isCancelled(event))
     .sort((one, other) => eventStart(one) - eventStart(other));
-  const results = matches
-    .filter(
-      (event) => eventStart(event) < now && !!scoreText(event.homeScore) && !!scoreText(event.awayScore),
-    )
-    .reverse();
-  const fixtures = matches.filter((event) => eventStart(event) >= now);
+  const nextMatches = matches.filter((match) => eventStart(match) >= now);
+  const results = matches.filter((match) => eventStart(match) < now && hasScores(match));
+  const latestResults = results.reverse();
   return teams
-    .map((contactLabel) => {
-      const own = (list: EventFixture[]) =>
-        list
-          .filter(({ contactLabelIds }) => contactLabelIds.includes(contactLabel.contactLabelId))
-          .slice(0, MAX_MATCHES);
-      return { contactLabel, results: own(results), fixtures: own(fixtures) };
-    })
+    .map((team) => ({
+      contactLabel: team,
+      results: firstMatchesOf(team, latestResults),
+      fixtures: firstMatchesOf(team, nextMatches),
+    }))
     .filter((section) => section.results.length || section.fixtures.length);
+}
+
+function hasScores({ homeScore, awayScore }: EventFixture): boolean {
+  return !!scoreText(homeScore) && !!scoreText(awayScore);
+}
+
+function firstMatchesOf({ contactLabelId }: ContactLabel, matches: EventFixture[]): EventFixture[] {
+  const matchesOfTeam = matches.filter(({ contactLabelIds }) => contactLabelIds.includes(contactLabelId));
+  return matchesOfTeam.slice(0, MAX_MATCHES);
 }
 
 export type Segment = 'results' | 'fixtures';
@@ -48,10 +52,9 @@ export function chooseInitialSection(sections: readonly FixSection[]): {
   segment: Segment;
   section?: FixSection;
 } {
-  const played = sections.find(({ results }) => results.length);
-  if (played) return { segment: 'results', section: played };
-  return {
-    segment: 'fixtures',
-    section: sections.find(({ fixtures }) => fixtures.length) ?? sections.at(-1),
-  };
+  const sectionWithResults = sections.find(({ results }) => results.length);
+  if (sectionWithResults) return { segment: 'results', section: sectionWithResults };
+
+  const sectionWithFixtures = sections.find(({ fixtures }) => fixtures.length);
+  return { segment: 'fixtures', section: sectionWithFixtures ?? sections.at(-1) };
 }

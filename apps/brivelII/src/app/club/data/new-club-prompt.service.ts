@@ -13,8 +13,9 @@ export class NewClubPromptService {
     // People who create or join a club are taken there automatically. Wait a moment, to find out whether this is such a
     // case.
     account.newClub.pipe(delay(1000)).subscribe((club) => {
-      const isThere = account.clubService.getCurrentClub().club === club.club;
-      if (!isThere && location.pathname.startsWith('/app')) {
+      const isCurrentClub = account.clubService.getCurrentClub().club === club.club;
+      const isInApp = location.pathname.startsWith('/app');
+      if (isInApp && !isCurrentClub) {
         void modals.open(newClubPrompt, { club }, bottomSheet);
       }
     });

@@ -7,15 +7,18 @@ export function publishedNews(pages: readonly SitePage[]): SitePage[] {
 }
 
 function isPublished({ title, deleted = -1, data }: SitePage): boolean {
-  if (deleted > 0 || data.isDraft || title === '') return false;
-  return data.eventFixtureId
-    ? !!data.visible && data.visible !== 'teamOnly'
-    : !!data.tags?.some(({ tagTitle }) => tagTitle === 'News');
+  const isDeleted = deleted > 0;
+  if (isDeleted || data.isDraft || title === '') return false;
+
+  const isMatchReport = !!data.eventFixtureId;
+  if (isMatchReport) return !!data.visible && data.visible !== 'teamOnly';
+  return !!data.tags?.some(({ tagTitle }) => tagTitle === 'News');
 }
 
 const creationTime = ({ data }: SitePage) => data.createdTimestamp ?? 0;
 
 /** Whether the club has activated match reports, which members write. */
 export function usesMatchReports({ sitesData }: ClubRecord): boolean {
-  return !!(sitesData?.['sitesContent'] as { teamNews?: boolean } | undefined)?.teamNews;
+  const websiteContent = sitesData?.['sitesContent'] as { teamNews?: boolean } | undefined;
+  return !!websiteContent?.teamNews;
 }

@@ -17,6 +17,7 @@ import { rewardsPrompt } from '../club.screens';
 
 /** A member who has seen the invitation may see it again after this time, in milliseconds. */
 const INVITATION_INTERVAL_MS = 5_256_000_000;
+const DAYS_BEFORE_INVITATION = 7;
 const SEEN_INVITATION = 'seenBoostBrivelRewards';
 
 /**
@@ -24,23 +25,33 @@ const SEEN_INVITATION = 'seenBoostBrivelRewards';
  * than a week.
  */
 export function isCampaignForMember(
-  scheme: RewardsPartnerData | undefined,
-  registered: number,
+  campaign: RewardsPartnerData | undefined,
+  registeredAt: number,
   now = Date.now(),
-): scheme is RewardsPartnerData & { boostStartDate: number } {
-  if (!hasBegun(scheme, now) || !scheme.boostStartDate || scheme.boostStartDate <= 0) return false;
-  return Math.floor((now - registered) / DAY_MS) > 7;
+): campaign is RewardsPartnerData & { boostStartDate: number } {
+  if (!hasBegun(campaign, now)) return false;
+
+  const hasStartDate = !!campaign.boostStartDate && campaign.boostStartDate > 0;
+  const daysSinceRegistration = Math.floor((now - registeredAt) / DAY_MS);
+  return hasStartDate && daysSinceRegistration > DAYS_BEFORE_INVITATION;
 }
 
 /**
  * Whether to show the invitation to a member who may have seen it before. They see it again in a new campaign, or after
  * some months.
  */
-export function canInviteAgain(seen: UserAction | false, boostStartDate: number, now = Date.now()): boolean {
-  if (!seen) return true;
-  return (
-    !!seen.latestDate && (seen.latestDate < boostStartDate || now - seen.latestDate > INVITATION_INTERVAL_MS)
-  );
+export function canInviteAgain(
+  lastInvitation: UserAction | false,
+  campaignStart: number,
+  now = Date.now(),
+): boolean {
+  if (!lastInvitation) return true;
+
+  const invitedAt = lastInvitation.latestDate;
+  if (!invitedAt) return false;
+  const isNewCampaign = invitedAt < campaignStart;
+  const isLongAgo = now - invitedAt > INVITATION_INTERVAL_MS;
+  return isNewCampaign || isLongAgo;
 }
 
 /** Invites members to support the club by shopping with Brivel Rewards. */
@@ -55,32 +66,35 @@ export class RewardsPromptService {
   private readonly rewards = inject(RewardsService);
 
   /**
-   * Shows the invitation if the member should get it. `isSeen` returns false if the club's page is no longer visible.
+   * Shows the invitation if the member should get it. `isPageVisible` returns false if the person has left the club's
+   * page.
    */
-  async checkRewards(club: ClubRecord, isSeen: () => boolean): Promise<void> {
-    const scheme = rewardsOf(club);
-    const { userAccountId } = this.account.getCurrentUser();
-    const onPhone = this.platform.is('android') || this.platform.is('ios');
-    if (!onPhone || !hasBegun(scheme)) return;
+  async checkRewards(club: ClubRecord, isPageVisible: () => boolean): Promise<void> {
+    const campaign = rewardsOf(club);
+    const isPhone = this.platform.is('android') || this.platform.is('ios');
+    if (!isPhone || !hasBegun(campaign)) return;
 
+    const { userAccountId } = this.account.getCurrentUser();
     const [member] = await this.addressBook.getMissingContact(userAccountId);
     // Never ask children to shop.
-    if (!member || !isAdultMember(member) || !isCampaignForMember(scheme, member.registered)) return;
+    if (!member || !isAdultMember(member)) return;
+    if (!isCampaignForMember(campaign, member.registered)) return;
 
-    const { hasKindred } = await firstValueFrom(this.rewards.getKindredUser(userAccountId));
-    if (hasKindred) return;
+    const { hasKindred: usesRewards } = await firstValueFrom(this.rewards.getKindredUser(userAccountId));
+    if (usesRewards) return;
 
-    const seen = await firstDefinedValue(this.userActions.hasAction(SEEN_INVITATION));
+    const lastInvitation = await firstDefinedValue(this.userActions.hasAction(SEEN_INVITATION));
     // If the person has left the page in the meantime, show the invitation on their next visit.
-    if (isSeen() && canInviteAgain(seen, scheme.boostStartDate)) {
+    if (isPageVisible() && canInviteAgain(lastInvitation, campaign.boostStartDate)) {
       await this.openBrivelRewardsModal();
     }
   }
 
   private async openBrivelRewardsModal(): Promise<void> {
     this.userActions.record(SEEN_INVITATION);
-    const look = { id: 'brivel-rewards-modal', cssClass: 'brivel-rewards-modal', mode: 'ios' } as const;
-    const answer = await this.modals.open(rewardsPrompt, { isDroid: this.platform.is('android') }, look);
+    const modalStyle = { id: 'brivel-rewards-modal', cssClass: 'brivel-rewards-modal', mode: 'ios' } as const;
+    const isDroid = this.platform.is('android');
+    const answer = await this.modals.open(rewardsPrompt, { isDroid }, modalStyle);
     if (answer?.toRewards) {
       await this.opener.open();
     }

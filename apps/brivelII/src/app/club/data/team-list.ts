@@ -2,28 +2,33 @@ import type { TeamListEntry } from '@app/contacts/data/contact-label-utils.servi
 
 /** Removes repeated teams. A team is only listed twice if two children of the family are in it. Headings are kept. */
 export function removeRepeatedTeams(entries: readonly TeamListEntry[]): TeamListEntry[] {
-  const seen = new Set<string>();
+  const listedTeams = new Set<number>();
+  const listedTeamsOfChildren = new Set<string>();
   return entries.filter((entry) => {
-    if ('label' in entry) return true;
+    const isHeading = 'label' in entry;
+    if (isHeading) return true;
 
-    const { contactLabel, theContact } = entry;
-    const place = `${contactLabel.contactLabelId} ${theContact?.userAccountId ?? ''}`;
-    const isRepeated = seen.has(place);
-    seen.add(place).add(`${contactLabel.contactLabelId} `);
+    const teamId = entry.contactLabel.contactLabelId;
+    const childId = entry.theContact?.userAccountId;
+    const teamOfChild = `${teamId} ${childId}`;
+    const isRepeated = childId ? listedTeamsOfChildren.has(teamOfChild) : listedTeams.has(teamId);
+    listedTeams.add(teamId);
+    listedTeamsOfChildren.add(teamOfChild);
     return !isRepeated;
   });
 }
 
 /**
- * Returns the entries that fit into the list, and the number of teams that are hidden behind the button "all teams".
- * The number is 0 if there is no such button.
+ * Returns the entries that fit into the list, and the number on the button "all teams". The number is 0 if all entries
+ * fit and there is no such button.
  */
 export function limitTeamList(
   entries: readonly TeamListEntry[],
-  listLength: number,
-): { shown: TeamListEntry[]; more: number } {
-  return {
-    shown: entries.slice(0, listLength),
-    more: entries.length >= listLength ? entries.length - (listLength - 1) : 0,
-  };
+  maxEntries: number,
+): { visibleEntries: TeamListEntry[]; buttonCount: number } {
+  const visibleEntries = entries.slice(0, maxEntries);
+  const isFull = visibleEntries.length === maxEntries;
+  const hiddenCount = entries.length - visibleEntries.length;
+  // The button also counts the last visible entry. Otherwise, it could say "+0".
+  return { visibleEntries, buttonCount: isFull ? hiddenCount + 1 : 0 };
 }

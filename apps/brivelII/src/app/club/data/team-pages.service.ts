@@ -19,15 +19,15 @@ export class TeamPagesService {
   private readonly toasts = inject(ToastService);
 
   async openTeam(contactLabel: ContactLabel): Promise<void> {
-    const address = `club/team/${contactLabel.contactLabelId}`;
-    await this.openPage(address, teamPage, { contactLabel, currentClub: this.clubs.getCurrentClub() });
+    const path = `club/team/${contactLabel.contactLabelId}`;
+    await this.openPage(path, teamPage, { contactLabel, currentClub: this.clubs.getCurrentClub() });
   }
 
   async openTeamById(contactLabelId: number): Promise<void> {
     const labels = await firstDefinedValue(this.labels.currentContactLabels);
-    const label = labels.find((known) => known.contactLabelId === contactLabelId);
-    if (label) {
-      await this.openTeam(label);
+    const team = labels.find((label) => label.contactLabelId === contactLabelId);
+    if (team) {
+      await this.openTeam(team);
     } else {
       await this.toasts.presentToast('clubPage.teamError');
     }
@@ -42,34 +42,47 @@ export class TeamPagesService {
   }
 
   private async openPage<Inputs extends object>(
-    address: string,
-    page: PageLoader<Inputs> | undefined,
+    path: string,
+    loadPage: PageLoader<Inputs> | undefined,
     inputs: Inputs,
   ): Promise<void> {
-    if (page && (await this.pushOnClubPage(page, inputs))) return;
-    await this.navigation.navigateForward(`/app/${address}`);
+    const isOpened = !!loadPage && (await this.pushOnClubPage(loadPage, inputs));
+    if (!isOpened) {
+      await this.navigation.navigateForward(`/app/${path}`);
+    }
   }
 
   /**
    * Opens a page above the club's page. Returns false on phones and if the club's page isn't visible, so that the
    * caller can open it in another way.
    */
-  async pushOnClubPage(page: () => Promise<Type<unknown>>, inputs: object): Promise<boolean> {
+  async pushOnClubPage(loadPage: () => Promise<Type<unknown>>, inputs: object): Promise<boolean> {
     if (this.resolution.isMobileResolution) return false;
 
-    const stacks = document.querySelectorAll<HTMLIonNavElement>('.clubBase');
-    const stack = [...stacks].find(({ offsetWidth, offsetHeight }) => offsetWidth && offsetHeight);
-    if (!stack || !(await stack.push(await page(), inputs))) return false;
+    const clubPageStack = findVisibleClubPageStack();
+    if (!clubPageStack) return false;
 
-    await this.closeWithBackButton(stack);
+    const page = await loadPage();
+    const isOpened = await clubPageStack.push(page, inputs);
+    if (!isOpened) return false;
+
+    await this.closeWithBackButton(clubPageStack);
     return true;
   }
 
   /** Makes the browser's back button close this page first, instead of leaving the dashboard. */
   private async closeWithBackButton(stack: HTMLIonNavElement): Promise<void> {
-    const pushed = (await stack.getActive())?.element;
-    if (!pushed) return;
-    Object.assign(pushed, { close: () => stack.pop() });
-    pushed.dispatchEvent(new CustomEvent('pageCovered', { bubbles: true }));
+    const openedPage = await stack.getActive();
+    const pageElement = openedPage?.element;
+    if (!pageElement) return;
+
+    // `BrowserBackService` listens for this event, and calls the function `close` of the element.
+    Object.assign(pageElement, { close: () => stack.pop() });
+    pageElement.dispatchEvent(new CustomEvent('pageCovered', { bubbles: true }));
   }
+}
+
+function findVisibleClubPageStack(): HTMLIonNavElement | undefined {
+  const stacks = [...document.querySelectorAll<HTMLIonNavElement>('.clubBase')];
+  return stacks.find(({ offsetWidth, offsetHeight }) => offsetWidth && offsetHeight);
 }

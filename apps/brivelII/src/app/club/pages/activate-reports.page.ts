@@ -12,6 +12,8 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 
+const LOADER_TIMEOUT_MS = 5000;
+
 /** Explains match reports to administrators, who can activate them here. */
 @Component({
   selector: 'app-activate-reports',
@@ -52,24 +54,34 @@ export class ActivateReportsComponent extends ModalScreen<void> {
 
   /** Activates match reports. If this fails, an error message appears and the modal stays open. */
   protected readonly activate = new Task(async () => {
-    const { club } = this.currentClub();
-    const change = ({ sitesData }: ClubRecord) => {
-      const before = { publishedEvents: false, promotedContent: false, ...sitesData?.sitesContent };
-      return { sitesData: { ...sitesData, sitesContent: { ...before, teamNews: true } } };
+    const savedClub = await this.saveClub();
+    if (!savedClub) return;
+    if (this.navId() && this.stack) {
+      await this.chooseTeamForReport(this.stack, savedClub);
+    } else {
+      await this.close();
+    }
+  });
+
+  private saveClub(): Promise<ClubRecord | false> {
+    const activateReports = ({ sitesData }: ClubRecord) => {
+      const previousContent = { publishedEvents: false, promotedContent: false, ...sitesData?.sitesContent };
+      return { sitesData: { ...sitesData, sitesContent: { ...previousContent, teamNews: true } } };
     };
-    const work = () => this.account.editClub(club, change);
-    const saved = await this.loader.withLoader(work, 5000, { spinner: 'bubbles' });
-    if (!saved) return;
-    if (!this.navId() || !this.stack) return this.close();
-    await this.stack.push(await teamChooser(), {
+    const save = () => this.account.editClub(this.currentClub().club, activateReports);
+    return this.loader.withLoader(save, LOADER_TIMEOUT_MS, { spinner: 'bubbles' });
+  }
+
+  private async chooseTeamForReport(stack: IonNav, currentClub: ClubRecord): Promise<void> {
+    await stack.push(await teamChooser(), {
       userTeams: this.myTeams(),
       currentUser: this.currentUser(),
-      currentClub: saved,
+      currentClub,
       showBack: false,
       fromQuickLinks: true,
       navId: 'quickLinksNav',
       showSearch: true,
       purpose: 'matchReport',
     });
-  });
+  }
 }

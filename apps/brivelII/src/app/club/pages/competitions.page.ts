@@ -55,11 +55,11 @@ export class CompetitionsManagerComponent extends ModalScreen<void> {
 
   protected readonly rows = computed(() => {
     const labels = this.labels() ?? [];
-    const known = this.loadedCompetitions() || undefined;
-    return known?.map((competition) => {
-      const ids = new Set(competition.competitionLabels?.map(({ contactLabelId }) => contactLabelId));
-      const teams = labels.filter(({ contactLabelId }) => ids.has(contactLabelId)).map(({ name }) => name);
-      return { competition, teams: teams.join(', ') };
+    const competitions = this.loadedCompetitions() || undefined;
+    return competitions?.map((competition) => {
+      const teamIds = new Set(competition.competitionLabels?.map(({ contactLabelId }) => contactLabelId));
+      const teams = labels.filter(({ contactLabelId }) => teamIds.has(contactLabelId));
+      return { competition, teams: teams.map(({ name }) => name).join(', ') };
     });
   });
 

@@ -83,8 +83,9 @@ export class HomeClubComponent {
   protected readonly heading = computed(() => {
     // Schools have their own title, which is only used on wide screens.
     const isSchool = !this.isMobile && this.currentClub().sportCodeId === SCHOOL;
-    const magazine = this.currentSection() === 'magazine';
-    return `clubPage.${isSchool ? 'school' : 'title'}${magazine ? '' : 'Fixtures'}`;
+    const title = isSchool ? 'school' : 'title';
+    const isCalendar = this.currentSection() === 'fixtures';
+    return isCalendar ? `clubPage.${title}Fixtures` : `clubPage.${title}`;
   });
 
   /** This number is increased to load the content again. The template then creates the content anew. */
@@ -134,9 +135,18 @@ export class HomeClubComponent {
    * The options for a club without news. For members, this is only the link to the documents, if the club uses them.
    */
   protected readonly firstSteps = computed<ClubOption[]>(() => {
+    const options: ClubOption[] = [];
     const hasDocuments = !!this.currentClub().clientSettings?.customise?.clubDocuments;
-    const forAdmins: ClubOption[] = hasDocuments ? ['newArticle'] : ['newArticle', 'explainClubDocs'];
-    return [...(hasDocuments ? (['clubDocs'] as const) : []), ...(this.isAdmin() ? forAdmins : [])];
+    if (hasDocuments) {
+      options.push('clubDocs');
+    }
+    if (this.isAdmin()) {
+      options.push('newArticle');
+    }
+    if (this.isAdmin() && !hasDocuments) {
+      options.push('explainClubDocs');
+    }
+    return options;
   });
 
   private readonly menuData = computed((): ClubMenu => ({
@@ -144,12 +154,9 @@ export class HomeClubComponent {
     currentClub: this.currentClub(),
     showExplainClubDocs: this.firstSteps().includes('explainClubDocs'),
     showClubDocs: !!this.currentClub().clientSettings?.customise?.clubDocuments,
-    adminOptions: [
-      'newArticle',
-      'pages',
-      ...(this.canSetUpClub() ? (['matchReports', 'teams'] as const) : []),
-      'competitions',
-    ],
+    adminOptions: this.canSetUpClub()
+      ? ['newArticle', 'pages', 'matchReports', 'teams', 'competitions']
+      : ['newArticle', 'pages', 'competitions'],
   }));
 
   protected async options(event: Event): Promise<void> {
@@ -160,25 +167,21 @@ export class HomeClubComponent {
       cssClass: 'clubPageOptions optionMenu21',
     });
     await popover.present();
-    const { data } = await popover.onDidDismiss<ClubOption>();
-    if (data) {
-      await this.runOption(data);
+    const { data: selectedOption } = await popover.onDidDismiss<ClubOption>();
+    if (selectedOption) {
+      await this.runOption(selectedOption);
     }
   }
 
   protected async runOption(option: ClubOption): Promise<void> {
-    const manage = this.isMobile ? '/app/manage' : '/app/manage/md';
+    const managePath = this.isMobile ? '/app/manage' : '/app/manage/md';
     const user = this.currentUser();
     const actions: Record<ClubOption, () => Promise<unknown>> = {
       fixtures: () => this.showCalendar(),
       members: () => this.navigation.navigateForward('/app/contacts'),
-      matchReports: () => this.navigation.navigateForward(`${manage}/editClubDetails`),
-      teams: () => this.navigation.navigateForward(`${manage}/editTeams`),
-      newArticle: async () => {
-        if (await this.articles.newArticle(this.currentClub())) {
-          this.reloadContent();
-        }
-      },
+      matchReports: () => this.navigation.navigateForward(`${managePath}/editClubDetails`),
+      teams: () => this.navigation.navigateForward(`${managePath}/editTeams`),
+      newArticle: () => this.createArticle(),
       pages: () => this.articles.openPageFinder(this.currentClub(), user),
       competitions: () => this.competitions.manage(user),
       explainClubDocs: () => this.general.explainClubDocs(this.currentClub()),
@@ -187,8 +190,15 @@ export class HomeClubComponent {
     await actions[option]();
   }
 
+  private async createArticle(): Promise<void> {
+    const isCreated = await this.articles.newArticle(this.currentClub());
+    if (isCreated) {
+      this.reloadContent();
+    }
+  }
+
   private reloadContent(): void {
     this.lastLoad = Date.now();
-    this.contentVersion.update((build) => build + 1);
+    this.contentVersion.update((version) => version + 1);
   }
 }

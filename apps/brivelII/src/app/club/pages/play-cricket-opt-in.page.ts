@@ -32,23 +32,29 @@ export class PlayCricketOptInComponent extends ModalScreen<'yes'> {
   protected readonly privacyPolicy = Environment.ecbPrivacyPolicy;
 
   protected readonly save = new Task(async () => {
-    const yes = this.ecbAnswer() === 'yes';
-    const saved = this.isUser() ? await this.saveMemberConsent(yes) : await this.saveClubConsent(yes);
-    if (!saved) {
+    const hasAgreed = this.ecbAnswer() === 'yes';
+    const isSaved = this.isUser()
+      ? await this.saveMemberConsent(hasAgreed)
+      : await this.saveClubConsent(hasAgreed);
+    if (!isSaved) {
       this.save.showError('playCricket.notSaved');
-    } else {
-      await this.close(yes && !this.isUser() ? 'yes' : undefined);
+      return;
     }
+    const hasClubAgreed = hasAgreed && !this.isUser();
+    await this.close(hasClubAgreed ? 'yes' : undefined);
   });
 
-  private async saveMemberConsent(yes: boolean): Promise<boolean> {
-    return !!(await this.attributes.recordAttribute(yes ? 'ecbOptIn' : 'ecbOptOut', 'true'));
+  private async saveMemberConsent(hasAgreed: boolean): Promise<boolean> {
+    const attributeName = hasAgreed ? 'ecbOptIn' : 'ecbOptOut';
+    const savedAttribute = await this.attributes.recordAttribute(attributeName, 'true');
+    return !!savedAttribute;
   }
 
-  private async saveClubConsent(yes: boolean): Promise<boolean> {
-    const answer = { ecbOptIn: yes, ecbOptOut: !yes };
-    return !!(await this.account.editClub(this.currentClub().club, ({ registrationSettings }) => ({
-      registrationSettings: { ...registrationSettings, ...answer },
-    })));
+  private async saveClubConsent(hasAgreed: boolean): Promise<boolean> {
+    const addConsent = ({ registrationSettings }: ClubRecord) => ({
+      registrationSettings: { ...registrationSettings, ecbOptIn: hasAgreed, ecbOptOut: !hasAgreed },
+    });
+    const savedClub = await this.account.editClub(this.currentClub().club, addConsent);
+    return !!savedClub;
   }
 }

@@ -80,6 +80,7 @@ export class FaqComponent {
   protected readonly openFaq = signal<Faq | undefined>(undefined);
 
   protected toggleOpen(faq: Faq): void {
-    this.openFaq.update((open) => (open === faq ? undefined : faq));
+    const isOpen = this.openFaq() === faq;
+    this.openFaq.set(isOpen ? undefined : faq);
   }
 }

@@ -8,7 +8,7 @@ import { pageReader } from '@app/website/website.screens';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { combineLatest, from, startWith, switchMap } from 'rxjs';
-import { type ActiveDemoTab, OnboardingDemoService } from '../data/onboarding-demo.service';
+import { type ActiveDemoTab, type Guide, OnboardingDemoService } from '../data/onboarding-demo.service';
 import { TutorialOpenerService } from '../data/tutorial-opener.service';
 
 /** The help pages for tabs that have no guides. */
@@ -40,11 +40,7 @@ export class OnboardingIndexContentComponent {
   protected readonly retryCount = signal(0);
   private readonly guide = toSignal(
     combineLatest([toObservable(this.activeTabObj), toObservable(this.retryCount)]).pipe(
-      switchMap(([tab]) =>
-        from(this.isGuide() ? this.ods.getPage(tab).then((guide) => guide ?? null) : [null]).pipe(
-          startWith(undefined),
-        ),
-      ),
+      switchMap(([tab]) => from(this.loadGuide(tab)).pipe(startWith(undefined))),
     ),
   );
   /**
@@ -53,17 +49,23 @@ export class OnboardingIndexContentComponent {
    */
   protected readonly guideInputs = computed(() => {
     const guide = this.guide();
-    return (
-      guide && {
-        page: guide.reportPage,
-        templateData: guide.templateData,
-        club: this.currentClub(),
-        siteSettings: {},
-        isGuide: true,
-      }
-    );
+    if (!guide) return guide;
+    return {
+      page: guide.reportPage,
+      templateData: guide.templateData,
+      club: this.currentClub(),
+      siteSettings: {},
+      isGuide: true,
+    };
   });
   protected readonly guideComponent = lazySignal(pageReader);
+
+  private async loadGuide(tab: ActiveDemoTab): Promise<Guide | null> {
+    if (!this.isGuide()) return null;
+
+    const guide = await this.ods.getPage(tab);
+    return guide ?? null;
+  }
 
   protected setActiveTab(subTab: string): void {
     this.ods.setActiveTab(this.activeTabObj().mainTab, subTab);

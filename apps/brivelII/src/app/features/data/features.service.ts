@@ -26,6 +26,9 @@ export interface Feature extends HelpEntry {
 
 const brivelSite = { dravoVoucherId: Environment.brivelDravoVoucherId };
 
+/** Returns false if the request fails. */
+type ListRequest<T> = () => Promise<T[] | false | undefined>;
+
 /** Loads the help pages from Brivel's website, also for people who aren't signed in. */
 @Injectable({ providedIn: 'root' })
 export class FeaturesService {
@@ -41,11 +44,13 @@ export class FeaturesService {
   /** Whether some help pages couldn't be loaded. A page that isn't in the lists may then exist after all. */
   readonly isPartial = computed(() => this.failedLists().length > 0);
   private readonly pendingRequests = new Map<object, Promise<void>>();
+  private languageChanges = 0;
 
   constructor() {
     toObservable(this.language.current)
       .pipe(skip(1))
       .subscribe(() => {
+        this.languageChanges++;
         this.pendingRequests.clear();
         this.features.next([]);
         this.infoPages.next([]);
@@ -81,10 +86,11 @@ export class FeaturesService {
 
   /** Emits the key of the help page that is open beside the list of help pages. Empty if none is open. */
   getChildOpen(): Observable<string> {
+    const keyInUrl = () => /\/features\/md\/([^/?#]+)/.exec(this.router.url)?.[1] ?? '';
     return this.router.events.pipe(
       filter((event) => event instanceof NavigationEnd),
       startWith(undefined),
-      map(() => /\/features\/md\/([^/?#]+)/.exec(this.router.url)?.[1] ?? ''),
+      map(keyInUrl),
     );
   }
 
@@ -93,40 +99,49 @@ export class FeaturesService {
   }
 
   private loadPages(): Promise<void> {
-    return this.loadList(this.infoPages, async () =>
-      // The server only has the list of English pages, and only for members of a club. Everybody else gets the list
-      // from a file.
-      this.language.current() === 'en' && this.clubs.getCurrentClub().addressBookId
-        ? this.pages.loadPages(undefined, brivelSite.dravoVoucherId, true)
-        : this.files.readJson(brivelSite, 'pages.json'),
-    );
+    return this.loadList(this.infoPages, () => this.requestPages());
+  }
+
+  /**
+   * Requests the list of help pages. The server only has the English list, and only for members of a club. Everybody
+   * else gets the list from a file.
+   */
+  private async requestPages(): Promise<SitePage[] | false | undefined> {
+    const isEnglish = this.language.current() === 'en';
+    const isClubMember = this.clubs.getCurrentClub().addressBookId > 0;
+    if (isEnglish && isClubMember) {
+      const isBrivelSite = true;
+      return this.pages.loadPages(undefined, brivelSite.dravoVoucherId, isBrivelSite);
+    }
+    return this.files.readJson(brivelSite, 'pages.json');
   }
 
   /** Loads a list if it is still empty. If it is already being loaded, no second request is sent. */
-  private loadList<T>(
-    held: BehaviorSubject<T[]>,
-    read: () => Promise<T[] | false | undefined>,
-  ): Promise<void> {
-    if (held.value.length) return Promise.resolve();
+  private async loadList<T>(list: BehaviorSubject<T[]>, request: ListRequest<T>): Promise<void> {
+    const isLoaded = list.value.length > 0;
+    if (isLoaded) return;
 
-    const asked = this.pendingRequests.get(held);
-    if (asked) return asked;
+    const pendingRequest = this.pendingRequests.get(list) ?? this.requestList(list, request);
+    this.pendingRequests.set(list, pendingRequest);
+    await pendingRequest;
+  }
 
-    const running: Promise<void> = read()
-      .catch(() => false as const)
-      .then(async (found) => {
-        // The list was requested again in the meantime, because the language has changed. Wait for that request.
-        if (this.pendingRequests.get(held) !== running) return void (await this.pendingRequests.get(held));
-        this.pendingRequests.delete(held);
-        this.failedLists.update((before) => {
-          const others = before.filter((one) => one !== held);
-          return found === false ? [...others, held] : others;
-        });
-        if (found) {
-          held.next(found);
-        }
-      });
-    this.pendingRequests.set(held, running);
-    return running;
+  private async requestList<T>(list: BehaviorSubject<T[]>, request: ListRequest<T>): Promise<void> {
+    const { languageChanges } = this;
+    const rows = await request().catch(() => false as const);
+    const isOtherLanguage = this.languageChanges !== languageChanges;
+    if (isOtherLanguage) {
+      // The list was requested again in the new language. Wait for that request.
+      await this.pendingRequests.get(list);
+      return;
+    }
+
+    this.pendingRequests.delete(list);
+    const hasFailed = rows === false;
+    const otherFailedLists = this.failedLists().filter((failedList) => failedList !== list);
+    this.failedLists.set(hasFailed ? [...otherFailedLists, list] : otherFailedLists);
+    if (rows) {
+      list.next(rows);
+    }
   }
 }

@@ -9,8 +9,8 @@ export interface Faq {
 
 /** Returns the texts inside all elements with this tag. */
 function textsInside(text: string, tag: string): string[] {
-  const found = text.matchAll(new RegExp(`<${tag}>(.*?)</${tag}>`, 'gs'));
-  return Array.from(found, ([, inner = '']) => inner.trim());
+  const elements = text.matchAll(new RegExp(`<${tag}>(.*?)</${tag}>`, 'gs'));
+  return Array.from(elements, ([, content = '']) => content.trim());
 }
 
 /**
@@ -19,9 +19,8 @@ function textsInside(text: string, tag: string): string[] {
 export function readFaq(text: string): Faq[] {
   const questions = textsInside(text, 'question');
   const answers = textsInside(text, 'answer');
-  return questions.length === answers.length
-    ? questions.map((question, place) => ({ question, answer: answers[place] ?? '' }))
-    : [];
+  if (questions.length !== answers.length) return [];
+  return questions.map((question, index) => ({ question, answer: answers[index] ?? '' }));
 }
 
 export const readArticle = (text: string) => ({ bodyContent: textsInside(text, 'bodyContent')[0] ?? '' });

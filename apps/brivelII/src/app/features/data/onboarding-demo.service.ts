@@ -69,10 +69,13 @@ export class OnboardingDemoService {
 
   async loadPage(url: string): Promise<SitePage | undefined> {
     const isEnglish = this.language.current() === 'en';
-    const pages = await (isEnglish
-      ? this.pages.loadPages(undefined, Environment.brivelDravoVoucherId, true)
-      : this.loadTranslatedPages());
+    const pages = isEnglish ? await this.loadEnglishPages() : await this.loadTranslatedPages();
     return pages ? pages.find((page) => page.url === url) : undefined;
+  }
+
+  private loadEnglishPages(): Promise<SitePage[] | false | undefined> {
+    const isBrivelSite = true;
+    return this.pages.loadPages(undefined, Environment.brivelDravoVoucherId, isBrivelSite);
   }
 
   /** Loads the list of help pages in the person's language. */
@@ -82,14 +85,19 @@ export class OnboardingDemoService {
   }
 
   /** Returns the open guide, or undefined if it doesn't exist or can't be loaded. */
-  async getPage({ mainTab, subTab }: ActiveDemoTab): Promise<Guide | undefined> {
-    const tab = this.tabs.find(({ tabName }) => tabName === mainTab);
-    const url =
-      tab?.tabName === 'Preview'
-        ? new URLSearchParams(location.search).get('page')
-        : tab?.subHeaders.find(({ title }) => title === subTab)?.url;
+  async getPage(activeTab: ActiveDemoTab): Promise<Guide | undefined> {
+    const url = this.guideUrl(activeTab);
     const reportPage = url ? await this.loadPage(url) : undefined;
-    const templateData = reportPage && (await this.features.getLayout(reportPage).catch(() => undefined));
-    return templateData && { reportPage, templateData };
+    if (!reportPage) return undefined;
+
+    const templateData = await this.features.getLayout(reportPage).catch(() => undefined);
+    return templateData ? { reportPage, templateData } : undefined;
+  }
+
+  private guideUrl({ mainTab, subTab }: ActiveDemoTab): string | null | undefined {
+    if (mainTab === 'Preview') return new URLSearchParams(location.search).get('page');
+
+    const guides = this.tabs.find(({ tabName }) => tabName === mainTab)?.subHeaders;
+    return guides?.find(({ title }) => title === subTab)?.url;
   }
 }

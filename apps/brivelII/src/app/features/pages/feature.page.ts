@@ -13,6 +13,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { parseVideoFileName } from '@app/website/data/site-video';
 import { siteBlocks } from '@app/website/website.screens';
+import type { PageLayout, SitePage } from '@common/wire/website';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { combineLatest, switchMap } from 'rxjs';
@@ -69,43 +70,44 @@ export class FeaturePageComponent extends ModalScreen<void> {
     combineLatest([
       toObservable(computed(() => this.featureData()?.page)),
       toObservable(this.retryCount),
-    ]).pipe(
-      switchMap(
-        async ([page]) => page && ((await this.fs.getLayout(page).catch(() => false as const)) ?? null),
-      ),
-    ),
+    ]).pipe(switchMap(([page]) => this.loadLayout(page))),
   );
   private readonly subPages = computed(() => (this.templateData() || undefined)?.subPages ?? []);
   protected readonly loading = new Task(() => this.fs.load());
   /** Whether the page can't be shown because loading has failed. */
-  protected readonly hasFailed = computed(
-    () =>
-      this.templateData() === false ||
-      (!this.loading.running() &&
-        ((!this.pages().length && !this.features().length) || (!this.hasContent() && this.fs.isPartial()))),
-  );
+  protected readonly hasFailed = computed(() => {
+    const hasLayoutFailed = this.templateData() === false;
+    if (hasLayoutFailed) return true;
+    if (this.loading.running()) return false;
+
+    const hasNoPages = !this.pages().length && !this.features().length;
+    const mayBeMissing = !this.hasContent() && this.fs.isPartial();
+    return hasNoPages || mayBeMissing;
+  });
   private readonly hasContent = computed(() => {
     const { page, tabs = [] } = this.featureData() ?? {};
     return !!page || tabs.length > 0;
   });
 
   protected readonly segments = computed(() => {
-    const data = this.featureData();
-    const parts = data?.page
+    const feature = this.featureData();
+    const names = feature?.page
       ? this.subPages().map(({ menuText }) => menuText)
-      : data?.tabs.map(({ heading }) => heading);
-    return parts && parts.length > 1 ? parts : [];
+      : feature?.tabs.map(({ heading }) => heading);
+    return names && names.length > 1 ? names : [];
   });
   private readonly firstSegmentIndex = computed(() => {
     if (this.currentKey() !== this.key1()) return 0;
     const { page, tabs = [] } = this.featureData() ?? {};
     const names = page ? this.subPages().map(({ id }) => id) : tabs.map(({ key }) => key);
-    return Math.max(0, names.indexOf(this.key2())) || Number(this.key2()) || 0;
+    const indexOfName = names.indexOf(this.key2());
+    return indexOfName > 0 ? indexOfName : Number(this.key2()) || 0;
   });
   protected readonly currentSegmentIndex = linkedSignal(() => this.firstSegmentIndex());
   protected readonly blocks = computed(() => {
-    const parts = this.subPages();
-    return (parts[this.currentSegmentIndex()] ?? parts[0])?.blocks ?? [];
+    const subPages = this.subPages();
+    const selectedPage = subPages[this.currentSegmentIndex()] ?? subPages[0];
+    return selectedPage?.blocks ?? [];
   });
   protected readonly selectedTab = computed<FeatureTab | undefined>(() => {
     const tabs = this.featureData()?.tabs ?? [];
@@ -113,12 +115,12 @@ export class FeaturePageComponent extends ModalScreen<void> {
   });
   protected readonly blocksView = lazySignal(siteBlocks);
   protected readonly video = computed(() => {
-    const name = (this.templateData() || undefined)?.videoFileName;
-    return name ? parseVideoFileName(name) : undefined;
+    const fileName = (this.templateData() || undefined)?.videoFileName;
+    return fileName ? parseVideoFileName(fileName) : undefined;
   });
   protected readonly articleImage = computed(() => {
-    const picture = this.featureData()?.page?.bannerImageUrl;
-    return picture ? toMediaUrl(picture) : '';
+    const imageUrl = this.featureData()?.page?.bannerImageUrl;
+    return imageUrl ? toMediaUrl(imageUrl) : '';
   });
 
   constructor() {
@@ -126,9 +128,20 @@ export class FeaturePageComponent extends ModalScreen<void> {
     void this.loading.run();
   }
 
+  /** Returns the content of a page of Brivel's website, null if it has none, or false if it can't be loaded. */
+  private async loadLayout(page?: SitePage): Promise<PageLayout | null | false | undefined> {
+    if (!page) return undefined;
+    try {
+      const layout = await this.fs.getLayout(page);
+      return layout ?? null;
+    } catch {
+      return false;
+    }
+  }
+
   protected async tryAgain(): Promise<void> {
     await this.loading.run();
-    this.retryCount.update((tries) => tries + 1);
+    this.retryCount.update((count) => count + 1);
   }
 
   protected readonly openPage = (page: string) => this.currentKey.set(page.replace(/^\//, ''));
@@ -142,11 +155,26 @@ export class FeaturePageComponent extends ModalScreen<void> {
   }
 
   protected async onCancel(): Promise<void> {
-    if (this.directModal()) return this.close();
-    const here = this.router.url;
-    if ((this.isMobile || this.fromSearch()) && (await tryGoBack(this.router, this.navigation))) return;
-    // There is no previous page if a link has opened this one directly. Go to the list that contains this page.
-    const [above = ''] = here.split(this.fromSearch() ? '/s/' : '/features/');
-    await this.navigation.navigateBack(this.fromSearch() ? above : `${above}/features`);
+    if (this.directModal()) {
+      await this.close();
+      return;
+    }
+    const pageUrl = this.router.url;
+    const canGoBack = this.isMobile || this.fromSearch();
+    const isBack = canGoBack && (await tryGoBack(this.router, this.navigation));
+    // There is no previous page if a link has opened this one directly.
+    if (!isBack) {
+      await this.navigation.navigateBack(this.listUrl(pageUrl));
+    }
+  }
+
+  /** Returns the URL of the page from which people usually open this one: a tab, or the list of help pages. */
+  private listUrl(pageUrl: string): string {
+    if (this.fromSearch()) {
+      const [tabUrl = ''] = pageUrl.split('/s/');
+      return tabUrl;
+    }
+    const [appUrl = ''] = pageUrl.split('/features/');
+    return `${appUrl}/features`;
   }
 }

@@ -16,6 +16,7 @@ import { Task } from '@app/shared/task';
 import { WebDataService } from '@app/website/data/web-data.service';
 import { Environment } from '@common/environment';
 import { wait } from '@common/wait';
+import type { SitePage } from '@common/wire/website';
 import type { ViewDidEnter, ViewWillLeave } from '@ionic/angular';
 import { MenuController } from '@ionic/angular/menu-controller';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -28,6 +29,8 @@ import { onboardingDemos } from '../features.screens';
 /** A second tap on a help page is ignored for this time, in milliseconds. */
 const DOUBLE_TAP_MS = 500;
 const PAGES_PER_CATEGORY = 6;
+/** If a help page is open beside the list, it is loaded first. The list waits for this time, in milliseconds. */
+const HELP_PAGE_LEAD_MS = 1000;
 
 /** The help centre with all help pages by category. */
 @Component({
@@ -67,13 +70,12 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
   private readonly selectedCategory = signal<HelpCategory | undefined>(undefined);
   protected readonly section = this.selectedCategory.asReadonly();
   protected readonly visibleCategories = computed(() => {
-    const section = this.selectedCategory();
-    return section
-      ? [section]
-      : this.categories().map((category) => ({
-          ...category,
-          newsData: category.newsData.slice(0, PAGES_PER_CATEGORY),
-        }));
+    const selectedCategory = this.selectedCategory();
+    if (selectedCategory) return [selectedCategory];
+    return this.categories().map((category) => ({
+      ...category,
+      newsData: category.newsData.slice(0, PAGES_PER_CATEGORY),
+    }));
   });
   protected readonly loading = new Task(() => this.load());
   /** Whether loading has ended without any categories. */
@@ -118,19 +120,24 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
     if (now - this.lastOpenedAt < DOUBLE_TAP_MS) return;
 
     this.lastOpenedAt = now;
-    if (key === 'muchMore') {
+    const isOldWebsite = key === 'muchMore';
+    if (isOldWebsite) {
       this.generalUtils.openTab(`${Environment.oldWebApp}/bweb/features/index.jsp`);
-      return;
+    } else {
+      await this.navigation.navigateForward(this.helpPagePath(key, tab));
     }
+  }
 
-    const path = [
-      ...(this.signedIn() ? ['app'] : []),
-      'features',
-      ...(this.isMobile ? [] : ['md']),
-      key,
-      ...(tab ? [tab] : []),
-    ];
-    await this.navigation.navigateForward(['/', ...path]);
+  private helpPagePath(key: string, tab: number): (string | number)[] {
+    const path: (string | number)[] = this.signedIn() ? ['/', 'app', 'features'] : ['/', 'features'];
+    if (!this.isMobile) {
+      path.push('md');
+    }
+    path.push(key);
+    if (tab > 0) {
+      path.push(tab);
+    }
+    return path;
   }
 
   /** Opens the side menu. Visitors have a different menu from members. */
@@ -147,20 +154,21 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
   }
 
   private async load(): Promise<void> {
-    // A help page is open beside this list. Give it a second to load first.
-    if (this.childOpen()) {
-      await wait(1000);
+    const isHelpPageOpen = !!this.childOpen();
+    if (isHelpPageOpen) {
+      await wait(HELP_PAGE_LEAD_MS);
     }
     await this.fs.load();
     const pages = await firstValueFrom(this.fs.getInfoPages());
-    const categories = await Promise.all(
-      helpCategories.map(async (path) => {
-        const catPage = pages.find(({ url }) => url === path);
-        return (
-          catPage && { path, catPage, newsData: await this.webDataService.renderNews(catPage, true, pages) }
-        );
-      }),
-    );
+    const categories = await Promise.all(helpCategories.map((path) => this.createCategory(path, pages)));
     this.categories.set(categories.filter((category) => category !== undefined));
+  }
+
+  private async createCategory(path: string, pages: SitePage[]): Promise<HelpCategory | undefined> {
+    const catPage = pages.find(({ url }) => url === path);
+    if (!catPage) return undefined;
+
+    const newsData = await this.webDataService.renderNews(catPage, true, pages);
+    return { path, catPage, newsData };
   }
 }

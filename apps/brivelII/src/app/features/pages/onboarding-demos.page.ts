@@ -18,6 +18,8 @@ const tabIcons: Record<string, string> = {
   Preview: 'eye-outline',
 };
 
+const SMALL_WINDOW_PX = 768;
+
 /** The demos, with a welcome page and a tab for each main feature. */
 @Component({
   selector: 'app-onboarding-demos',
@@ -37,7 +39,7 @@ export class OnboardingDemosComponent extends ModalScreen<void> implements OnIni
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
   protected readonly activeTab = toSignal(this.onboardingDemoService.activeTabSubject, { requireSync: true });
   protected readonly tabs = this.onboardingDemoService.tabs;
-  protected readonly isMobile = computed(() => this.isMobileOverride() || innerWidth < 768);
+  protected readonly isMobile = computed(() => this.isMobileOverride() || innerWidth < SMALL_WINDOW_PX);
   protected readonly isWelcome = computed(() => this.activeTab().mainTab === 'Welcome');
   protected readonly isMenuOpen = signal(false);
   protected readonly title = computed(() => {

@@ -83,15 +83,15 @@ export class SearchResultsComponent {
   /** The text to highlight in the results. */
   protected readonly highlightedText = computed(() => this.results().searchTerm.replaceAll('+', '').trim());
   private readonly resultsByType = computed(() => {
-    const { autoComplete } = this.results();
-    const of = <Type extends ResultType>(kind: Type) =>
-      autoComplete.filter((found): found is ResultOfType<Type> => found.type === kind);
+    const { autoComplete: results } = this.results();
+    const ofType = <Type extends ResultType>(type: Type) =>
+      results.filter((result): result is ResultOfType<Type> => result.type === type);
     return {
-      page: of('page'),
-      contact: of('contact'),
-      chat: of('chat'),
-      message: of('message'),
-      helpCenter: of('helpCenter'),
+      page: ofType('page'),
+      contact: ofType('contact'),
+      chat: ofType('chat'),
+      message: ofType('message'),
+      helpCenter: ofType('helpCenter'),
     };
   });
   private readonly searchTerm = computed(() => this.results().searchTerm);
@@ -106,17 +106,13 @@ export class SearchResultsComponent {
 
   protected readonly pages = computed(() => this.resultsByType().page.slice(0, this.visibleCounts().page));
   protected readonly contacts = computed(() => {
-    const labels = this.labels() ?? [];
     const { addressBookId } = this.account.clubService.getCurrentClub();
-    const shown = this.resultsByType().contact.slice(0, this.visibleCounts().contact);
-    const named = this.contactUtils.calcAllTeams(
-      shown.map(({ data }) => data),
-      labels,
-      addressBookId,
-    );
-    return shown.map(({ ref }, at) => {
-      const data = named[at] as Contact;
-      return { ref, data: { ...data, body2: this.search.administratorLabel(data) } };
+    const visibleResults = this.resultsByType().contact.slice(0, this.visibleCounts().contact);
+    const members = visibleResults.map(({ data }) => data);
+    const membersWithTeams = this.contactUtils.calcAllTeams(members, this.labels() ?? [], addressBookId);
+    return visibleResults.map(({ ref }, index) => {
+      const member = membersWithTeams[index] as Contact;
+      return { ref, data: { ...member, body2: this.search.administratorLabel(member) } };
     });
   });
   /** The sections below the members. They are rendered a moment after the members, so that typing stays fast. */
@@ -129,14 +125,15 @@ export class SearchResultsComponent {
     this.delayedResults().helpCenter.slice(0, this.visibleCounts().helpCenter),
   );
   protected readonly hiddenCounts = computed(() => {
-    const limits = this.visibleCounts();
-    const more = (kind: ResultType) => Math.max(0, this.resultsByType()[kind].length - limits[kind]);
+    const visibleCounts = this.visibleCounts();
+    const countHidden = (type: ResultType) =>
+      Math.max(0, this.resultsByType()[type].length - visibleCounts[type]);
     return {
-      page: more('page'),
-      contact: more('contact'),
-      chat: more('chat'),
-      message: more('message'),
-      helpCenter: more('helpCenter'),
+      page: countHidden('page'),
+      contact: countHidden('contact'),
+      chat: countHidden('chat'),
+      message: countHidden('message'),
+      helpCenter: countHidden('helpCenter'),
     };
   });
 
@@ -148,9 +145,9 @@ export class SearchResultsComponent {
       untracked(() => this.search.autoComplete(text));
     });
     effect((onCleanup) => {
-      const sections = this.resultsByType();
-      const following = setTimeout(() => this.delayedResults.set(sections));
-      onCleanup(() => clearTimeout(following));
+      const newResults = this.resultsByType();
+      const timer = setTimeout(() => this.delayedResults.set(newResults));
+      onCleanup(() => clearTimeout(timer));
     });
   }
 
@@ -162,28 +159,30 @@ export class SearchResultsComponent {
   /** The teams and groups of the person and their children. If there are none, the first teams of the club. */
   protected readonly suggestedTeams = computed(() => {
     const { teams } = this.suggestions();
-    const near = this.allTeamsIndex() > 0 ? teams.slice(0, this.allTeamsIndex()) : teams;
-    return near.filter((entry) => 'contactLabel' in entry).slice(0, MAX_TEAMS);
+    const hasFamilyTeams = this.allTeamsIndex() > 0;
+    const entries = hasFamilyTeams ? teams.slice(0, this.allTeamsIndex()) : teams;
+    return entries.filter((entry) => 'contactLabel' in entry).slice(0, MAX_TEAMS);
   });
 
   /** Whether the entry at this index is the first one of another family member. */
-  protected isFirstTeamOfMember(at: number): boolean {
-    const of = (index: number) => this.suggestedTeams()[index]?.theContact?.userAccountId;
-    return at > 0 && of(at) !== of(at - 1);
+  protected isFirstTeamOfMember(index: number): boolean {
+    const member = this.suggestedTeams()[index]?.theContact;
+    const previousMember = this.suggestedTeams()[index - 1]?.theContact;
+    return index > 0 && member?.userAccountId !== previousMember?.userAccountId;
   }
 
-  protected showAllInSteps(kind: ResultType): void {
-    const all = this.resultsByType()[kind].length + 1;
-    const next = Math.min(all, this.visibleCounts()[kind] + RESULTS_PER_STEP);
-    this.visibleCounts.update((limits) => ({ ...limits, [kind]: next }));
-    const { autoComplete } = this.results();
-    if (next < all) {
-      requestAnimationFrame(() => {
-        if (this.results().autoComplete === autoComplete) {
-          this.showAllInSteps(kind);
-        }
-      });
-    }
+  protected showAllInSteps(type: ResultType): void {
+    const { autoComplete: results } = this.results();
+    const visibleCount = this.visibleCounts()[type] + RESULTS_PER_STEP;
+    this.visibleCounts.update((counts) => ({ ...counts, [type]: visibleCount }));
+    if (visibleCount >= this.resultsByType()[type].length) return;
+
+    requestAnimationFrame(() => {
+      const hasNewResults = this.results().autoComplete !== results;
+      if (!hasNewResults) {
+        this.showAllInSteps(type);
+      }
+    });
   }
 
   protected pageTitle(page: PageRecord): string {
@@ -200,14 +199,19 @@ export class SearchResultsComponent {
     return message.replace(/<[^>]*>/g, ' ');
   }
 
-  protected async gotoPage(record: PageLink, ref?: string): Promise<void> {
+  protected async gotoPage(page: PageLink, ref?: string): Promise<void> {
     this.closeSearch(ref);
-    const beside = (path = '') => (path.startsWith('/s/') ? `/app/${this.currentTab()}${path}` : path);
     await this.pageOpener.open({
-      ...record,
-      appPath: beside(record.appPath),
-      desktopPath: beside(record.desktopPath),
+      ...page,
+      appPath: this.addCurrentTab(page.appPath),
+      desktopPath: this.addCurrentTab(page.desktopPath),
     });
+  }
+
+  /** Pages whose path begins with "/s/" exist in every tab. Returns the path in the current tab for them. */
+  private addCurrentTab(path = ''): string {
+    const isInEveryTab = path.startsWith('/s/');
+    return isInEveryTab ? `/app/${this.currentTab()}${path}` : path;
   }
 
   protected async gotoContact({ userAccountId }: Contact, ref: string): Promise<void> {
@@ -227,10 +231,10 @@ export class SearchResultsComponent {
     await this.openChat(`${conversationId}/${conversationMessageId}`, ref);
   }
 
-  private async openChat(place: string, ref: string): Promise<void> {
+  private async openChat(chatPath: string, ref: string): Promise<void> {
     this.closeSearch(ref);
-    const open = this.resolution.isMobileResolution ? 'open' : 'open-md';
-    await this.navigation.navigateForward(`/app/chats/${open}/${place}`);
+    const chatRoute = this.resolution.isMobileResolution ? 'open' : 'open-md';
+    await this.navigation.navigateForward(`/app/chats/${chatRoute}/${chatPath}`);
   }
 
   protected async openTeam({ contactLabelId }: ContactLabel): Promise<void> {
@@ -238,9 +242,9 @@ export class SearchResultsComponent {
     await this.pageOpener.open({ funcName: 'openTeam', funcData: contactLabelId });
   }
 
-  private closeSearch(ref?: string): void {
-    if (ref) {
-      this.search.insertToRecentSearches(ref);
+  private closeSearch(openedRef?: string): void {
+    if (openedRef) {
+      this.search.insertToRecentSearches(openedRef);
     }
     this.close()?.();
   }

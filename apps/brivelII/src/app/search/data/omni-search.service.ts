@@ -26,7 +26,6 @@ import {
   combineLatest,
   debounce,
   filter,
-  from,
   map,
   merge,
   type Observable,
@@ -39,7 +38,14 @@ import {
   timer,
 } from 'rxjs';
 import { addRecentKey, addRecentTerm, removeOldTerms } from './recent-searches';
-import { QueryError, type SearchDocument, SearchIndex } from './search-index';
+import {
+  ANY_LETTERS,
+  type Match,
+  QueryError,
+  REQUIRED_SIGN,
+  type SearchDocument,
+  SearchIndex,
+} from './search-index';
 import {
   appPages,
   type HelpRecord,
@@ -68,6 +74,7 @@ const UNUSED_INDEX_LIFETIME_MS = 40_000;
 const STEP_MS = 8;
 /** If a search has fewer results than this, similar words are accepted, too. */
 const ENOUGH_RESULTS = 3;
+const MIN_SEARCH_LENGTH = 2;
 const LARGE_INDEX_SIZE = 2500;
 /** The search covers this number of the newest messages. */
 const MAX_MESSAGES = 2000;
@@ -99,13 +106,24 @@ export interface Suggestions {
   notReady?: boolean;
 }
 
+type ChatResult = Extract<SearchResult, { type: 'chat' }>;
+
+/** What the index contains for a result, and the result itself. */
+interface IndexEntry<Result extends SearchResult = SearchResult> {
+  document: SearchDocument;
+  result: Result;
+}
+
+/** The beginning of each result's `ref`. Those of pages come from `pageKey()`. */
+const REF_PREFIXES = { contact: 'vc_', helpCenter: 'hc_', chat: 'con_', message: 'message_' };
+
 interface SearchData {
   contacts: Contact[];
   labels: ContactLabel[];
   conversations: Conversation[];
   help: readonly HelpEntry[];
   rights: Rights;
-  isWhole: boolean;
+  hasAllData: boolean;
 }
 
 const noResults: SearchResults = { autoComplete: [], searchTerm: '', isManager: false };
@@ -175,7 +193,7 @@ export class OmniSearchService {
         .pipe(map((chats) => chats?.filter((chat) => !hasOnlyOwnBroadcasts(chat)) ?? [])),
       help: (help ? lazyStream(help, this.injector) : of([])).pipe(startWith([])),
       rights: inject(RightsService).rightsChanges,
-      isWhole: merge(
+      hasAllData: merge(
         combineLatest([this.addressBook.full2022AddressBookReady, this.chats.chatsReady2022]).pipe(
           filter((ready) => ready.every(Boolean)),
         ),
@@ -194,18 +212,20 @@ export class OmniSearchService {
   }
 
   /** Creates the index when somebody opens the search. An empty text also removes the results of the last search. */
-  buildIndex(term?: string): void {
-    if (term === '') {
+  buildIndex(searchTerm?: string): void {
+    if (searchTerm === '') {
       this.currentResults.next(noResults);
     }
     this.clearUpin60();
-    if (this.dataSubscription) return;
+    const isWatchingData = !!this.dataSubscription;
+    if (isWatchingData) return;
+
     this.dataSubscription = this.searchData
       .pipe(
         // While the data is changing, wait before updating the index. If members or chats are still missing, update it
         // immediately.
         debounce(() => timer(this.hasAllData ? UPDATE_DELAY_MS : 0)),
-        switchMap((sources) => from(this.createIndex(sources))),
+        switchMap((data) => this.createIndex(data)),
       )
       .subscribe();
   }
@@ -214,7 +234,7 @@ export class OmniSearchService {
   autoComplete(text: string): void {
     const { isManager } = this;
     this.clearUpin60();
-    if (text.trim().length < 2) {
+    if (text.trim().length < MIN_SEARCH_LENGTH) {
       this.currentSearchTerm = '';
       this.currentResults.next({ ...noResults, isManager });
       return;
@@ -227,37 +247,46 @@ export class OmniSearchService {
       return;
     }
 
-    const autoComplete = this.findMatchingRefs(this.index, text).flatMap(
-      (ref) => this.resultsByRef.get(ref) ?? [],
-    );
-    const notReady = !autoComplete.length && !this.hasAllData;
-    this.currentResults.next({ autoComplete, isManager, searchTerm: text.replace(/\s+/g, ' '), notReady });
+    const refs = this.findMatchingRefs(this.index, text);
+    const results = refs.flatMap((ref) => this.resultsByRef.get(ref) ?? []);
+    this.currentResults.next({
+      autoComplete: results,
+      isManager,
+      searchTerm: text.replace(/\s+/g, ' '),
+      notReady: !results.length && !this.hasAllData,
+    });
   }
 
   /** Adds a result that was opened to the recent searches. Chats aren't added. */
-  insertToRecentSearches(key: string): void {
-    const { autoComplete } = this.currentResults.value;
+  insertToRecentSearches(openedRef: string): void {
     const recent = this.recentSearches();
-    const keys = /^(vc|hc|page)_/.test(key) ? addRecentKey(recent.keys, key) : recent.keys;
-    const worthIt = this.currentSearchTerm.length > 5 && autoComplete.length > 3;
-    const terms = worthIt ? addRecentTerm(recent.terms, this.currentSearchTerm) : recent.terms;
-    this.updateSavedRecentSearches({ keys, terms });
+    const isChat = openedRef.startsWith(REF_PREFIXES.chat) || openedRef.startsWith(REF_PREFIXES.message);
+    if (!isChat) {
+      recent.keys = addRecentKey(recent.keys, openedRef);
+    }
+    const resultCount = this.currentResults.value.autoComplete.length;
+    const wasLongSearch = this.currentSearchTerm.length > 5 && resultCount > 3;
+    if (wasLongSearch) {
+      recent.terms = addRecentTerm(recent.terms, this.currentSearchTerm);
+    }
+    this.updateSavedRecentSearches(recent);
     this.setSuggestedRecent();
   }
 
+  /** Returns the keys of all results, with the best ones first. If there are few, it also accepts less exact matches. */
   private findMatchingRefs(index: SearchIndex, text: string): string[] {
     const refs = new Set<string>();
-    const add = (matches: { ref: string }[]) => matches.forEach(({ ref }) => refs.add(ref));
+    const addMatches = (matches: Match[]) => matches.forEach(({ ref }) => refs.add(ref));
     try {
       const query = toQuery(text);
-      add(index.search(query));
+      addMatches(index.search(query));
       if (refs.size < ENOUGH_RESULTS) {
-        add(index.search(text));
+        addMatches(index.search(text));
       }
       if (refs.size < ENOUGH_RESULTS) {
-        add(index.searchSimilarWords(text));
+        addMatches(index.searchSimilarWords(text));
       }
-      add(this.messageIndex.search(query));
+      addMatches(this.messageIndex.search(query));
     } catch (error) {
       // The query is invalid. Return the results that were found so far.
       if (!(error instanceof QueryError)) throw error;
@@ -265,137 +294,152 @@ export class OmniSearchService {
     return [...refs];
   }
 
-  /**
-   * Creates the index in short steps, so that people can still type. Until the new index is complete, searches use the
-   * previous one.
-   */
-  private async createIndex(sources: SearchData): Promise<void> {
-    const { contacts, labels, help, rights } = sources;
-    this.dataToIndex = sources;
+  private async createIndex(data: SearchData): Promise<void> {
+    this.dataToIndex = data;
+    // True if the index was deleted in the meantime, or if a newer one is being created.
+    const isOutdated = () => this.dataToIndex !== data;
+
     // People can also search for the titles of pages that they haven't opened yet, so load the texts of all areas.
     await this.language.loadAllTexts();
-    const conversations = await this.chats.withNewestMessages(sources.conversations, MAX_MESSAGES);
-    if (this.dataToIndex !== sources) return;
+    const conversations = await this.chats.withNewestMessages(data.conversations, MAX_MESSAGES);
+    if (isOutdated()) return;
 
-    const index = new SearchIndex();
-    const messages = new SearchIndex();
-    const byRef = new Map<string, SearchResult>();
-    const names = labelsById(labels);
     const user = this.account.getCurrentUser();
-    this.isManager = rights.isManager;
-    this.rights = rights;
-    this.teams = labels.length ? this.labelUtils.buildUserTeamList(this.labels, labels, user) : [];
+    this.rights = data.rights;
+    this.isManager = data.rights.isManager;
+    this.teams = data.labels.length ? this.labelUtils.buildUserTeamList(this.labels, data.labels, user) : [];
+    await this.indexInSteps({ ...data, conversations }, isOutdated);
+  }
 
-    let since = performance.now();
-    for (const [document, found] of this.createDocuments(contacts, names, conversations, help)) {
-      (found.type === 'message' ? messages : index).add(document);
-      byRef.set(document.repoId, found);
-      if (performance.now() - since < STEP_MS) continue;
+  /**
+   * Fills a new index in short steps, so that people can still type. Until the new index is complete, searches use the
+   * previous one. Stops if the new one is no longer needed.
+   */
+  private async indexInSteps(data: SearchData, isOutdated: () => boolean): Promise<void> {
+    const index = new SearchIndex();
+    const messageIndex = new SearchIndex();
+    const resultsByRef = new Map<string, SearchResult>();
+
+    let stepStart = performance.now();
+    for (const { document, result } of this.createEntries(data)) {
+      const indexOfResult = result.type === 'message' ? messageIndex : index;
+      indexOfResult.add(document);
+      resultsByRef.set(result.ref, result);
+      if (performance.now() - stepStart < STEP_MS) continue;
+
       await yieldToBrowser();
-      // Stop if the index was deleted in the meantime, or if a newer one is being created.
-      if (this.dataToIndex !== sources) return;
-      since = performance.now();
+      if (isOutdated()) return;
+      stepStart = performance.now();
     }
 
     this.index = index;
-    this.messageIndex = messages;
-    this.resultsByRef = byRef;
-    this.hasAllData = sources.isWhole;
-    const counted = index.size - conversations.length;
-    if (counted > LARGE_INDEX_SIZE) {
-      this.analytics.emitEvent('largeSearchFrame', `userId${user.userAccountId}`, `indexCount_${counted}`);
-    }
+    this.messageIndex = messageIndex;
+    this.resultsByRef = resultsByRef;
+    this.hasAllData = data.hasAllData;
+    this.reportLargeIndex(index.size - data.conversations.length);
     this.setSuggestedRecent();
     if (this.currentSearchTerm) {
       this.autoComplete(this.currentSearchTerm);
     }
   }
 
-  private *createDocuments(
-    contacts: Contact[],
-    labels: ReadonlyMap<number, ContactLabel>,
-    conversations: Conversation[],
-    help: readonly HelpEntry[],
-  ): Generator<[SearchDocument, SearchResult]> {
-    for (const data of contacts) {
-      const ref = `vc_${data.userAccountId}`;
-      const teams = data.addressLabels.flatMap((place) => {
-        const label = isLive(place) && labels.get(place.contactLabelId);
-        return label ? label.name : [];
-      });
-      const document = {
-        repoId: ref,
-        title: fullName(data),
-        body: teams.join(', '),
-        body2: this.administratorLabel(data),
-      };
-      yield [document, { type: 'contact', ref, data }];
+  private reportLargeIndex(entryCount: number): void {
+    if (entryCount > LARGE_INDEX_SIZE) {
+      const { userAccountId } = this.account.getCurrentUser();
+      this.analytics.emitEvent('largeSearchFrame', `userId${userAccountId}`, `indexCount_${entryCount}`);
     }
-    for (const data of this.searchablePages([...labels.values()])) {
-      const ref = pageKey(data);
-      const title = this.pageTitle(data);
-      yield [
-        { repoId: ref, title, body: data.altNames, body2: '' },
-        { type: 'page', ref, data },
-      ];
+  }
+
+  /** Creates the entries of the index one by one, so that the caller can pause between them. */
+  private *createEntries(data: SearchData): Generator<IndexEntry> {
+    const teamsById = labelsById(data.labels);
+    for (const contact of data.contacts) {
+      yield this.memberEntry(contact, teamsById);
     }
-    for (const data of this.helpRecords(help)) {
-      const ref = `hc_${data.id}`;
-      yield [
-        { repoId: ref, title: data.heading, body: data.des, body2: '' },
-        { type: 'helpCenter', ref, data },
-      ];
+    for (const page of this.searchablePages([...teamsById.values()])) {
+      yield this.pageEntry(page);
     }
-    const talks: Conversation[] = [];
-    for (const conversation of conversations) {
-      const ref = `con_${conversation.conversationId}`;
-      const others = this.otherMemberNames(conversation);
-      const data = {
-        ...conversation,
-        title: conversation.title || others.join(', '),
-        conUsers: others.length > 1 ? others.join(', ') : (conversation.latestMessage?.message ?? ''),
-      };
-      const document = {
-        repoId: ref,
-        title: data.title,
-        body: others.length > 1 ? others.join(', ') : data.title,
-        body2: conversation.chatType ?? '',
-      };
-      talks.push(data);
-      yield [document, { type: 'chat', ref, data }];
+    for (const helpRecord of this.helpRecords(data.help)) {
+      yield helpEntry(helpRecord);
     }
-    for (const [data, extraData] of newestMessages(talks)) {
-      const ref = `message_${data.conversationMessageId}`;
-      const message = plainText(data.message);
-      yield [
-        { repoId: ref, title: message, body: '', body2: '' },
-        { type: 'message', ref, data: { ...data, message }, extraData },
-      ];
+    const chats: Conversation[] = [];
+    for (const conversation of data.conversations) {
+      const entry = this.chatEntry(conversation);
+      chats.push(entry.result.data);
+      yield entry;
     }
+    for (const { message, chat } of newestMessages(chats)) {
+      yield messageEntry(message, chat);
+    }
+  }
+
+  private memberEntry(member: Contact, teamsById: ReadonlyMap<number, ContactLabel>): IndexEntry {
+    const teamNames = member.addressLabels
+      .filter(isLive)
+      .flatMap(({ contactLabelId }) => teamsById.get(contactLabelId)?.name ?? []);
+    const ref = `${REF_PREFIXES.contact}${member.userAccountId}`;
+    const document = {
+      repoId: ref,
+      title: fullName(member),
+      body: teamNames.join(', '),
+      body2: this.administratorLabel(member),
+    };
+    return { document, result: { type: 'contact', ref, data: member } };
+  }
+
+  private pageEntry(page: PageRecord): IndexEntry {
+    const ref = pageKey(page);
+    const document = { repoId: ref, title: this.pageTitle(page), body: page.altNames, body2: '' };
+    return { document, result: { type: 'page', ref, data: page } };
+  }
+
+  private chatEntry(conversation: Conversation): IndexEntry<ChatResult> {
+    const ref = `${REF_PREFIXES.chat}${conversation.conversationId}`;
+    const otherNames = this.otherMemberNames(conversation);
+    const namesText = otherNames.join(', ');
+    const isGroup = otherNames.length > 1;
+    const title = conversation.title || namesText;
+    const document = {
+      repoId: ref,
+      title,
+      body: isGroup ? namesText : title,
+      body2: conversation.chatType ?? '',
+    };
+    const latestMessage = conversation.latestMessage?.message ?? '';
+    const chat = { ...conversation, title, conUsers: isGroup ? namesText : latestMessage };
+    return { document, result: { type: 'chat', ref, data: chat } };
   }
 
   /** Returns all pages that people can search for. The pages of their own teams come first. */
-  private searchablePages(labels: ContactLabel[]): PageRecord[] {
-    const own = this.teams.flatMap((entry) => ('contactLabel' in entry ? entry.contactLabel : []));
-    const others = labels.filter(({ displayTeam }) => displayTeam);
-    const teams = [...labelsById([...own, ...others]).values()];
-    const text = (key: string) => this.language.text(key);
-    const info = text('search.info');
-    const calendar = (name: string) => this.language.text('search.calendar', { name });
-    // Administrators always find the documents, because they can activate them for the club on that page.
-    const { customise } = this.account.clubService.getCurrentClub().clientSettings ?? {};
-    const hasDocuments = !!customise?.clubDocuments || !!this.rights?.clubAdmin;
-    const tools = toolPages(!this.resolution.isMobileResolution, (name) => text(`clubTools.about.${name}`));
-    return [...appPages, ...tools, ...teams.flatMap((label) => teamPages(label, info, calendar))].filter(
-      (page) =>
-        (!page.managerOnly || this.isManager) &&
-        this.canOpen(page) &&
-        (page.funcName !== 'clubDocuments' || hasDocuments),
-    );
+  private searchablePages(clubTeams: ContactLabel[]): PageRecord[] {
+    const isWideScreen = !this.resolution.isMobileResolution;
+    const tools = toolPages(isWideScreen, (name) => this.language.text(`clubTools.about.${name}`));
+    return [...appPages, ...tools, ...this.pagesOfTeams(clubTeams)].filter((page) => this.canFind(page));
   }
 
-  private helpRecords(help: readonly HelpEntry[]): HelpRecord[] {
-    const entries: HelpRecord[] = help.map(({ key, heading, description, icon }) => ({
+  private pagesOfTeams(clubTeams: ContactLabel[]): PageRecord[] {
+    const ownTeams = this.teams.flatMap((entry) => ('contactLabel' in entry ? entry.contactLabel : []));
+    const otherTeams = clubTeams.filter(({ displayTeam }) => displayTeam);
+    const teamsWithoutRepeats = labelsById([...ownTeams, ...otherTeams]).values();
+    const infoText = this.language.text('search.info');
+    const calendarTitle = (name: string) => this.language.text('search.calendar', { name });
+    return [...teamsWithoutRepeats].flatMap((team) => teamPages(team, infoText, calendarTitle));
+  }
+
+  private canFind(page: PageRecord): boolean {
+    if (page.managerOnly && !this.isManager) return false;
+    if (page.funcName === 'clubDocuments' && !this.canFindDocuments()) return false;
+    return this.canOpen(page);
+  }
+
+  private canFindDocuments(): boolean {
+    const { clientSettings } = this.account.clubService.getCurrentClub();
+    // Administrators always find the documents, because they can activate them for the club on that page.
+    return !!clientSettings?.customise?.clubDocuments || !!this.rights?.clubAdmin;
+  }
+
+  private helpRecords(helpPages: readonly HelpEntry[]): HelpRecord[] {
+    const records: HelpRecord[] = helpPages.map(({ key, heading, description, icon }) => ({
       id: key,
       heading,
       des: description,
@@ -403,35 +447,35 @@ export class OmniSearchService {
       desktopPath: `/app/features/md/${key}`,
       appPath: `/s/features/${key}`,
     }));
-    const own: HelpRecord[] = [
-      {
-        id: help.length,
-        heading: this.language.text('adminMenu.helpCenter'),
-        des: 'help, features',
-        hideDes: true,
-        icon: 'help-circle-outline',
-        appPath: '/app/features',
-        desktopPath: '/app/features',
-      },
-      {
-        id: help.length + 1,
-        heading: this.language.text('adminMenu.supportChat'),
-        des: 'customer service, support, help',
-        hideDes: true,
-        icon: 'headset-outline',
-        funcName: 'support',
-      },
-    ];
-    return [...entries, ...own];
+    const helpCentre: HelpRecord = {
+      id: helpPages.length,
+      heading: this.language.text('adminMenu.helpCenter'),
+      des: 'help, features',
+      hideDes: true,
+      icon: 'help-circle-outline',
+      appPath: '/app/features',
+      desktopPath: '/app/features',
+    };
+    const supportChat: HelpRecord = {
+      id: helpPages.length + 1,
+      heading: this.language.text('adminMenu.supportChat'),
+      des: 'customer service, support, help',
+      hideDes: true,
+      icon: 'headset-outline',
+      funcName: 'support',
+    };
+    return [...records, helpCentre, supportChat];
   }
 
   /** Returns the names of the other members in a chat. People who aren't in the club's list of members are left out. */
   private otherMemberNames({ conversationUsers }: Conversation): string[] {
-    const { userAccountId: me } = this.account.getCurrentUser();
-    return conversationUsers.flatMap(({ userAccountId }) => {
-      const contact = userAccountId === me ? undefined : this.addressBook.getContactSync(userAccountId);
-      return contact ? fullName(contact) : [];
-    });
+    const currentUserId = this.account.getCurrentUser().userAccountId;
+    return conversationUsers
+      .filter(({ userAccountId }) => userAccountId !== currentUserId)
+      .flatMap(({ userAccountId }) => {
+        const member = this.addressBook.getContactSync(userAccountId);
+        return member ? fullName(member) : [];
+      });
   }
 
   administratorLabel({ voucherAdministrator }: Contact): string {
@@ -443,46 +487,56 @@ export class OmniSearchService {
   }
 
   private canOpen(page: PageRecord): boolean {
-    return !page.isAllowed || (!!this.rights && page.isAllowed(this.rights));
+    if (!page.isAllowed) return true;
+    return !!this.rights && page.isAllowed(this.rights);
   }
 
   private setSuggestedRecent(): void {
     const { keys, terms } = this.recentSearches();
-    const manager = managerShortcuts.filter(
-      (page) => (page.funcName || this.resolution.isMobileResolution) && this.canOpen(page),
-    );
     this.currentSuggestions.next({
       recent: {
         keys: keys.flatMap((key) => this.resultsByRef.get(key) ?? []),
         terms: terms.map(({ term }) => term),
       },
       teams: this.teams,
-      manager: this.isManager ? manager : [],
+      manager: this.isManager ? this.usableShortcuts() : [],
+    });
+  }
+
+  private usableShortcuts(): PageRecord[] {
+    return managerShortcuts.filter((shortcut) => {
+      // On a wide screen, the pages among the shortcuts have a tab.
+      const isPage = !shortcut.funcName;
+      const hasTab = isPage && !this.resolution.isMobileResolution;
+      return !hasTab && this.canOpen(shortcut);
     });
   }
 
   private recentSearches(): RecentSearches {
     const { club } = this.account.clubService.getCurrentClub();
-    const saved = this.account.getCurrentUser().brivelSettings?.recentSearches?.[club];
-    return { keys: saved?.keys ?? [], terms: removeOldTerms(saved?.terms ?? []) };
+    const savedSearches = this.account.getCurrentUser().brivelSettings?.recentSearches?.[club];
+    return { keys: savedSearches?.keys ?? [], terms: removeOldTerms(savedSearches?.terms ?? []) };
   }
 
   private updateSavedRecentSearches(recent: RecentSearches): void {
     const user = this.account.getCurrentUser();
     const { club } = this.account.clubService.getCurrentClub();
     if (!user.userAccountId || !club) return;
-    const withRecent = (before?: BrivelSettings | null) => ({
-      ...before,
-      recentSearches: { ...before?.recentSearches, [club]: recent },
+
+    const addRecentSearches = (settings?: BrivelSettings | null) => ({
+      ...settings,
+      recentSearches: { ...settings?.recentSearches, [club]: recent },
     });
-    // If somebody from the support team is signed in as a member, don't save the searches on the server.
-    if (user.adminQr && club !== Environment.demoClub) {
-      this.account.updateContactIsMe({ ...user, brivelSettings: withRecent(user.brivelSettings) });
+    // Somebody from the support team may be signed in as a member. Don't save their searches on the server.
+    const isSupportTeam = !!user.adminQr && club !== Environment.demoClub;
+    if (isSupportTeam) {
+      this.account.updateContactIsMe({ ...user, brivelSettings: addRecentSearches(user.brivelSettings) });
     } else {
-      void this.addressBook.changeSettings(withRecent, { isQuiet: true });
+      void this.addressBook.changeSettings(addRecentSearches, { isQuiet: true });
     }
   }
 
+  /** Makes sure that the index stays for another 40 seconds. */
   private clearUpin60(): void {
     clearTimeout(this.deletionTimer);
     this.deletionTimer = setTimeout(() => this.deleteIndex(), UNUSED_INDEX_LIFETIME_MS);
@@ -500,29 +554,45 @@ export class OmniSearchService {
   }
 }
 
+function helpEntry(helpRecord: HelpRecord): IndexEntry {
+  const ref = `${REF_PREFIXES.helpCenter}${helpRecord.id}`;
+  const document = { repoId: ref, title: helpRecord.heading, body: helpRecord.des, body2: '' };
+  return { document, result: { type: 'helpCenter', ref, data: helpRecord } };
+}
+
+function messageEntry(message: ConversationMessage, chat: Conversation): IndexEntry {
+  const ref = `${REF_PREFIXES.message}${message.conversationMessageId}`;
+  const text = plainText(message.message);
+  const document = { repoId: ref, title: text, body: '', body2: '' };
+  return { document, result: { type: 'message', ref, data: { ...message, message: text }, extraData: chat } };
+}
+
 /** Returns the newest messages that people have written, without those that the app has created. */
-function newestMessages(conversations: readonly Conversation[]): [ConversationMessage, Conversation][] {
-  return conversations
-    .flatMap((conversation) =>
-      (conversation.messages ?? [])
-        .filter((message) => isSent(message) && !message.statusMessage && !isDeletedMessage(message))
-        .filter(({ message }) => message && message !== POLL_TIME_MESSAGE)
-        .map((message): [ConversationMessage, Conversation] => [message, conversation]),
-    )
-    .sort(([one], [other]) => other.sentTimestamp - one.sentTimestamp)
+function newestMessages(
+  chats: readonly Conversation[],
+): { message: ConversationMessage; chat: Conversation }[] {
+  return chats
+    .flatMap((chat) => {
+      const writtenMessages = (chat.messages ?? []).filter(isWrittenByMember);
+      return writtenMessages.map((message) => ({ message, chat }));
+    })
+    .sort((one, other) => other.message.sentTimestamp - one.message.sentTimestamp)
     .slice(0, MAX_MESSAGES);
+}
+
+function isWrittenByMember(message: ConversationMessage): boolean {
+  const isFromApp = !!message.statusMessage || message.message === POLL_TIME_MESSAGE;
+  return isSent(message) && !isFromApp && !isDeletedMessage(message) && !!message.message;
 }
 
 /** If the data doesn't arrive soon, emits an empty list first, so that people can already search the other data. */
 function withTimeoutToEmptyList<T>(source: Observable<T[] | undefined>): Observable<T[]> {
-  const known = source.pipe(filter((rows) => rows !== undefined));
-  return merge(
-    known,
-    timer(DATA_TIMEOUT_MS).pipe(
-      map((): T[] => []),
-      takeUntil(known),
-    ),
+  const loadedRows = source.pipe(filter((rows) => rows !== undefined));
+  const emptyListAfterTimeout = timer(DATA_TIMEOUT_MS).pipe(
+    map((): T[] => []),
+    takeUntil(loadedRows),
   );
+  return merge(loadedRows, emptyListAfterTimeout);
 }
 
 /**
@@ -531,7 +601,12 @@ function withTimeoutToEmptyList<T>(source: Observable<T[] | undefined>): Observa
  */
 function toQuery(text: string): string {
   // When people press the Enter key, the app itself adds a "+" before each word. Keep the text as it is then.
-  if (text.includes('+')) return `${text}*`;
+  if (text.includes(REQUIRED_SIGN)) return `${text}${ANY_LETTERS}`;
+
   const words = text.trim().split(/\s+/);
-  return words.length > 1 ? `${words.map((word) => `+${word}`).join(' ')}*` : `*${words[0]}*`;
+  const isSingleWord = words.length === 1;
+  if (isSingleWord) return `${ANY_LETTERS}${words[0]}${ANY_LETTERS}`;
+
+  const requiredWords = words.map((word) => `${REQUIRED_SIGN}${word}`);
+  return `${requiredWords.join(' ')}${ANY_LETTERS}`;
 }

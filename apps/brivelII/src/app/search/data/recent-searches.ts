@@ -3,6 +3,8 @@ import type { RecentSearches } from '@common/wire/contacts';
 
 const MAX_KEYS = 9;
 const MAX_TERMS = 8;
+/** The last search in a full list is removed after this time, the one above it after twice this time, and so on. */
+const MAX_AGE_PER_POSITION_MS = 12 * HOUR_MS;
 /** Two texts with at least this similarity are treated as the same search. */
 const MIN_SIMILARITY = 0.6;
 
@@ -10,39 +12,59 @@ type RecentTerm = RecentSearches['terms'][number];
 
 /** Removes searches that are too old. A search at the end of the list is removed sooner than one at the top. */
 export function removeOldTerms(terms: readonly RecentTerm[], now = Date.now()): RecentTerm[] {
-  return terms.filter(({ time }, place) => time && now - time < 12 * HOUR_MS * (MAX_TERMS - place));
+  return terms.filter(({ time }, index) => {
+    const maxAge = (MAX_TERMS - index) * MAX_AGE_PER_POSITION_MS;
+    return time > 0 && now - time < maxAge;
+  });
 }
 
+/** Puts the key of an opened result at the top of the list. */
 export function addRecentKey(keys: readonly string[], key: string): string[] {
-  return [key, ...keys.filter((other) => other !== key)].slice(0, MAX_KEYS);
+  const otherKeys = keys.filter((other) => other !== key);
+  return [key, ...otherKeys].slice(0, MAX_KEYS);
 }
 
+/** Puts a search term at the top of the list, in place of similar terms. */
 export function addRecentTerm(terms: readonly RecentTerm[], term: string, now = Date.now()): RecentTerm[] {
-  const others = removeOldTerms(terms, now).filter((known) => similarity(known.term, term) < MIN_SIMILARITY);
-  return [{ term, time: now }, ...others.slice(0, MAX_TERMS - 1)];
+  const isDifferent = (recent: RecentTerm) => similarity(recent.term, term) < MIN_SIMILARITY;
+  const otherTerms = removeOldTerms(terms, now).filter(isDifferent);
+  return [{ term, time: now }, ...otherTerms].slice(0, MAX_TERMS);
 }
 
 /**
  * Returns the similarity of two texts, from 0 to 1. It is the share of pairs of neighbouring letters that are in both
  * texts.
  */
-export function similarity(one: string, other: string): number {
-  const [first, second] = [one, other].map((text) => text.replace(/\s/g, '')) as [string, string];
+export function similarity(firstText: string, secondText: string): number {
+  const first = firstText.replace(/\s/g, '');
+  const second = secondText.replace(/\s/g, '');
   if (first === second) return 1;
-  if (first.length < 2 || second.length < 2) return 0;
 
-  const pairs = new Map<string, number>();
-  for (let at = 0; at < first.length - 1; at++) {
-    const pair = first.slice(at, at + 2);
-    pairs.set(pair, (pairs.get(pair) ?? 0) + 1);
+  const firstPairs = letterPairs(first);
+  const secondPairs = letterPairs(second);
+  if (!firstPairs.length || !secondPairs.length) return 0;
+  return (2 * countSharedPairs(firstPairs, secondPairs)) / (firstPairs.length + secondPairs.length);
+}
+
+/** Returns all pairs of neighbouring letters: "team" consists of "te", "ea" and "am". */
+function letterPairs(text: string): string[] {
+  const pairs: string[] = [];
+  for (let index = 0; index + 2 <= text.length; index++) {
+    pairs.push(text.slice(index, index + 2));
   }
-  let shared = 0;
-  for (let at = 0; at < second.length - 1; at++) {
-    const pair = second.slice(at, at + 2);
-    const left = pairs.get(pair) ?? 0;
-    if (left <= 0) continue;
-    shared++;
-    pairs.set(pair, left - 1);
+  return pairs;
+}
+
+/** Counts the pairs that are in both lists. A pair that is twice in both lists counts twice. */
+function countSharedPairs(firstPairs: string[], secondPairs: string[]): number {
+  const remainingPairs = [...secondPairs];
+  let sharedCount = 0;
+  for (const pair of firstPairs) {
+    const index = remainingPairs.indexOf(pair);
+    if (index >= 0) {
+      remainingPairs.splice(index, 1);
+      sharedCount++;
+    }
   }
-  return (2 * shared) / (first.length + second.length - 2);
+  return sharedCount;
 }

@@ -14,24 +14,42 @@ export interface Match {
 }
 
 const FIELDS = ['title', 'body', 'body2'] as const;
-/** The scores if a whole word in `title`, `body` or `body2` matches. */
-const WHOLE_WORD_SCORES = [120, 50, 30];
-const WORD_START_SCORES = [110, 40, 20];
-const INSIDE_WORD_FACTOR = 0.2;
-const SIMILAR_WORD_FACTOR = 0.1;
+type Field = (typeof FIELDS)[number];
+
+/** How much a matching word counts in each field. */
+type FieldScores = Record<Field, number>;
+const WHOLE_WORD_SCORES: FieldScores = { title: 120, body: 50, body2: 30 };
+const WORD_START_SCORES: FieldScores = { title: 110, body: 40, body2: 20 };
+const INSIDE_WORD_SCORES: FieldScores = { title: 22, body: 8, body2: 4 };
+const SIMILAR_WORD_SCORES: FieldScores = { title: 11, body: 4, body2: 2 };
 /** Shorter words are never corrected, because they are similar to too many other words. */
 const MIN_CORRECTED_LENGTH = 4;
+
+/** In a query, a word with this sign before it has to be in the document. */
+export const REQUIRED_SIGN = '+';
+/** In a query, this sign before or after a word stands for any letters. */
+export const ANY_LETTERS = '*';
 
 /** Thrown for an invalid query. An example is "colour:red", which would search a field "colour". */
 export class QueryError extends Error {}
 
-/** A word of a query. With `openStart`, other letters may come before the word, and with `openEnd` after it. */
 interface QueryWord {
   word: string;
-  required: boolean;
-  openStart: boolean;
-  openEnd: boolean;
-  field?: number;
+  isRequired: boolean;
+  /** Whether the word may also be the end of a longer word. */
+  allowsLettersBefore: boolean;
+  /** Whether the word may also be the beginning of a longer word. */
+  allowsLettersAfter: boolean;
+  /** The only field to search. By default, all fields are searched. */
+  field?: Field;
+}
+
+/** The documents that contain a word, by their index, with their score for this word. */
+type DocumentScores = Map<number, number>;
+
+interface ScoredWord {
+  isRequired: boolean;
+  scores: DocumentScores;
 }
 
 /**
@@ -40,28 +58,36 @@ interface QueryWord {
  */
 export class SearchIndex {
   private readonly refs: string[] = [];
-  /** The positions of each word. A position is the index of the document times three, plus the index of the field. */
+  /**
+   * The positions of each word. A position is a single number for a document and a field, which saves memory: the index
+   * of the document times three, plus the index of the field.
+   */
   private readonly positionsByWord = new Map<string, number[]>();
-  private words?: [string, number[]][];
+  /** The content of `positionsByWord` as a list, which a search can go through more quickly. */
+  private wordList?: [word: string, positions: number[]][];
 
   get size(): number {
     return this.refs.length;
   }
 
   add(document: SearchDocument): void {
-    const number = this.refs.push(document.repoId) - 1;
-    FIELDS.forEach((name, field) => {
-      const place = number * FIELDS.length + field;
-      for (const word of searchWordsOf(document[name])) {
-        const places = this.positionsByWord.get(word);
-        if (!places) {
-          this.positionsByWord.set(word, [place]);
-        } else if (places[places.length - 1] !== place) {
-          places.push(place);
-        }
-      }
+    const documentIndex = this.refs.length;
+    this.refs.push(document.repoId);
+    FIELDS.forEach((field, fieldIndex) => {
+      const position = documentIndex * FIELDS.length + fieldIndex;
+      const words = new Set(searchWordsOf(document[field]));
+      words.forEach((word) => this.addPosition(word, position));
     });
-    this.words = undefined;
+    this.wordList = undefined;
+  }
+
+  private addPosition(word: string, position: number): void {
+    const positions = this.positionsByWord.get(word);
+    if (positions) {
+      positions.push(position);
+    } else {
+      this.positionsByWord.set(word, [position]);
+    }
   }
 
   /**
@@ -69,11 +95,12 @@ export class SearchIndex {
    * one, a single match is enough. A "*" before or after a word stands for any letters.
    */
   search(query: string): Match[] {
-    const terms = query.split(/\s+/).flatMap(parseQueryPart);
-    return this.rankDocuments(
-      terms.map((term) => ({ required: term.required, scores: this.scoresFor(term) })),
-      terms.some(({ required }) => !required) && !terms.some(({ required }) => required),
-    );
+    const queryWords = query.split(/\s+/).flatMap(parseQueryPart);
+    const scoredWords = queryWords.map((queryWord) => ({
+      isRequired: queryWord.isRequired,
+      scores: this.scoreDocuments((indexedWord) => scoreWord(indexedWord, queryWord), queryWord.field),
+    }));
+    return this.rankDocuments(scoredWords);
   }
 
   /**
@@ -81,109 +108,121 @@ export class SearchIndex {
    * swapped letter.
    */
   searchSimilarWords(text: string): Match[] {
-    return this.rankDocuments(
-      searchWordsOf(text).map((word) => ({ required: true, scores: this.scoresForSimilarWords(word) })),
-      false,
-    );
+    const scoredWords = searchWordsOf(text).map((word) => ({
+      isRequired: true,
+      scores: this.scoreDocuments((indexedWord) => scoreSimilarWord(indexedWord, word)),
+    }));
+    return this.rankDocuments(scoredWords);
   }
 
-  private scoresFor({ word, openStart, openEnd, field }: QueryWord): Map<number, number> {
-    const scores = new Map<number, number>();
-    for (const [known, places] of this.vocabulary()) {
-      const at = known.indexOf(word);
-      if (at < 0 || (at > 0 && !openStart)) continue;
-      const whole = known.length === word.length;
-      const ends = at + word.length === known.length || known.endsWith(word);
-      if (!openEnd && !ends) continue;
-      const weights = whole ? WHOLE_WORD_SCORES : WORD_START_SCORES;
-      this.raiseScores(scores, places, weights, at === 0 ? 1 : INSIDE_WORD_FACTOR, field);
-    }
-    return scores;
-  }
+  /**
+   * Calculates the scores of all documents for one word of a query. `scoreIndexedWord` returns undefined for words that
+   * don't match. If a document contains several matching words, the best one counts.
+   */
+  private scoreDocuments(
+    scoreIndexedWord: (indexedWord: string) => FieldScores | undefined,
+    onlyField?: Field,
+  ): DocumentScores {
+    const scores: DocumentScores = new Map();
+    this.wordList ??= [...this.positionsByWord];
+    for (const [indexedWord, positions] of this.wordList) {
+      const fieldScores = scoreIndexedWord(indexedWord);
+      if (!fieldScores) continue;
 
-  private scoresForSimilarWords(word: string): Map<number, number> {
-    const scores = new Map<number, number>();
-    for (const [known, places] of this.vocabulary()) {
-      if (known === word) {
-        this.raiseScores(scores, places, WHOLE_WORD_SCORES, 1);
-      } else if (known.startsWith(word)) {
-        this.raiseScores(scores, places, WORD_START_SCORES, 1);
-      } else if (word.length >= MIN_CORRECTED_LENGTH && beginsWithSimilarWord(known, word)) {
-        this.raiseScores(scores, places, WORD_START_SCORES, SIMILAR_WORD_FACTOR);
+      for (const position of positions) {
+        const field = FIELDS[position % FIELDS.length] as Field;
+        if (onlyField && field !== onlyField) continue;
+
+        const documentIndex = Math.floor(position / FIELDS.length);
+        const previousScore = scores.get(documentIndex) ?? 0;
+        scores.set(documentIndex, Math.max(previousScore, fieldScores[field]));
       }
     }
     return scores;
   }
 
-  private raiseScores(
-    scores: Map<number, number>,
-    places: number[],
-    weights: number[],
-    share: number,
-    only?: number,
-  ): void {
-    for (const place of places) {
-      const field = place % FIELDS.length;
-      if (only !== undefined && only !== field) continue;
-      const document = (place - field) / FIELDS.length;
-      const score = (weights[field] ?? 0) * share;
-      if (score > (scores.get(document) ?? 0)) {
-        scores.set(document, score);
-      }
-    }
-  }
+  private rankDocuments(scoredWords: ScoredWord[]): Match[] {
+    const requiredWords = scoredWords.filter(({ isRequired }) => isRequired);
+    const hasRequiredWords = (documentIndex: number) =>
+      requiredWords.every(({ scores }) => scores.has(documentIndex));
+    const totalScore = (documentIndex: number) =>
+      scoredWords.reduce((total, { scores }) => total + (scores.get(documentIndex) ?? 0), 0);
 
-  private rankDocuments(terms: { required: boolean; scores: Map<number, number> }[], any: boolean): Match[] {
-    if (!terms.length) return [];
-
-    const needed = any ? [] : terms.filter(({ required }) => required);
-    const smallest = needed.reduce<Map<number, number> | undefined>(
-      (least, { scores }) => (!least || scores.size < least.size ? scores : least),
-      undefined,
-    );
-    const candidates = smallest?.keys() ?? new Set(terms.flatMap(({ scores }) => [...scores.keys()]));
-    const matches: (Match & { at: number })[] = [];
-    for (const at of candidates) {
-      if (needed.some(({ scores }) => !scores.has(at))) continue;
-      const score = terms.reduce((sum, { scores }) => sum + (scores.get(at) ?? 0), 0);
-      matches.push({ ref: this.refs[at] as string, score, at });
-    }
-    return matches
-      .sort((one, other) => other.score - one.score || one.at - other.at)
-      .map(({ ref, score }) => ({ ref, score }));
-  }
-
-  private vocabulary(): [string, number[]][] {
-    return (this.words ??= [...this.positionsByWord]);
+    // All results contain the first required word, so only look at the documents with this word.
+    const [wordToLookFor] = requiredWords;
+    const wordsToLookFor = wordToLookFor ? [wordToLookFor] : scoredWords;
+    const candidates = new Set(wordsToLookFor.flatMap(({ scores }) => [...scores.keys()]));
+    return [...candidates]
+      .filter(hasRequiredWords)
+      .sort((one, other) => one - other)
+      .map((documentIndex) => ({
+        ref: this.refs[documentIndex] as string,
+        score: totalScore(documentIndex),
+      }))
+      .sort((one, other) => other.score - one.score);
   }
 }
 
+/** Reads a part of a query between two spaces, such as "+ann", "*lee*" or "title:cup". */
 function parseQueryPart(part: string): QueryWord[] {
-  const [, sign, name, text = ''] = /^(\+?)(?:([^:]*):)?(.*)$/s.exec(part) ?? [];
-  const field = name === undefined ? undefined : FIELDS.findIndex((known) => known === name);
-  if (field === -1) throw new QueryError(`Nothing has a ${name}`);
+  const withoutSign = part.startsWith(REQUIRED_SIGN) ? part.slice(1) : part;
+  const colonIndex = withoutSign.indexOf(':');
+  const field = colonIndex < 0 ? undefined : parseField(withoutSign.slice(0, colonIndex));
+  const text = withoutSign.slice(colonIndex + 1);
   const words = searchWordsOf(text);
-  return words.map((word, at) => ({
-    word,
-    field,
-    // A text such as "Adébáyò-Fairweather" consists of two words. A document must contain both.
-    required: sign === '+' || words.length > 1,
-    openStart: at === 0 && text.startsWith('*'),
-    openEnd: at === words.length - 1 && text.endsWith('*'),
-  }));
+  // A text such as "Adébáyò-Fairweather" consists of two words. A document must contain both.
+  const isRequired = part.startsWith(REQUIRED_SIGN) || words.length > 1;
+  return words.map((word, index) => {
+    const isFirst = index === 0;
+    const isLast = index === words.length - 1;
+    return {
+      word,
+      field,
+      isRequired,
+      allowsLettersBefore: isFirst && text.startsWith(ANY_LETTERS),
+      allowsLettersAfter: isLast && text.endsWith(ANY_LETTERS),
+    };
+  });
+}
+
+function parseField(name: string): Field {
+  const field = FIELDS.find((knownField) => knownField === name);
+  if (!field) throw new QueryError(`Nothing has a ${name}`);
+  return field;
+}
+
+function scoreWord(indexedWord: string, queryWord: QueryWord): FieldScores | undefined {
+  const { word } = queryWord;
+  if (!indexedWord.includes(word)) return undefined;
+
+  const isAtStart = indexedWord.startsWith(word);
+  const isAtEnd = indexedWord.endsWith(word);
+  if (!isAtStart && !queryWord.allowsLettersBefore) return undefined;
+  if (!isAtEnd && !queryWord.allowsLettersAfter) return undefined;
+  if (indexedWord === word) return WHOLE_WORD_SCORES;
+  return isAtStart ? WORD_START_SCORES : INSIDE_WORD_SCORES;
+}
+
+function scoreSimilarWord(indexedWord: string, word: string): FieldScores | undefined {
+  if (indexedWord === word) return WHOLE_WORD_SCORES;
+  if (indexedWord.startsWith(word)) return WORD_START_SCORES;
+  if (word.length < MIN_CORRECTED_LENGTH) return undefined;
+  return beginsWithMisspelt(indexedWord, word) ? SIMILAR_WORD_SCORES : undefined;
 }
 
 /** Whether the indexed word begins with the searched one. One letter may be wrong, missing, additional or swapped. */
-function beginsWithSimilarWord(known: string, word: string): boolean {
-  let at = 0;
-  while (at < word.length && known[at] === word[at]) {
-    at++;
+function beginsWithMisspelt(indexedWord: string, searchedWord: string): boolean {
+  let mistakeIndex = 0;
+  while (mistakeIndex < searchedWord.length && indexedWord[mistakeIndex] === searchedWord[mistakeIndex]) {
+    mistakeIndex++;
   }
-  const left = word.slice(at + 1);
-  return (
-    known.startsWith(left, at + 1) ||
-    known.startsWith(word.slice(at), at + 1) ||
-    known.startsWith(left, at) ||
-    (known[at] === word[at + 1] && known[at + 1] === word[at] && known.startsWith(word.slice(at + 2), at + 2))
-  );
+  const rest = searchedWord.slice(mistakeIndex);
+  const restWithoutMistake = rest.slice(1);
+  const isLetterWrong = indexedWord.startsWith(restWithoutMistake, mistakeIndex + 1);
+  const isLetterMissing = indexedWord.startsWith(rest, mistakeIndex + 1);
+  const isLetterAdditional = indexedWord.startsWith(restWithoutMistake, mistakeIndex);
+  if (isLetterWrong || isLetterMissing || isLetterAdditional) return true;
+
+  const restWithSwappedLetters = rest.charAt(1) + rest.charAt(0) + rest.slice(2);
+  return indexedWord.startsWith(restWithSwappedLetters, mistakeIndex);
 }

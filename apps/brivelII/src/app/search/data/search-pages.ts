@@ -180,13 +180,22 @@ const toolSearchWords: Partial<Record<ToolName, string>> = {
  * Returns the administrators' tools as search results. Their descriptions are searched, too. Tools without a page of
  * their own are left out.
  */
-export function toolPages(isWide: boolean, describeTool: (name: ToolName) => string): PageRecord[] {
-  return clubTools.flatMap(({ name, icon, link, isWideOnly, shown }) => {
-    const words = toolSearchWords[name];
-    if (!words || !link || (isWideOnly && !isWide)) return [];
-    const altNames = `${describeTool(name)} ${words}`;
-    return { headingTranslateString: `clubTools.tools.${name}`, altNames, icon, isAllowed: shown, ...link };
-  });
+export function toolPages(isWideScreen: boolean, describeTool: (name: ToolName) => string): PageRecord[] {
+  const pages: PageRecord[] = [];
+  for (const tool of clubTools) {
+    const searchWords = toolSearchWords[tool.name];
+    const hasPage = !!tool.link && (isWideScreen || !tool.isWideOnly);
+    if (!searchWords || !hasPage) continue;
+
+    pages.push({
+      headingTranslateString: `clubTools.tools.${tool.name}`,
+      altNames: `${describeTool(tool.name)} ${searchWords}`,
+      icon: tool.icon,
+      isAllowed: tool.shown,
+      ...tool.link,
+    });
+  }
+  return pages;
 }
 
 /** The most common actions of managers, which are suggested before people type anything. */
@@ -208,10 +217,10 @@ export function teamPages(
   calendarTitle: (name: string) => string,
 ): PageRecord[] {
   const { contactLabelId, name, initials = '', displayTeam } = contactLabel;
-  const own = { headingTranslateString: '', contactLabel };
+  const commonFields = { headingTranslateString: '', contactLabel };
   const pages: PageRecord[] = [
     {
-      ...own,
+      ...commonFields,
       otherHeading: `${name} ${infoText}`,
       altNames: `${name} team info ${name} page ${initials}`,
       icon: 'shirt',
@@ -221,7 +230,7 @@ export function teamPages(
   ];
   if (displayTeam) {
     pages.push({
-      ...own,
+      ...commonFields,
       otherHeading: calendarTitle(name),
       altNames: `${name} calendar team ${name} fixtures events ${initials}`,
       icon: 'calendar',
@@ -232,5 +241,6 @@ export function teamPages(
 }
 
 export function pageKey({ funcName, funcData = '', appPath = '' }: PageRecord): string {
-  return `page_${funcName ? `${funcName}${String(funcData)}` : appPath}`;
+  const target = funcName ? `${funcName}${String(funcData)}` : appPath;
+  return `page_${target}`;
 }
