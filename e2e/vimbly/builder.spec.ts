@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { eventsOf, sendableEvent } from '../../apps/server/src/events/state';
 import { mediaOf } from '../../apps/server/src/shared/media';
 import { postsOf } from '../../apps/server/src/vimbly/posts';
-import { pressOf } from '../../apps/server/src/vimbly/render/render-service';
+import { rendererOf } from '../../apps/server/src/vimbly/render/render-service';
 import { expect, test } from '../journey';
 
 const coach = 'Oluwaseun Adébáyò-Fairweather';
@@ -139,10 +139,10 @@ test('a coach who changes a post while its video is created is told to generate 
   page,
   server,
 }) => {
-  const { render } = pressOf(server.world);
+  const { render } = rendererOf(server.world);
   let finish = () => {};
   const changed = new Promise<void>((done) => (finish = done));
-  pressOf(server.world).render = async (world, order) => {
+  rendererOf(server.world).render = async (world, order) => {
     if (order.output_format !== 'mp4') return render(world, order);
     await changed;
     return readFileSync('apps/server/src/demo/films/cup.mp4');

@@ -2,7 +2,7 @@ import sharp from 'sharp';
 import { Session } from '../../apps/server/src/handlers';
 import { mediaOf } from '../../apps/server/src/shared/media';
 import { storageOf } from '../../apps/server/src/shared/storage';
-import { keepPost, postsOf } from '../../apps/server/src/vimbly/posts';
+import { postsOf, storePost } from '../../apps/server/src/vimbly/posts';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
@@ -184,7 +184,7 @@ test('an administrator deletes a photo, and the posts with it are marked as edit
   const { world } = server;
   const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');
   const [clubMedia] = mediaOf(world).values();
-  const post = keepPost(new Session(world, userAccountId, 'saltmarsh'), {
+  const post = storePost(new Session(world, userAccountId, 'saltmarsh'), {
     type: 'polaroidReel',
     sections: [{ type: 'Media', data: { clubMedia, mediaPlacement: 'Background' } }],
   });

@@ -4,7 +4,7 @@ import type { MailStops } from '@common/wire/manage-club';
 import type { ClubRecord } from '@common/wire/session';
 import { DateTime } from 'luxon';
 import { directoryOf } from './contacts/state';
-import { type News, notificationsOf } from './newsfeed/notifications';
+import { type NotificationContent, notificationsOf } from './newsfeed/notifications';
 import { mayNeedGuardian } from './sign-up/accounts';
 import { sponsorsInMail } from './website/mail-sponsors';
 import { type Account, areaState, type Member, type World } from './world';
@@ -192,7 +192,7 @@ export class Recipient {
   }
 
   /** Shows a notification in the reader’s app. */
-  notify(name: string, news: News): void {
+  notify(name: string, news: NotificationContent): void {
     if (this.isOnlyInvited) return;
 
     const { id, dependantIds } = this;

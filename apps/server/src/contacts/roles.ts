@@ -156,7 +156,7 @@ function tellWhoAsked(session: Session, { userAccountId }: Member, teamId: numbe
   const news = { contentType: 'ContactLabel', contactLabel: named(session, teamId) };
   for (const manager of world.members(club).filter((one) => world.isManagerOfTeam(one, teamId))) {
     if (manager.userAccountId !== userId) {
-      notificationsOf(world).gather(manager.userAccountId, club, 'joined', userAccountId, news);
+      notificationsOf(world).addOrExtend(manager.userAccountId, club, 'joined', userAccountId, news);
     }
   }
 }
@@ -274,7 +274,7 @@ function asksToJoin(
 ): boolean {
   if (isMissingId(asked)) {
     return notificationsOf(world)
-      .of(userId)
+      .visibleFor(userId)
       .some(({ directMessage, interactionUsers: [sender] }) => {
         const id = sender && 'userAccount' in sender ? sender.userAccount.userAccountId : undefined;
         return (
@@ -326,7 +326,7 @@ export function putOnTeam(
     updateRoleInFutureEvents(world, member, teamId);
   }
   if (joins) {
-    notificationsOf(world).takeBackWishes(member.userAccountId, teamId);
+    notificationsOf(world).removeTeamRequests(member.userAccountId, teamId);
   }
   member.edited = Date.now();
   return place.addressLabelId;

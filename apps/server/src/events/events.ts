@@ -527,13 +527,13 @@ export function removeFromCalendars(
 export function markQuestionsAsRead({ calendar }: EventView, session: Session, event: StoredEvent): void {
   const invitees = calendar.inviteesOf(event);
   const openQuestions = {
-    toCome: (userId: number) => {
+    mustReply: (userId: number) => {
       const invitee = invitees.get(userId);
       return !!invitee && calendar.hasToAnswer(event, invitee);
     },
-    result: !hasScore(event),
+    isResultMissing: !hasScore(event),
   };
-  notificationsOf(session.world).readQuestions(event.eventFixtureId, openQuestions, session);
+  notificationsOf(session.world).markQuestionsAsRead(event.eventFixtureId, openQuestions, session);
 }
 
 /**

@@ -13,7 +13,7 @@ import { DateTime } from 'luxon';
 import { runInBackground } from '../background';
 import { Session } from '../handlers';
 import { hasOpenedClub, LocaleFormatter, recipientsOf, safeName } from '../letters';
-import { aboutEvent, notificationsOf } from '../newsfeed/notifications';
+import { contentAboutEvent, notificationsOf } from '../newsfeed/notifications';
 import { countPlacesTakenAt } from '../payments/invoices/places';
 import type { Member, World } from '../world';
 import { playerLeftText } from './letters';
@@ -173,10 +173,10 @@ export function removeEventQuestions(
   const takesPlace = isExistingEvent(event) && !isCancelled(event);
   const invitees = calendar.inviteesOf(event);
   const openQuestions = {
-    toCome: (userId: number) => takesPlace && invitees.has(userId),
-    result: takesPlace,
+    mustReply: (userId: number) => takesPlace && invitees.has(userId),
+    isResultMissing: takesPlace,
   };
-  notificationsOf(calendar.world).takeBackQuestions(event.eventFixtureId, openQuestions, userIds);
+  notificationsOf(calendar.world).removeQuestions(event.eventFixtureId, openQuestions, userIds);
 }
 
 /** Tells a match’s managers that selected players have left the team or the club. */
@@ -210,7 +210,7 @@ function notifyManagers(
   const sender = { world, club, userId: 0 };
   for (const manager of recipientsOf(sender, notifiedManagerIds(calendar, event))) {
     if (!hasTurnedOffNotifications(sender, event, manager)) {
-      manager.notify(notificationName, aboutEvent(event, text));
+      manager.notify(notificationName, contentAboutEvent(event, text));
     }
   }
 }
@@ -226,7 +226,7 @@ export function notifyOfAnswer(
   for (const manager of recipientsOf(session, notifiedManagerIds(calendar, event))) {
     const isOwnAnswer = manager.id === userId || manager.id === inviteeId;
     if (!isOwnAnswer && !hasTurnedOffNotifications(session, event, manager)) {
-      notificationsOf(world).gather(manager.id, club, 'responded', inviteeId, aboutEvent(event));
+      notificationsOf(world).addOrExtend(manager.id, club, 'responded', inviteeId, contentAboutEvent(event));
     }
   }
 }

@@ -14,7 +14,7 @@ import {
   recipientsOf,
   type Sender,
 } from '../letters';
-import { aboutEvent } from '../newsfeed/notifications';
+import { contentAboutEvent } from '../newsfeed/notifications';
 import { isMissingId } from '../record-access';
 import { areaState, type TeamRole } from '../world';
 import {
@@ -290,7 +290,7 @@ class EventNews {
       matchTime: eventBeforeMove.matchTime,
       startDate: eventBeforeMove.startDate,
     };
-    return aboutEvent(event, this.notificationText, previousTimes).eventFixtures;
+    return contentAboutEvent(event, this.notificationText, previousTimes).eventFixtures;
   }
 
   /** The text of the notification, if the app’s usual one isn’t enough. */

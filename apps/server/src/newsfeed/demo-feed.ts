@@ -4,35 +4,35 @@ import { daysFromToday, Dice } from '../demo/tools';
 import { eventsOf, type StoredEvent } from '../events/state';
 import { mediaOf } from '../shared/media';
 import type { World } from '../world';
-import type { Entry } from './feed';
-import { brannocsPosts, type PostScript, saltmarshPosts, ternPosts } from './posts';
+import type { FeedEntry } from './feed';
+import { brannocsPosts, type DemoPost, saltmarshPosts, ternPosts } from './posts';
 
-const scripts = { saltmarsh: saltmarshPosts, tern: ternPosts, brannocs: brannocsPosts };
+const demoPosts = { saltmarsh: saltmarshPosts, tern: ternPosts, brannocs: brannocsPosts };
 
 /** Makes up the posts of the demo clubs in the last weeks. */
-export function* demoFeed(world: World): Generator<Entry> {
-  for (const [club, posts] of Object.entries(scripts)) {
-    const teller = new Teller(world, club);
+export function* demoFeed(world: World): Generator<FeedEntry> {
+  for (const [club, posts] of Object.entries(demoPosts)) {
+    const teller = new DemoFeedWriter(world, club);
     for (const script of posts) {
-      yield teller.entry(script);
+      yield teller.createEntry(script);
     }
   }
 }
 
-class Teller {
+class DemoFeedWriter {
   private readonly dice = new Dice(41);
-  private readonly used = new Set<number>();
+  private readonly usedMediaIds = new Set<number>();
 
   constructor(
     private readonly world: World,
     private readonly club: string,
   ) {}
 
-  entry(script: PostScript): Entry {
+  createEntry(script: DemoPost): FeedEntry {
     const { world, club, dice } = this;
     const { addressBookId } = world.clubs.get(club)!;
     const newsfeedPostId = world.nextId('newsfeedPost');
-    const match = script.match ? this.lastMatch(script.match) : undefined;
+    const match = script.match ? this.findLastMatch(script.match) : undefined;
     const team = world.teamsOf(club).find(({ name }) => name === (script.match ?? script.team));
     const [days = 0, hours = 12, minutes = 0] = script.when ?? [];
     const posted = Math.min(
@@ -41,8 +41,8 @@ class Teller {
         : daysFromToday(-days, hours, minutes),
       Date.now() - 20 * MINUTE_MS,
     );
-    const author = this.person(script.by);
-    const media = (script.pictures ?? []).map((caption) => this.picture(caption));
+    const author = this.findUserId(script.by);
+    const media = (script.pictures ?? []).map((caption) => this.findMedia(caption));
     const items = media.length ? media : [undefined];
     const comments = (script.comments ?? []).map((line, index) => {
       const [name = '', comment = ''] = line.split(/: (.*)/s);
@@ -50,11 +50,11 @@ class Teller {
         posted + (index + 1) * dice.between(4, 50) * MINUTE_MS,
         Date.now() - MINUTE_MS,
       );
-      return this.comment(this.person(name), comment, timestamp);
+      return this.createComment(this.findUserId(name), comment, timestamp);
     });
     return {
       edited: Math.max(posted, ...comments.map(({ timestamp }) => timestamp)),
-      reactions: this.reactions(newsfeedPostId, author, script.reactions ?? {}),
+      reactions: this.createReactions(newsfeedPostId, author, script.reactions ?? {}),
       post: {
         unseen: true,
         newsfeedPostId,
@@ -84,7 +84,7 @@ class Teller {
     };
   }
 
-  private comment(userAccountId: number, comment: string, timestamp: number): NewsfeedComment {
+  private createComment(userAccountId: number, comment: string, timestamp: number): NewsfeedComment {
     return {
       commentId: this.world.nextId('newsfeedComment'),
       userAccountId,
@@ -100,7 +100,11 @@ class Teller {
   }
 
   /** Makes up who has reacted to a post. Nobody reacts twice. */
-  private reactions(newsfeedPostId: number, author: number, counts: Record<number, number>): UserReaction[] {
+  private createReactions(
+    newsfeedPostId: number,
+    author: number,
+    counts: Record<number, number>,
+  ): UserReaction[] {
     const people = this.world
       .demoMembers(this.club)
       .filter(({ waiting, userAccountId }) => !waiting && userAccountId !== author)
@@ -118,18 +122,18 @@ class Teller {
   }
 
   /** Finds a picture of the club by its caption, or a video by its kind. */
-  private picture(caption: string) {
+  private findMedia(caption: string) {
     const { dravoVoucherId } = this.world.clubs.get(this.club)!;
     const own = [...mediaOf(this.world).values()].filter((item) => item.dravoVoucherId === dravoVoucherId);
     const fits = own.filter(
       (item) => item.caption === caption || item.originalFileName.startsWith(`${caption}-`),
     );
-    const found = fits.find(({ clubMediaId }) => !this.used.has(clubMediaId)) ?? fits[0] ?? own[0];
-    this.used.add(found?.clubMediaId ?? 0);
+    const found = fits.find(({ clubMediaId }) => !this.usedMediaIds.has(clubMediaId)) ?? fits[0] ?? own[0];
+    this.usedMediaIds.add(found?.clubMediaId ?? 0);
     return found;
   }
 
-  private lastMatch(team: string): StoredEvent | undefined {
+  private findLastMatch(team: string): StoredEvent | undefined {
     const teamId = this.world.teamsOf(this.club).find(({ name }) => name === team)?.teamId ?? 0;
     return [...eventsOf(this.world)(this.club).values()]
       .filter(
@@ -142,7 +146,7 @@ class Teller {
   /**
    * Finds a member by first name, or the manager of a team with "@Women’s 2nds", or anybody with a number such as "#7".
    */
-  private person(name: string): number {
+  private findUserId(name: string): number {
     const member = this.findMember(name);
     if (!member) throw new Error(`${this.club} has no ${name}`);
     return member.userAccountId;

@@ -3,19 +3,19 @@ import { chatsOf } from '../chats/state';
 import { acceptedMembersAmong } from '../contacts/record-access';
 import { refuseUnless, type Session, type WithUntrustedIds } from '../handlers';
 import { isMissingId, matchesId } from '../record-access';
-import type { Entry, StoredDiscussion } from './feed';
+import type { FeedEntry, StoredDiscussion } from './feed';
 import { notificationsOf } from './notifications';
 
 /**
  * Finds the private discussion to which a comment belongs, or starts one with the tagged members. Returns undefined if
  * the comment is for everybody.
  */
-export function discussionFor(
+export function findOrStartDiscussion(
   {
     discussionId,
     taggedUserAccountIds: tagged = [],
   }: WithUntrustedIds<NewsfeedMethods['postComment']['request']>,
-  entry: Entry,
+  entry: FeedEntry,
   postItemId: number,
   session: Session,
 ): StoredDiscussion | undefined {
@@ -46,7 +46,7 @@ export function discussionFor(
  * Notifies the others of a new comment, but only once until they have read it. Members who have blocked its author get
  * nothing, unless they read along with their child.
  */
-export function tellOfDiscussion(
+export function notifyDiscussionMembers(
   { world, club, userId }: Session,
   newsfeedPostId: number,
   { discussionId, userAccountIds }: StoredDiscussion,
@@ -59,7 +59,7 @@ export function tellOfDiscussion(
     userAccountIds.some((other) => world.membership(club, other)?.guardianIds.includes(id));
   for (const id of userAccountIds) {
     const knows = notifications
-      .of(id)
+      .visibleFor(id)
       .some(
         ({ comment, interactionType, viewedMillis }) =>
           comment?.discussionId === discussionId && interactionType.name === 'discussed' && !viewedMillis,

@@ -5,7 +5,7 @@ import { defineRecordAccess } from '../record-access';
 import { areaState, type Member, type World } from '../world';
 import { demoFeed } from './demo-feed';
 
-export interface Entry {
+export interface FeedEntry {
   post: ServerOnly<NewsfeedPost>;
   reactions: UserReaction[];
   /** Private discussions about the post. They are stored separately, because everybody gets the post itself. */
@@ -18,7 +18,7 @@ export type StoredDiscussion = Discussion & { postItemId: number };
 
 /** The posts of all clubs, by id. Drafts are included. */
 export const feedOf = areaState((world) => {
-  const feed = new Map<number, Entry>();
+  const feed = new Map<number, FeedEntry>();
   for (const entry of demoFeed(world)) {
     feed.set(entry.post.newsfeedPostId, entry);
   }
@@ -26,16 +26,16 @@ export const feedOf = areaState((world) => {
 });
 
 /** The post as a member may read it. If it was deleted, it has no content any more. */
-export function postFor(reader: Reader, entry: Entry): NewsfeedPost {
+export function postFor(reader: Reader, entry: FeedEntry): NewsfeedPost {
   const { discussions = [] } = entry;
   const { unseen, ...post } = entry.post;
   void unseen;
-  if (post.deleted > 0) return { ...post, ...emptied };
+  if (post.deleted > 0) return { ...post, ...DELETED_POST_CONTENT };
 
-  const shown = discussions.filter((discussion) => mayRead(reader, discussion));
+  const shown = discussions.filter((discussion) => canReadDiscussion(reader, discussion));
   const of = (id: number) =>
     shown.flatMap(({ postItemId, ...discussion }) => (postItemId === id ? [discussion] : []));
-  const { comments, postItems } = withoutHidden(post, reader);
+  const { comments, postItems } = hideComments(post, reader);
   return {
     ...post,
     comments,
@@ -44,7 +44,7 @@ export function postFor(reader: Reader, entry: Entry): NewsfeedPost {
   };
 }
 
-const emptied = {
+const DELETED_POST_CONTENT = {
   contactLabelId: -1,
   eventFixtureId: -1,
   multiPostCaption: '',
@@ -55,7 +55,7 @@ const emptied = {
 };
 
 /** Removes the text of deleted comments. Comments that were reported only keep their text for administrators. */
-function withoutHidden(
+function hideComments(
   { comments, postItems }: Pick<NewsfeedPost, 'comments' | 'postItems'>,
   { isAdministrator }: Pick<Reader, 'isAdministrator'>,
 ): Pick<NewsfeedPost, 'comments' | 'postItems'> {
@@ -75,7 +75,7 @@ export const isReported = ({ flaggedAdvertisement, flaggedInappropriate, deletor
   !deletorDate && !!(flaggedAdvertisement || flaggedInappropriate);
 
 /** Whether a post shows this picture as a preview of a link. */
-export function isInPost(world: World, address: string): boolean {
+export function isLinkPreviewPicture(world: World, address: string): boolean {
   return [...feedOf(world).values()].some(({ post: { deleted, linkData } }) =>
     linkData?.allMetaData?.ogImage?.some(({ url }) => deleted < 0 && url === address),
   );
@@ -86,7 +86,10 @@ export type Reader = Pick<Member, 'userAccountId' | 'isAdministrator'>;
 /**
  * Whether a member may read a discussion: those who take part, and administrators while a comment in it is reported.
  */
-export function mayRead({ userAccountId, isAdministrator }: Reader, discussion: Discussion): boolean {
+export function canReadDiscussion(
+  { userAccountId, isAdministrator }: Reader,
+  discussion: Discussion,
+): boolean {
   return (
     discussion.userAccountIds.includes(userAccountId) ||
     (isAdministrator && discussion.comments.some(isReported))
@@ -94,30 +97,30 @@ export function mayRead({ userAccountId, isAdministrator }: Reader, discussion: 
 }
 
 /** The posts that the club’s members can see, with the newest first. */
-export function published({ world, clubRecord }: Session): Entry[] {
+export function publishedPosts({ world, clubRecord }: Session): FeedEntry[] {
   return [...feedOf(world).values()]
     .filter(({ post }) => post.addressBookId === clubRecord.addressBookId && post.posted > 0)
     .sort((one, other) => other.post.posted - one.post.posted);
 }
 
-const isOwn = ({ userId }: Session, { post }: Entry) => post.userAccountId === userId;
+const isAuthor = ({ userId }: Session, { post }: FeedEntry) => post.userAccountId === userId;
 
 /** Whether the person can see a post: published posts of the club, and their own drafts. */
-const isShown = (session: Session, entry: Entry) =>
+const canSeePost = (session: Session, entry: FeedEntry) =>
   entry.post.addressBookId === session.clubRecord.addressBookId &&
   entry.post.deleted < 0 &&
-  (entry.post.posted > 0 || isOwn(session, entry));
+  (entry.post.posted > 0 || isAuthor(session, entry));
 
 export const post = defineRecordAccess(
   'post',
   ({ world }, id) => feedOf(world).get(id),
-  (session, entry) => isShown(session, entry),
+  (session, entry) => canSeePost(session, entry),
   {
     // Everybody who sees a post may comment on it.
     answer: [() => true, ''],
-    write: [(session, entry) => isOwn(session, entry), 'This post is by another member'],
+    write: [(session, entry) => isAuthor(session, entry), 'This post is by another member'],
     delete: [
-      (session, entry) => isOwn(session, entry) || session.isAdministrator,
+      (session, entry) => isAuthor(session, entry) || session.isAdministrator,
       'This post is by another member',
     ],
   },
@@ -130,6 +133,6 @@ export const postItem = defineRecordAccess(
     [...feedOf(world).values()]
       .flatMap((entry) => entry.post.postItems.map((item) => ({ entry, item })))
       .find(({ item }) => item.postItemId === id),
-  (session, { entry }) => isShown(session, entry),
-  { write: [(session, { entry }) => isOwn(session, entry), 'This post is by another member'] },
+  (session, { entry }) => canSeePost(session, entry),
+  { write: [(session, { entry }) => isAuthor(session, entry), 'This post is by another member'] },
 );

@@ -1,12 +1,12 @@
 import type { Discussion, NewsfeedComment, NewsfeedMethods } from '@common/wire/newsfeed';
 import { type Handlers, refuseUnless, type Session, type UntrustedId } from '../handlers';
 import { isMissingId, matchesId } from '../record-access';
-import { discussionFor, tellOfDiscussion } from './discussions';
-import { type Entry, isReported, mayRead, post, postFor } from './feed';
+import { findOrStartDiscussion, notifyDiscussionMembers } from './discussions';
+import { canReadDiscussion, type FeedEntry, isReported, post, postFor } from './feed';
 import { notificationsOf } from './notifications';
 
-type Asked = Record<'commentId' | 'newsfeedPostId', UntrustedId>;
-type Method =
+type ModerationRequest = Record<'commentId' | 'newsfeedPostId', UntrustedId>;
+type ModerationMethod =
   | 'flagCommentAdvertisement'
   | 'flagCommentInappropriate'
   | 'unFlagCommentAdvertisement'
@@ -21,7 +21,7 @@ export const moderation: Handlers<NewsfeedMethods> = {
     const { newsfeedPostId, postItems } = entry.post;
     const item = postItems.find((other) => matchesId(asked.postItemId, other.postItemId ?? 0));
     const postItemId = item?.postItemId ?? -1;
-    const discussion = discussionFor(asked, entry, postItemId, session);
+    const discussion = findOrStartDiscussion(asked, entry, postItemId, session);
     refuseUnless(text.trim(), 'This comment is empty');
     const { userId } = session;
     const comment: NewsfeedComment = {
@@ -39,34 +39,34 @@ export const moderation: Handlers<NewsfeedMethods> = {
     entry.edited = Date.now();
     if (discussion) {
       discussion.comments.push(comment);
-      tellOfDiscussion(session, newsfeedPostId, discussion);
+      notifyDiscussionMembers(session, newsfeedPostId, discussion);
       const { discussionId, userAccountIds, comments } = discussion;
       return { comment, discussion: { discussionId, userAccountIds, comments } };
     }
 
     const list = item ? (item.comments ??= []) : (entry.post.comments ??= []);
     // Nobody could read a reply to a hidden comment.
-    const answered = list.find((other) => matchesId(commentId, other.commentId) && isSeen(other, session));
+    const answered = list.find((other) => matchesId(commentId, other.commentId) && isVisible(other, session));
     refuseUnless(answered ?? isMissingId(commentId), 'This comment no longer exists');
     (answered ? (answered.replies ??= []) : list).push(comment);
     return { comment };
   },
 
-  flagCommentAdvertisement: change('flagCommentAdvertisement', (comment) => {
+  flagCommentAdvertisement: createModerationHandler('flagCommentAdvertisement', (comment) => {
     comment.flaggedAdvertisement = String(Date.now());
   }),
-  flagCommentInappropriate: change('flagCommentInappropriate', (comment) => {
+  flagCommentInappropriate: createModerationHandler('flagCommentInappropriate', (comment) => {
     comment.flaggedInappropriate = String(Date.now());
   }),
-  unFlagCommentAdvertisement: change('unFlagCommentAdvertisement', (comment, session) => {
+  unFlagCommentAdvertisement: createModerationHandler('unFlagCommentAdvertisement', (comment, session) => {
     refuseUnless(session.isAdministrator, 'Only administrators can close a complaint');
     comment.flaggedAdvertisement = '';
   }),
-  unFlagCommentInappropriate: change('unFlagCommentInappropriate', (comment, session) => {
+  unFlagCommentInappropriate: createModerationHandler('unFlagCommentInappropriate', (comment, session) => {
     refuseUnless(session.isAdministrator, 'Only administrators can close a complaint');
     comment.flaggedInappropriate = '';
   }),
-  deleteComment: change('deleteComment', (comment, session) => {
+  deleteComment: createModerationHandler('deleteComment', (comment, session) => {
     refuseUnless(
       comment.creatorId === session.userId || session.isAdministrator,
       'This comment is by another member',
@@ -75,7 +75,7 @@ export const moderation: Handlers<NewsfeedMethods> = {
   }),
 };
 
-function isSeen(comment: NewsfeedComment, { isAdministrator }: Session): boolean {
+function isVisible(comment: NewsfeedComment, { isAdministrator }: Session): boolean {
   const { deletorDate, flaggedAdvertisement, flaggedInappropriate } = comment;
   return !deletorDate && (isAdministrator || (!flaggedAdvertisement && !flaggedInappropriate));
 }
@@ -84,35 +84,40 @@ function isSeen(comment: NewsfeedComment, { isAdministrator }: Session): boolean
  * Creates a handler that changes a comment. All members then get the changed post. If the comment is in a private
  * discussion, only those who may read it do.
  */
-function change(method: Method, apply: (comment: NewsfeedComment, session: Session) => void) {
-  return ({ commentId, newsfeedPostId }: Asked, session: Session) => {
+function createModerationHandler(
+  method: ModerationMethod,
+  apply: (comment: NewsfeedComment, session: Session) => void,
+) {
+  return ({ commentId, newsfeedPostId }: ModerationRequest, session: Session) => {
     const { world, club, member } = session;
     const entry = post(session, newsfeedPostId, 'answer');
     const isAsked = (other: NewsfeedComment) => matchesId(commentId, other.commentId);
-    const discussion = entry.discussions?.find((one) => mayRead(member, one) && one.comments.some(isAsked));
-    const comment = (discussion?.comments ?? commentsOf(entry.post)).find(isAsked);
+    const discussion = entry.discussions?.find(
+      (one) => canReadDiscussion(member, one) && one.comments.some(isAsked),
+    );
+    const comment = (discussion?.comments ?? allComments(entry.post)).find(isAsked);
     refuseUnless(comment, 'This comment no longer exists');
     apply(comment, session);
     entry.edited = Date.now();
     for (const reader of world.members(club)) {
-      const isConcerned = !discussion || reader.isAdministrator || mayRead(reader, discussion);
+      const isConcerned = !discussion || reader.isAdministrator || canReadDiscussion(reader, discussion);
       if (reader.waiting || !isConcerned) continue;
       const newsfeedPost = postFor(reader, entry);
       world.push(method, club, { interactionData: { newsfeedPost } }, [reader.userAccountId]);
     }
     if (method.startsWith('flag')) {
-      tellOfComplaint(session, entry, comment, discussion);
+      notifyAdministrators(session, entry, comment, discussion);
     } else if (!isReported(comment)) {
-      notificationsOf(world).takeBackComments((about) => about.commentId === comment.commentId);
+      notificationsOf(world).removeCommentNotifications((about) => about.commentId === comment.commentId);
     }
     return {};
   };
 }
 
 /** Notifies the club’s administrators of a reported comment. */
-function tellOfComplaint(
+function notifyAdministrators(
   { world, club, userId }: Session,
-  { post: { newsfeedPostId } }: Entry,
+  { post: { newsfeedPostId } }: FeedEntry,
   { commentId, creatorId }: NewsfeedComment,
   discussion?: Discussion,
 ): void {
@@ -126,7 +131,7 @@ function tellOfComplaint(
   }
 }
 
-function commentsOf({ comments = [], postItems }: Entry['post']): NewsfeedComment[] {
+function allComments({ comments = [], postItems }: FeedEntry['post']): NewsfeedComment[] {
   return [...comments, ...postItems.flatMap((item) => item.comments ?? [])].flatMap((comment) => [
     comment,
     ...(comment.replies ?? []),

@@ -15,28 +15,28 @@ import { matchesId } from '../record-access';
 import { isInvitedPerson } from '../sign-up/accounts';
 import { areaState, type Member, type World } from '../world';
 
-export type News = Partial<Notification> & Pick<Notification, 'contentType'>;
+export type NotificationContent = Partial<Notification> & Pick<Notification, 'contentType'>;
 
 /** Whether somebody no longer needs a notification. */
-type Ending = (notification: Notification, userId: number) => boolean;
+type IsObsolete = (notification: Notification, userId: number) => boolean;
 
-interface StillAsked {
+interface OpenQuestions {
   /** Whether somebody still has to say if they come. Parents are asked as long as one of their children is. */
-  toCome: (userId: number) => boolean;
+  mustReply: (userId: number) => boolean;
   /** Whether the result of the match is still missing. */
-  result: boolean;
+  isResultMissing: boolean;
 }
 
 const isAnswered =
-  (eventFixtureId: number, still: StillAsked): Ending =>
+  (eventFixtureId: number, still: OpenQuestions): IsObsolete =>
   (notification, userId) => {
     const { interactionType, eventFixtures = [], dependants = [] } = notification;
     const others = eventFixtures.filter((event) => event.eventFixtureId !== eventFixtureId);
     if (others.length === eventFixtures.length) return false;
-    if (interactionType.name === 'resultPrompt') return !still.result;
+    if (interactionType.name === 'resultPrompt') return !still.isResultMissing;
 
     const isAsking = /^(first|final)Prompt$/.test(interactionType.name);
-    if (!isAsking || [userId, ...dependants].some(still.toCome)) return false;
+    if (!isAsking || [userId, ...dependants].some(still.mustReply)) return false;
 
     // The notification is also about other events of a series, and these still need an answer.
     if (others.length) {
@@ -49,14 +49,14 @@ const isAnswered =
 class Notifications {
   /** A warning that the server will restart. Everybody gets it until the restart is over. */
   restartWarning?: RestartWarning;
-  private readonly byPerson = new Map<number, Notification[]>();
+  private readonly listsByUser = new Map<number, Notification[]>();
   /**
    * The people whose list already contains the demo’s past notifications. These are only created when somebody opens
    * the list, because it would take too long for everybody at once.
    */
-  private readonly withPast = new Set<number>();
+  private readonly usersWithDemoNotifications = new Set<number>();
   /** Notifications that were removed, but that a device may still show. */
-  private readonly takenBack = new Map<number, number[]>();
+  private readonly removedIds = new Map<number, number[]>();
 
   constructor(private readonly world: World) {}
 
@@ -64,25 +64,28 @@ class Notifications {
    * The notifications that somebody may see. Those of a club are left out if the person has left it, or hasn’t
    * confirmed the address to which it invited them.
    */
-  of(userId: number): Notification[] {
-    return this.all(userId).filter(({ dravoVoucher }) => {
+  visibleFor(userId: number): Notification[] {
+    return this.allFor(userId).filter(({ dravoVoucher }) => {
       const member = dravoVoucher && this.world.membership(dravoVoucher.club, userId);
       return !dravoVoucher || (!!member && isInvitedPerson(this.world, member));
     });
   }
 
-  private all(userId: number): Notification[] {
+  private allFor(userId: number): Notification[] {
     const list = this.listOf(userId);
-    if (this.withPast.has(userId)) return list;
+    if (this.usersWithDemoNotifications.has(userId)) return list;
 
-    this.withPast.add(userId);
+    this.usersWithDemoNotifications.add(userId);
     const latest = list.splice(0);
     for (const { club } of this.world.clubsOf(userId)) {
       const member = this.world.membership(club, userId);
       // Only demo clubs with teams get made-up notifications about the past.
       const hasPast = this.world.isDemo(club) && this.world.teamsOf(club).length > 0;
       if (!member || member.waiting || !hasPast) continue;
-      for (const { name, by, when, ...news } of new Reporter(this.world, member).news()) {
+      for (const { name, by, when, ...news } of new DemoNotificationWriter(
+        this.world,
+        member,
+      ).createNotifications()) {
         this.add(userId, club, name, by ?? [], when, news);
       }
     }
@@ -91,17 +94,24 @@ class Notifications {
   }
 
   private listOf(userId: number): Notification[] {
-    const list = this.byPerson.get(userId) ?? [];
-    this.byPerson.set(userId, list);
+    const list = this.listsByUser.get(userId) ?? [];
+    this.listsByUser.set(userId, list);
     return list;
   }
 
-  add(userId: number, club: string, name: string, by: number[], time: number, news: News): Notification {
+  add(
+    userId: number,
+    club: string,
+    name: string,
+    by: number[],
+    time: number,
+    news: NotificationContent,
+  ): Notification {
     const { dravoVoucherId, title } = this.world.clubs.get(club)!;
     const notification: Notification = {
       interactionNotificationId: 20_000 + this.world.nextId('notification'),
       interactionType: { id: 1, name },
-      interactionUsers: by.map((id) => this.person(id)),
+      interactionUsers: by.map((id) => this.notificationPerson(id)),
       created: new Date(time).toISOString(),
       createdMillis: time,
       lastInteraction: new Date(time).toISOString(),
@@ -126,10 +136,10 @@ class Notifications {
    * Adds a notification about what somebody has done. If there is an unread one of the same kind for the same event or
    * team, the person is added to it.
    */
-  gather(userId: number, club: string, name: string, by: number, news: News): void {
-    const about = ({ eventFixtures, contactLabel }: News) =>
+  addOrExtend(userId: number, club: string, name: string, by: number, news: NotificationContent): void {
+    const about = ({ eventFixtures, contactLabel }: NotificationContent) =>
       eventFixtures?.[0]?.eventFixtureId ?? contactLabel?.contactLabelId;
-    const known = this.all(userId).find(
+    const known = this.allFor(userId).find(
       (one) => !one.viewedMillis && one.interactionType.name === name && about(one) === about(news),
     );
     const now = Date.now();
@@ -138,24 +148,24 @@ class Notifications {
     const others = known.interactionUsers.filter(
       (one) => 'userAccount' in one && one.userAccount.userAccountId !== by,
     );
-    known.interactionUsers = [this.person(by), ...others];
+    known.interactionUsers = [this.notificationPerson(by), ...others];
     known.lastInteraction = new Date(now).toISOString();
     known.lastInteractionMillis = now;
   }
 
   /** Removes the questions about an event, for example because it was cancelled. */
-  takeBackQuestions(eventFixtureId: number, still: StillAsked, people?: readonly number[]): void {
-    this.takeBack(isAnswered(eventFixtureId, still), people);
+  removeQuestions(eventFixtureId: number, still: OpenQuestions, people?: readonly number[]): void {
+    this.removeObsolete(isAnswered(eventFixtureId, still), people);
   }
 
   /** Marks questions as read that were answered in the calendar or by somebody else. */
-  readQuestions(eventFixtureId: number, still: StillAsked, session: Session): void {
-    this.markRead(isAnswered(eventFixtureId, still), session);
+  markQuestionsAsRead(eventFixtureId: number, still: OpenQuestions, session: Session): void {
+    this.markAsRead(isAnswered(eventFixtureId, still), session);
   }
 
   /** Marks payment requests as read that were paid or withdrawn. */
-  readPaymentRequests(isOwed: (stripeInvoiceId: number) => boolean, session: Session): void {
-    this.markRead(
+  markPaymentRequestsAsRead(isOwed: (stripeInvoiceId: number) => boolean, session: Session): void {
+    this.markAsRead(
       ({ interactionType, stripeInvoice, dravoVoucher }) =>
         interactionType.name === 'created' &&
         dravoVoucher?.club === session.club &&
@@ -167,8 +177,8 @@ class Notifications {
   }
 
   /** Marks notifications as read, also on the person’s devices. */
-  private markRead(isOver: Ending, session: Session): void {
-    for (const [userId, list] of this.byPerson) {
+  private markAsRead(isOver: IsObsolete, session: Session): void {
+    for (const [userId, list] of this.listsByUser) {
       const over = list.filter((one) => !one.viewedMillis && isOver(one, userId));
       for (const one of over) {
         one.viewedMillis = String(Date.now());
@@ -181,8 +191,8 @@ class Notifications {
   }
 
   /** Removes reminders of late payments that were paid or withdrawn. */
-  takeBackOverdue(club: string, isOwed: (stripeInvoiceId: number) => boolean): void {
-    this.takeBack(
+  removePaymentReminders(club: string, isOwed: (stripeInvoiceId: number) => boolean): void {
+    this.removeObsolete(
       ({ interactionType, stripeInvoice, dravoVoucher }) =>
         interactionType.name === 'overdue' &&
         dravoVoucher?.club === club &&
@@ -192,8 +202,8 @@ class Notifications {
   }
 
   /** Removes requests to join a team, because the person is on it now. */
-  takeBackWishes(userAccountId: number, teamId: number): void {
-    this.takeBack(
+  removeTeamRequests(userAccountId: number, teamId: number): void {
+    this.removeObsolete(
       ({ interactionType, interactionUsers: [asking], contactLabel }) =>
         interactionType.name === 'asked' &&
         contactLabel?.contactLabelId === teamId &&
@@ -204,38 +214,38 @@ class Notifications {
   }
 
   /** Removes notifications about comments, for example because the comment or its post was deleted. */
-  takeBackComments(isOver: (comment: NonNullable<Notification['comment']>) => boolean): void {
-    this.takeBack(({ comment }) => !!comment && isOver(comment));
+  removeCommentNotifications(isOver: (comment: NonNullable<Notification['comment']>) => boolean): void {
+    this.removeObsolete(({ comment }) => !!comment && isOver(comment));
   }
 
-  private takeBack(isOver: Ending, people: Iterable<number> = this.byPerson.keys()): void {
+  private removeObsolete(isOver: IsObsolete, people: Iterable<number> = this.listsByUser.keys()): void {
     for (const userId of people) {
-      const over = new Set(this.byPerson.get(userId)?.filter((one) => isOver(one, userId)));
+      const over = new Set(this.listsByUser.get(userId)?.filter((one) => isOver(one, userId)));
       if (!over.size) continue;
-      this.drop(userId, over);
+      this.removeFromList(userId, over);
     }
   }
 
   /** Removes notifications. Devices that still show them learn about it when they load the next list. */
-  private drop(userId: number, gone: ReadonlySet<Notification>): void {
+  private removeFromList(userId: number, gone: ReadonlySet<Notification>): void {
     const rest = this.listOf(userId).filter((one) => !gone.has(one));
-    this.byPerson.set(userId, rest);
+    this.listsByUser.set(userId, rest);
     const ids = [...gone].map(({ interactionNotificationId }) => interactionNotificationId);
-    this.takenBack.set(userId, [...this.takenBackFrom(userId), ...ids].slice(-100));
+    this.removedIds.set(userId, [...this.removedIdsFor(userId), ...ids].slice(-100));
   }
 
-  takenBackFrom(userId: number): number[] {
-    return this.takenBack.get(userId) ?? [];
+  removedIdsFor(userId: number): number[] {
+    return this.removedIds.get(userId) ?? [];
   }
 
   remove(userId: number, named: UntrustedId): Pick<Notification, 'interactionNotificationId'> | undefined {
-    const found = this.all(userId).find((one) => matchesId(named, one.interactionNotificationId));
+    const found = this.allFor(userId).find((one) => matchesId(named, one.interactionNotificationId));
     if (!found) return undefined;
-    this.drop(userId, new Set([found]));
+    this.removeFromList(userId, new Set([found]));
     return { interactionNotificationId: found.interactionNotificationId };
   }
 
-  private person(userAccountId: number): NotificationPerson {
+  private notificationPerson(userAccountId: number): NotificationPerson {
     const account = this.world.accounts.get(userAccountId)!;
     const { firstName, portraitSource } = account;
     return { userAccount: { userAccountId, firstName, fullName: fullName(account), portraitSource } };
@@ -244,10 +254,10 @@ class Notifications {
 
 export const notificationsOf = areaState((world) => new Notifications(world));
 
-type Told = News & { name: string; by?: number[]; when: number };
+type DemoNotification = NotificationContent & { name: string; by?: number[]; when: number };
 
 /** Makes up the past notifications of a demo member. */
-class Reporter {
+class DemoNotificationWriter {
   private readonly events: StoredEvent[];
 
   constructor(
@@ -263,29 +273,34 @@ class Reporter {
       .sort((one, other) => one.startDate - other.startDate);
   }
 
-  *news(): Generator<Told> {
+  *createNotifications(): Generator<DemoNotification> {
     const { member, world } = this;
     const managed = member.roles.filter(({ isManager }) => isManager).map(({ teamId }) => teamId);
     const played = member.roles.filter(({ isPlayer }) => isPlayer).map(({ teamId }) => teamId);
     const hoursAgo = (hours: number) => Date.now() - hours * HOUR_MS;
 
     for (const teamId of played.slice(0, 2)) {
-      const match = this.next('Fixture', teamId);
-      const [manager] = this.managers(teamId);
+      const match = this.findNextEvent('Fixture', teamId);
+      const [manager] = this.otherManagers(teamId);
       const place = match && calendarOf(world, member.club).inviteesOf(match).get(member.userAccountId);
       if (match && manager && place && isSelected(place)) {
-        yield { ...aboutEvent(match), name: 'selected', by: [manager], when: hoursAgo(3) };
+        yield { ...contentAboutEvent(match), name: 'selected', by: [manager], when: hoursAgo(3) };
       }
-      const training = this.next('Training', teamId);
+      const training = this.findNextEvent('Training', teamId);
       if (training && manager) {
-        yield { ...aboutEvent(training), name: 'edited', by: [manager], when: daysFromToday(-1, 19, 12) };
+        yield {
+          ...contentAboutEvent(training),
+          name: 'edited',
+          by: [manager],
+          when: daysFromToday(-1, 19, 12),
+        };
       }
     }
     for (const teamId of managed.slice(0, 1)) {
-      const match = this.next('Fixture', teamId);
-      const by = this.others(teamId).slice(0, 4);
+      const match = this.findNextEvent('Fixture', teamId);
+      const by = this.otherTeamMembers(teamId).slice(0, 4);
       if (match && by.length) {
-        yield { ...aboutEvent(match), name: 'responded', by, when: hoursAgo(1) };
+        yield { ...contentAboutEvent(match), name: 'responded', by, when: hoursAgo(1) };
       }
       const last = this.events
         .filter(
@@ -294,10 +309,10 @@ class Reporter {
         )
         .at(-1);
       if (last && !hasScore(last)) {
-        yield { ...aboutEvent(last), name: 'resultPrompt', when: daysFromToday(-2, 18, 0) };
+        yield { ...contentAboutEvent(last), name: 'resultPrompt', when: daysFromToday(-2, 18, 0) };
       }
     }
-    yield* this.family(hoursAgo(5));
+    yield* this.notificationsAboutChildren(hoursAgo(5));
 
     const social = this.events.find(
       (event) =>
@@ -305,9 +320,14 @@ class Reporter {
         event.startDate > Date.now() &&
         calendarOf(world, member.club).inviteesOf(event).has(member.userAccountId),
     );
-    const [administrator] = this.administrators();
+    const [administrator] = this.otherAdministrators();
     if (social && administrator) {
-      yield { ...aboutEvent(social), name: 'posted', by: [administrator], when: daysFromToday(-3, 12, 30) };
+      yield {
+        ...contentAboutEvent(social),
+        name: 'posted',
+        by: [administrator],
+        when: daysFromToday(-3, 12, 30),
+      };
     }
     if (administrator) {
       const { name: group = '', teamId = 0 } =
@@ -351,19 +371,19 @@ class Reporter {
   }
 
   /** Notifications about the member’s children. */
-  private *family(when: number): Generator<Told> {
+  private *notificationsAboutChildren(when: number): Generator<DemoNotification> {
     const { userAccountId, club } = this.member;
     const children = this.world
       .members(club)
       .filter(({ guardianIds, waiting }) => guardianIds.includes(userAccountId) && !waiting);
     for (const child of children) {
       const teamId = child.roles[0]?.teamId ?? 0;
-      const match = this.next('Fixture', teamId);
+      const match = this.findNextEvent('Fixture', teamId);
       const dependants = [child.userAccountId];
       const calendar = calendarOf(this.world, club);
       const place = match && calendar.inviteesOf(match).get(child.userAccountId);
       if (match && place && calendar.hasToAnswer(match, place)) {
-        yield { ...aboutEvent(match), name: 'firstPrompt', dependants, when };
+        yield { ...contentAboutEvent(match), name: 'firstPrompt', dependants, when };
       }
       const [bill] = ledgerOf(this.world)(club).findInvoices(
         (invoice) => invoice.userAccountId === child.userAccountId && isOwed(invoice),
@@ -380,18 +400,18 @@ class Reporter {
     }
   }
 
-  private next(type: string, teamId: number): StoredEvent | undefined {
+  private findNextEvent(type: string, teamId: number): StoredEvent | undefined {
     return this.events.find(
       ({ eventType, contactLabelIds, startDate }) =>
         eventType === type && contactLabelIds.includes(teamId) && startDate > Date.now(),
     );
   }
 
-  private managers(teamId: number): number[] {
-    return this.others(teamId, true);
+  private otherManagers(teamId: number): number[] {
+    return this.otherTeamMembers(teamId, true);
   }
 
-  private others(teamId: number, managing = false): number[] {
+  private otherTeamMembers(teamId: number, managing = false): number[] {
     return this.world
       .members(this.member.club)
       .filter(
@@ -403,7 +423,7 @@ class Reporter {
       .map(({ userAccountId }) => userAccountId);
   }
 
-  private administrators(): number[] {
+  private otherAdministrators(): number[] {
     return this.world
       .members(this.member.club)
       .filter(
@@ -414,11 +434,11 @@ class Reporter {
   }
 }
 
-export function aboutEvent(
+export function contentAboutEvent(
   event: Omit<EventFixture, 'unseen'>,
   notificationText?: string,
   movedFrom?: NotificationEvent['movedFrom'],
-): News & Required<Pick<News, 'eventFixtures'>> {
+): NotificationContent & Required<Pick<NotificationContent, 'eventFixtures'>> {
   const { eventFixtureId, title, eventType, contactLabelIds, matchTime, startDate } = event;
   const fixture: NotificationEvent = {
     eventFixtureId,

@@ -1,7 +1,7 @@
 import type { LinkData } from '@common/wire/newsfeed';
 
 /** A post of the demo. `demo-feed.ts` finds the people, pictures and matches for it. */
-export interface PostScript {
+export interface DemoPost {
   by: string;
   text: string;
   /**
@@ -22,7 +22,7 @@ export interface PostScript {
 
 const [like, win, quality, strong, funny, cool] = [1000, 1001, 1002, 1003, 1004, 1005];
 
-export const saltmarshPosts: PostScript[] = [
+export const saltmarshPosts: DemoPost[] = [
   {
     by: 'Gwenllian',
     when: [0, 8, 40],
@@ -135,7 +135,7 @@ export const saltmarshPosts: PostScript[] = [
   },
 ];
 
-export const ternPosts: PostScript[] = [
+export const ternPosts: DemoPost[] = [
   {
     by: 'Wren',
     match: 'Netball Firsts',
@@ -167,7 +167,7 @@ export const ternPosts: PostScript[] = [
   },
 ];
 
-export const brannocsPosts: PostScript[] = [
+export const brannocsPosts: DemoPost[] = [
   {
     by: 'Oluwaseun',
     match: 'Year 7 Football',

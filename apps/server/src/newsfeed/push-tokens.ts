@@ -2,17 +2,17 @@ import type { NewsfeedMethods, PushToken } from '@common/wire/newsfeed';
 import { allow, type Handlers } from '../handlers';
 import { areaState, type World } from '../world';
 
-interface KeptToken extends PushToken {
+interface StoredToken extends PushToken {
   userId: number;
   /** The credential with which the person was signed in on the device. */
   credential: string;
 }
 
 /** The tokens for notifications, by device. A device only gets those of the person who signed in last. */
-const tokensOf = areaState(() => new Map<string, KeptToken>());
+const tokensOf = areaState(() => new Map<string, StoredToken>());
 
 /** Stops notifications on a device after somebody has logged out there. */
-export function forgetToken(world: World, credential: string): void {
+export function removePushToken(world: World, credential: string): void {
   for (const [device, known] of tokensOf(world)) {
     if (known.credential === credential) {
       tokensOf(world).delete(device);

@@ -12,7 +12,7 @@ export const socialHandlers: Handlers<NewsfeedMethods> = {
     const data = [
       {
         id: '90110',
-        timestamp: iso(daysFromToday(-2, 18, 5)),
+        timestamp: toIsoTime(daysFromToday(-2, 18, 5)),
         caption: `Saturday in three pictures. Thank you to everyone who came 💙 #${instaName}`,
         media_type: 'CAROUSEL_ALBUM',
         media_url: picture('match', 31),
@@ -25,7 +25,7 @@ export const socialHandlers: Handlers<NewsfeedMethods> = {
       },
       {
         id: '90104',
-        timestamp: iso(daysFromToday(-9, 9, 30)),
+        timestamp: toIsoTime(daysFromToday(-9, 9, 30)),
         caption: 'The best seat in the county is a wet bench.',
         media_type: 'IMAGE',
         media_url: picture('ground', 34),
@@ -52,4 +52,4 @@ export const socialHandlers: Handlers<NewsfeedMethods> = {
   }),
 };
 
-const iso = (time: number) => new Date(time).toISOString();
+const toIsoTime = (time: number) => new Date(time).toISOString();

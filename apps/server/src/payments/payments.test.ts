@@ -1084,7 +1084,7 @@ it('keeps a credit for a member who owes nothing', async () => {
   expect(credits).toMatchObject([{ amount: 12.5, notes: 'Petrol', paidTimestamp: -1 }]);
 
   // A credit is never overdue.
-  const news = () => notificationsOf(world).of(id('Wren Ito')).length;
+  const news = () => notificationsOf(world).visibleFor(id('Wren Ito')).length;
   const before = news();
   remindOfOverdueInvoices(world, Date.now(), Date.now() + 3 * DAY_MS);
   expect(news()).toBe(before);
@@ -1108,7 +1108,7 @@ it('notifies parents of a child’s overdue payment until it is paid', async () 
   const { stripeInvoiceId } = one(await charge(socks, 'Sami Haddad'));
   const late = () =>
     notificationsOf(world)
-      .of(id('Noor Haddad'))
+      .visibleFor(id('Noor Haddad'))
       .filter(({ interactionType, stripeInvoice }) => {
         return interactionType.name === 'overdue' && stripeInvoice?.stripeInvoiceId === stripeInvoiceId;
       });
@@ -1576,7 +1576,7 @@ it('tells charged members the amount, and writes to the parents of a child', asy
   expect(letter).toMatchObject({ to: 'noor@club.example', subject: 'Saltmarsh Athletic: Summer membership' });
   expect(letter?.text).toContain('for Sami Haddad');
   expect(letter?.text).toContain('£50.00 in 3 instalments. The first one, £16.66, is due on 2 May 2031.');
-  const news = notificationsOf(world).of(id('Noor Haddad')).at(-1);
+  const news = notificationsOf(world).visibleFor(id('Noor Haddad')).at(-1);
   const about = { contentType: 'StripeInvoice', dependants: [id('Sami Haddad')] };
   expect(news).toMatchObject({ ...about, viewedMillis: '' });
   // The notification is marked as read after the payment.

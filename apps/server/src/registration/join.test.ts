@@ -524,7 +524,7 @@ it('adds an existing member to another team, or asks the team’s managers', () 
   const asked = () => {
     const teams = world.members('saltmarsh').flatMap(({ userAccountId }) =>
       notificationsOf(world)
-        .of(userAccountId)
+        .visibleFor(userAccountId)
         .flatMap(({ interactionType, contactLabel }) => {
           if (interactionType.name !== 'asked' || !contactLabel) return [];
           const runsIt = world.canManageTeam('saltmarsh', userAccountId, contactLabel.contactLabelId);

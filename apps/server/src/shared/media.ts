@@ -17,11 +17,11 @@ import { acceptedMembersAmong, member, team } from '../contacts/record-access';
 import { directoryOf } from '../contacts/state';
 import { event } from '../events/record-access';
 import { type Handlers, Refusal, refuseUnless, type Session, type WithUntrustedIds } from '../handlers';
+import { removeMediaFromPosts } from '../newsfeed/deleted-media';
 import { feedOf } from '../newsfeed/feed';
-import { takeFromNews } from '../newsfeed/lost-media';
 import { shopOf } from '../payments/products/shop';
 import { defineRecordAccess, matchesAnyId, matchesId } from '../record-access';
-import { takeFromDesigns } from '../vimbly/posts';
+import { removeMediaFromDesigns } from '../vimbly/posts';
 import { areaState, type Member, type World } from '../world';
 import { removeBackground } from './cut-out';
 import { demoMedia } from './demo-media';
@@ -132,8 +132,8 @@ export const mediaHandlers: Handlers<MediaMethods> = {
       storageOf(session.world).remove(folderOf(item));
     }
     const deletedIds = new Set(deletedItems.map(({ clubMediaId }) => clubMediaId));
-    takeFromNews(session, deletedIds);
-    takeFromDesigns(session, deletedIds);
+    removeMediaFromPosts(session, deletedIds);
+    removeMediaFromDesigns(session, deletedIds);
 
     const keptItems = requestedItems.filter(({ clubMediaId }) => productPictureIds.has(clubMediaId));
     if (!keptItems.length) return { removedAssets: true };

@@ -1,14 +1,14 @@
 import { FOOTBALL } from '@common/sports';
 import { refuseUnless, type Paths } from '../handlers';
 
-const rest = {
+const DRILL_FILE = {
   rating: 4,
   sportName: 'Football',
   baseDir: '/media/films',
   fileName: 'match',
   fileType: 'VMP4',
 };
-const words = {
+const DRILL_TEXTS = {
   practiceTitle: 'Passing in threes',
   description: 'Three players keep the ball moving around two cones.',
   coachingPoints: 'First touch away from pressure. Pass with the inside of the foot.',
@@ -19,10 +19,10 @@ const words = {
 export const drillPaths: Paths = {
   'GET /drills/FindDrill.do': ({ query }) => {
     const oldPracticeCode = query.get('opc');
-    return oldPracticeCode ? [{ ...words, ...rest, oldPracticeCode, customPracticeId: 1 }] : [];
+    return oldPracticeCode ? [{ ...DRILL_TEXTS, ...DRILL_FILE, oldPracticeCode, customPracticeId: 1 }] : [];
   },
   'GET /drills/JSON/Session.do': ({ query }) => {
-    const { practiceTitle: publicTitle, description: shortStory, coachingPoints: longStory } = words;
+    const { practiceTitle: publicTitle, description: shortStory, coachingPoints: longStory } = DRILL_TEXTS;
     return {
       publicTitle,
       shortStory,
@@ -34,6 +34,12 @@ export const drillPaths: Paths = {
   },
   'POST /outside/coaching/api/asset/published': ({ fields }) => {
     refuseUnless(fields['assetId'], 'Choose a video first');
-    return { asset: { id: fields['assetId'], title: words.practiceTitle, description: words.description } };
+    return {
+      asset: {
+        id: fields['assetId'],
+        title: DRILL_TEXTS.practiceTitle,
+        description: DRILL_TEXTS.description,
+      },
+    };
   },
 };

@@ -9,46 +9,48 @@ import { notificationsOf } from '../newsfeed/notifications';
 import { isMissingId } from '../record-access';
 import { createMedia } from '../shared/media';
 import { posterPath, storageOf } from '../shared/storage';
-import { design, keepPost, postsOf } from './posts';
-import { pressOf, render } from './render/render-service';
+import { openPost, postsOf, storePost } from './posts';
+import { render, rendererOf } from './render/render-service';
 
 /** Creates the small picture of a post for the list of posts. */
 export async function makeThumbnail(
   session: Session,
   { vimblyPostId, renderRequest }: WithUntrustedIds<Request<'makeVimblyPostThumbnail'>>,
 ): Promise<{ vimblyPost: VimblyPost }> {
-  const { directory } = design(session, vimblyPostId, 'see');
+  const { directory } = openPost(session, vimblyPostId, 'see');
   const picture = await render(session.world, { ...renderRequest, output_format: 'png' });
   // The post may have been changed or deleted while the picture was being drawn.
-  const post = design(session, vimblyPostId, 'see');
+  const post = openPost(session, vimblyPostId, 'see');
   // The old picture isn’t deleted, because a list on another device may still show it.
   const thumbnailFileName = `${randomUUID()}.png`;
   storageOf(session.world).save(`${directory}/${thumbnailFileName}`, 'image/png', picture);
-  return { vimblyPost: put(session, { ...post, thumbnailFileName }) };
+  return { vimblyPost: replacePost(session, { ...post, thumbnailFileName }) };
 }
 
-type Order = WithUntrustedIds<Request<'vimblyGenerate'>>;
+type GenerateRequest = WithUntrustedIds<Request<'vimblyGenerate'>>;
 
 /** Creates a picture or video of a post, and tells the person when it is ready. */
-export function generate(session: Session, asked: Order): { vimblyPost: VimblyPost } {
+export function generate(session: Session, asked: GenerateRequest): { vimblyPost: VimblyPost } {
   const { vimblyPostId, mimeType, renderRequest } = asked;
   refuseUnless(['image/png', 'video/mp4'].includes(mimeType), 'You can only create images and videos');
-  const post = isMissingId(vimblyPostId) ? carrier(session, asked) : design(session, vimblyPostId, 'see');
-  const vimblyPost = put(session, { ...post, status: 'Generating' });
-  const request = { ...asked, renderRequest: formatted(renderRequest, mimeType) };
-  runInBackground(() => finish(session, vimblyPost, request, post.status));
+  const post = isMissingId(vimblyPostId)
+    ? createTemplatePost(session, asked)
+    : openPost(session, vimblyPostId, 'see');
+  const vimblyPost = replacePost(session, { ...post, status: 'Generating' });
+  const request = { ...asked, renderRequest: withOutputFormat(renderRequest, mimeType) };
+  runInBackground(() => renderAndNotify(session, vimblyPost, request, post.status));
   return { vimblyPost };
 }
 
-const formatted = (fields: RenderFields, mimeType: string): RenderFields => ({
+const withOutputFormat = (fields: RenderFields, mimeType: string): RenderFields => ({
   ...fields,
   output_format: mimeType === 'video/mp4' ? 'mp4' : 'png',
 });
 
-async function finish(
+async function renderAndNotify(
   session: Session,
   asked: VimblyPost,
-  request: Order,
+  request: GenerateRequest,
   before: VimblyPost['status'],
 ): Promise<void> {
   const { world, club, userId } = session;
@@ -57,7 +59,7 @@ async function finish(
     world.sendPush({ method: 'vimblyGenerate', club, data, userIds: [userId] });
   try {
     const { renderRequest, mimeType, title } = request;
-    const press = pressOf(world);
+    const press = rendererOf(world);
     const made = await press.render(world, renderRequest);
     const poster =
       mimeType === 'video/mp4' && (await press.render(world, { ...renderRequest, output_format: 'png' }));
@@ -84,12 +86,12 @@ async function finish(
       mediaDirectory: folder,
       thumbsDirectory: `${folder}/thumbnails`,
       thumbnailStatus: 'success',
-      caption: captionOf(request),
+      caption: sharingCaption(request),
       previewFileLocations: poster ? [{ ext: 'mp4', path: originalFileLocation }] : [],
     });
     const { clubMediaId: generatedClubMediaId } = generatedClubMedia;
     const status = hasSamePicture(asked, post) ? 'Generated' : 'Draft';
-    const vimblyPost = put(session, { ...post, status, generatedClubMediaId, generatedClubMedia });
+    const vimblyPost = replacePost(session, { ...post, status, generatedClubMediaId, generatedClubMedia });
     if (tell({ vimblyPost })) return;
     // If the person has closed the app, they get a notification instead.
     const news = { contentType: 'VimblyPost', vimblyPost };
@@ -104,11 +106,11 @@ async function finish(
       error instanceof Refusal ? error.message : 'We couldn’t create the image. Please try again.';
     // The picture that was created before is still up to date.
     const status = before === 'Generated' && hasSamePicture(asked, post) ? before : 'Draft';
-    tell({ vimblyPost: put(session, { ...post, status }), error: reason });
+    tell({ vimblyPost: replacePost(session, { ...post, status }), error: reason });
   }
 }
 
-function put({ world }: Session, post: VimblyPost): VimblyPost {
+function replacePost({ world }: Session, post: VimblyPost): VimblyPost {
   postsOf(world).set(post.vimblyPostId, post);
   return post;
 }
@@ -117,11 +119,11 @@ function put({ world }: Session, post: VimblyPost): VimblyPost {
  * Creates a post for a picture that is made directly from a template, so that people can find and share the picture
  * like all others.
  */
-function carrier(session: Session, { renderRequest }: Order): VimblyPost {
+function createTemplatePost(session: Session, { renderRequest }: GenerateRequest): VimblyPost {
   const id = renderRequest.template_id;
   const template = templates.find((one) => one.id === id);
   const type = template && postTypeOf(template);
-  return keepPost(session, {
+  return storePost(session, {
     postTemplateId: id,
     ...(template && { format: template.format }),
     ...(type && { type }),
@@ -129,7 +131,7 @@ function carrier(session: Session, { renderRequest }: Order): VimblyPost {
 }
 
 /** The text for sharing a post: what it is about, followed by the address of its page. */
-function captionOf({ title, description = '', eventUrl = '' }: Order): string {
+function sharingCaption({ title, description = '', eventUrl = '' }: GenerateRequest): string {
   // The title and the description may name the same match, such as "Result: Falcons vs Rovers" and "Falcons vs Rovers,
   // 3 May". Then it appears only once.
   const name = title.replace(/^.*?: /, '');

@@ -45,7 +45,7 @@ export function findPosts(
 /** Updates the people in a post’s photos. They may have been tagged after the photo was added to the post. */
 export function withTags(world: World, post: VimblyPost): VimblyPost {
   const items = mediaOf(world);
-  const sections = withMedia(post.sections, (item) => {
+  const sections = replaceMedia(post.sections, (item) => {
     const { resourceTags } = items.get(item.clubMediaId) ?? item;
     return { ...item, resourceTags };
   });
@@ -53,7 +53,7 @@ export function withTags(world: World, post: VimblyPost): VimblyPost {
 }
 
 /** Opens a post of the author, or of the whole club for people who manage its media. */
-export const design = defineRecordAccess(
+export const openPost = defineRecordAccess(
   'post',
   ({ world }, id) => postsOf(world).get(id),
   (session, { dravoVoucherId, userAccountId }) =>
@@ -65,7 +65,7 @@ export function savePost(
   session: Session,
   sent: WithUntrustedIds<VimblyPost>,
 ): { vimblyPost: VimblyPost; isOutdated?: boolean } {
-  const known = isMissingId(sent.vimblyPostId) ? undefined : design(session, sent.vimblyPostId, 'see');
+  const known = isMissingId(sent.vimblyPostId) ? undefined : openPost(session, sent.vimblyPostId, 'see');
   const { world } = session;
   if (known && known.modified !== sent.modified)
     return { vimblyPost: withTags(world, known), isOutdated: true };
@@ -74,12 +74,12 @@ export function savePost(
   // Some pictures may have been deleted while the post was open.
   const items = mediaOf(world);
   if (content.sections) {
-    content.sections = without(content.sections, (id) => !items.has(id));
+    content.sections = removeMedia(content.sections, (id) => !items.has(id));
   }
-  return { vimblyPost: withTags(world, keepPost(session, content, known)) };
+  return { vimblyPost: withTags(world, storePost(session, content, known)) };
 }
 
-export function keepPost(
+export function storePost(
   { world, clubRecord, userId }: Session,
   content: Partial<VimblyPost>,
   known?: VimblyPost,
@@ -87,7 +87,7 @@ export function keepPost(
   const { dravoVoucherId } = clubRecord;
   const now = Date.now();
   const post: VimblyPost = {
-    ...empty,
+    ...DEFAULT_FIELDS,
     ...known,
     ...content,
     vimblyPostId: known?.vimblyPostId ?? world.nextId('vimblyPost'),
@@ -110,10 +110,13 @@ export function keepPost(
 }
 
 /** Removes deleted pictures and videos from posts. */
-export function takeFromDesigns({ world, clubRecord }: Session, gone: ReadonlySet<number>): void {
+export function removeMediaFromDesigns(
+  { world, clubRecord }: Session,
+  deletedMediaIds: ReadonlySet<number>,
+): void {
   for (const post of postsOf(world).values()) {
     if (post.dravoVoucherId !== clubRecord.dravoVoucherId) continue;
-    const sections = without(post.sections, (id) => gone.has(id));
+    const sections = removeMedia(post.sections, (id) => deletedMediaIds.has(id));
     if (JSON.stringify(sections) === JSON.stringify(post.sections)) continue;
     const changed = { ...post, sections, modified: Math.max(Date.now(), post.modified + 1) };
     // The picture that was created from the post still contains them.
@@ -129,21 +132,21 @@ export function takeFromDesigns({ world, clubRecord }: Session, gone: ReadonlySe
   }
 }
 
-const without = (sections: VimblyPost['sections'], isGone: (clubMediaId: number) => boolean) =>
-  withMedia(sections, (item) => (isGone(item.clubMediaId) ? undefined : item));
+const removeMedia = (sections: VimblyPost['sections'], isGone: (clubMediaId: number) => boolean) =>
+  replaceMedia(sections, (item) => (isGone(item.clubMediaId) ? undefined : item));
 
-function withMedia(sections: VimblyPost['sections'], now: (item: ClubMedia) => ClubMedia | undefined) {
+function replaceMedia(sections: VimblyPost['sections'], replace: (item: ClubMedia) => ClubMedia | undefined) {
   type Place = { clubMedia?: ClubMedia; mediaPlacement?: string } | undefined;
   const text = JSON.stringify(sections, (_, place: Place) => {
     if (!place?.clubMedia) return place;
-    const clubMedia = now(place.clubMedia);
+    const clubMedia = replace(place.clubMedia);
     return { ...place, clubMedia, ...(!clubMedia && place.mediaPlacement && { mediaPlacement: 'None' }) };
   });
   return JSON.parse(text) as VimblyPost['sections'];
 }
 
 export function deletePost(session: Session, named: UntrustedId): void {
-  const { directory, vimblyPostId, thumbnailFileName, generatedClubMedia } = design(session, named, 'see');
+  const { directory, vimblyPostId, thumbnailFileName, generatedClubMedia } = openPost(session, named, 'see');
   postsOf(session.world).delete(vimblyPostId);
   // A picture that was created from the post may be in the newsfeed or in a chat, so it isn’t deleted.
   const gone = generatedClubMedia ? thumbnailFileName && `${directory}/${thumbnailFileName}` : directory;
@@ -152,7 +155,7 @@ export function deletePost(session: Session, named: UntrustedId): void {
   }
 }
 
-const empty = {
+const DEFAULT_FIELDS = {
   type: 'result',
   format: 'Post',
   sections: [],

@@ -114,7 +114,7 @@ it('tells the author when a picture is ready, and returns the post to a draft if
   // If the author has closed the app, a notification tells them later.
   world.sendPush = () => 0;
   await ask(coach, 'vimblyGenerate', { ...asked, renderRequest: order({}) });
-  const news = () => notificationsOf(world).of(world.personNamed(coach).userAccountId);
+  const news = () => notificationsOf(world).visibleFor(world.personNamed(coach).userAccountId);
   await expect.poll(() => news().some(({ vimblyPost: made }) => !!made), { timeout: 15_000 }).toBe(true);
 
   // The picture may have been shared, so it is kept.

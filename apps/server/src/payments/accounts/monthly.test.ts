@@ -39,7 +39,7 @@ it('collects the monthly payments on the fifth, and notifies members before and 
   };
   const told = (userAccountId: number) =>
     notificationsOf(world)
-      .of(userAccountId)
+      .visibleFor(userAccountId)
       .filter(({ dravoVoucher }) => dravoVoucher?.club === club)
       .map(({ contentType, interactionType }) => [contentType, interactionType.name]);
   const { userAccountId: noor } = world.personNamed('Noor Haddad');
@@ -240,7 +240,7 @@ it.each([
     expect(states()).toEqual(after);
     expect(ledger.getInvoice(hoodie)).toMatchObject({ autoPayStatementId: 0, goCardlessStatus: null });
     const told = notificationsOf(world)
-      .of(noor)
+      .visibleFor(noor)
       .find((one) => one.interactionType.name === 'overdue' && one.stripeInvoice?.stripeInvoiceId === hoodie);
     expect(told).toBeDefined();
   },
@@ -257,7 +257,7 @@ it.each([
     const [hoodie = 0] = ids;
     const told = () =>
       notificationsOf(world)
-        .of(noor)
+        .visibleFor(noor)
         .filter(
           (one) => one.interactionType.name === 'overdue' && one.stripeInvoice?.stripeInvoiceId === hoodie,
         );

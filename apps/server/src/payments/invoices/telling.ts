@@ -109,8 +109,8 @@ export function pushInvoiceChanges(session: Session): void {
     const invoice = ledger.findInvoice(id);
     return !!invoice && isOwed(invoice);
   };
-  notificationsOf(world).takeBackOverdue(club, isStillOwed);
-  notificationsOf(world).readPaymentRequests(isStillOwed, session);
+  notificationsOf(world).removePaymentReminders(club, isStillOwed);
+  notificationsOf(world).markPaymentRequestsAsRead(isStillOwed, session);
 
   const memberIds = world.members(club).flatMap((member) => {
     const { userAccountId, guardianIds } = member;

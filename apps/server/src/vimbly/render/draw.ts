@@ -10,9 +10,9 @@ import {
 import type { RenderFields } from '@common/wire/vimbly';
 import mp4 from 'h264-mp4-encoder';
 import sharp from 'sharp';
-import { FilmFrames } from './film-frames';
-import { outlined } from './outlines';
-import { withSound } from './soundtrack';
+import { replaceTextsByShapes } from './outlines';
+import { addSounds } from './soundtrack';
+import { VideoFrames } from './video-frames';
 
 /**
  * A picture or video to draw. It contains all files that are needed, because the drawing thread can’t read the server’s
@@ -38,9 +38,9 @@ export class RenderError extends Error {
   override readonly name = 'RenderError';
 }
 
-const MOST_FRAMES = 2000;
+const MAX_FRAMES = 2000;
 /** The largest width or height of a picture in a post, in pixels. */
-const LONGEST = 1400;
+const MAX_PHOTO_SIZE = 1400;
 
 export async function render(job: RenderJob): Promise<Uint8Array> {
   const template = templates.find(({ id }) => id === job.template_id);
@@ -56,17 +56,17 @@ export async function render(job: RenderJob): Promise<Uint8Array> {
   );
   const even = (pixels: number) => Math.max(2, 2 * Math.round((pixels * scale) / 2));
   const size = { width: even(width), height: even(height) };
-  const media = await PosterMedia.open(job.pictures);
+  const media = await PostMedia.open(job.pictures);
   const frame = async (time: number) => {
     const drawn = template
       ? drawTemplate(template, job.modifications, time)
       : drawLotteryBanner(job.modifications);
     const svg = drawn.replace(/width="\d+" height="\d+"/, `width="${size.width}" height="${size.height}"`);
-    return outlined(await media.embed(svg));
+    return replaceTextsByShapes(await media.embed(svg));
   };
   try {
     if (template && job.output_format === 'mp4') {
-      const made = await film(
+      const made = await encodeVideo(
         frame,
         size,
         templateDuration(template, job.modifications),
@@ -76,7 +76,7 @@ export async function render(job: RenderJob): Promise<Uint8Array> {
         const content = job.pictures.get(source);
         return content ? [{ ...sound, content }] : [];
       });
-      return await withSound(made, heard);
+      return await addSounds(made, heard);
     }
     const time = parseFloat(job.snapshot_time ?? '') || (template?.stillTime ?? 0);
     return await sharp(Buffer.from(await frame(time)))
@@ -87,14 +87,14 @@ export async function render(job: RenderJob): Promise<Uint8Array> {
   }
 }
 
-async function film(
+async function encodeVideo(
   frame: (time: number) => Promise<string>,
   { width, height }: { width: number; height: number },
   seconds: number,
-  wished: number,
+  wantedFrameRate: number,
 ): Promise<Uint8Array> {
   // Long videos get fewer pictures per second, so that they are complete.
-  const frameRate = Math.max(1, Math.min(wished, Math.floor(MOST_FRAMES / seconds)));
+  const frameRate = Math.max(1, Math.min(wantedFrameRate, Math.floor(MAX_FRAMES / seconds)));
   const encoder = await mp4.createH264MP4Encoder();
   try {
     Object.assign(encoder, {
@@ -107,7 +107,7 @@ async function film(
     });
     encoder.initialize();
     let [last, pixels] = ['', Buffer.alloc(0)];
-    const frames = Math.min(MOST_FRAMES, Math.round(seconds * frameRate));
+    const frames = Math.min(MAX_FRAMES, Math.round(seconds * frameRate));
     for (let index = 0; index < frames; index++) {
       const svg = await frame(index / frameRate);
       // Often nothing has moved since the last picture, so it can be used again.
@@ -124,55 +124,55 @@ async function film(
   }
 }
 
-const blank = 'data:image/svg+xml,%3Csvg xmlns=%22http://www.w3.org/2000/svg%22/%3E';
-const plain = (text: string) => text.replaceAll('&amp;', '&').replaceAll('&#39;', "'");
-const address = /href="([^"#]+)(?:#t=([\d.]+)|#[^"]*)?"/g;
+const EMPTY_IMAGE_URL = 'data:image/svg+xml,%3Csvg xmlns=%22http://www.w3.org/2000/svg%22/%3E';
+const decodeEntities = (text: string) => text.replaceAll('&amp;', '&').replaceAll('&#39;', "'");
+const MEDIA_LINK = /href="([^"#]+)(?:#t=([\d.]+)|#[^"]*)?"/g;
 
 /** The photos and videos in a post, which become part of its drawing. */
-class PosterMedia {
+class PostMedia {
   private constructor(
     private readonly photos: ReadonlyMap<string, string>,
-    private readonly films: ReadonlyMap<string, FilmFrames>,
+    private readonly videos: ReadonlyMap<string, VideoFrames>,
   ) {}
 
-  static async open(contents: RenderJob['pictures']): Promise<PosterMedia> {
-    const [photos, films] = [new Map<string, string>(), new Map<string, FilmFrames>()];
+  static async open(contents: RenderJob['pictures']): Promise<PostMedia> {
+    const [photos, videos] = [new Map<string, string>(), new Map<string, VideoFrames>()];
     for (const [name, content] of contents) {
       try {
         if (/\.(mp4|webm|mov|m4v)$/i.test(name)) {
-          films.set(name, await FilmFrames.open(content));
+          videos.set(name, await VideoFrames.open(content));
         } else {
-          photos.set(name, await embedded(content));
+          photos.set(name, await photoDataUrl(content));
         }
       } catch {
         throw new RenderError(name);
       }
     }
-    return new PosterMedia(photos, films);
+    return new PostMedia(photos, videos);
   }
 
   async embed(svg: string): Promise<string> {
     const shown = new Map<string, string>();
-    for (const [whole, name = '', time] of svg.matchAll(address)) {
-      const film = this.films.get(plain(name));
-      const picture = film ? await film.at(Number(time) || 0) : this.photos.get(plain(name));
-      shown.set(whole, `href="${picture || blank}"`);
+    for (const [whole, name = '', time] of svg.matchAll(MEDIA_LINK)) {
+      const film = this.videos.get(decodeEntities(name));
+      const picture = film ? await film.pictureAt(Number(time) || 0) : this.photos.get(decodeEntities(name));
+      shown.set(whole, `href="${picture || EMPTY_IMAGE_URL}"`);
     }
-    return svg.replace(address, (whole) => shown.get(whole) ?? whole);
+    return svg.replace(MEDIA_LINK, (whole) => shown.get(whole) ?? whole);
   }
 
   close(): void {
-    for (const film of this.films.values()) {
+    for (const film of this.videos.values()) {
       film.close();
     }
   }
 }
 
 /** Encodes a photo as a part of the drawing. It isn’t larger than necessary. */
-async function embedded(content: Uint8Array): Promise<string> {
+async function photoDataUrl(content: Uint8Array): Promise<string> {
   const picture = sharp(content, { density: 150 }).rotate();
   const { hasAlpha } = await picture.metadata();
-  const small = picture.resize(LONGEST, LONGEST, { fit: 'inside', withoutEnlargement: true });
+  const small = picture.resize(MAX_PHOTO_SIZE, MAX_PHOTO_SIZE, { fit: 'inside', withoutEnlargement: true });
   const [type, data] = hasAlpha
     ? ['png', await small.png({ compressionLevel: 1 }).toBuffer()]
     : ['jpeg', await small.jpeg({ quality: 92 }).toBuffer()];

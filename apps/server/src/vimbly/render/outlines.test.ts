@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
-import { outlined } from './outlines';
+import { replaceTextsByShapes } from './outlines';
 
 const drawn = (text: string) =>
-  outlined(`<text x="0" y="50" font-size="40" font-weight="800" fill="#fff">${text}</text>`);
+  replaceTextsByShapes(`<text x="0" y="50" font-size="40" font-weight="800" fill="#fff">${text}</text>`);
 
 it('draws text in the app’s font even if it contains an emoji', () => {
   expect(drawn('CHAMPIONS')).toMatch(/^<path [^>]*\/>$/);

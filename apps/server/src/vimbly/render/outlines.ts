@@ -3,17 +3,17 @@ import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-const folder = join(dirname(fileURLToPath(import.meta.url)), '../../../../libs/common/src/look/fonts');
-const files = ['latin', 'latin-ext'].map(
-  (set) => create(readFileSync(`${folder}/mona-sans-${set}-wdth-normal.woff2`)) as Font,
+const fontFolder = join(dirname(fileURLToPath(import.meta.url)), '../../../../libs/common/src/look/fonts');
+const fontFiles = ['latin', 'latin-ext'].map(
+  (set) => create(readFileSync(`${fontFolder}/mona-sans-${set}-wdth-normal.woff2`)) as Font,
 );
 
 const fonts = new Map<string, Font>();
 
 /** Returns the app’s font with a certain width and weight. */
-function font(file: number, wdth: number, wght: number): Font {
+function fontVariation(file: number, wdth: number, wght: number): Font {
   const key = `${file} ${wdth} ${wght}`;
-  const known = fonts.get(key) ?? (files[file] as Font).getVariation({ wdth, wght });
+  const known = fonts.get(key) ?? (fontFiles[file] as Font).getVariation({ wdth, wght });
   fonts.set(key, known);
   return known;
 }
@@ -25,42 +25,42 @@ interface Outline {
   emojis: { sign: string; at: number }[];
 }
 
-const emoji = /^(\p{Extended_Pictographic}|\p{RI})/u;
+const EMOJI = /^(\p{Extended_Pictographic}|\p{RI})/u;
 const EMOJI_WIDTH = 1250;
 const segmenter = new Intl.Segmenter();
 
 const outlines = new Map<string, Outline | undefined>();
-const MOST = 5000;
+const MAX_CACHED_OUTLINES = 5000;
 
 /** Returns the shape of a text, or undefined if the app’s font doesn’t have the letters, for example for Greek. */
-function outline(text: string, stretch: number, weight: number): Outline | undefined {
+function outlineOf(text: string, stretch: number, weight: number): Outline | undefined {
   const key = `${stretch} ${weight} ${text}`;
   if (outlines.has(key)) return outlines.get(key);
 
-  if (outlines.size > MOST) {
+  if (outlines.size > MAX_CACHED_OUTLINES) {
     outlines.clear();
   }
-  const drawn = draw(text, stretch, weight);
+  const drawn = createOutline(text, stretch, weight);
   outlines.set(key, drawn);
   return drawn;
 }
 
-function draw(text: string, stretch: number, weight: number): Outline | undefined {
+function createOutline(text: string, stretch: number, weight: number): Outline | undefined {
   let [path, width] = ['', 0];
   const emojis: Outline['emojis'] = [];
   let rest = [...text];
   while (rest.length) {
-    const lengths = files.map((file) => written(rest, file));
+    const lengths = fontFiles.map((file) => countSupportedCharacters(rest, file));
     const most = Math.max(...lengths);
     if (!most) {
       const [{ segment: sign } = { segment: '' }] = segmenter.segment(rest.join(''));
-      if (!emoji.test(sign)) return undefined;
+      if (!EMOJI.test(sign)) return undefined;
       emojis.push({ sign, at: width });
       width += EMOJI_WIDTH;
       rest = rest.slice([...sign].length);
       continue;
     }
-    const letters = font(lengths.indexOf(most), stretch, weight);
+    const letters = fontVariation(lengths.indexOf(most), stretch, weight);
     const { glyphs, positions } = letters.layout(rest.slice(0, most).join(''));
     for (const [index, glyph] of glyphs.entries()) {
       const { xAdvance = 0, xOffset = 0, yOffset = 0 } = positions[index] ?? {};
@@ -73,24 +73,25 @@ function draw(text: string, stretch: number, weight: number): Outline | undefine
 }
 
 /** How many characters at the beginning exist in a font. */
-function written(signs: string[], letters: Font): number {
+function countSupportedCharacters(signs: string[], letters: Font): number {
   const end = signs.findIndex((sign) => !letters.hasGlyphForCodePoint(sign.codePointAt(0) ?? 0));
   return end < 0 ? signs.length : end;
 }
 
-const names: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', '#39': "'" };
-const plain = (text: string) => text.replace(/&([\w#]+);/g, (all, name: string) => names[name] ?? all);
+const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', '#39': "'" };
+const decodeEntities = (text: string) =>
+  text.replace(/&([\w#]+);/g, (all, name: string) => ENTITIES[name] ?? all);
 
 /** Replaces the texts of a drawing by shapes, so that it looks the same on every computer. */
-export function outlined(svg: string): string {
+export function replaceTextsByShapes(svg: string): string {
   return svg.replace(/<text ([^>]*)>(.*?)<\/text>/g, (whole, attributes: string, content: string) => {
     const of = (name: string) => new RegExp(`\\b${name}[=:]"?([^";]*)`).exec(attributes)?.[1] ?? '';
     const size = Number(of('font-size')) / 1000;
     const stretch = Math.round(parseFloat(of('font-stretch')) || 100);
     const runs = content.split(/(<tspan.*?<\/tspan>)/).flatMap((part) => {
       const [, own, inner] = /^<tspan font-weight="(\d+)">(.*)<\/tspan>$/.exec(part) ?? [];
-      const text = plain(inner ?? part);
-      return text ? [outline(text, stretch, Number(own ?? of('font-weight')))] : [];
+      const text = decodeEntities(inner ?? part);
+      return text ? [outlineOf(text, stretch, Number(own ?? of('font-weight')))] : [];
     });
     if (!runs.every((run) => !!run)) return whole;
 

@@ -9,86 +9,86 @@ import { mediaOf, unreadablePictureError } from '../../shared/media';
 import { pictureAt } from '../../shared/picture-at';
 import { areaState, type World } from '../../world';
 import type { RenderJob } from './draw';
-import type { Delivery, Order } from './worker';
+import type { RenderOrder, RenderResult } from './worker';
 
-const thread = join(dirname(fileURLToPath(import.meta.url)), 'thread.js');
+const WORKER_FILE = join(dirname(fileURLToPath(import.meta.url)), 'thread.js');
 
-interface Drawn {
+interface PendingRender {
   job: RenderJob;
-  done: (content: Uint8Array) => void;
-  failed: (e: Error) => void;
+  resolve: (content: Uint8Array) => void;
+  reject: (e: Error) => void;
 }
 
 /** A thread that draws pictures, so that the server can answer other requests meanwhile. It ends with the server. */
-class Press {
+class RenderThread {
   private worker?: Worker;
   private lastId = 0;
   private timer?: NodeJS.Timeout;
-  private readonly open = new Map<number, Drawn>();
+  private readonly pendingRenders = new Map<number, PendingRender>();
 
   /** `longest` is the time in milliseconds after which the thread counts as stuck and is replaced. */
-  constructor(private readonly longest: number) {}
+  constructor(private readonly timeout: number) {}
 
   draw(job: RenderJob): Promise<Uint8Array> {
-    return new Promise((done, failed) => this.order({ job, done, failed }));
+    return new Promise((done, failed) => this.sendToWorker({ job, resolve: done, reject: failed }));
   }
 
-  private order(drawn: Drawn): void {
+  private sendToWorker(drawn: PendingRender): void {
     const id = ++this.lastId;
-    const worker = this.start();
-    if (!this.open.size) {
-      this.watch(worker);
+    const worker = this.startWorker();
+    if (!this.pendingRenders.size) {
+      this.restartTimer(worker);
     }
-    this.open.set(id, drawn);
+    this.pendingRenders.set(id, drawn);
     worker.ref();
-    worker.postMessage({ id, job: drawn.job } satisfies Order);
+    worker.postMessage({ id, job: drawn.job } satisfies RenderOrder);
   }
 
-  private start(): Worker {
+  private startWorker(): Worker {
     if (this.worker) return this.worker;
-    const worker = new Worker(thread, { execArgv: [] });
-    worker.on('message', ({ id, content, error }: Delivery) => {
-      const order = this.open.get(id);
-      this.open.delete(id);
-      this.watch(worker);
-      if (!this.open.size) {
+    const worker = new Worker(WORKER_FILE, { execArgv: [] });
+    worker.on('message', ({ id, content, error }: RenderResult) => {
+      const order = this.pendingRenders.get(id);
+      this.pendingRenders.delete(id);
+      this.restartTimer(worker);
+      if (!this.pendingRenders.size) {
         worker.unref();
       }
       if (content) {
-        order?.done(content);
+        order?.resolve(content);
       } else {
-        order?.failed(error?.isExpected ? new Refusal(error.message) : new Error(error?.message));
+        order?.reject(error?.isExpected ? new Refusal(error.message) : new Error(error?.message));
       }
     });
-    worker.on('error', (error) => this.fail(error));
+    worker.on('error', (error) => this.replaceWorker(error));
     return (this.worker = worker);
   }
 
   /** Replaces the thread if it doesn’t finish a picture in time. */
-  private watch(worker: Worker): void {
+  private restartTimer(worker: Worker): void {
     clearTimeout(this.timer);
     this.timer = setTimeout(() => {
-      if (!this.open.size) return;
+      if (!this.pendingRenders.size) return;
       runInBackground(() => worker.terminate());
-      this.fail(new Error('The thread that draws didn’t answer'));
-    }, this.longest);
+      this.replaceWorker(new Error('The thread that draws didn’t answer'));
+    }, this.timeout);
     this.timer.unref();
   }
 
   /** Fails the current job, and gives the waiting ones to a new thread. */
-  private fail(error: Error): void {
+  private replaceWorker(error: Error): void {
     this.worker = undefined;
-    const [first, ...others] = this.open.values();
-    this.open.clear();
-    first?.failed(error);
+    const [first, ...others] = this.pendingRenders.values();
+    this.pendingRenders.clear();
+    first?.reject(error);
     for (const other of others) {
-      this.order(other);
+      this.sendToWorker(other);
     }
   }
 }
 
 // Videos have their own thread, so that pictures don’t have to wait for them.
-const presses = { png: new Press(MINUTE_MS), mp4: new Press(10 * MINUTE_MS) };
+const renderThreads = { png: new RenderThread(MINUTE_MS), mp4: new RenderThread(10 * MINUTE_MS) };
 
 /** Draws a template as a PNG or MP4. If that isn’t possible, the error’s message tells the user why. */
 export async function render(world: World, fields: RenderFields): Promise<Buffer> {
@@ -96,9 +96,9 @@ export async function render(world: World, fields: RenderFields): Promise<Buffer
     fields;
   const { modifications } = fields;
   const pictures = new Map<string, Uint8Array>();
-  for (const address of sources(modifications)) {
+  for (const address of findPictureAddresses(modifications)) {
     const file = await pictureAt(world, address).catch(() => undefined);
-    if (!file) throw unreadableAt(world, address);
+    if (!file) throw unreadablePictureRefusal(world, address);
     pictures.set(address, Buffer.from(file.content));
   }
   const job = {
@@ -112,13 +112,13 @@ export async function render(world: World, fields: RenderFields): Promise<Buffer
     modifications,
     pictures,
   };
-  const press = presses[output_format === 'mp4' ? 'mp4' : 'png'];
+  const press = renderThreads[output_format === 'mp4' ? 'mp4' : 'png'];
   try {
     return Buffer.from(await press.draw(job));
   } catch (error) {
     // If a picture couldn’t be read, the error’s message is the address of that picture.
     throw error instanceof Refusal && pictures.has(error.message)
-      ? unreadableAt(world, error.message)
+      ? unreadablePictureRefusal(world, error.message)
       : error;
   }
 }
@@ -127,9 +127,9 @@ export async function render(world: World, fields: RenderFields): Promise<Buffer
  * The function that creates pictures and videos of posts. Tests replace it, because a real video can take minutes on a
  * busy computer.
  */
-export const pressOf = areaState(() => ({ render }));
+export const rendererOf = areaState(() => ({ render }));
 
-function unreadableAt(world: World, address: string): Refusal {
+function unreadablePictureRefusal(world: World, address: string): Refusal {
   const item = [...mediaOf(world).values()].find(
     ({ originalFileLocation: path }) => path && address.endsWith(path),
   );
@@ -137,8 +137,8 @@ function unreadableAt(world: World, address: string): Refusal {
 }
 
 /** Finds the addresses of all pictures in a value, also in lists. */
-function sources(value: unknown, key = ''): string[] {
+function findPictureAddresses(value: unknown, key = ''): string[] {
   if (typeof value === 'string') return /(^|[._])source$/.test(key) && value ? [value] : [];
   if (!value || typeof value !== 'object') return [];
-  return [...new Set(Object.entries(value).flatMap(([name, inner]) => sources(inner, name)))];
+  return [...new Set(Object.entries(value).flatMap(([name, inner]) => findPictureAddresses(inner, name)))];
 }

@@ -3,7 +3,7 @@ import mp4 from 'h264-mp4-encoder';
 import * as media from 'mediabunny';
 import { readFileSync } from 'node:fs';
 import { expect, it } from 'vitest';
-import { withSound } from './soundtrack';
+import { addSounds } from './soundtrack';
 
 const rate = 44_100;
 
@@ -68,7 +68,7 @@ it('lets viewers jump to any second of a finished video', async () => {
     encoder.addFrameRgba(new Uint8Array(64 * 64 * 4).fill(at * 8));
   }
   encoder.finalize();
-  const film = await withSound(encoder.FS.readFile(encoder.outputFilename), []);
+  const film = await addSounds(encoder.FS.readFile(encoder.outputFilename), []);
   encoder.delete();
   const input = new media.Input({ formats: media.ALL_FORMATS, source: new media.BufferSource(film) });
   const types: string[] = [];
@@ -82,7 +82,7 @@ it('lets viewers jump to any second of a finished video', async () => {
 
 it('adds the sound of one video to another with the requested volume and length', async () => {
   const silent = readFileSync('apps/server/src/demo/films/match.mp4');
-  const heard = await withSound(silent, [{ content: await note(), at: 2, from: 0, length: 2, volume: 0.5 }]);
+  const heard = await addSounds(silent, [{ content: await note(), at: 2, from: 0, length: 2, volume: 0.5 }]);
   const peaks = await loudness(heard);
   expect(peaks[0]).toBeLessThan(0.01);
   expect(peaks[3]).toBeCloseTo(0.25, 1);

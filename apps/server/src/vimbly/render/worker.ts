@@ -2,22 +2,22 @@ import { parentPort } from 'node:worker_threads';
 import { render, type RenderJob } from './draw';
 
 /** A job for the thread that draws pictures. */
-export interface Order {
+export interface RenderOrder {
   id: number;
   job: RenderJob;
 }
-export interface Delivery {
+export interface RenderResult {
   id: number;
   content?: Uint8Array;
   error?: { message: string; isExpected: boolean };
 }
 
 // Draw one picture after the other. At the same time, they would only slow each other down.
-let last = Promise.resolve();
+let lastRender = Promise.resolve();
 
-parentPort?.on('message', ({ id, job }: Order) => {
-  last = last.then(async () => {
-    const delivery: Delivery = { id };
+parentPort?.on('message', ({ id, job }: RenderOrder) => {
+  lastRender = lastRender.then(async () => {
+    const delivery: RenderResult = { id };
     try {
       delivery.content = await render(job);
     } catch (error) {

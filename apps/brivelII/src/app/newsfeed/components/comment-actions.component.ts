@@ -26,7 +26,7 @@ import { type CommentAction, NewsfeedService } from '../data/newsfeed.service';
         <ng-template>
           <ion-list lines="none">
             @for (action of actions(); track action) {
-              <ion-item button [detail]="false" (click)="act(action)">
+              <ion-item button [detail]="false" (click)="moderate(action)">
                 <ion-label>{{ 'home.newsfeed.comment.' + action | translate }}</ion-label>
               </ion-item>
             }
@@ -62,7 +62,7 @@ export class CommentActionsComponent {
     return (Object.keys(offered) as CommentAction[]).filter((action) => offered[action]);
   });
 
-  protected async act(action: CommentAction): Promise<void> {
-    await this.newsfeed.moderate(action, this.comment().commentId, this.newsFeedPostId());
+  protected async moderate(action: CommentAction): Promise<void> {
+    await this.newsfeed.moderateComment(action, this.comment().commentId, this.newsFeedPostId());
   }
 }

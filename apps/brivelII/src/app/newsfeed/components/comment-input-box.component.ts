@@ -3,13 +3,13 @@ import { GrowsDirective } from '@app/shared/directives/grows.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { asksForTagging } from '../data/tagging';
+import { startsWithTag } from '../data/tagging';
 
 @Component({
   selector: 'comment-input-box',
   imports: [ionic, GrowsDirective, TranslatePipe],
   template: `
-    <form (submit)="$event.preventDefault(); post()">
+    <form (submit)="$event.preventDefault(); submitComment()">
       <label>
         <span class="hidden">{{ label() | translate }}</span>
         <textarea
@@ -95,14 +95,14 @@ export class CommentInputBoxComponent {
   addMore(): void {
     const field = this.field().nativeElement;
     const text = this.commentText();
-    if (!asksForTagging(text)) {
+    if (!startsWithTag(text)) {
       this.commentText.set((field.value = `@ ${text}`.trimEnd()));
     }
     field.focus();
     field.setSelectionRange(1, 1);
   }
 
-  protected post(): void {
+  protected submitComment(): void {
     const text = this.commentText().trim();
     if (text && !this.sending()) {
       this.postComment.emit(text);

@@ -9,10 +9,10 @@ import { DAY_MS } from '@common/time';
 import type { NewsfeedComment } from '@common/wire/newsfeed';
 import type { CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
-import { seenComments } from '../data/comments';
+import { visibleComments } from '../data/comments';
 import { CommentActionsComponent } from './comment-actions.component';
 
-const TWO_DAYS = 2 * DAY_MS;
+const TWO_DAYS_MS = 2 * DAY_MS;
 
 /** The comments on a post or on one of its pictures, with the replies below each. */
 @Component({
@@ -51,7 +51,7 @@ const TWO_DAYS = 2 * DAY_MS;
       </div>
     </ng-template>
 
-    @for (comment of shown(); track comment.commentId) {
+    @for (comment of visibleComments(); track comment.commentId) {
       <ng-container [ngTemplateOutlet]="row" [ngTemplateOutletContext]="{ $implicit: comment }" />
       @for (reply of comment.answers; track reply.commentId) {
         <ng-container
@@ -107,18 +107,18 @@ export class CommentListComponent {
   readonly canReply = input(true);
   readonly replyToComment = output<NewsfeedComment>();
 
-  protected readonly shown = computed(() => {
+  protected readonly visibleComments = computed(() => {
     const isAdministrator = this.rights().clubAdmin;
-    return seenComments(this.comments(), isAdministrator).map((comment) => ({
+    return visibleComments(this.comments(), isAdministrator).map((comment) => ({
       ...comment,
-      answers: seenComments(comment.replies, isAdministrator),
+      answers: visibleComments(comment.replies, isAdministrator),
     }));
   });
-  private readonly authors = computed(() => {
+  private readonly authorsById = computed(() => {
     // Reading `members` makes this run again once missing authors have been loaded.
     this.members();
     const me = this.currentUser();
-    const ids = this.shown().flatMap(({ userAccountId, answers }) => [
+    const ids = this.visibleComments().flatMap(({ userAccountId, answers }) => [
       userAccountId,
       ...answers.map((reply) => reply.userAccountId),
     ]);
@@ -131,10 +131,10 @@ export class CommentListComponent {
   });
 
   protected authorOf({ userAccountId }: NewsfeedComment) {
-    return this.authors().get(userAccountId);
+    return this.authorsById().get(userAccountId);
   }
 
   protected isRecent({ timestamp }: NewsfeedComment): boolean {
-    return Date.now() - timestamp <= TWO_DAYS;
+    return Date.now() - timestamp <= TWO_DAYS_MS;
   }
 }

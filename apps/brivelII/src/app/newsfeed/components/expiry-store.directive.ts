@@ -12,7 +12,7 @@ export class ExpiryStoreDirective {
   private readonly clubs = inject(ClubService);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly network = inject(NetworkService);
-  private isMissing = false;
+  private hasFailed = false;
 
   readonly mediaUrl = input<string | undefined>(undefined, { alias: 'appExpiryStore' });
 
@@ -20,22 +20,22 @@ export class ExpiryStoreDirective {
     effect(() => {
       const mediaUrl = untracked(this.mediaUrl);
       // Loading may have failed only because the device was offline, so try the original again.
-      if (!this.network.reconnectCount() || !this.isMissing || !mediaUrl) return;
-      this.isMissing = false;
+      if (!this.network.reconnectCount() || !this.hasFailed || !mediaUrl) return;
+      this.hasFailed = false;
       this.element.setAttribute('src', mediaUrl);
     });
   }
 
   async updateDom(): Promise<void> {
-    this.isMissing = true;
+    this.hasFailed = true;
     const { host } = Environment.expiryStore;
     const mediaUrl = this.mediaUrl();
     if (!mediaUrl || !host) return;
 
     const copy = this.getS3Url(this.getCleanName(mediaUrl));
-    const isThere = await succeeds(copy, { method: 'HEAD', credentials: 'omit' });
+    const isThere = await requestSucceeds(copy, { method: 'HEAD', credentials: 'omit' });
     if (isThere) {
-      this.show(copy);
+      this.showCopy(copy);
     } else {
       await this.getImageFromStore();
     }
@@ -47,8 +47,8 @@ export class ExpiryStoreDirective {
     const mediaUrl = this.mediaUrl();
     if (!mediaUrl || !club) return console.warn('No mediaUrl provided or club found');
     const query = new URLSearchParams({ club, url: mediaUrl });
-    if (await succeeds(`${Environment.expiryStore.copyService}/30Day?${query}`)) {
-      this.show(this.getS3Url(this.getCleanName(mediaUrl)));
+    if (await requestSucceeds(`${Environment.expiryStore.copyService}/30Day?${query}`)) {
+      this.showCopy(this.getS3Url(this.getCleanName(mediaUrl)));
     } else {
       console.warn('No image found in store for: ', mediaUrl);
     }
@@ -64,10 +64,10 @@ export class ExpiryStoreDirective {
     return address.slice(address.lastIndexOf('/') + 1).split('?')[0] ?? '';
   }
 
-  private show(copy: string): void {
+  private showCopy(copy: string): void {
     // If the copy itself fails to load, setting it again would cause an endless loop.
     if (this.element.getAttribute('src') === copy) return;
-    this.isMissing = false;
+    this.hasFailed = false;
     if (this.element.hasAttribute('src')) {
       this.element.setAttribute('src', copy);
     } else if (this.element.style.backgroundImage) {
@@ -76,7 +76,7 @@ export class ExpiryStoreDirective {
   }
 }
 
-const succeeds = (address: string, options?: RequestInit) =>
+const requestSucceeds = (address: string, options?: RequestInit) =>
   fetch(address, options).then(
     ({ ok }) => ok,
     () => false,

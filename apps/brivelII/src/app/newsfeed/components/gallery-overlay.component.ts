@@ -11,7 +11,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   selector: 'app-gallery-overlay',
   imports: [ionic, TranslatePipe],
   template: `
-    @for (picture of pictures(); track $index) {
+    @for (picture of thumbnails(); track $index) {
       <button
         type="button"
         [attr.aria-current]="$index === selectedIndex() || null"
@@ -61,10 +61,10 @@ export class GalleryOverlayComponent {
   /** The index of the picture that was tapped. */
   readonly selectedPostItem = output<number>();
 
-  protected readonly pictures = computed(() => this.post().postItems.map(thumbnailOf));
+  protected readonly thumbnails = computed(() => this.post().postItems.map(thumbnailUrl));
 }
 
-function thumbnailOf({ clubMedia, sketchData }: PostItem): string {
+function thumbnailUrl({ clubMedia, sketchData }: PostItem): string {
   if (clubMedia) return `${Environment.mediaStorage}/${clubMedia.thumbsDirectory}/d.png`;
   if (!sketchData) return '';
   const { videoThumbnail, imageSource = '' } = sketchData;

@@ -89,7 +89,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 })
 export class IntroSliderComponent {
   private readonly modals = inject(ModalService);
-  private readonly tour = inject(OnboardingSlidesService);
+  private readonly onboardingSlides = inject(OnboardingSlidesService);
 
   /** Shows a tour of the app's features instead of the welcome. */
   readonly features = input(false);
@@ -99,7 +99,7 @@ export class IntroSliderComponent {
 
   protected readonly slides = resource({
     params: () => this.showsTour() || undefined,
-    loader: () => this.tour.getSlides(),
+    loader: () => this.onboardingSlides.getSlides(),
   });
   protected readonly icons = [
     'calendar-outline',

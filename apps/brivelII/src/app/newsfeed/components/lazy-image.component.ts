@@ -25,9 +25,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { VideoUtilsService } from '../data/video-utils.service';
 
 /** The share of a video that has to be visible for it to play. */
-const SEEN = 0.5;
+const MIN_VISIBLE_SHARE = 0.5;
 /** After this many failures, an error is shown. After the first one, the standard thumbnail is loaded instead. */
-const GIVEN_UP = 2;
+const MAX_FAILURES = 2;
 
 /**
  * One photo or video of a post. It loads only when it scrolls into view. A video that is alone in its post plays by
@@ -45,7 +45,7 @@ const GIVEN_UP = 2;
 })
 export class LazyImageComponent {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-  private readonly media = inject(ClubMediaService);
+  private readonly clubMediaService = inject(ClubMediaService);
   private readonly network = inject(NetworkService);
   private readonly videos = inject(VideoUtilsService);
 
@@ -59,75 +59,78 @@ export class LazyImageComponent {
   /** Emits when the person taps a photo, or a video that doesn't play in place. */
   readonly tapped = output<void>();
 
-  private readonly film = viewChild<ElementRef<HTMLVideoElement>>('film');
+  private readonly videoElement = viewChild<ElementRef<HTMLVideoElement>>('film');
   private readonly width = signal(0);
   protected readonly inView = signal(false);
   protected readonly wasInViewport = signal(false);
   /** How often the picture has scrolled into view. */
-  private readonly looks = signal(0);
+  private readonly timesScrolledIntoView = signal(0);
   /**
    * A picture that failed to load gets another try when the device is online again, or when it scrolls into view again.
    */
   private readonly failures = linkedSignal<string, number>({
-    source: () => `${this.looks()} ${this.network.reconnectCount()}`,
-    computation: (_, before) => (before && before.value < GIVEN_UP ? before.value : 0),
+    source: () => `${this.timesScrolledIntoView()} ${this.network.reconnectCount()}`,
+    computation: (_, before) => (before && before.value < MAX_FAILURES ? before.value : 0),
   });
-  protected readonly errorOccurred = computed(() => this.failures() === GIVEN_UP);
+  protected readonly errorOccurred = computed(() => this.failures() === MAX_FAILURES);
   protected readonly sources = signal<readonly string[]>([]);
   protected readonly paused = signal(true);
   protected readonly muted = signal(true);
   protected readonly buffering = signal(false);
   protected readonly isPortrait = signal(false);
-  private isNear = false;
+  private isPartlyVisible = false;
 
   protected readonly isVideo = computed(
     () => !!(this.clubMedia() ?? this.sketchData())?.mimeType.includes('video'),
   );
-  private readonly startsHere = computed(
+  private readonly playsInPlace = computed(
     () => this.isVideo() && (this.ifVideoLoad() || this.attachmentLength() === 1),
   );
-  private readonly originalThumbnail = computed(() => {
+  private readonly standardThumbnailUrl = computed(() => {
     const [club, sketch] = [this.clubMedia(), this.sketchData()];
     if (club) return `${Environment.mediaStorage}/${club.thumbsDirectory}/b.png`;
     if (sketch?.videoThumbnail) return `${Environment.mediaHost}/${sketch.videoThumbnail}`;
     return toMediaUrl(sketch?.imageSource ?? '');
   });
   /** The address of the thumbnail that fits the width on the screen. */
-  protected readonly picture = computed(() => {
+  protected readonly thumbnailUrl = computed(() => {
     if (!this.wasInViewport()) return '';
     // Older pictures have only one thumbnail. Use this one if the thumbnail for this width failed to load.
-    if (this.failures()) return this.originalThumbnail();
-    return thumbnailForWidth(this.originalThumbnail(), this.width() * devicePixelRatio);
+    if (this.failures()) return this.standardThumbnailUrl();
+    return thumbnailForWidth(this.standardThumbnailUrl(), this.width() * devicePixelRatio);
   });
 
   constructor() {
     const destroyed = inject(DestroyRef);
     afterNextRender(() => {
-      const observer = new IntersectionObserver((entries) => entries.forEach((entry) => this.seen(entry)), {
-        threshold: [0, SEEN],
-      });
+      const observer = new IntersectionObserver(
+        (entries) => entries.forEach((entry) => this.updateVisibility(entry)),
+        {
+          threshold: [0, MIN_VISIBLE_SHARE],
+        },
+      );
       observer.observe(this.element);
       destroyed.onDestroy(() => observer.disconnect());
     });
   }
 
   /** Finds out from the preview picture whether the video is in portrait format. */
-  protected measure({ target }: Event): void {
+  protected updateOrientation({ target }: Event): void {
     const { naturalHeight, naturalWidth } = target as HTMLImageElement;
-    this.isPortrait.set(this.startsHere() && naturalHeight > naturalWidth);
+    this.isPortrait.set(this.playsInPlace() && naturalHeight > naturalWidth);
   }
 
-  protected failed(): void {
-    const asked = this.picture();
+  protected countFailure(): void {
+    const asked = this.thumbnailUrl();
     this.failures.set(1);
-    if (this.picture() === asked) {
-      this.failures.set(GIVEN_UP);
+    if (this.thumbnailUrl() === asked) {
+      this.failures.set(MAX_FAILURES);
     }
   }
 
   protected togglePlay(event: Event): void {
     event.stopPropagation();
-    const video = this.film()?.nativeElement;
+    const video = this.videoElement()?.nativeElement;
     if (!video) return void this.loadVideo();
     if (video.paused) {
       void video.play().catch(() => undefined);
@@ -142,43 +145,47 @@ export class LazyImageComponent {
     this.videos.setMuted(this.muted());
   }
 
-  protected started({ target }: Event): void {
+  protected onPlay({ target }: Event): void {
     const video = target as HTMLVideoElement;
     this.isPortrait.set(video.videoHeight > video.videoWidth);
     this.paused.set(false);
-    this.videos.started(video);
+    this.videos.pausePreviousVideo(video);
   }
 
-  protected rested({ target }: Event): void {
+  protected onPause({ target }: Event): void {
     // Hide the browser's controls, because a paused video shows a play button instead.
     (target as HTMLVideoElement).controls = false;
     this.paused.set(true);
   }
 
-  private seen({ isIntersecting, intersectionRatio, boundingClientRect }: IntersectionObserverEntry): void {
+  private updateVisibility({
+    isIntersecting,
+    intersectionRatio,
+    boundingClientRect,
+  }: IntersectionObserverEntry): void {
     const isFirst = isIntersecting && !this.wasInViewport();
-    if (isIntersecting && !this.isNear) {
-      this.looks.update((looks) => looks + 1);
+    if (isIntersecting && !this.isPartlyVisible) {
+      this.timesScrolledIntoView.update((looks) => looks + 1);
     }
-    this.isNear = isIntersecting;
+    this.isPartlyVisible = isIntersecting;
     if (isIntersecting) {
       this.width.set(boundingClientRect.width);
       this.wasInViewport.set(true);
     }
-    const isSeen = intersectionRatio >= SEEN;
+    const isSeen = intersectionRatio >= MIN_VISIBLE_SHARE;
     this.inView.set(isSeen);
     if (!isSeen && !isFirst) {
-      this.film()?.nativeElement.pause();
+      this.videoElement()?.nativeElement.pause();
     }
-    if (isSeen && this.startsHere() && !this.sources().length) {
+    if (isSeen && this.playsInPlace() && !this.sources().length) {
       void this.loadVideo();
     }
   }
 
   private async findVideoSources(): Promise<string[]> {
     const [club, sketch] = [this.clubMedia(), this.sketchData()];
-    if (club) return [`${Environment.mediaStorage}/${this.media.isSafariSwapper(true, club)}`];
-    return sketch ? this.videos.sources(sketch) : [];
+    if (club) return [`${Environment.mediaStorage}/${this.clubMediaService.isSafariSwapper(true, club)}`];
+    return sketch ? this.videos.requestSources(sketch) : [];
   }
 
   private async loadVideo(): Promise<void> {

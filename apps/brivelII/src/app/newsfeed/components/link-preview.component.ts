@@ -15,17 +15,17 @@ import { TranslatePipe } from '@ngx-translate/core';
   template: `
     <b>{{ linkData().title }}</b>
     @if (videoId()) {
-      <ion-button fill="outline" size="small" (click)="watch($event)">
+      <ion-button fill="outline" size="small" (click)="playVideo($event)">
         <ion-icon slot="start" name="play-circle" />
         {{ 'home.newsfeed.watch' | translate }}
       </ion-button>
-    } @else if (picture(); as picture) {
+    } @else if (pictureUrl(); as picture) {
       <img [src]="picture" alt="" loading="lazy" />
     }
     <p>{{ linkData().description }}</p>
-    @if (address(); as address) {
+    @if (pageUrl(); as address) {
       <a [href]="address" target="_system" rel="noopener noreferrer" (click)="$event.stopPropagation()">{{
-        shown()
+        urlWithoutProtocol()
       }}</a>
     }
   `,
@@ -61,24 +61,26 @@ export class LinkPreviewComponent {
 
   readonly linkData = input.required<LinkData>();
 
-  protected readonly address = computed(() => toExternalUrl(this.linkData().requestedUrl));
-  protected readonly shown = computed(() => this.linkData().requestedUrl.replace(/^.*?:\/\//, ''));
-  protected readonly picture = computed(() => {
+  protected readonly pageUrl = computed(() => toExternalUrl(this.linkData().requestedUrl));
+  protected readonly urlWithoutProtocol = computed(() =>
+    this.linkData().requestedUrl.replace(/^.*?:\/\//, ''),
+  );
+  protected readonly pictureUrl = computed(() => {
     const { url } = this.linkData().allMetaData?.ogImage?.[0] ?? {};
     return url && toExternalUrl(url) ? toSafeImageUrl(url) : undefined;
   });
   protected readonly videoId = computed(() =>
-    youtubeId(this.linkData().allMetaData?.ogVideo?.[0]?.url ?? ''),
+    findYoutubeId(this.linkData().allMetaData?.ogVideo?.[0]?.url ?? ''),
   );
 
-  protected async watch(event: Event): Promise<void> {
+  protected async playVideo(event: Event): Promise<void> {
     event.stopPropagation();
     await this.modals.open(videoPreview, { videoId: this.videoId(), type: 'youtube' });
   }
 }
 
 /** Returns the id of a YouTube video, or an empty text if the address belongs to another site. */
-export function youtubeId(address: string): string {
+export function findYoutubeId(address: string): string {
   const url = parseUrl(address);
   if (!url) return '';
 

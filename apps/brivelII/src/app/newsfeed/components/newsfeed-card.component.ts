@@ -16,7 +16,7 @@ import type { ClubRecord } from '@common/wire/session';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { from, map, of } from 'rxjs';
-import { exists, isMembersPost, isSocial } from '../data/newsfeed-posts';
+import { isMembersPost, isSocialMediaPost, isValidId } from '../data/newsfeed-posts';
 import { type Author, NewsfeedService } from '../data/newsfeed.service';
 import { countReactions, type ReactionType } from '../data/reactions';
 import { IntroSliderComponent } from './intro-slider.component';
@@ -27,7 +27,7 @@ import { PostCaptionComponent } from './post-caption.component';
 import { PostEventFixtureComponent } from './post-event-fixture.component';
 import { PostHeadComponent } from './post-head.component';
 
-const watchedReel = 'watchedReel';
+const WATCHED_REEL_PREFIX = 'watchedReel';
 
 /**
  * A post from the club's social media, a card that the app adds itself, or a member's post that is shown on its own.
@@ -53,9 +53,9 @@ const watchedReel = 'watchedReel';
     '[id]': 'index()',
     '[class.made]': 'cardData().productSlider || cardData().brivelReels',
     '[class.products]': 'cardData().productSlider',
-    '[style.min-block-size.px]': 'height()',
-    '[attr.tabindex]': 'opens() ? 0 : null',
-    '(keydown.enter)': 'entered($event)',
+    '[style.min-block-size.px]': 'minHeight()',
+    '[attr.tabindex]': 'canOpen() ? 0 : null',
+    '(keydown.enter)': 'openOnEnter($event)',
     '(click)': 'openCardDetail()',
   },
 })
@@ -78,20 +78,20 @@ export class NewsfeedCardComponent {
   readonly openCard = output<void>();
   readonly recordReaction = output<{ newsfeedPostId: number; reactionTypeId: number }>();
 
-  protected readonly isOwnPost = computed(() => isMembersPost(this.cardData()));
+  protected readonly isWrittenByMember = computed(() => isMembersPost(this.cardData()));
   protected readonly hasHead = computed(() => !this.cardData().productSlider && !this.cardData().brivelReels);
-  protected readonly height = computed(() => {
+  protected readonly minHeight = computed(() => {
     const { calculatedHeight } = this.cardData();
     return calculatedHeight ? calculatedHeight - 20 : undefined;
   });
   /** A post from social media shows only its first item if one of the first two was uploaded to the app. */
   protected readonly items = computed(() => {
     const items = this.postItems();
-    const several = items.length > 1 && items.slice(0, 2).every((item) => !exists(item.customPracticeId));
-    return several || !isSocial(this.cardData()) ? items : items.slice(0, 1);
+    const several = items.length > 1 && items.slice(0, 2).every((item) => !isValidId(item.customPracticeId));
+    return several || !isSocialMediaPost(this.cardData()) ? items : items.slice(0, 1);
   });
   protected readonly hasFixture = computed(
-    () => exists(this.cardData().eventFixtureId) && !!this.currentClub().club,
+    () => isValidId(this.cardData().eventFixtureId) && !!this.currentClub().club,
   );
   protected readonly reactions = computed(() => countReactions(this.cardData().userReactions));
 
@@ -106,26 +106,26 @@ export class NewsfeedCardComponent {
     inject(ActionsAndAttributesService).actionsAndAttributes.pipe(
       map((marks) =>
         marks?.actions.flatMap(({ name }) =>
-          name.startsWith(watchedReel) ? [name.slice(watchedReel.length)] : [],
+          name.startsWith(WATCHED_REEL_PREFIX) ? [name.slice(WATCHED_REEL_PREFIX.length)] : [],
         ),
       ),
     ),
   );
 
-  protected readonly opens = computed(() => this.hasHead() && !this.cardData().brivelPost);
+  protected readonly canOpen = computed(() => this.hasHead() && !this.cardData().brivelPost);
 
   /**
    * Returns nothing on purpose: if a listener returns false, Angular prevents the default action, and the buttons
    * inside would ignore the key.
    */
-  protected entered({ target, currentTarget }: Event): void {
+  protected openOnEnter({ target, currentTarget }: Event): void {
     if (target === currentTarget) {
       this.openCardDetail();
     }
   }
 
   protected openCardDetail(): void {
-    if (this.opens()) {
+    if (this.canOpen()) {
       this.openCard.emit();
     }
   }
@@ -146,7 +146,7 @@ export class NewsfeedCardComponent {
     await popover.present();
   }
 
-  protected async options(event: Event): Promise<void> {
+  protected async openMenu(event: Event): Promise<void> {
     event.stopPropagation();
     await this.newsfeed.cardOptions(this.cardData(), this.currentUserId(), this.voucherAdmin());
   }
@@ -158,7 +158,7 @@ export class NewsfeedCardComponent {
   }
 
   protected recordViewed({ customPracticeId }: Reel): void {
-    this.userActions.recordOnce(`${watchedReel}${customPracticeId}`);
+    this.userActions.recordOnce(`${WATCHED_REEL_PREFIX}${customPracticeId}`);
   }
 
   protected async shareThis({ title, helpLink }: Reel): Promise<void> {

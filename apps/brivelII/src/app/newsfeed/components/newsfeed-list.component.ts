@@ -33,19 +33,19 @@ import { newsfeedSponsors } from '@app/website/website.screens';
 import { liveAdvert } from '@common/adverts';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import { TranslatePipe } from '@ngx-translate/core';
-import { besideComments, isMembersPost } from '../data/newsfeed-posts';
+import { isMembersPost, wideScreenModalOptions } from '../data/newsfeed-posts';
 import { NewsfeedUtilsService } from '../data/newsfeed-utils.service';
 import { NewsfeedService } from '../data/newsfeed.service';
 import { newPost, postDetail } from '../newsfeed.screens';
 import { NewsfeedCardComponent } from './newsfeed-card.component';
 import { PostViewComponent } from './post-view.component';
 
-const FIRST = 5;
+const INITIAL_POST_COUNT = 5;
 /** While a new post grows, the scroll position is corrected for this number of frames. */
-const SETTLING = 20;
-const MORE = 10;
+const SCROLL_CORRECTION_FRAMES = 20;
+const POSTS_PER_SCROLL = 10;
 /** The index of the post before which the club's advert is shown. */
-const ADVERT = 1;
+const ADVERT_POSITION = 1;
 
 /** The newsfeed on the home page. It starts with a few posts and adds more as the person scrolls. */
 @Component({
@@ -70,54 +70,56 @@ export class NewsfeedListComponent {
   private readonly modals = inject(ModalService);
   private readonly newsfeed = inject(NewsfeedService);
   private readonly newsfeedUtils = inject(NewsfeedUtilsService);
-  private readonly slots = inject(AREA_SLOTS).flatMap(({ feed }) => feed ?? []);
+  private readonly feedSlots = inject(AREA_SLOTS).flatMap(({ feed }) => feed ?? []);
   protected readonly injector = inject(Injector);
   private readonly isMobile = inject(ResolutionService).isMobileResolution;
 
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
   protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly userMap = toSignal(this.newsfeed.userMap, { requireSync: true });
-  private readonly view = toSignal(this.newsfeed.watchNewsFeed(), { requireSync: true });
+  private readonly feedView = toSignal(this.newsfeed.watchNewsFeed(), { requireSync: true });
 
   private readonly localNewsFeed = computed(() =>
-    this.view().feedPosts.filter(({ deleted }) => deleted === -1),
+    this.feedView().feedPosts.filter(({ deleted }) => deleted === -1),
   );
   /** How many posts are shown. Each club starts with the first few. */
-  private readonly window = signal({ club: '', size: FIRST });
+  private readonly postWindow = signal({ club: '', size: INITIAL_POST_COUNT });
   private readonly windowSize = computed(() =>
-    this.window().club === this.currentClub().club ? this.window().size : FIRST,
+    this.postWindow().club === this.currentClub().club ? this.postWindow().size : INITIAL_POST_COUNT,
   );
-  protected readonly brivelNewsFeed = linkedSignal<Wanted, NewsfeedPost[]>({
-    source: () => ({ posts: this.localNewsFeed(), size: this.windowSize() }),
-    computation: (wanted, before) => firstOf(wanted, before?.value),
+  protected readonly brivelNewsFeed = linkedSignal<PostRange, NewsfeedPost[]>({
+    source: () => ({ posts: this.localNewsFeed(), count: this.windowSize() }),
+    computation: (wanted, before) => firstPosts(wanted, before?.value),
   });
   /** Cards are rendered one after another, so that a slow phone can react to taps in between. */
-  private readonly drawn = signal(1);
-  protected readonly cards = linkedSignal<Wanted, NewsfeedPost[]>({
-    source: () => ({ posts: this.brivelNewsFeed(), size: this.drawn() }),
-    computation: (wanted, before) => firstOf(wanted, before?.value),
+  private readonly renderedCount = signal(1);
+  protected readonly renderedPosts = linkedSignal<PostRange, NewsfeedPost[]>({
+    source: () => ({ posts: this.brivelNewsFeed(), count: this.renderedCount() }),
+    computation: (wanted, before) => firstPosts(wanted, before?.value),
   });
   /** True if there were posts, but all of them have been deleted. */
   protected readonly doneLoading = computed(
-    () => this.view().feedPosts.length > 2 && !this.localNewsFeed().length,
+    () => this.feedView().feedPosts.length > 2 && !this.localNewsFeed().length,
   );
 
   /** Undefined while the first posts are loading, false if they couldn't be loaded. */
-  protected readonly known = computed(() => {
+  protected readonly hasLoaded = computed(() => {
     if (this.brivelNewsFeed().length || this.doneLoading()) return true;
-    return this.view().failed ? false : undefined;
+    return this.feedView().failed ? false : undefined;
   });
 
-  protected again(): void {
+  protected retry(): void {
     void this.newsfeed.refreshNewsFeed().catch((error: unknown) => {
       if (!(error instanceof RequestError)) throw error;
     });
   }
 
-  protected readonly prompts = this.load(this.slots.flatMap(({ prompts }) => prompts ?? []));
-  private readonly leaderboard = this.load(this.slots.flatMap(({ leaderboard }) => leaderboard ?? []));
-  private readonly adverts = this.load(this.slots.flatMap(({ advert }) => advert ?? []));
-  private readonly sponsors = this.load([newsfeedSponsors as Panel]);
+  protected readonly prompts = this.loadPanels(this.feedSlots.flatMap(({ prompts }) => prompts ?? []));
+  private readonly leaderboard = this.loadPanels(
+    this.feedSlots.flatMap(({ leaderboard }) => leaderboard ?? []),
+  );
+  private readonly adverts = this.loadPanels(this.feedSlots.flatMap(({ advert }) => advert ?? []));
+  private readonly sponsors = this.loadPanels([newsfeedSponsors as Panel]);
 
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   protected readonly canPost = computed(
@@ -131,18 +133,21 @@ export class NewsfeedListComponent {
    * The positions of the advert, the sponsors and the leaderboard in the feed. The last two are random, but stay the
    * same while the club is open.
    */
-  private readonly places = computed(() => ({
+  private readonly blockPositions = computed(() => ({
     club: this.clubCode(),
-    advert: ADVERT,
-    sponsors: between(2, 7),
-    leaderboard: between(1, 5),
+    advert: ADVERT_POSITION,
+    sponsors: randomBetween(2, 7),
+    leaderboard: randomBetween(1, 5),
   }));
   /**
    * For the advert, the sponsors and the leaderboard: the id of the post before which each is shown. They stay with
    * this post when new ones arrive.
    */
-  private readonly rooms = linkedSignal<{ places: Places; posts: readonly NewsfeedPost[] }, Rooms>({
-    source: () => ({ places: this.places(), posts: this.cards() }),
+  private readonly postIdsBelowBlocks = linkedSignal<
+    { places: BlockPositions; posts: readonly NewsfeedPost[] },
+    PostIdsBelowBlocks
+  >({
+    source: () => ({ places: this.blockPositions(), posts: this.renderedPosts() }),
     computation: ({ places, posts }, before) => {
       const known = before?.source.places === places ? before.value : undefined;
       // If there are too few posts for a block's position, show it before the last post.
@@ -160,36 +165,36 @@ export class NewsfeedListComponent {
 
   constructor() {
     afterRenderEffect((onCleanup) => {
-      const { length } = this.cards();
-      if (length === this.brivelNewsFeed().length) return this.drawn.set(this.windowSize());
-      const next = setTimeout(() => this.drawn.set(length + 1));
+      const { length } = this.renderedPosts();
+      if (length === this.brivelNewsFeed().length) return this.renderedCount.set(this.windowSize());
+      const next = setTimeout(() => this.renderedCount.set(length + 1));
       onCleanup(() => clearTimeout(next));
     });
     effect(() => {
-      const [newest] = this.cards();
-      untracked(() => this.keepInPlace(newest));
+      const [newest] = this.renderedPosts();
+      untracked(() => this.keepScrollPosition(newest));
     });
     afterNextRender(
       () =>
         void this.element
           .closest('ion-content')
           ?.getScrollElement()
-          .then((scroller) => (this.scroller = scroller)),
+          .then((scroller) => (this.scrollElement = scroller)),
     );
-    inject(DestroyRef).onDestroy(() => this.newsfeed.updateCalculatedHeights(this.heights()));
+    inject(DestroyRef).onDestroy(() => this.newsfeed.updateCalculatedHeights(this.measureCards()));
   }
 
-  private scroller?: HTMLElement;
+  private scrollElement?: HTMLElement;
 
   /**
    * Posts from social media arrive late. This corrects the scroll position, so that the post on the screen doesn't
    * move.
    */
-  private keepInPlace(newest?: NewsfeedPost): void {
-    const { scroller } = this;
+  private keepScrollPosition(newest?: NewsfeedPost): void {
+    const { scrollElement } = this;
     // People who have just posted something want to see their own post.
     const isOwn = newest?.userAccountId === this.currentUser().userAccountId;
-    if (!scroller?.scrollTop || isOwn) return;
+    if (!scrollElement?.scrollTop || isOwn) return;
 
     const middle = innerHeight / 2;
     const card = [...this.element.querySelectorAll('[data-post]')].find(
@@ -201,20 +206,20 @@ export class NewsfeedListComponent {
     let own: number | undefined;
     // A new post keeps growing for some frames. Stop correcting as soon as the person scrolls.
     const settle = (frames: number) => {
-      if (!card.isConnected || (own !== undefined && own !== scroller.scrollTop)) return;
-      scroller.scrollTop += card.getBoundingClientRect().top - top;
-      own = scroller.scrollTop;
+      if (!card.isConnected || (own !== undefined && own !== scrollElement.scrollTop)) return;
+      scrollElement.scrollTop += card.getBoundingClientRect().top - top;
+      own = scrollElement.scrollTop;
       if (frames) {
         requestAnimationFrame(() => settle(frames - 1));
       }
     };
-    afterNextRender(() => settle(SETTLING), { injector: this.injector });
+    afterNextRender(() => settle(SCROLL_CORRECTION_FRAMES), { injector: this.injector });
   }
 
   /** The blocks that are shown before this post, such as the advert. */
-  protected blocksAt({ newsfeedPostId: id }: NewsfeedPost): Type<unknown>[] {
+  protected blocksBefore({ newsfeedPostId: id }: NewsfeedPost): Type<unknown>[] {
     const { partnerData, sitesData } = this.currentClub();
-    const { advert, sponsors, leaderboard } = this.rooms();
+    const { advert, sponsors, leaderboard } = this.postIdsBelowBlocks();
     const kindred = partnerData?.['brivelKindred'] as { live?: boolean } | undefined;
     return [
       ...(id === advert && liveAdvert(this.currentClub()) ? this.adverts() : []),
@@ -228,9 +233,9 @@ export class NewsfeedListComponent {
   }
 
   /** Fades out a deleted post. Angular also calls this for posts that only move. These have to stay visible. */
-  protected leave({ target, animationComplete }: AnimationCallbackEvent): void {
+  protected fadeOut({ target, animationComplete }: AnimationCallbackEvent): void {
     const id = Number((target as HTMLElement).dataset['post']);
-    if (this.cards().some(({ newsfeedPostId }) => newsfeedPostId === id)) return animationComplete();
+    if (this.renderedPosts().some(({ newsfeedPostId }) => newsfeedPostId === id)) return animationComplete();
     const duration = parseFloat(getComputedStyle(target).getPropertyValue('--move')) || 0;
     target.animate({ opacity: 0 }, { duration, fill: 'forwards' }).onfinish = () => animationComplete();
   }
@@ -240,9 +245,9 @@ export class NewsfeedListComponent {
     const size = this.windowSize();
     const { club } = this.currentClub();
     if (size < known) {
-      this.window.set({ club, size: Math.min(size + MORE, known) });
+      this.postWindow.set({ club, size: Math.min(size + POSTS_PER_SCROLL, known) });
     } else if (this.newsfeed.posts.length) {
-      this.window.set({ club, size: size + MORE });
+      this.postWindow.set({ club, size: size + POSTS_PER_SCROLL });
       await this.newsfeed.getOlder().catch((error: unknown) => {
         if (!(error instanceof RequestError)) throw error;
       });
@@ -270,7 +275,7 @@ export class NewsfeedListComponent {
       currentClub: this.currentClub(),
       ...at,
     };
-    await this.modals.open(postDetail, inputs, this.isMobile ? sidePanel : besideComments(cardData));
+    await this.modals.open(postDetail, inputs, this.isMobile ? sidePanel : wideScreenModalOptions(cardData));
   }
 
   protected async recordReaction(reaction: {
@@ -280,34 +285,34 @@ export class NewsfeedListComponent {
     await this.newsfeed.recordReaction(reaction.newsfeedPostId, reaction.reactionTypeId);
   }
 
-  private heights(): Map<number, number> {
+  private measureCards(): Map<number, number> {
     const cards = [...this.element.querySelectorAll<HTMLElement>('[data-post]')];
     return new Map(cards.map((card) => [Number(card.dataset['post']), card.offsetHeight]));
   }
 
-  private load(panels: Panel[]) {
+  private loadPanels(panels: Panel[]) {
     const parts = lazySignal(() => Promise.all(panels.map((load) => load())));
     return computed(() => parts() ?? []);
   }
 }
 
 type Block = 'advert' | 'sponsors' | 'leaderboard';
-type Places = Record<Block, number>;
-type Rooms = Record<Block, number | undefined>;
+type BlockPositions = Record<Block, number>;
+type PostIdsBelowBlocks = Record<Block, number | undefined>;
 
-interface Wanted {
+interface PostRange {
   posts: NewsfeedPost[];
-  size: number;
+  count: number;
 }
 
 /**
  * Returns the first posts. Posts that were already shown stay, even if new ones arrive on top, because somebody may be
  * reading them.
  */
-function firstOf({ posts, size }: Wanted, before: readonly NewsfeedPost[] = []): NewsfeedPost[] {
+function firstPosts({ posts, count }: PostRange, before: readonly NewsfeedPost[] = []): NewsfeedPost[] {
   const shown = new Set(before.map(({ newsfeedPostId }) => newsfeedPostId));
   const places = posts.map(({ newsfeedPostId }, at) => (shown.has(newsfeedPostId) ? at + 1 : 0));
-  return posts.slice(0, Math.max(size, ...places));
+  return posts.slice(0, Math.max(count, ...places));
 }
 
-const between = (from: number, to: number) => from + Math.floor(Math.random() * (to - from + 1));
+const randomBetween = (from: number, to: number) => from + Math.floor(Math.random() * (to - from + 1));

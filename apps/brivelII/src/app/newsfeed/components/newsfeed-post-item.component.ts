@@ -9,7 +9,7 @@ import { imagePreview, videoPlayer } from '@app/shared/shared.screens';
 import { Environment } from '@common/environment';
 import type { NewsfeedPost, PostItem } from '@common/wire/newsfeed';
 import { TranslatePipe } from '@ngx-translate/core';
-import { isSocial } from '../data/newsfeed-posts';
+import { isSocialMediaPost } from '../data/newsfeed-posts';
 import { VideoUtilsService } from '../data/video-utils.service';
 import { ExpiryStoreDirective } from './expiry-store.directive';
 
@@ -32,7 +32,7 @@ export class NewsfeedPostItemComponent {
     () => toExternalUrl(this.postItem().link || ' ') && this.postItem().link,
   );
   /** The picture or video, if it comes from the club's media library. */
-  protected readonly library = computed(() => {
+  protected readonly libraryMedia = computed(() => {
     const { clubMedia } = this.postItem();
     if (!clubMedia) return undefined;
     const mediaStub = `${Environment.mediaStorage}/`;
@@ -42,25 +42,25 @@ export class NewsfeedPostItemComponent {
       video: isVideo ? mediaStub + this.clubMedia.isSafariSwapper(true, clubMedia) : '',
     };
   });
-  protected readonly remote = computed(() => {
+  protected readonly remoteUrl = computed(() => {
     const { remoteImage, sketchData } = this.postItem();
-    return remoteImage && !sketchData && isSocial(this.cardData()) ? toMediaUrl(remoteImage) : '';
+    return remoteImage && !sketchData && isSocialMediaPost(this.cardData()) ? toMediaUrl(remoteImage) : '';
   });
-  protected readonly sketch = computed(() => {
+  protected readonly uploadedMedia = computed(() => {
     const { sketchData } = this.postItem();
     if (!sketchData) return undefined;
     const { videoThumbnail, imageSource = '', mimeType } = sketchData;
     const picture = videoThumbnail ? `${Environment.mediaHost}/${videoThumbnail}` : toMediaUrl(imageSource);
     return { picture, isVideo: mimeType.includes('video') };
   });
-  protected readonly kind = computed(() => {
+  protected readonly remoteKind = computed(() => {
     const { mediaType, children } = this.postItem();
-    if (!this.remote()) return this.isReel() ? 'reel' : '';
+    if (!this.remoteUrl()) return this.isReel() ? 'reel' : '';
     if (this.link()) return 'linked';
     if (mediaType === 'VIDEO') return this.ios ? 'picture' : 'video';
     return children?.data.length && (!mediaType || mediaType === 'CAROUSEL_ALBUM') ? 'album' : 'picture';
   });
-  protected readonly album = computed(
+  protected readonly albumItems = computed(
     () =>
       this.postItem().children?.data.map((member) => ({
         ...member,
@@ -68,8 +68,8 @@ export class NewsfeedPostItemComponent {
       })) ?? [],
   );
   /** The index of the album picture that is currently visible. */
-  protected readonly slide = signal(0);
-  protected readonly reels = computed(() => {
+  protected readonly slideIndex = signal(0);
+  protected readonly instagramReelsUrl = computed(() => {
     const { screenName = '' } = this.cardData().socialUser ?? {};
     return `https://www.instagram.com/${encodeURIComponent(screenName)}/reels`;
   });
@@ -78,33 +78,33 @@ export class NewsfeedPostItemComponent {
     const edge = slider.getBoundingClientRect().left;
     const far = [...slider.children].map((one) => Math.abs(one.getBoundingClientRect().left - edge));
     const atEnd = slider.scrollLeft + slider.clientWidth >= slider.scrollWidth - 2;
-    this.slide.set(atEnd ? far.length - 1 : far.indexOf(Math.min(...far)));
+    this.slideIndex.set(atEnd ? far.length - 1 : far.indexOf(Math.min(...far)));
   }
 
-  protected step(by: 1 | -1, slider: HTMLElement, event: Event): void {
+  protected scrollToNextSlide(by: 1 | -1, slider: HTMLElement, event: Event): void {
     event.stopPropagation();
     const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'auto' : 'smooth';
-    const target = slider.children[this.slide() + by];
+    const target = slider.children[this.slideIndex() + by];
     const left = target && target.getBoundingClientRect().left - slider.getBoundingClientRect().left;
     if (left) {
       slider.scrollBy({ left, behavior });
     }
   }
 
-  protected async enlarge(imageSource: string, event: Event): Promise<void> {
+  protected async openPicture(imageSource: string, event: Event): Promise<void> {
     event.stopPropagation();
     await this.modals.open(imagePreview, { imageSource, description: this.postItem().caption });
   }
 
-  protected async openSketch(event: Event): Promise<void> {
+  protected async openUploadedMedia(event: Event): Promise<void> {
     event.stopPropagation();
     const { sketchData, caption: title } = this.postItem();
-    const sketch = this.sketch();
+    const sketch = this.uploadedMedia();
     if (!sketch || !sketchData || this.postItem().working) return;
 
     const { picture } = sketch;
     if (sketch.isVideo) {
-      const source = await this.videos.sources(sketchData);
+      const source = await this.videos.requestSources(sketchData);
       await this.modals.open(videoPlayer, { source, poster: picture, title });
     } else {
       await this.modals.open(imagePreview, { imageSource: picture, description: title });

@@ -11,7 +11,7 @@ import { type ReactionType, reactionTypes } from '../data/reactions';
       <button
         type="button"
         [style.--turn]="$index"
-        [class.gone]="chosen() && chosen() !== reaction"
+        [class.gone]="chosenReaction() && chosenReaction() !== reaction"
         [attr.aria-label]="'home.newsfeed.reaction.' + reaction.name | translate"
         (click)="choose(reaction)"
       >
@@ -76,7 +76,7 @@ import { type ReactionType, reactionTypes } from '../data/reactions';
   host: { '[class.settled]': 'isSettled()' },
 })
 export class NewsfeedReactionComponent {
-  private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   readonly newsfeedPostId = input<number>();
   /**
@@ -85,16 +85,16 @@ export class NewsfeedReactionComponent {
    */
   readonly react = input<(reaction: ReactionType) => void>();
   protected readonly reactionTypes = reactionTypes;
-  protected readonly chosen = signal<ReactionType | undefined>(undefined);
+  protected readonly chosenReaction = signal<ReactionType | undefined>(undefined);
   /** True once the other reactions have faded out and the chosen one grows. */
   protected readonly isSettled = signal(false);
 
   protected choose(reaction: ReactionType): void {
-    if (this.chosen()) return;
+    if (this.chosenReaction()) return;
 
-    this.chosen.set(reaction);
+    this.chosenReaction.set(reaction);
     this.react()?.(reaction);
-    const popover = this.host.closest('ion-popover');
+    const popover = this.element.closest('ion-popover');
     setTimeout(() => this.isSettled.set(true), 300);
     setTimeout(() => void popover?.dismiss({ ...reaction }), 550);
   }

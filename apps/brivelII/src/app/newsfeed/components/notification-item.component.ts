@@ -18,7 +18,7 @@ import type { Notification, NotificationEvent } from '@common/wire/newsfeed';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, first, switchMap } from 'rxjs';
-import { listOf, messageMerge, sentenceOf, type Wording } from '../data/notification-sentence';
+import { joinNames, messageMerge, sentenceOf, type Wording } from '../data/notification-sentence';
 
 /** One notification in the list: a picture, a sentence and the time. */
 @Component({
@@ -41,7 +41,7 @@ export class NotificationItemComponent {
   private readonly events = inject(EventFixtureService);
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);
-  private readonly suffix = inject(DateSuffixPipe);
+  private readonly dateSuffix = inject(DateSuffixPipe);
 
   private readonly members = toSignal(this.addressBook.viewAddressBook);
 
@@ -59,12 +59,12 @@ export class NotificationItemComponent {
   protected readonly time = computed(() => Number(this.not().lastInteractionMillis));
 
   /** The id of the event that a message links to, or 0. */
-  private readonly linkedId = computed(() => {
+  private readonly linkedEventId = computed(() => {
     const { targetUrl = '' } = this.not().directMessage ?? {};
     return targetUrl.includes('calendar/events/') ? Number(targetUrl.split('/').pop()) || 0 : 0;
   });
   private readonly linkedEvent = toSignal(
-    toObservable(this.linkedId).pipe(
+    toObservable(this.linkedEventId).pipe(
       filter(Boolean),
       switchMap((id) => this.events.getEvent(id)),
       first((event): event is EventFixture => !!event),
@@ -97,16 +97,16 @@ export class NotificationItemComponent {
   private readonly wording = computed<Wording>(() => ({
     labels: this.contactLabels(),
     club: this.currentClub(),
-    money: (amount, currency) => this.money.format(amount, currency),
-    date: (event) => this.dateOf(event),
-    others: (count) => this.language.text('notifications.othersCount', { count }),
-    more: (count) => this.language.text('notifications.andMore', { count }),
-    list: (names) => listOf(names, this.language.locale()),
-    has: (key, values = {}) => this.language.text(key, { ...values }) !== key,
+    formatMoney: (amount, currency) => this.money.format(amount, currency),
+    formatDate: (event) => this.formatEventDate(event),
+    othersText: (count) => this.language.text('notifications.othersCount', { count }),
+    moreText: (count) => this.language.text('notifications.andMore', { count }),
+    joinNames: (names) => joinNames(names, this.language.locale()),
+    hasText: (key, values = {}) => this.language.text(key, { ...values }) !== key,
   }));
 
   /** The team, if the notification is about exactly one. Its picture is shown then. */
-  protected readonly label = computed(() => {
+  protected readonly team = computed(() => {
     const { contactLabel, eventFixtures } = this.not();
     const ids = contactLabel
       ? [contactLabel.contactLabelId]
@@ -139,7 +139,7 @@ export class NotificationItemComponent {
     return not.directMessage ? 'chatbox-ellipses-outline' : 'megaphone-outline';
   });
   /** The icon for a notification about a team. */
-  protected readonly sign = computed(() => {
+  protected readonly teamIcon = computed(() => {
     const { contactLabel, interactionType } = this.not();
     if (!contactLabel) return '';
     return interactionType.name === 'joined' ? 'people-outline' : 'person-add-outline';
@@ -154,13 +154,13 @@ export class NotificationItemComponent {
     this.deleted.emit(this.not());
   }
 
-  private dateOf({ matchTime, startDate }: NotificationEvent): string {
+  private formatEventDate({ matchTime, startDate }: NotificationEvent): string {
     const time =
       matchTime > 0
         ? this.language.text('notifications.eventAt', { time: this.dates.toFormat(matchTime, 'H:mm') })
         : '';
     const number = this.dates.toFormat(startDate, 'd');
-    const day = this.language.current() === 'es' ? number : this.suffix.transform(number);
+    const day = this.language.current() === 'es' ? number : this.dateSuffix.transform(number);
     return (
       time +
       this.language.text('notifications.eventOn', {

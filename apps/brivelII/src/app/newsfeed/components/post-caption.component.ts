@@ -4,7 +4,7 @@ import { LinkTextPipe } from '@app/shared/pipes/link-text.pipe';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { TranslatePipe } from '@ngx-translate/core';
 
-const LONG = 280;
+const MAX_SHORT_LENGTH = 280;
 
 /** The text of a post. A long text is shortened until somebody taps "more". */
 @Component({
@@ -13,10 +13,10 @@ const LONG = 280;
   template: `
     <p
       class="linked"
-      [class.short]="isLong() && !expand()"
+      [class.short]="isLong() && !isExpanded()"
       [innerHTML]="markup() | linkText: 'b4r' | safe: 'html'"
     ></p>
-    @if (isLong() && !expand()) {
+    @if (isLong() && !isExpanded()) {
       <button type="button" (click)="showAll($event)">{{ 'home.newsfeed.more' | translate }}</button>
     }
   `,
@@ -44,11 +44,11 @@ export class PostCaptionComponent {
   readonly showFull = input(false);
 
   protected readonly markup = computed(() => escapeTypedBrackets(this.text()));
-  protected readonly expand = linkedSignal(() => this.showFull());
-  protected readonly isLong = computed(() => this.text().length > LONG);
+  protected readonly isExpanded = linkedSignal(() => this.showFull());
+  protected readonly isLong = computed(() => this.text().length > MAX_SHORT_LENGTH);
 
   protected showAll(event: Event): void {
     event.stopPropagation();
-    this.expand.set(true);
+    this.isExpanded.set(true);
   }
 }

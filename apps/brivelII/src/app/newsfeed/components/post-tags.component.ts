@@ -16,7 +16,7 @@ import { TranslatePipe } from '@ngx-translate/core';
         type="button"
         class="chip"
         [attr.aria-label]="'home.newsfeed.tagged' | translate: { count }"
-        (click)="show($event)"
+        (click)="openTags($event)"
       >
         <ion-icon name="pricetag-outline" aria-hidden="true" />{{ count }}
       </button>
@@ -33,7 +33,7 @@ export class PostTagsComponent {
 
   readonly tags = input<readonly ResourceTag[]>();
 
-  protected async show(event: Event): Promise<void> {
+  protected async openTags(event: Event): Promise<void> {
     event.stopPropagation();
     await this.modals.open(shownTags, { tags: this.tags() ?? [] }, { openedBy: event });
   }

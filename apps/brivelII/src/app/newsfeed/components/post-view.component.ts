@@ -6,7 +6,7 @@ import type { NewsfeedPost, PostItem } from '@common/wire/newsfeed';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { countComments } from '../data/comments';
-import { exists, textOf } from '../data/newsfeed-posts';
+import { isValidId, postText } from '../data/newsfeed-posts';
 import { type Author, NewsfeedService } from '../data/newsfeed.service';
 import { countReactions, type ReactionType } from '../data/reactions';
 import { LazyImageComponent } from './lazy-image.component';
@@ -38,8 +38,8 @@ import { ReactionDirective } from './reaction.directive';
   host: {
     class: 'card',
     tabindex: '0',
-    '(keydown.enter)': 'entered($event)',
-    '(click)': 'tapped($event)',
+    '(keydown.enter)': 'openOnEnter($event)',
+    '(click)': 'openOnTap($event)',
   },
 })
 export class PostViewComponent {
@@ -59,17 +59,17 @@ export class PostViewComponent {
   readonly openComments = output<void>();
 
   protected readonly hasFixture = computed(
-    () => exists(this.post().eventFixtureId) && !!this.currentClub().club,
+    () => isValidId(this.post().eventFixtureId) && !!this.currentClub().club,
   );
-  protected readonly text = computed(() => textOf(this.post()));
+  protected readonly text = computed(() => postText(this.post()));
   protected readonly reactions = computed(() => countReactions(this.post().userReactions));
   /** The number of comments on the post and on all of its pictures. */
-  protected readonly comments = computed(() => {
+  protected readonly commentCount = computed(() => {
     const ofItems = this.postItems().flatMap(({ comments = [] }) => comments);
     return countComments([...(this.post().comments ?? []), ...ofItems], this.rights().clubAdmin);
   });
   /** The photos and videos of the post, from the media library or uploaded with it. */
-  protected readonly tiles = computed(() =>
+  protected readonly mediaItems = computed(() =>
     this.postItems().filter(({ clubMedia, sketchData }) => clubMedia ?? sketchData),
   );
 
@@ -77,25 +77,25 @@ export class PostViewComponent {
    * Returns nothing on purpose: if a listener returns false, Angular prevents the default action, and the buttons
    * inside would ignore the key.
    */
-  protected entered({ target, currentTarget }: Event): void {
+  protected openOnEnter({ target, currentTarget }: Event): void {
     if (target === currentTarget) {
       this.openCard.emit();
     }
   }
 
   /** Opens the post, unless the tap was on a button, a link or a video. */
-  protected tapped({ target }: Event): void {
+  protected openOnTap({ target }: Event): void {
     if (!(target as Element).closest('button, a, video, ion-button')) {
       this.openCard.emit();
     }
   }
 
-  protected async options(): Promise<void> {
+  protected async openMenu(): Promise<void> {
     const { userAccountId } = this.currentUser();
     await this.newsfeed.cardOptions(this.post(), userAccountId, this.rights().clubAdmin);
   }
 
-  protected react(reaction: ReactionType | ''): void {
+  protected emitReaction(reaction: ReactionType | ''): void {
     const { newsfeedPostId } = this.post();
     if (reaction) {
       this.recordReaction.emit({ newsfeedPostId, reactionTypeId: reaction.reactionTypeId });

@@ -6,7 +6,7 @@ import { ionic } from '@app/shared/ionic';
 import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 
-const HINT_CLOSED = 'closedDiscussionHint';
+const CLOSED_HINT_ACTION = 'closedDiscussionHint';
 
 /** Shown above the comment field: the members of a new private discussion, or a hint how to start one. */
 @Component({
@@ -103,10 +103,10 @@ export class TaggedUserComponent {
   /** Emits when the person wants to add another member. */
   readonly addMore = output<void>();
 
-  private readonly closed = toSignal(this.userActions.hasAction(HINT_CLOSED));
-  protected readonly showsHint = computed(() => this.closed() === false && !this.taggingReady());
+  private readonly isHintClosed = toSignal(this.userActions.hasAction(CLOSED_HINT_ACTION));
+  protected readonly showsHint = computed(() => this.isHintClosed() === false && !this.taggingReady());
 
   protected showCommentInfoBox(): void {
-    this.userActions.record(HINT_CLOSED);
+    this.userActions.record(CLOSED_HINT_ACTION);
   }
 }

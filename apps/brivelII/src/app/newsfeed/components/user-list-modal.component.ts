@@ -12,10 +12,10 @@ import { ionic } from '@app/shared/ionic';
 import { isInCurrentSeason, isLive } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
-import { findTagged } from '../data/tagging';
+import { findTaggedMembers } from '../data/tagging';
 
 /** The maximum number of members in the list. To find others, people type more letters of the name. */
-const SHOWN = 30;
+const MAX_SHOWN_MEMBERS = 30;
 
 /** The members and teams that match the name after an "@" in a comment. */
 @Component({
@@ -23,19 +23,19 @@ const SHOWN = 30;
   imports: [ionic, ContactRowComponent, TranslatePipe],
   template: `
     @for (team of tagging().teams; track team.name) {
-      <button type="button" class="team" (click)="choose(team.members)">
+      <button type="button" class="team" (click)="tagMembers(team.members)">
         <ion-icon name="people" aria-hidden="true" />
         {{
           'home.newsfeed.discussion.wholeTeam' | translate: { name: team.name, count: team.members.length }
         }}
       </button>
     }
-    @for (member of shown(); track member.userAccountId) {
+    @for (member of shownMembers(); track member.userAccountId) {
       <app-contact
         [contact]="member"
         [showCheckBox]="true"
         [selected]="isTagged(member)"
-        (selectedChange)="choose([member])"
+        (selectedChange)="tagMembers([member])"
       />
     }
   `,
@@ -75,14 +75,14 @@ export class UserListModalComponent {
   private readonly labels = toSignal(this.labelService.currentContactLabels);
   private readonly addressBook = inject(AddressBookService);
   private readonly contacts = toSignal(this.addressBook.viewAddressBook);
-  private readonly isWhole = toSignal(this.addressBook.full2022AddressBookReady);
+  private readonly isAddressBookComplete = toSignal(this.addressBook.full2022AddressBookReady);
 
   readonly commentText = input.required<string>();
   readonly taggedUserList = input.required<readonly Contact[]>();
   /** The chosen members, and the text that remains once their names are removed from it. */
   readonly userTagged = output<{ members: Contact[]; rest: string }>();
 
-  private readonly members = computed(() => {
+  private readonly reachableMembers = computed(() => {
     const [user, club, labels] = [this.user(), this.club(), this.labels() ?? []];
     const members = findReachableMembers(this.contacts() ?? [], {
       action: 'newChat',
@@ -98,18 +98,20 @@ export class UserListModalComponent {
     );
   });
   private readonly teams = computed(() =>
-    ((this.isWhole() && this.labels()) || [])
+    ((this.isAddressBookComplete() && this.labels()) || [])
       .filter((label) => isLive(label) && isInCurrentSeason(label))
       .map(({ name, contactLabelId }) => ({
         name,
-        members: this.members().filter(({ addressLabels }) =>
+        members: this.reachableMembers().filter(({ addressLabels }) =>
           addressLabels.some((place) => isLive(place) && place.contactLabelId === contactLabelId),
         ),
       }))
       .filter(({ members }) => members.length > 1),
   );
-  protected readonly tagging = computed(() => findTagged(this.commentText(), this.members(), this.teams()));
-  protected readonly shown = computed(() => this.tagging().found.slice(0, SHOWN));
+  protected readonly tagging = computed(() =>
+    findTaggedMembers(this.commentText(), this.reachableMembers(), this.teams()),
+  );
+  protected readonly shownMembers = computed(() => this.tagging().members.slice(0, MAX_SHOWN_MEMBERS));
 
   constructor() {
     void this.addressBook.waitForAllMembers();
@@ -119,7 +121,7 @@ export class UserListModalComponent {
     return this.taggedUserList().some((member) => member.userAccountId === userAccountId);
   }
 
-  protected choose(members: Contact[]): void {
-    this.userTagged.emit({ members, rest: this.tagging().rest });
+  protected tagMembers(members: Contact[]): void {
+    this.userTagged.emit({ members, rest: this.tagging().remainingText });
   }
 }

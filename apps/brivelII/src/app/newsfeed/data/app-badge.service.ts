@@ -27,23 +27,23 @@ export class AppBadgeService {
   }
 
   async updateBadgeCount(count: number): Promise<void> {
-    if (await this.isAllowed()) {
+    if (await this.requestPermission()) {
       await Badge.set({ count });
     }
   }
 
   /** Shows the number of unread items on the icon whenever the app goes into the background. */
-  countOnPause(unread: () => number): void {
+  showCountOnPause(unread: () => number): void {
     if (!this.isIos) return;
     this.state.paused.pipe(filter(Boolean)).subscribe(async () => {
-      if (await this.wasAsked()) {
+      if (await this.wasAskedForPermission()) {
         await this.updateBadgeCount(unread());
       }
     });
   }
 
   async resetBadgeCount(): Promise<void> {
-    if (await this.isAllowed()) {
+    if (await this.requestPermission()) {
       await Badge.clear();
     }
   }
@@ -53,7 +53,7 @@ export class AppBadgeService {
    * permission.
    */
   async clearOnBoot(): Promise<void> {
-    if (this.isIos && (await this.wasAsked())) {
+    if (this.isIos && (await this.wasAskedForPermission())) {
       await this.resetBadgeCount();
     }
   }
@@ -68,11 +68,11 @@ export class AppBadgeService {
       .subscribe(() => void this.resetBadgeCount());
   }
 
-  private async wasAsked(): Promise<boolean> {
+  private async wasAskedForPermission(): Promise<boolean> {
     return !!(await this.storage.get('lastAskForPermission'));
   }
 
-  private async isAllowed(): Promise<boolean> {
+  private async requestPermission(): Promise<boolean> {
     if (!this.isIos) return false;
     const { display } = await Badge.checkPermissions();
     return display === 'granted' || (await Badge.requestPermissions()).display === 'granted';

@@ -1,6 +1,6 @@
 import type { NewsfeedComment, NewsfeedPost } from '@common/wire/newsfeed';
 import { expect, it } from 'vitest';
-import { changeComment, countComments, withComment } from './comments';
+import { addComment, changeComment, countComments } from './comments';
 
 const comment = (commentId: number, more: Partial<NewsfeedComment> = {}) =>
   ({
@@ -23,7 +23,7 @@ it.each([
   [{ postItemId: 7, commentId: 3 }, [[1, [2]]], [[3, [9]]], undefined],
   [{ postItemId: 8, commentId: -1 }, [[1, [2]]], [3], [9]],
 ])('adds a comment on %o to the right list', (to, own, first, second) => {
-  const { comments, postItems } = withComment(post, comment(9), to);
+  const { comments, postItems } = addComment(post, comment(9), to);
   expect([ids(comments), ids(postItems[0]?.comments), ids(postItems[1]?.comments)]).toEqual([
     own,
     first,
@@ -33,7 +33,7 @@ it.each([
 
 it('shows a comment only once if the feed delivers it before the reply to the request', () => {
   const place = { postItemId: -1, commentId: 1 };
-  const twice = withComment(withComment(post, comment(9), place), comment(9), place);
+  const twice = addComment(addComment(post, comment(9), place), comment(9), place);
   expect(ids(twice.comments)).toEqual([[1, [2, 9]]]);
 });
 

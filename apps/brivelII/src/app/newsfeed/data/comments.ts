@@ -1,9 +1,9 @@
 import type { Discussion, NewsfeedComment, NewsfeedMethods, NewsfeedPost } from '@common/wire/newsfeed';
 
-export type Change = Partial<NewsfeedComment>;
+export type CommentChange = Partial<NewsfeedComment>;
 
 /** The comments that the reader may see: no deleted ones, and flagged ones only for administrators. */
-export function seenComments(
+export function visibleComments(
   comments: readonly NewsfeedComment[] = [],
   isAdministrator: boolean,
 ): NewsfeedComment[] {
@@ -15,8 +15,8 @@ export function seenComments(
 
 /** Counts the comments and the replies to them. */
 export function countComments(comments: readonly NewsfeedComment[] | undefined, isAdministrator: boolean) {
-  return seenComments(comments, isAdministrator).reduce(
-    (sum, { replies }) => sum + 1 + seenComments(replies, isAdministrator).length,
+  return visibleComments(comments, isAdministrator).reduce(
+    (sum, { replies }) => sum + 1 + visibleComments(replies, isAdministrator).length,
     0,
   );
 }
@@ -24,7 +24,7 @@ export function countComments(comments: readonly NewsfeedComment[] | undefined, 
 /**
  * Returns the post with a new comment at the end of the right list: the post's, an item's, or the replies to a comment.
  */
-export function withComment(
+export function addComment(
   post: NewsfeedPost,
   comment: NewsfeedComment,
   { postItemId, commentId }: Pick<NewsfeedComment, 'postItemId' | 'commentId'>,
@@ -48,19 +48,19 @@ export function withComment(
 }
 
 /** Adds a comment that was just sent to the post. The server may have started a private discussion for it. */
-export function withAnswer(
+export function addSentComment(
   post: NewsfeedPost,
   { comment, discussion }: NewsfeedMethods['postComment']['reply'],
-  about: Pick<NewsfeedComment, 'postItemId' | 'commentId'>,
+  target: Pick<NewsfeedComment, 'postItemId' | 'commentId'>,
 ): NewsfeedPost {
-  if (!discussion) return withComment(post, comment, about);
+  if (!discussion) return addComment(post, comment, target);
   const put = (list: readonly Discussion[] = []) => [
     ...list.filter(({ discussionId }) => discussionId !== discussion.discussionId),
     discussion,
   ];
-  if (about.postItemId < 1) return { ...post, discussions: put(post.discussions) };
+  if (target.postItemId < 1) return { ...post, discussions: put(post.discussions) };
   const postItems = post.postItems.map((item) =>
-    item.postItemId === about.postItemId ? { ...item, discussions: put(item.discussions) } : item,
+    item.postItemId === target.postItemId ? { ...item, discussions: put(item.discussions) } : item,
   );
   return { ...post, postItems };
 }
@@ -69,9 +69,9 @@ export function withAnswer(
 export function changeComment(
   post: NewsfeedPost,
   commentId: number,
-  fields: Change,
-): { changed: NewsfeedPost; before: Change } {
-  let before: Change = {};
+  fields: CommentChange,
+): { changed: NewsfeedPost; before: CommentChange } {
+  let before: CommentChange = {};
   const change = (list?: readonly NewsfeedComment[]): NewsfeedComment[] | undefined =>
     list?.map((comment) => {
       if (comment.commentId !== commentId) return { ...comment, replies: change(comment.replies) };

@@ -4,7 +4,7 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import { FavIconService } from './fav-icon.service';
 import { TabIcon } from './tab-icon';
 
-const drawn = vi.spyOn(TabIcon.prototype, 'badge').mockResolvedValue();
+const drawn = vi.spyOn(TabIcon.prototype, 'showCount').mockResolvedValue();
 
 beforeEach(() => {
   vi.useFakeTimers();

@@ -3,20 +3,20 @@ import { Platform } from '@ionic/angular/platform';
 import { debounceTime, Subject } from 'rxjs';
 import { TabIcon } from './tab-icon';
 
-const PAUSE = 1500;
+const REDRAW_DELAY_MS = 1500;
 
 /** Shows the number of unread chats and notifications on the browser tab's icon. */
 @Injectable({ providedIn: 'root' })
 export class FavIconService {
   private readonly platform = inject(Platform);
-  private readonly requests = new Subject<number>();
+  private readonly requestedCounts = new Subject<number>();
   private icon?: TabIcon;
   private lastChatCount = 0;
   private lastNotification = 0;
   private lastBadge = 0;
 
   constructor() {
-    this.requests.pipe(debounceTime(PAUSE)).subscribe((count) => void this.draw(count));
+    this.requestedCounts.pipe(debounceTime(REDRAW_DELAY_MS)).subscribe((count) => void this.showCount(count));
     void this.isSupported().then((isSupported) => {
       if (isSupported) {
         this.icon = new TabIcon();
@@ -26,21 +26,21 @@ export class FavIconService {
 
   chatUpdateBadge(count: number): void {
     this.lastChatCount = count;
-    this.requests.next(this.lastChatCount + this.lastNotification);
+    this.requestedCounts.next(this.lastChatCount + this.lastNotification);
   }
 
   notificationBadge(count: number): void {
     this.lastNotification = count;
-    this.requests.next(this.lastChatCount + this.lastNotification);
+    this.requestedCounts.next(this.lastChatCount + this.lastNotification);
   }
 
   /** Shows the number from a push until the app has counted again. Without arguments, shows the app's own number. */
   updateBadge(first = 0, second = 0): void {
-    this.requests.next(first + second);
+    this.requestedCounts.next(first + second);
   }
 
   incrementBadge(): void {
-    this.requests.next(this.lastBadge + 1);
+    this.requestedCounts.next(this.lastBadge + 1);
   }
 
   clearBadgeNumber(): void {
@@ -48,15 +48,15 @@ export class FavIconService {
   }
 
   createIconFromImage(image: HTMLImageElement): void {
-    void this.icon?.image(image);
+    void this.icon?.showImage(image);
   }
 
   createIconFromVideo(video: HTMLVideoElement): void {
-    this.icon?.video(video);
+    this.icon?.showVideo(video);
   }
 
   createIconFromWebcam(): void {
-    void this.icon?.webcam();
+    void this.icon?.showWebcam();
   }
 
   async isSupported(): Promise<boolean> {
@@ -64,7 +64,7 @@ export class FavIconService {
     return this.platform.is('desktop');
   }
 
-  private async draw(asked: number): Promise<void> {
+  private async showCount(asked: number): Promise<void> {
     const count = asked || this.lastNotification + this.lastChatCount;
     if (!this.icon) {
       if (this.platform.is('desktop')) {
@@ -74,7 +74,7 @@ export class FavIconService {
     }
     this.lastBadge = count;
     try {
-      await this.icon.badge(count);
+      await this.icon.showCount(count);
     } catch (error) {
       console.warn('updateBadge error', error);
     }

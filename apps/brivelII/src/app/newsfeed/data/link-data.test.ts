@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { linkIn } from './link-data';
+import { findFirstLink } from './link-data';
 
 it.each([
   ['Look (https://pitches.example/winter?a=1&b=2).', 'https://pitches.example/winter?a=1&b=2'],
@@ -7,5 +7,5 @@ it.each([
   ['HTTP://Tea.example/ and https://late.example', 'HTTP://Tea.example/'],
   ['tea.example, or www. nothing', undefined],
 ])('finds the address of the page in "%s"', (text, address) => {
-  expect(linkIn(text)).toBe(address);
+  expect(findFirstLink(text)).toBe(address);
 });

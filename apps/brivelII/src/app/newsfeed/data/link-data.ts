@@ -2,13 +2,13 @@ import type { LinkPreview } from '@common/wire/chats';
 import type { LinkData } from '@common/wire/newsfeed';
 
 /** Finds the first web address in a text, without the punctuation that follows it. */
-export function linkIn(text: string): string | undefined {
+export function findFirstLink(text: string): string | undefined {
   const [found] = /(?<![\w.@-])(?:https?:\/\/|www\.)[^\s<>"]+/i.exec(text) ?? [];
   const address = found?.replace(/[).,:;!?’”]+$/, '');
   return address?.replace(/^www\./i, (start) => `https://${start}`);
 }
 
-export function linkDataFrom({ url, title, description, image, video }: LinkPreview): LinkData {
+export function convertLinkPreview({ url, title, description, image, video }: LinkPreview): LinkData {
   return {
     title,
     description,

@@ -1,10 +1,10 @@
 import type { NewsfeedPost, UserReaction } from '@common/wire/newsfeed';
 import { expect, it } from 'vitest';
-import { emptyPost, mergePosts, withCards } from './newsfeed-posts';
-import { convertInstagramPost, convertTwitterPost, instagramName } from './social-posts';
+import { createEmptyPost, insertAppCards, mergePosts } from './newsfeed-posts';
+import { convertInstagramPost, convertTwitterPost, parseInstagramName } from './social-posts';
 
 const post = (newsfeedPostId: number, fields: Partial<NewsfeedPost> = {}): NewsfeedPost => ({
-  ...emptyPost([{ postItemId: newsfeedPostId * 10, caption: '', customPracticeId: -1 }]),
+  ...createEmptyPost([{ postItemId: newsfeedPostId * 10, caption: '', customPracticeId: -1 }]),
   newsfeedPostId,
   posted: newsfeedPostId * 1000,
   ...fields,
@@ -12,12 +12,20 @@ const post = (newsfeedPostId: number, fields: Partial<NewsfeedPost> = {}): Newsf
 const feed = (count: number) => Array.from({ length: count }, (_, index) => post(index + 1));
 
 it.each([
-  [3, { greets: true, hasProducts: false, hasReels: false }, [3, 2, 1, 1234]],
-  [4, { greets: true, hasProducts: false, hasReels: false }, [4, 3, 2, 1]],
-  [10, { greets: true, hasProducts: true, hasReels: true }, [10, 9, 4321, 8, 54321, 7, 6, 5, 4, 3, 2, 1]],
-  [10, { greets: true, hasProducts: false, hasReels: true }, [10, 9, 8, 7, 54321, 6, 5, 4, 3, 2, 1]],
+  [3, { canShowIntroduction: true, hasProducts: false, hasReels: false }, [3, 2, 1, 1234]],
+  [4, { canShowIntroduction: true, hasProducts: false, hasReels: false }, [4, 3, 2, 1]],
+  [
+    10,
+    { canShowIntroduction: true, hasProducts: true, hasReels: true },
+    [10, 9, 4321, 8, 54321, 7, 6, 5, 4, 3, 2, 1],
+  ],
+  [
+    10,
+    { canShowIntroduction: true, hasProducts: false, hasReels: true },
+    [10, 9, 8, 7, 54321, 6, 5, 4, 3, 2, 1],
+  ],
 ])('inserts the app’s own cards among %i posts', (count, cards, ids) => {
-  const shown = withCards(feed(count), { clubSince: 1, ...cards });
+  const shown = insertAppCards(feed(count), { clubSince: 1, ...cards });
   expect(shown.map(({ newsfeedPostId }) => newsfeedPostId)).toEqual(ids);
 });
 
@@ -69,5 +77,5 @@ it('converts posts from social media', () => {
   });
   const single = { ...status, extendedMediaEntities: [{ ...film!, videoVariants: [{ url: 'one' }] }] };
   expect(convertTwitterPost(single).postItems[0]?.remoteImage).toBe('m');
-  expect(instagramName('https://www.instagram.com/otters/?hl=en')).toBe('otters');
+  expect(parseInstagramName('https://www.instagram.com/otters/?hl=en')).toBe('otters');
 });

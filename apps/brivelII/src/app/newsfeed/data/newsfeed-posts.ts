@@ -1,35 +1,35 @@
 import type { NewsfeedPost, PostItem, UserReaction } from '@common/wire/newsfeed';
 
 /** The number of posts that are stored on the device. */
-export const KEPT = 50;
+export const MAX_STORED_POSTS = 50;
 
-export const isSocial = ({ isFBFeed, isInstaFeed, isTweet }: NewsfeedPost) =>
+export const isSocialMediaPost = ({ isFBFeed, isInstaFeed, isTweet }: NewsfeedPost) =>
   !!(isFBFeed || isInstaFeed || isTweet);
 
 /** True for posts that members wrote in the app. Only these exist on the server. */
-export const isMembersPost = (post: NewsfeedPost) => !post.brivelPost && !isSocial(post);
+export const isMembersPost = (post: NewsfeedPost) => !post.brivelPost && !isSocialMediaPost(post);
 
 /** The oldest post up to which none is missing. Posts with `isApart` may be older, but were loaded on their own. */
-export const oldestOf = (posts: readonly NewsfeedPost[]) =>
+export const lastPostBeforeGap = (posts: readonly NewsfeedPost[]) =>
   posts.filter((post) => isMembersPost(post) && !post.isApart).at(-1);
 
 /** The CSS class for an open post on a wide screen: pictures are shown beside the comments, a mere text above them. */
-export function besideComments({ postItems, eventFixtureId }: NewsfeedPost): { cssClass: string } {
+export function wideScreenModalOptions({ postItems, eventFixtureId }: NewsfeedPost): { cssClass: string } {
   const hasMedia = postItems.some(
     ({ sketchData, customPracticeId, clubMedia, clubMediaId, remoteImage }) =>
-      sketchData ?? clubMedia ?? (exists(customPracticeId) || exists(clubMediaId) || !!remoteImage),
+      sketchData ?? clubMedia ?? (isValidId(customPracticeId) || isValidId(clubMediaId) || !!remoteImage),
   );
-  return { cssClass: `newsfeedCommentsMod${hasMedia || exists(eventFixtureId) ? '' : ' noAttachments'}` };
+  return { cssClass: `newsfeedCommentsMod${hasMedia || isValidId(eventFixtureId) ? '' : ' noAttachments'}` };
 }
 
 /** The text of a post. An album has its own; other posts use the caption of their first item. */
-export const textOf = ({ mainMessage, multiPostCaption, postItems }: NewsfeedPost): string =>
+export const postText = ({ mainMessage, multiPostCaption, postItems }: NewsfeedPost): string =>
   mainMessage || multiPostCaption || postItems[0]?.caption || '';
 
 /** The server sends -1, 0 or nothing if there is no id. */
-export const exists = (id: number | undefined): id is number => (id ?? 0) > 0;
+export const isValidId = (id: number | undefined): id is number => (id ?? 0) > 0;
 
-export const newestFirst = (posts: readonly NewsfeedPost[]) =>
+export const sortNewestFirst = (posts: readonly NewsfeedPost[]) =>
   [...posts].sort((one, other) => other.posted - one.posted || one.newsfeedPostId - other.newsfeedPostId);
 
 /**
@@ -43,30 +43,30 @@ export function mergePosts(
 ): { merged: NewsfeedPost[]; changed: NewsfeedPost[] } {
   const known = new Map(stored.map((post) => [post.newsfeedPostId, post]));
   const changed = new Map(
-    incoming.map((post) => [post.newsfeedPostId, withKept(post, known.get(post.newsfeedPostId))]),
+    incoming.map((post) => [post.newsfeedPostId, restoreOmittedFields(post, known.get(post.newsfeedPostId))]),
   );
   for (const id of new Set(reactions.map(({ newsfeedPostId }) => newsfeedPostId))) {
     const post = changed.get(id) ?? known.get(id);
     const own = reactions.filter(({ newsfeedPostId }) => newsfeedPostId === id);
     if (post) {
-      changed.set(id, withReactions(post, own));
+      changed.set(id, addReactions(post, own));
     }
   }
-  const merged = newestFirst([...new Map([...known, ...changed]).values()]);
+  const merged = sortNewestFirst([...new Map([...known, ...changed]).values()]);
   return { merged, changed: [...changed.values()] };
 }
 
 /** Adds the fields that the server has left out of a post. They come from the copy on the device. */
-function withKept(post: NewsfeedPost, twin: NewsfeedPost | undefined): NewsfeedPost {
-  if (!twin) return post;
-  const twins = new Map(twin.postItems.map((item) => [item.postItemId, item]));
+function restoreOmittedFields(post: NewsfeedPost, storedPost: NewsfeedPost | undefined): NewsfeedPost {
+  if (!storedPost) return post;
+  const twins = new Map(storedPost.postItems.map((item) => [item.postItemId, item]));
   return {
     ...post,
-    userReactions: post.userReactions ?? twin.userReactions,
+    userReactions: post.userReactions ?? storedPost.userReactions,
     // A post that the server sends to everybody doesn't contain private discussions.
-    discussions: post.discussions ?? twin.discussions,
-    calculatedHeight: twin.calculatedHeight,
-    isApart: post.isApart ?? twin.isApart,
+    discussions: post.discussions ?? storedPost.discussions,
+    calculatedHeight: storedPost.calculatedHeight,
+    isApart: post.isApart ?? storedPost.isApart,
     postItems: post.postItems.map((item) => {
       const known = item.postItemId ? twins.get(item.postItemId) : undefined;
       if (!known) return item;
@@ -76,7 +76,7 @@ function withKept(post: NewsfeedPost, twin: NewsfeedPost | undefined): NewsfeedP
   };
 }
 
-function withReactions(post: NewsfeedPost, incoming: UserReaction[]): NewsfeedPost {
+function addReactions(post: NewsfeedPost, incoming: UserReaction[]): NewsfeedPost {
   const to = (postItemId: number, kept: UserReaction[] = []) => {
     const latest = new Map(
       incoming
@@ -91,16 +91,16 @@ function withReactions(post: NewsfeedPost, incoming: UserReaction[]): NewsfeedPo
     ...post,
     userReactions: to(-1, post.userReactions),
     postItems: post.postItems.map((item) =>
-      exists(item.postItemId) ? { ...item, userReactions: to(item.postItemId, item.userReactions) } : item,
+      isValidId(item.postItemId) ? { ...item, userReactions: to(item.postItemId, item.userReactions) } : item,
     ),
   };
 }
 
-export interface Cards {
+export interface AppCardConditions {
   /** When the club was created. */
   clubSince: number;
   /** True if the introduction may be shown, because the members' posts are loaded. */
-  greets: boolean;
+  canShowIntroduction: boolean;
   hasProducts: boolean;
   hasReels: boolean;
 }
@@ -109,17 +109,17 @@ export interface Cards {
  * Inserts the app's own cards: an introduction if there are few posts, the club's products in third place, and reels in
  * fifth.
  */
-export function withCards(
+export function insertAppCards(
   posts: readonly NewsfeedPost[],
-  { clubSince, greets, hasProducts, hasReels }: Cards,
+  { clubSince, canShowIntroduction, hasProducts, hasReels }: AppCardConditions,
 ) {
-  let feed = newestFirst(posts);
-  if (greets && feed.length < 4) {
-    feed.push(card(1234, clubSince, { introSlider: true }));
+  let feed = sortNewestFirst(posts);
+  if (canShowIntroduction && feed.length < 4) {
+    feed.push(createAppCard(1234, clubSince, { introSlider: true }));
   }
   const placeAfter = (count: number, longerThan: number, id: number, kind: Partial<NewsfeedPost>) => {
     const above = feed.length > longerThan ? feed[count - 1] : undefined;
-    feed = newestFirst([...feed, card(id, above ? above.posted - 1 : clubSince, kind)]);
+    feed = sortNewestFirst([...feed, createAppCard(id, above ? above.posted - 1 : clubSince, kind)]);
   };
   if (hasProducts) {
     placeAfter(2, 2, 4321, { productSlider: true });
@@ -130,15 +130,15 @@ export function withCards(
   return feed;
 }
 
-const cardIds = new Set([1234, 4321, 54321]);
+const appCardIds = new Set([1234, 4321, 54321]);
 
 /** True for the app's own cards. Earlier versions of the app also stored them on the device. */
-export const isMadeCard = ({ newsfeedPostId, brivelPost }: NewsfeedPost) =>
-  brivelPost && cardIds.has(newsfeedPostId);
+export const isAppCard = ({ newsfeedPostId, brivelPost }: NewsfeedPost) =>
+  brivelPost && appCardIds.has(newsfeedPostId);
 
-function card(newsfeedPostId: number, posted: number, kind: Partial<NewsfeedPost>): NewsfeedPost {
+function createAppCard(newsfeedPostId: number, posted: number, kind: Partial<NewsfeedPost>): NewsfeedPost {
   return {
-    ...emptyPost([{ caption: '', customPracticeId: -1, link: '', deleted: -1 }]),
+    ...createEmptyPost([{ caption: '', customPracticeId: -1, link: '', deleted: -1 }]),
     newsfeedPostId,
     posted,
     brivelPost: true,
@@ -147,7 +147,7 @@ function card(newsfeedPostId: number, posted: number, kind: Partial<NewsfeedPost
 }
 
 /** A post without an author or content. */
-export function emptyPost(postItems: PostItem[]): NewsfeedPost {
+export function createEmptyPost(postItems: PostItem[]): NewsfeedPost {
   return {
     newsfeedPostId: -1,
     posted: -1,

@@ -34,16 +34,16 @@ import {
   takeUntil,
 } from 'rxjs';
 import {
-  exists,
-  isMadeCard,
+  insertAppCards,
+  isAppCard,
   isMembersPost,
-  KEPT,
+  isValidId,
+  lastPostBeforeGap,
+  MAX_STORED_POSTS,
   mergePosts,
-  newestFirst,
-  oldestOf,
-  withCards,
+  sortNewestFirst,
 } from './newsfeed-posts';
-import { convertInstagramPost, convertTwitterPost, instagramName } from './social-posts';
+import { convertInstagramPost, convertTwitterPost, parseInstagramName } from './social-posts';
 
 export interface FeedView {
   /** Sorted from new to old. Includes deleted posts and the app's own cards. */
@@ -54,10 +54,10 @@ export interface FeedView {
   event: 'init' | 'generic' | 'commentUpdate' | 'profilePictureUpdate';
 }
 
-const SECOND = 1000;
+const MIN_REQUEST_INTERVAL_MS = 1000;
 const FIVE_MINUTES = 5 * MINUTE_MS;
 /** How long to wait for the data of a picture or video. If it doesn't arrive, the next refresh asks again. */
-const PATIENCE = 10 * SECOND;
+const SKETCH_TIMEOUT_MS = 10 * MIN_REQUEST_INTERVAL_MS;
 
 /** Where posts come from: the club's social media accounts, or its members. */
 export enum FeedSourceKind {
@@ -69,10 +69,10 @@ export enum FeedSourceKind {
 /** The author of a post. The signed-in person's own posts have a `CurrentUser` until the address book has loaded. */
 export type Author = Contact | CurrentUser;
 
-interface Merge {
+interface MergeOptions {
   reactions?: UserReaction[];
   /** If true, no old posts are removed to save space, because the person may be reading them. */
-  older?: boolean;
+  keepOldPosts?: boolean;
   event?: FeedView['event'];
 }
 
@@ -89,19 +89,19 @@ export abstract class NewsfeedSync {
   private readonly clubRegister = inject(ClubRegisterService);
   protected readonly injector = inject(Injector);
   private readonly slots = inject(AREA_SLOTS);
-  private readonly isIdle =
+  private readonly isDisabled =
     inject(EventPublishService).showPuppet() || inject(MemoryWarningService).inIframe();
 
-  private readonly held = this.clubs.createClubState<NewsfeedPost[]>();
+  private readonly loadedPosts = this.clubs.createClubState<NewsfeedPost[]>();
   private readonly hasProducts = this.clubs.createClubState<boolean>();
   private readonly library = this.clubs.createClubState<{
     items: Promise<ClubMedia[]>;
     lacks: Set<number>;
   }>();
   /** True once the club's posts have loaded, and false if that failed. Undefined until then. */
-  private readonly heard = this.clubs.createClubState<boolean>();
-  private readonly view = new BehaviorSubject<FeedView>({ feedPosts: [], event: 'init' });
-  private readonly authors = new BehaviorSubject<ReadonlyMap<number, Author>>(new Map());
+  private readonly hasLoaded = this.clubs.createClubState<boolean>();
+  private readonly publishedFeed = new BehaviorSubject<FeedView>({ feedPosts: [], event: 'init' });
+  private readonly authorsById = new BehaviorSubject<ReadonlyMap<number, Author>>(new Map());
 
   /** For each club and source, the time until which its posts needn't be fetched again. */
   private readonly socialChecks = new Map<string, number>();
@@ -109,12 +109,12 @@ export abstract class NewsfeedSync {
   private readonly fetchPostSketchIds = new Set<number>();
   private lastCleared = 0;
 
-  readonly viewNewsfeed: Observable<FeedView> = this.view;
+  readonly viewNewsfeed: Observable<FeedView> = this.publishedFeed;
   /** The authors of the posts, by their ids. */
-  readonly userMap: Observable<ReadonlyMap<number, Author>> = this.authors;
+  readonly userMap: Observable<ReadonlyMap<number, Author>> = this.authorsById;
 
   constructor() {
-    if (this.isIdle) return;
+    if (this.isDisabled) return;
 
     combineLatest([this.store.clubIsLoaded, this.addressBook.fullAddressBookReady])
       .pipe(
@@ -123,18 +123,18 @@ export abstract class NewsfeedSync {
         filter(Boolean),
       )
       .subscribe(() => runInBackground(this.getStoredNewsFeed(), 'The newsfeed'));
-    this.held
+    this.loadedPosts
       .pipe(
         skip(1),
         filter((posts) => !posts),
       )
-      .subscribe(() => this.publish());
+      .subscribe(() => this.publishFeed());
     this.account.currentUser
       .pipe(
-        map((user) => [user.userAccountId, !!user.addressLabels, blockedBy(user)].join()),
+        map((user) => [user.userAccountId, !!user.addressLabels, blockedUserIds(user)].join()),
         distinctUntilChanged(),
       )
-      .subscribe(() => this.publish());
+      .subscribe(() => this.publishFeed());
     // The server refuses the posts to people in the waiting room. Fetch them once the club has accepted the person.
     this.account.currentUser
       .pipe(
@@ -144,14 +144,14 @@ export abstract class NewsfeedSync {
         filter((waits) => !waits),
       )
       .subscribe(() => runInBackground(this.refreshNewsFeed(), 'The newsfeed'));
-    this.followHandles();
+    this.listenForNewSocialAccounts();
     this.subToCommentUpdated();
-    this.subToLost();
+    this.listenForDeletedPosts();
     // A post may have been sent in the background, while the app was closed.
     this.wss.completedInBackground
       .pipe(filter(({ method }) => method === 'createNewsfeedPost'))
-      .subscribe(({ club }) => this.lookForPost(club));
-    combineLatest([this.view, this.addressBook.viewAddressBook, this.account.currentUser]).subscribe(
+      .subscribe(({ club }) => this.refetchMembersPosts(club));
+    combineLatest([this.publishedFeed, this.addressBook.viewAddressBook, this.account.currentUser]).subscribe(
       ([{ feedPosts }]) => this.makeUserArray(feedPosts),
     );
   }
@@ -162,7 +162,7 @@ export abstract class NewsfeedSync {
 
   /** All posts on the device, including old ones and those of blocked members. */
   get posts(): readonly NewsfeedPost[] {
-    return this.held.value ?? [];
+    return this.loadedPosts.value ?? [];
   }
 
   /** Fetches new posts from all sources, even if that was done a moment ago. */
@@ -171,25 +171,25 @@ export abstract class NewsfeedSync {
   }
 
   /** Fetches new comments for an open post, because the server doesn't push them. */
-  lookForComments(): void {
-    if (this.held.value) {
+  fetchNewComments(): void {
+    if (this.loadedPosts.value) {
       runInBackground(this.wsBrivelNewsFeed(false, true), 'The newsfeed');
     }
   }
 
   /** Fetches the post that the person has just written, unless they have changed to another club. */
-  protected lookForPost(club: string): void {
-    this.socialChecks.delete(this.markOf(FeedSourceKind.brivel, club));
+  protected refetchMembersPosts(club: string): void {
+    this.socialChecks.delete(this.sourceKey(FeedSourceKind.brivel, club));
     if (club === this.clubs.getCurrentClub().club) {
       runInBackground(this.doFetchChecks(), 'The newsfeed');
     }
   }
 
   /** Fetches new posts from each source that hasn't been asked for a while. */
-  async doFetchChecks(clear = false): Promise<void> {
-    if (!this.held.value) return this.getStoredNewsFeed();
+  async doFetchChecks(fetchFromAllSources = false): Promise<void> {
+    if (!this.loadedPosts.value) return this.getStoredNewsFeed();
 
-    if (clear) {
+    if (fetchFromAllSources) {
       this.socialChecks.clear();
     }
     if (isWaiting(this.account.getCurrentUser())) return;
@@ -206,7 +206,7 @@ export abstract class NewsfeedSync {
   }
 
   /** Loads posts older than the given one, or older than everything on the device. Returns false if there are none. */
-  async getOlder(newsfeedPostId = oldestOf(this.posts)?.newsfeedPostId): Promise<boolean> {
+  async getOlder(newsfeedPostId = lastPostBeforeGap(this.posts)?.newsfeedPostId): Promise<boolean> {
     if (!newsfeedPostId) return false;
     const { newsfeedPosts = [], userReactions: reactions } = await this.wss.request(
       'olderNewsfeedPosts',
@@ -215,24 +215,24 @@ export abstract class NewsfeedSync {
     );
     const next = newsfeedPosts.map((post) => ({ ...post, isApart: false }));
     if (next.length) {
-      await this.mergeNew(next, { reactions, older: true });
+      await this.mergeNew(next, { reactions, keepOldPosts: true });
     }
     return newsfeedPosts.length > 0;
   }
 
   /** Adds posts to the feed and stores them. All posts have to go through this method. */
-  async mergeNew(incoming: NewsfeedPost[], { reactions, older = false, event }: Merge = {}) {
+  async mergeNew(incoming: NewsfeedPost[], { reactions, keepOldPosts = false, event }: MergeOptions = {}) {
     const now = Date.now();
     const { merged, changed } = mergePosts(this.posts, incoming, reactions);
-    const isDue = !older && this.posts.length > KEPT && now - this.lastCleared > MINUTE_MS;
+    const isDue = !keepOldPosts && this.posts.length > MAX_STORED_POSTS && now - this.lastCleared > MINUTE_MS;
     this.lastCleared = now;
-    const kept = isDue ? merged.slice(0, KEPT) : merged;
-    this.held.next(kept);
-    this.publish(event);
+    const kept = isDue ? merged.slice(0, MAX_STORED_POSTS) : merged;
+    this.loadedPosts.next(kept);
+    this.publishFeed(event);
     this.fetchPostItemsData(kept);
     const stays = new Set(kept);
     const gone = merged.filter((post) => !stays.has(post)).map(({ newsfeedPostId }) => newsfeedPostId);
-    await this.write(changed.filter((post) => stays.has(post)));
+    await this.storePosts(changed.filter((post) => stays.has(post)));
     if (gone.length) {
       await this.store.removeRows(StoreCollection.NEWSFEED, gone);
     }
@@ -244,7 +244,10 @@ export abstract class NewsfeedSync {
     const mine = this.posts.filter(({ userAccountId }) => userAccountId === contact.userAccountId);
     if (!mine.length) return;
     const changed = mine.map((post) => ({ ...post, user: contact }));
-    runInBackground(this.mergeNew(changed, { event: 'profilePictureUpdate', older: true }), 'The newsfeed');
+    runInBackground(
+      this.mergeNew(changed, { event: 'profilePictureUpdate', keepOldPosts: true }),
+      'The newsfeed',
+    );
   }
 
   /** Remembers the heights of cards, so that they don't jump when they are shown again. */
@@ -254,50 +257,50 @@ export abstract class NewsfeedSync {
       .map((post) => ({ ...post, calculatedHeight: heights.get(post.newsfeedPostId) }));
     if (!changed.length) return;
     const byId = new Map(changed.map((post) => [post.newsfeedPostId, post]));
-    this.held.next(this.posts.map((post) => byId.get(post.newsfeedPostId) ?? post));
-    runInBackground(this.write(changed), 'The newsfeed');
+    this.loadedPosts.next(this.posts.map((post) => byId.get(post.newsfeedPostId) ?? post));
+    runInBackground(this.storePosts(changed), 'The newsfeed');
   }
 
   private async getStoredNewsFeed(): Promise<void> {
-    if (this.isIdle || this.clubRegister.isRegForm() || this.held.value) return;
+    if (this.isDisabled || this.clubRegister.isRegForm() || this.loadedPosts.value) return;
 
     await this.store.whenReady(StoreCollection.NEWSFEED);
     const rows = await this.store.getCollectionData(StoreCollection.NEWSFEED);
-    if (this.held.value) return;
+    if (this.loadedPosts.value) return;
 
-    this.held.next([]);
+    this.loadedPosts.next([]);
     this.checkForProducts();
     if (rows.length) {
-      await this.mergeNew(rows.filter((post) => !isMadeCard(post)));
+      await this.mergeNew(rows.filter((post) => !isAppCard(post)));
     } else {
-      await this.fetchFirst();
+      await this.fetchFirstPosts();
     }
     await this.doFetchChecks();
   }
 
-  private async fetchFirst(): Promise<void> {
+  private async fetchFirstPosts(): Promise<void> {
     const { club } = this.clubs.getCurrentClub();
     try {
       await this.wsBrivelNewsFeed(true);
     } catch (error) {
       if (club === this.clubs.getCurrentClub().club) {
-        this.heard.next(false);
+        this.hasLoaded.next(false);
       }
-      this.publish();
+      this.publishFeed();
       throw error;
     }
   }
 
-  private async write(row: NewsfeedPost[]): Promise<void> {
+  private async storePosts(row: NewsfeedPost[]): Promise<void> {
     if (row.length) {
       await this.store.updateStore({ collectionName: StoreCollection.NEWSFEED, row });
     }
   }
 
-  private publish(event: FeedView['event'] = 'generic'): void {
-    const posts = this.held.value;
+  private publishFeed(event: FeedView['event'] = 'generic'): void {
+    const posts = this.loadedPosts.value;
     const user = this.account.getCurrentUser();
-    const blocked = new Set(blockedBy(user));
+    const blocked = new Set(blockedUserIds(user));
     const hidesInstagram = user.userAccountId === Environment.instagramHiddenUserAccountId;
     const shown = posts?.filter(
       (post) => !post.isApart && !blocked.has(post.userAccountId) && !(hidesInstagram && post.isInstaFeed),
@@ -305,14 +308,18 @@ export abstract class NewsfeedSync {
     const cards = {
       clubSince: this.clubs.getCurrentClub().createdDateTimestamp,
       // The introduction must not appear while the posts are still loading.
-      greets: !!this.heard.value || !!shown?.some(isMembersPost),
+      canShowIntroduction: !!this.hasLoaded.value || !!shown?.some(isMembersPost),
       hasProducts: !!this.hasProducts.value,
       hasReels: !!user.addressLabels,
     };
-    const isKnown = !!shown?.length || this.heard.value;
-    // While the person switches clubs, `heard` still belongs to the previous club. Having no posts isn't an error then.
-    const failed = !!posts && !isKnown && this.heard.value === false;
-    this.view.next({ feedPosts: shown && isKnown ? withCards(shown, cards) : [], failed, event });
+    const isKnown = !!shown?.length || this.hasLoaded.value;
+    // While the person switches clubs, `hasLoaded` still belongs to the previous club. Having no posts isn't an error then.
+    const failed = !!posts && !isKnown && this.hasLoaded.value === false;
+    this.publishedFeed.next({
+      feedPosts: shown && isKnown ? insertAppCards(shown, cards) : [],
+      failed,
+      event,
+    });
   }
 
   private checkForProducts(): void {
@@ -323,14 +330,14 @@ export abstract class NewsfeedSync {
       .subscribe({
         next: (hasProducts) => {
           this.hasProducts.next(hasProducts);
-          this.publish();
+          this.publishFeed();
         },
         error: (error) => runInBackground(Promise.reject(error), 'The newsfeed'),
       });
   }
 
   private makeUserArray(posts: NewsfeedPost[]): void {
-    const known = this.authors.value;
+    const known = this.authorsById.value;
     const me = this.account.getCurrentUser();
     const found = new Map(known);
     for (const id of new Set(posts.map(({ userAccountId }) => userAccountId))) {
@@ -340,20 +347,20 @@ export abstract class NewsfeedSync {
       }
     }
     if ([...found].some(([id, contact]) => known.get(id) !== contact)) {
-      this.authors.next(found);
+      this.authorsById.next(found);
     }
   }
 
   // Posts of members
 
-  /** If `older` is true, no posts are removed, so that the person can stay where they scrolled to. */
-  private wsBrivelNewsFeed(everything = false, older = false): Promise<void> {
-    return this.once(FeedSourceKind.brivel, async () => {
+  /** If `keepOldPosts` is true, no posts are removed, so that the person can stay where they scrolled to. */
+  private wsBrivelNewsFeed(fetchAll = false, keepOldPosts = false): Promise<void> {
+    return this.throttleRequest(FeedSourceKind.brivel, async () => {
       // People in the waiting room can't see any posts.
-      if (isWaiting(this.account.getCurrentUser())) return this.heard.next(true);
+      if (isWaiting(this.account.getCurrentUser())) return this.hasLoaded.next(true);
 
       const asked = Date.now();
-      const last = everything ? undefined : await this.store.getClubSyncTime(SyncTimeKey.newsFeedSyncTime);
+      const last = fetchAll ? undefined : await this.store.getClubSyncTime(SyncTimeKey.newsFeedSyncTime);
       const { newsfeedPostId: lastNewsfeedPostId, posted = 0 } = this.posts.find(isMembersPost) ?? {};
       // If the device's clock is ahead of the server's, the last sync seems too recent. So use the newest post's time
       // if it is earlier.
@@ -364,23 +371,23 @@ export abstract class NewsfeedSync {
         { noDuplicates: true },
       );
       this.upsertWasChecked(FeedSourceKind.brivel, FIVE_MINUTES);
-      this.heard.next(true);
+      this.hasLoaded.next(true);
       if (!newsfeedPosts && !reactions) return console.error('The newsfeed came without posts');
 
       // A new comment can bring back a very old post. `isApart` marks it, so that the posts between are still loaded
       // when the person scrolls to them.
-      const { posted: oldest = 0 } = oldestOf(this.posts) ?? {};
+      const { posted: oldest = 0 } = lastPostBeforeGap(this.posts) ?? {};
       const news = newsfeedPosts?.map((post) => (post.posted < oldest ? { ...post, isApart: true } : post));
-      await this.mergeNew(news ?? [], { reactions, older });
+      await this.mergeNew(news ?? [], { reactions, keepOldPosts });
       await this.store.setClubSyncTime(SyncTimeKey.newsFeedSyncTime, false, asked);
     });
   }
 
   /** Sends a request at most once a second. A second caller gets the result of the first request. */
-  private once(kind: FeedSourceKind, send: () => Promise<void>): Promise<void> {
-    const key = this.markOf(kind);
+  private throttleRequest(kind: FeedSourceKind, send: () => Promise<void>): Promise<void> {
+    const key = this.sourceKey(kind);
     const last = this.lastSend.get(key);
-    if (last && Date.now() - last.at < SECOND) return last.done;
+    if (last && Date.now() - last.at < MIN_REQUEST_INTERVAL_MS) return last.done;
 
     const done = send();
     this.lastSend.set(key, { at: Date.now(), done });
@@ -388,14 +395,14 @@ export abstract class NewsfeedSync {
   }
 
   private needFetch(kind: FeedSourceKind): boolean {
-    return (this.socialChecks.get(this.markOf(kind)) ?? 0) < Date.now();
+    return (this.socialChecks.get(this.sourceKey(kind)) ?? 0) < Date.now();
   }
 
-  private upsertWasChecked(kind: FeedSourceKind, lasts: number): void {
-    this.socialChecks.set(this.markOf(kind), Date.now() + lasts);
+  private upsertWasChecked(kind: FeedSourceKind, delay: number): void {
+    this.socialChecks.set(this.sourceKey(kind), Date.now() + delay);
   }
 
-  private markOf(kind: FeedSourceKind, club = this.clubs.getCurrentClub().club): string {
+  private sourceKey(kind: FeedSourceKind, club = this.clubs.getCurrentClub().club): string {
     return `${club} ${kind}`;
   }
 
@@ -411,19 +418,22 @@ export abstract class NewsfeedSync {
       const known = this.posts.find(({ newsfeedPostId }) => newsfeedPostId === newsfeedPost.newsfeedPostId);
       if (!known) return;
       const changed = { ...known, ...newsfeedPost };
-      runInBackground(this.mergeNew([changed], { event: 'commentUpdate', older: true }), 'The newsfeed');
+      runInBackground(
+        this.mergeNew([changed], { event: 'commentUpdate', keepOldPosts: true }),
+        'The newsfeed',
+      );
     });
   }
 
   /** Updates a post when it or one of its pictures was deleted. */
-  private subToLost(): void {
+  private listenForDeletedPosts(): void {
     merge(this.wss.pushes('deleteNewsfeedPost'), this.wss.pushes('savePostItem')).subscribe(
       ({ newsfeedPost }) => {
         const isKnown = this.posts.some(
           ({ newsfeedPostId }) => newsfeedPostId === newsfeedPost.newsfeedPostId,
         );
         if (isKnown) {
-          runInBackground(this.mergeNew([newsfeedPost], { older: true }), 'The newsfeed');
+          runInBackground(this.mergeNew([newsfeedPost], { keepOldPosts: true }), 'The newsfeed');
         }
       },
     );
@@ -434,7 +444,7 @@ export abstract class NewsfeedSync {
   private fetchPostItemsData(posts: NewsfeedPost[]): void {
     const items = posts.flatMap(({ postItems }) => postItems);
     const practices = items.filter(
-      ({ customPracticeId, sketchData }) => exists(customPracticeId) && !sketchData,
+      ({ customPracticeId, sketchData }) => isValidId(customPracticeId) && !sketchData,
     );
     for (const id of new Set(practices.map(({ customPracticeId }) => customPracticeId))) {
       if (!this.fetchPostSketchIds.has(id)) {
@@ -442,7 +452,7 @@ export abstract class NewsfeedSync {
       }
     }
     const media = items.flatMap(({ clubMediaId, clubMedia }) =>
-      exists(clubMediaId) && !clubMedia ? [clubMediaId] : [],
+      isValidId(clubMediaId) && !clubMedia ? [clubMediaId] : [],
     );
     if (media.length) {
       runInBackground(this.sortMissingClubMedia(media), 'The newsfeed');
@@ -453,10 +463,12 @@ export abstract class NewsfeedSync {
     this.fetchPostSketchIds.add(customPracticeId);
     try {
       const asked = { customPracticeId, objectData: {} };
-      const { sketch } = await this.wss.request('getCustomPracticeJson', asked, { timeLimit: PATIENCE });
+      const { sketch } = await this.wss.request('getCustomPracticeJson', asked, {
+        timeLimit: SKETCH_TIMEOUT_MS,
+      });
       // Without the data, changing the post would request them again, in an endless loop.
       if (!sketch) return;
-      await this.changeItems((item) =>
+      await this.updatePostItems((item) =>
         item.customPracticeId === customPracticeId ? { ...item, sketchData: sketch } : item,
       );
     } finally {
@@ -472,26 +484,26 @@ export abstract class NewsfeedSync {
     const items = this.clubMedia.refreshMedia().then(({ clubMedia }) => clubMedia);
     this.library.next({ items, lacks: new Set([...(value?.lacks ?? []), ...ids]) });
     const found = new Map((await items).map((item) => [item.clubMediaId, item]));
-    await this.changeItems((item) => {
+    await this.updatePostItems((item) => {
       const clubMedia = item.clubMedia ?? found.get(item.clubMediaId ?? 0);
       return clubMedia === item.clubMedia ? item : { ...item, clubMedia };
     });
   }
 
-  private async changeItems(change: (item: PostItem) => PostItem): Promise<void> {
+  private async updatePostItems(change: (item: PostItem) => PostItem): Promise<void> {
     const changed = this.posts.flatMap((post) => {
       const postItems = post.postItems.map(change);
       return postItems.some((item, at) => item !== post.postItems[at]) ? [{ ...post, postItems }] : [];
     });
     if (changed.length) {
-      await this.mergeNew(changed, { older: true });
+      await this.mergeNew(changed, { keepOldPosts: true });
     }
   }
 
   // Posts from social media
 
   wsFacebookNewsFeed(): Promise<void> {
-    return this.once(FeedSourceKind.facebookInstagram, async () => {
+    return this.throttleRequest(FeedSourceKind.facebookInstagram, async () => {
       const shown = this.posts.filter(({ isInstaFeed, isFBFeed }) => isInstaFeed || isFBFeed);
       const { insta } = await this.wss.request(
         'getFacebookFeed',
@@ -500,8 +512,8 @@ export abstract class NewsfeedSync {
           feedFields: ['id', 'message', 'created_time', 'full_picture', 'permalink_url'],
           instaMediaFields: ['id', 'timestamp', 'caption', 'media_url', 'media_type', 'children'],
           instaFields: ['profile_picture_url', 'name', 'username', 'media'],
-          since: newestFirst(shown)[0]?.posted ?? this.dates.monthsAgoMills(1),
-          instaName: this.instagramHandle(),
+          since: sortNewestFirst(shown)[0]?.posted ?? this.dates.monthsAgoMills(1),
+          instaName: this.instagramAccountName(),
         },
         { noDuplicates: true },
       );
@@ -517,7 +529,7 @@ export abstract class NewsfeedSync {
    * The name of the club's Instagram account. If an administrator entered the address of its page, the setting is
    * corrected for the whole club.
    */
-  private instagramHandle(): string | undefined {
+  private instagramAccountName(): string | undefined {
     const { club, socialHandles } = this.clubs.getCurrentClub();
     const instagram = socialHandles?.instagram;
     if (!instagram) return undefined;
@@ -525,7 +537,7 @@ export abstract class NewsfeedSync {
       return instagram.replace(/^@/, '');
     }
 
-    const name = instagramName(instagram);
+    const name = parseInstagramName(instagram);
     void this.account.editClub(
       club,
       (latest) =>
@@ -538,7 +550,7 @@ export abstract class NewsfeedSync {
   }
 
   wsTwitterNewsFeed(): Promise<void> {
-    return this.once(FeedSourceKind.twitter, async () => {
+    return this.throttleRequest(FeedSourceKind.twitter, async () => {
       const handle = this.clubs.getCurrentClub().socialHandles?.twitter;
       if (!handle) return;
       const { timeline } = await this.wss.request(
@@ -555,7 +567,7 @@ export abstract class NewsfeedSync {
   }
 
   /** When the club changes one of its social media accounts, the posts of the old account are removed. */
-  private followHandles(): void {
+  private listenForNewSocialAccounts(): void {
     this.clubs.currentClub
       .pipe(
         map(({ club, socialHandles }) => ({ club, handles: JSON.stringify(socialHandles ?? {}) })),
@@ -566,17 +578,17 @@ export abstract class NewsfeedSync {
         }),
         filter(({ isNew }) => isNew),
       )
-      .subscribe(() => runInBackground(this.forgetSocialPosts(), 'The newsfeed'));
+      .subscribe(() => runInBackground(this.replaceSocialPosts(), 'The newsfeed'));
   }
 
-  private async forgetSocialPosts(): Promise<void> {
-    if (!this.held.value) return;
+  private async replaceSocialPosts(): Promise<void> {
+    if (!this.loadedPosts.value) return;
 
     const gone = this.posts
       .filter((post) => !isMembersPost(post))
       .map(({ newsfeedPostId }) => newsfeedPostId);
-    this.held.next(this.posts.filter(isMembersPost));
-    this.publish();
+    this.loadedPosts.next(this.posts.filter(isMembersPost));
+    this.publishFeed();
     if (gone.length) {
       await this.store.removeRows(StoreCollection.NEWSFEED, gone);
     }
@@ -585,5 +597,5 @@ export abstract class NewsfeedSync {
   }
 }
 
-const blockedBy = ({ brivelSettings }: Pick<Contact, 'brivelSettings'>): number[] =>
+const blockedUserIds = ({ brivelSettings }: Pick<Contact, 'brivelSettings'>): number[] =>
   brivelSettings?.contactsFilter?.blockedUserAccountIds ?? [];

@@ -218,18 +218,22 @@ it('keeps the draft of a post after a reload, until its author signs out', async
   const write = (caption: string) => {
     const post = service.emptyPost(1);
     service.setSavedPost({ ...post, postItems: [{ ...post.postItems[0]!, caption }] });
-    service.keepText('event 7', 1, `${caption}!`);
+    service.saveDraftText('event 7', 1, `${caption}!`);
     // Switching clubs clears the memory, so only the tab's session storage remains.
     device.enter('tern');
     device.enter('saltmarsh');
   };
   write('Bring a mug');
   expect(draft()).toBe('Bring a mug');
-  const others = [service.textAt('event 8', 1), service.textAt('comment 7', 1), service.textAt('event 7', 2)];
-  expect([service.textAt('event 7', 1), ...others]).toEqual(['Bring a mug!', '', '', '']);
+  const others = [
+    service.draftText('event 8', 1),
+    service.draftText('comment 7', 1),
+    service.draftText('event 7', 2),
+  ];
+  expect([service.draftText('event 7', 1), ...others]).toEqual(['Bring a mug!', '', '', '']);
   write('Bring a mug');
   await TestBed.inject(StoredLoginService).deleteLoginAndDrafts();
-  expect([draft(), service.textAt('event 7', 1)]).toEqual(['', '']);
+  expect([draft(), service.draftText('event 7', 1)]).toEqual(['', '']);
 });
 
 it('shows no introduction before the posts are loaded, and reports if loading fails', async () => {

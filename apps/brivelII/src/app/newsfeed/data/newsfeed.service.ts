@@ -19,11 +19,11 @@ import type { LinkData, NewsfeedMethods, NewsfeedPost, UserReaction } from '@com
 import type { ClubRecord } from '@common/wire/session';
 import { filter, firstValueFrom, map } from 'rxjs';
 import { postDetail, reportPost } from '../newsfeed.screens';
-import { type Change, changeComment, withAnswer } from './comments';
-import { linkDataFrom, linkIn } from './link-data';
-import { besideComments, exists } from './newsfeed-posts';
+import { type CommentChange, addSentComment, changeComment } from './comments';
+import { convertLinkPreview, findFirstLink } from './link-data';
+import { isValidId, wideScreenModalOptions } from './newsfeed-posts';
 import { NewsfeedSync } from './newsfeed-sync';
-import { PostsOnTheWayService } from './posts-on-the-way.service';
+import { UnsentPostsService } from './unsent-posts.service';
 
 export type { Author, FeedView } from './newsfeed-sync';
 
@@ -35,35 +35,35 @@ interface Draft {
 }
 
 /** A draft that belongs to an event or a post. Each club has one more draft, for a general post. */
-type Place = `event ${number}` | `comment ${number}`;
+type DraftKey = `event ${number}` | `comment ${number}`;
 
 /** The stored drafts. Each has a club's code or a `Place` as its key. */
-const drafts = () =>
+const readDrafts = () =>
   JSON.parse(sessionStorage.getItem(draftStorageKeys.news) ?? '{}') as Partial<Record<string, Draft>>;
 
 /**
  * Finds the person's draft. Phones may close the page while somebody takes a photo, so drafts are kept in the session
  * storage.
  */
-function draftOf(userAccountId: number, place: string): Draft {
-  const draft = drafts()[place];
+function findDraft(userAccountId: number, key: string): Draft {
+  const draft = readDrafts()[key];
   return draft?.posterId === userAccountId ? draft : { posterId: userAccountId, caption: '' };
 }
 
-function keepDraft(place: string, posterId = 0, caption = '', photos = 0): void {
+function storeDraft(key: string, posterId = 0, caption = '', photos = 0): void {
   const draft: Draft | undefined = caption || photos ? { posterId, caption, photos } : undefined;
   try {
-    sessionStorage.setItem(draftStorageKeys.news, JSON.stringify({ ...drafts(), [place]: draft }));
+    sessionStorage.setItem(draftStorageKeys.news, JSON.stringify({ ...readDrafts(), [key]: draft }));
   } catch {
     // The storage is full, so the draft only lasts until the page is closed.
   }
 }
 
 /** If a linked page doesn't answer within this time, the post contains only its address. */
-const PATIENCE = 4000;
-const postRefusal = 'post-refused';
+const LINK_DATA_TIMEOUT_MS = 4000;
+const REFUSED_POST_TOAST = 'post-refused';
 /** How many pages of older posts are searched for a linked post. */
-const OLDER_PAGES = 10;
+const MAX_SEARCHED_PAGES = 10;
 
 export type CommentAction =
   | 'flagCommentAdvertisement'
@@ -72,7 +72,7 @@ export type CommentAction =
   | 'unFlagCommentInappropriate'
   | 'deleteComment';
 
-const moderations: Record<CommentAction, (now: string) => Change> = {
+const moderationChanges: Record<CommentAction, (now: string) => CommentChange> = {
   flagCommentAdvertisement: (now) => ({ flaggedAdvertisement: now }),
   flagCommentInappropriate: (now) => ({ flaggedInappropriate: now }),
   unFlagCommentAdvertisement: () => ({ flaggedAdvertisement: '' }),
@@ -89,12 +89,12 @@ export class NewsfeedService extends NewsfeedSync {
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly offlineCheck = inject(OfflineCheckService);
-  private readonly onTheWay = inject(PostsOnTheWayService);
+  private readonly unsentPosts = inject(UnsentPostsService);
   private readonly resolution = inject(ResolutionService);
   private readonly modals = inject(ModalService);
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
-  private readonly saved = this.clubs.createClubState<NewsfeedPost>();
+  private readonly savedPost = this.clubs.createClubState<NewsfeedPost>();
 
   /** Reacts to a post or one of its items. Returns undefined if this failed; the person has seen an error then. */
   async recordReaction(
@@ -104,9 +104,9 @@ export class NewsfeedService extends NewsfeedSync {
   ): Promise<UserReaction | undefined> {
     if ((await this.offlineCheck.checkNow()).offline) return undefined;
     const about = { newsfeedPostId, postItemId: postItemId || -1, commentId: -1 };
-    const recorded = await this.orRefused(async () => {
+    const recorded = await this.requestOrShowError(async () => {
       const { userReaction } = await this.wss.request('reactToPost', { ...about, reactionTypeId });
-      await this.mergeNew([], { reactions: [userReaction], older: true });
+      await this.mergeNew([], { reactions: [userReaction], keepOldPosts: true });
       return userReaction;
     });
     return recorded || undefined;
@@ -122,17 +122,17 @@ export class NewsfeedService extends NewsfeedSync {
     newsfeedPostId: number,
   ): Promise<NewsfeedMethods['postComment']['reply'] | false> {
     const { club } = this.clubs.getCurrentClub();
-    return this.orRefused(async () => {
+    return this.requestOrShowError(async () => {
       const answer = await this.wss.request('postComment', { ...comment, newsfeedPostId }, { club });
-      void this.inClub(club, newsfeedPostId).then((post) =>
-        this.mergeNew([withAnswer(post, answer, comment)], { older: true }),
+      void this.waitForPost(club, newsfeedPostId).then((post) =>
+        this.mergeNew([addSentComment(post, answer, comment)], { keepOldPosts: true }),
       );
       return answer;
     });
   }
 
   /** Waits until the club is open and contains the post. */
-  private inClub(club: string, newsfeedPostId: number): Promise<NewsfeedPost> {
+  private waitForPost(club: string, newsfeedPostId: number): Promise<NewsfeedPost> {
     const post = () =>
       this.clubs.getCurrentClub().club === club &&
       this.posts.find((known) => known.newsfeedPostId === newsfeedPostId);
@@ -145,16 +145,17 @@ export class NewsfeedService extends NewsfeedSync {
   }
 
   /** Flags or deletes a comment. The change is shown immediately, and undone if the server refuses. */
-  async moderate(action: CommentAction, commentId: number, newsfeedPostId: number): Promise<boolean> {
-    const change = async (fields: Change) => {
+  async moderateComment(action: CommentAction, commentId: number, newsfeedPostId: number): Promise<boolean> {
+    const change = async (fields: CommentChange) => {
       const post = this.posts.find((known) => known.newsfeedPostId === newsfeedPostId);
       if (!post) return {};
       const { changed, before } = changeComment(post, commentId, fields);
-      await this.mergeNew([changed], { older: true, event: 'commentUpdate' });
+      await this.mergeNew([changed], { keepOldPosts: true, event: 'commentUpdate' });
       return before;
     };
-    const before = await change(moderations[action](String(Date.now())));
-    if (await this.orRefused(() => this.wss.request(action, { commentId, newsfeedPostId }))) return true;
+    const before = await change(moderationChanges[action](String(Date.now())));
+    if (await this.requestOrShowError(() => this.wss.request(action, { commentId, newsfeedPostId })))
+      return true;
     await change(before);
     return false;
   }
@@ -163,20 +164,20 @@ export class NewsfeedService extends NewsfeedSync {
    * Returns the server's reply, or false if it refused. The error stays on the screen until the person does something
    * else.
    */
-  private async orRefused<Answer>(ask: () => Promise<Answer>): Promise<Answer | false> {
+  private async requestOrShowError<Answer>(ask: () => Promise<Answer>): Promise<Answer | false> {
     const answer = await stickyToastOnError(this.toasts, 'feed-refused', ask());
     // The post may have been deleted while this device was asleep, so load the latest changes.
     if (answer === false) {
-      this.lookForComments();
+      this.fetchNewComments();
     }
     return answer;
   }
 
   /** Returns false if the server refused; the person has seen an error then. */
   async deletePost(newsfeedPostId: number): Promise<'success' | false> {
-    return this.orRefused(async () => {
+    return this.requestOrShowError(async () => {
       const { newsfeedPost } = await this.wss.request('deleteNewsfeedPost', { newsfeedPostId });
-      await this.mergeNew([newsfeedPost], { older: true });
+      await this.mergeNew([newsfeedPost], { keepOldPosts: true });
       return 'success' as const;
     });
   }
@@ -219,7 +220,7 @@ export class NewsfeedService extends NewsfeedSync {
     const find = () => this.posts.find((post) => post.newsfeedPostId === newsfeedPostId && post.deleted < 0);
     try {
       if (discussionsFirst || !find()) {
-        await this.loader.withLoader(() => this.lookFor(find));
+        await this.loader.withLoader(() => this.fetchUntilFound(find));
       }
     } catch (error) {
       if (!(error instanceof RequestError || error instanceof TimeOutError)) throw error;
@@ -230,48 +231,48 @@ export class NewsfeedService extends NewsfeedSync {
 
     const userFromMap = this.addressBook.getContactSync(cardData.userAccountId);
     const currentClub = this.clubs.getCurrentClub();
-    const look = this.resolution.isMobileResolution ? sidePanel : besideComments(cardData);
+    const look = this.resolution.isMobileResolution ? sidePanel : wideScreenModalOptions(cardData);
     await this.modals.open(postDetail, { cardData, userFromMap, currentClub, discussionsFirst }, look);
   }
 
-  private async lookFor(find: () => NewsfeedPost | undefined): Promise<void> {
+  private async fetchUntilFound(find: () => NewsfeedPost | undefined): Promise<void> {
     await this.refreshNewsFeed();
-    for (let page = 0; page < OLDER_PAGES && !find(); page++) {
+    for (let page = 0; page < MAX_SEARCHED_PAGES && !find(); page++) {
       if (!(await this.getOlder())) return;
     }
   }
 
   /** The person's draft of a post for the whole club. */
   getSavedPost(userAccountId: number): NewsfeedPost {
-    if (!this.saved.value) {
+    if (!this.savedPost.value) {
       const post = this.emptyPost(userAccountId);
-      const { caption } = draftOf(userAccountId, this.clubs.getCurrentClub().club);
-      this.saved.next({ ...post, postItems: post.postItems.map((item) => ({ ...item, caption })) });
+      const { caption } = findDraft(userAccountId, this.clubs.getCurrentClub().club);
+      this.savedPost.next({ ...post, postItems: post.postItems.map((item) => ({ ...item, caption })) });
     }
-    return this.saved.value as NewsfeedPost;
+    return this.savedPost.value as NewsfeedPost;
   }
 
   /** Saves the draft, or deletes it if there is no post. */
   setSavedPost(post?: NewsfeedPost, club = this.clubs.getCurrentClub().club, photos = 0): void {
     if (club === this.clubs.getCurrentClub().club) {
-      this.saved.next(post);
+      this.savedPost.next(post);
     }
-    keepDraft(club, post?.posterId, post?.postItems[0]?.caption, photos);
+    storeDraft(club, post?.posterId, post?.postItems[0]?.caption, photos);
   }
 
   /** How many photos the draft contained. They aren't stored, so the person may have to add them again. */
-  photosAt(userAccountId: number, place: Place | '' = ''): number {
-    return draftOf(userAccountId, place || this.clubs.getCurrentClub().club).photos ?? 0;
+  draftPhotoCount(userAccountId: number, key: DraftKey | '' = ''): number {
+    return findDraft(userAccountId, key || this.clubs.getCurrentClub().club).photos ?? 0;
   }
 
   /** The text of the person's draft, which survives if the phone closes the page. */
-  textAt(place: Place, userAccountId: number): string {
-    return draftOf(userAccountId, place).caption;
+  draftText(key: DraftKey, userAccountId: number): string {
+    return findDraft(userAccountId, key).caption;
   }
 
   /** Saves a draft, or deletes it if it has neither text nor photos. */
-  keepText(place: Place, userAccountId: number, text?: string, photos = 0): void {
-    keepDraft(place, userAccountId, text, photos);
+  saveDraftText(key: DraftKey, userAccountId: number, text?: string, photos = 0): void {
+    storeDraft(key, userAccountId, text, photos);
   }
 
   emptyPost(userAccountId: number): NewsfeedPost {
@@ -301,44 +302,51 @@ export class NewsfeedService extends NewsfeedSync {
   async doPost(
     club: ClubRecord,
     post: NewsfeedPost,
-    uploaded: (post: NewsfeedPost) => void,
-    place = club.club,
+    onUploaded: (post: NewsfeedPost) => void,
+    filesKey = club.club,
   ): Promise<'success' | false> {
     const uuid = crypto.randomUUID();
-    const chosen = (await firstValueFrom(this.picker.getPostFiles(place))).filter((file) => !file.sendIdent);
+    const chosen = (await firstValueFrom(this.picker.getPostFiles(filesKey))).filter(
+      (file) => !file.sendIdent,
+    );
     const photos = chosen.map(({ data, name, type }) => new File([data], data.name ?? name, { type }));
     if (photos.length) {
-      this.onTheWay.keep({ uuid, club: club.club, post, photos });
+      this.unsentPosts.store({ uuid, club: club.club, post, photos });
     }
     try {
-      return await this.send(club, post, uploaded, { uuid, place, count: photos.length });
+      return await this.uploadAndSendPost(club, post, onUploaded, {
+        uuid,
+        place: filesKey,
+        count: photos.length,
+      });
     } finally {
       if (photos.length) {
-        await this.onTheWay.forget(uuid);
+        await this.unsentPosts.remove(uuid);
       }
     }
   }
 
   /** Sends posts whose photos were still uploading when the phone closed the page. */
-  async goOnPosting(): Promise<void> {
+  async resumeSendingPosts(): Promise<void> {
     const { userAccountId } = this.account.getCurrentUser();
-    await this.onTheWay.takeUp(async ({ uuid, club: code, post, photos }) => {
+    await this.unsentPosts.resumeAll(async ({ uuid, club: code, post, photos }) => {
       const club = this.clubs.getClubs().find((known) => known.club === code);
       if (!club || post.posterId !== userAccountId) return true;
 
       // The post was also saved as a draft, which is no longer needed.
       const { caption } = post.postItems[0] ?? {};
-      if (draftOf(userAccountId, code).caption === caption) {
+      if (findDraft(userAccountId, code).caption === caption) {
         this.setSavedPost(undefined, code);
       }
-      if (exists(post.eventFixtureId)) {
-        this.keepText(`event ${post.eventFixtureId}`, userAccountId);
+      if (isValidId(post.eventFixtureId)) {
+        this.saveDraftText(`event ${post.eventFixtureId}`, userAccountId);
       }
       void this.toasts.presentToast('home.newPost.goesOn');
       this.picker.fileSelected({ currentClubName: uuid }, photos);
       let ready: NewsfeedPost | undefined;
       const uploaded = (post: NewsfeedPost) => (ready = post);
-      if (await this.send(club, post, uploaded, { uuid, place: uuid, count: photos.length })) return true;
+      if (await this.uploadAndSendPost(club, post, uploaded, { uuid, place: uuid, count: photos.length }))
+        return true;
 
       this.picker.removeFilesFor({ currentClubName: uuid });
       // Sending failed. Save the post and its photos as a draft, so that the person can try again.
@@ -350,23 +358,23 @@ export class NewsfeedService extends NewsfeedSync {
     });
   }
 
-  private async send(
+  private async uploadAndSendPost(
     club: ClubRecord,
     post: NewsfeedPost,
     uploaded: (post: NewsfeedPost) => void,
     { uuid, place, count }: { uuid: string; place: string; count: number },
   ): Promise<'success' | false> {
-    void this.toasts.dismiss(postRefusal);
+    void this.toasts.dismiss(REFUSED_POST_TOAST);
     const sentLocal = Date.now();
     try {
       const [files, linkData] = await Promise.all([
         this.picker.newsFeedAttachmentChecker({ club: place }, sentLocal, club.club),
-        this.linkDataOf(post.postItems[0]?.caption ?? ''),
+        this.fetchLinkData(post.postItems[0]?.caption ?? ''),
       ]);
       const added = files.map(({ contentId }) => ({ caption: '', customPracticeId: contentId, link: '' }));
       const [text, ...others] = post.postItems;
       // The first picture carries the text of the post.
-      const items = [...(text && exists(text.customPracticeId) ? [text] : []), ...others, ...added];
+      const items = [...(text && isValidId(text.customPracticeId) ? [text] : []), ...others, ...added];
       const postItems = items.length
         ? items.map((item, at) => (at ? item : { ...item, caption: text?.caption ?? '' }))
         : post.postItems;
@@ -379,18 +387,18 @@ export class NewsfeedService extends NewsfeedSync {
       const options = { club: club.club, persisted: true, uuid };
       const sending = this.wss.request('createNewsfeedPost', ready, options);
       if (count) {
-        void this.onTheWay.forget(uuid);
+        void this.unsentPosts.remove(uuid);
       }
       const { newsfeedPost } = await sending;
       const isHere = club.club === this.clubs.getCurrentClub().club;
       if (isHere) {
-        runInBackground(this.mergeNew([newsfeedPost], { older: true }), 'The newsfeed');
+        runInBackground(this.mergeNew([newsfeedPost], { keepOldPosts: true }), 'The newsfeed');
       } else {
-        this.lookForPost(club.club);
+        this.refetchMembersPosts(club.club);
       }
     } catch (error) {
       if (!(error instanceof RequestError || error instanceof UploadError)) throw error;
-      void this.toasts.presentError(postRefusal, error.message);
+      void this.toasts.presentError(REFUSED_POST_TOAST, error.message);
       return false;
     }
     this.userActions.record('postedOnNewsfeed');
@@ -398,14 +406,14 @@ export class NewsfeedService extends NewsfeedSync {
   }
 
   /** Loads the title and picture of the first page that a text links to. Gives up after a few seconds. */
-  async linkDataOf(text: string): Promise<LinkData | undefined> {
-    const address = linkIn(text);
+  async fetchLinkData(text: string): Promise<LinkData | undefined> {
+    const address = findFirstLink(text);
     if (!address) return undefined;
 
     const { ChatUtilsService } = await import('@app/chats/data/chat-utils.service');
     const asked = this.injector.get(ChatUtilsService).getUrlScrape(address, true);
-    const found = await withTimeout(asked, PATIENCE);
-    return found ? linkDataFrom(found) : undefined;
+    const found = await withTimeout(asked, LINK_DATA_TIMEOUT_MS);
+    return found ? convertLinkPreview(found) : undefined;
   }
 
   /** Opens the form to report a post to the club's officers. */

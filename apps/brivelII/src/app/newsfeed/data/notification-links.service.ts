@@ -49,18 +49,18 @@ export class NotificationLinksService {
   private readonly slots = inject(AREA_SLOTS);
 
   /** True if the last opened notification switched to another club. */
-  private isElsewhere = false;
+  private hasSwitchedClub = false;
 
   /** Opens the notification's page, in the club that it belongs to. */
-  async open(not: Notification): Promise<void> {
-    const { dravoVoucher, eventFixtures, directMessage, contactLabel, vimblyPost } = not;
+  async open(notification: Notification): Promise<void> {
+    const { dravoVoucher, eventFixtures, directMessage, contactLabel, vimblyPost } = notification;
     const { club } = this.clubs.getCurrentClub();
     if (!(await this.linkedClub.switchToClub(dravoVoucher?.club))) return;
 
-    this.isElsewhere = this.clubs.getCurrentClub().club !== club;
-    if (not.waitingRoomUsers) return this.openWaitingAssign();
-    if (not.unallocatedUsers) {
-      await this.modals.open(allocateUser, { users: not.interactionUsers as Contact[] }, sidePanel);
+    this.hasSwitchedClub = this.clubs.getCurrentClub().club !== club;
+    if (notification.waitingRoomUsers) return this.openWaitingAssign();
+    if (notification.unallocatedUsers) {
+      await this.modals.open(allocateUser, { users: notification.interactionUsers as Contact[] }, sidePanel);
       return this.ns.checkForUnAllocated();
     }
     if (vimblyPost) {
@@ -68,37 +68,40 @@ export class NotificationLinksService {
       return;
     }
 
-    const event = eventFixtures?.[0]?.eventFixtureId ?? eventIn(directMessage?.targetUrl);
+    const event = eventFixtures?.[0]?.eventFixtureId ?? eventIdFromUrl(directMessage?.targetUrl);
     if (event) {
       // With this address, a phone's back button returns to the list of notifications.
       const page = this.resolution.isMobileResolution ? '/app/notifications/s/events/open' : openEventPath;
-      return this.go(`${page}/${event}`);
+      return this.openPage(`${page}/${event}`);
     }
-    if (contactLabel && not.interactionType.name === 'asked') return this.openPlaces(not);
+    if (contactLabel && notification.interactionType.name === 'asked')
+      return this.openJoinRequest(notification);
     if (contactLabel) return this.linkToTeamPage(contactLabel.contactLabelId);
     if (directMessage?.targetUrl === 'brivel:rewards') return this.rewards.open();
     if (directMessage?.targetUrl === 'contact:myProfile')
-      return this.joining.openProfileFromNotification(not.dependants);
+      return this.joining.openProfileFromNotification(notification.dependants);
 
     const link = linkTargets.find(({ ourUrl }) => ourUrl === directMessage?.targetUrl);
     if (link && this.pageOpener.canOpen(link)) return this.pageOpener.open(link);
     if (directMessage?.targetUrl?.startsWith('join:team:')) {
-      return this.joining.joinFromNotification(directMessage.targetUrl, not.dependants);
+      return this.joining.joinFromNotification(directMessage.targetUrl, notification.dependants);
     }
 
     const target = pushTarget(directMessage?.targetUrl?.replace(/^#?(app\/)?(?=[\w-]+(\/|$))/, '#'));
     // The person is already looking at the notifications.
-    if (target) return target === 'notifications' ? undefined : this.go(target);
-    if (not.comment) return this.newsfeed.openPost(not.comment.newsfeedPostId, !!not.comment.discussionId);
-    if (not.forwardedEmail && this.rights().clubAdmin) return this.go('/app/manage/emailReports');
-    if (not.contentType === 'AutoPayStatement') return this.go('/app/payments?tab=autoPay');
-    if (not.stripeInvoice || not.goCardlessMandate) return this.go('/app/payments');
-    if (not.clubMedia) return this.go('/app/media');
-    if (not.websiteFeature) return this.go('/app/website/reels');
+    if (target) return target === 'notifications' ? undefined : this.openPage(target);
+    if (notification.comment)
+      return this.newsfeed.openPost(notification.comment.newsfeedPostId, !!notification.comment.discussionId);
+    if (notification.forwardedEmail && this.rights().clubAdmin)
+      return this.openPage('/app/manage/emailReports');
+    if (notification.contentType === 'AutoPayStatement') return this.openPage('/app/payments?tab=autoPay');
+    if (notification.stripeInvoice || notification.goCardlessMandate) return this.openPage('/app/payments');
+    if (notification.clubMedia) return this.openPage('/app/media');
+    if (notification.websiteFeature) return this.openPage('/app/website/reels');
   }
 
   /** Opens the form to add a person to the team that they have asked to join. */
-  private async openPlaces({ interactionUsers: [asking] }: Notification): Promise<void> {
+  private async openJoinRequest({ interactionUsers: [asking] }: Notification): Promise<void> {
     if (!asking || !('userAccount' in asking)) return;
     const { userAccountId = 0 } = asking.userAccount;
     await this.addressBook.getMissingContact(userAccountId);
@@ -117,7 +120,7 @@ export class NotificationLinksService {
 
   async openWaitingAssign(): Promise<void> {
     if (this.resolution.isMobileResolution) {
-      await this.go('/app/notifications/waiting');
+      await this.openPage('/app/notifications/waiting');
     } else {
       await this.modals.open(waitingRoom as never, { inModal: true }, { ...sidePanel, hasPageStack: true });
       await this.ns.waitingRoomCheck();
@@ -129,7 +132,7 @@ export class NotificationLinksService {
     const labels = await firstDefinedValue(this.cls.currentContactLabels);
     const contactLabel = labels.find((label) => label.contactLabelId === contactLabelId);
     if (this.resolution.isMobileResolution || !contactLabel)
-      return this.go(`/app/notifications/s/club/team/${contactLabelId}`);
+      return this.openPage(`/app/notifications/s/club/team/${contactLabelId}`);
 
     const inputs = { contactLabel, currentClub: this.clubs.getCurrentClub(), inModal: true };
     await this.modals.open(teamPage as never, inputs, { ...sidePanel, hasPageStack: true });
@@ -159,10 +162,10 @@ export class NotificationLinksService {
     }
   }
 
-  private async go(appPath: string): Promise<void> {
+  private async openPage(appPath: string): Promise<void> {
     if (!this.pageOpener.canOpen({ appPath })) return;
     // After a switch of clubs, the back button must not lead to a page of the previous club.
-    if (this.isElsewhere) {
+    if (this.hasSwitchedClub) {
       await this.navigation.navigateRoot(appPath, { animationDirection: 'forward' });
     } else {
       await this.navigation.navigateForward(appPath);
@@ -170,4 +173,5 @@ export class NotificationLinksService {
   }
 }
 
-const eventIn = (targetUrl = '') => Number(/calendar\/events\/(\d+)/.exec(targetUrl)?.[1]) || undefined;
+const eventIdFromUrl = (targetUrl = '') =>
+  Number(/calendar\/events\/(\d+)/.exec(targetUrl)?.[1]) || undefined;

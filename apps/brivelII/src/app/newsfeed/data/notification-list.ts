@@ -5,17 +5,18 @@ import type { ClubRecord } from '@common/wire/session';
  * The device creates two notifications itself. These are their ids: one is about members without a team, the other
  * about the waiting room.
  */
-export const UNALLOCATED = 999;
-export const WAITING_ROOM = 9999;
-export const isSynthetic = (id: number) => id === UNALLOCATED || id === WAITING_ROOM || id < 0;
+export const UNALLOCATED_MEMBERS_ID = 999;
+export const WAITING_ROOM_ID = 9999;
+export const isCreatedOnDevice = (id: number) =>
+  id === UNALLOCATED_MEMBERS_ID || id === WAITING_ROOM_ID || id < 0;
 
 /** The device keeps a deleted notification about members under this id, to remember which members it was about. */
-export const idOfDeleted = (id: number, { dravoVoucherId }: Pick<ClubRecord, 'dravoVoucherId'>) =>
+export const idOfDeletedCopy = (id: number, { dravoVoucherId }: Pick<ClubRecord, 'dravoVoucherId'>) =>
   -(dravoVoucherId * 10_000 + id);
-export const isKeptDeleted = ({ interactionNotificationId: id }: Notification) => id < 0;
+export const isDeletedCopy = ({ interactionNotificationId: id }: Notification) => id < 0;
 
-const OF_EACH_CLUB = 99;
-const IN_ALL = 300;
+const MAX_PER_CLUB = 99;
+const MAX_IN_TOTAL = 300;
 
 export const isUnread = ({ viewedMillis }: Pick<Notification, 'viewedMillis'>) => !viewedMillis;
 
@@ -23,7 +24,7 @@ export const isUnread = ({ viewedMillis }: Pick<Notification, 'viewedMillis'>) =
  * Whether a notification is shown in this club. Notifications without a club and invitations to other clubs are shown
  * everywhere.
  */
-export const isShownIn = ({ dravoVoucher, contentType }: Notification, club: string) =>
+export const isShownInClub = ({ dravoVoucher, contentType }: Notification, club: string) =>
   !dravoVoucher || dravoVoucher.club === club || contentType === 'DravoVoucher';
 
 /** Sorts by status, so that important notifications come first, and then from new to old. */
@@ -35,7 +36,7 @@ export function sortNots(one: Notification, other: Notification): number {
 }
 
 /** Merges new notifications into the stored ones. A notification that was read on this device stays read. */
-export function mergeRows(stored: readonly Notification[], incoming: readonly Notification[]) {
+export function mergeNotifications(stored: readonly Notification[], incoming: readonly Notification[]) {
   const known = new Map(stored.map((row) => [row.interactionNotificationId, row]));
   const arriving = new Map(
     incoming.map((row) => {
@@ -48,7 +49,10 @@ export function mergeRows(stored: readonly Notification[], incoming: readonly No
 }
 
 /** Keeps the latest notifications of each club, up to a total limit. */
-export function trim(rows: readonly Notification[]): { kept: Notification[]; dropped: number[] } {
+export function removeOldNotifications(rows: readonly Notification[]): {
+  kept: Notification[];
+  dropped: number[];
+} {
   const counts = new Map<number | undefined, number>();
   const kept: Notification[] = [];
   const dropped: number[] = [];
@@ -56,7 +60,7 @@ export function trim(rows: readonly Notification[]): { kept: Notification[]; dro
     const club = row.dravoVoucher?.dravoVoucherId;
     const count = (counts.get(club) ?? 0) + 1;
     counts.set(club, count);
-    if (count <= OF_EACH_CLUB && position < IN_ALL) {
+    if (count <= MAX_PER_CLUB && position < MAX_IN_TOTAL) {
       kept.push(row);
     } else {
       dropped.push(row.interactionNotificationId);

@@ -3,7 +3,7 @@ import type { VimblyPost } from '@common/wire/vimbly';
 import { expect, it } from 'vitest';
 import en from '../i18n/en.json';
 import { buildFakeNotification } from './notification-list';
-import { listOf, messageMerge, peopleText, sentenceOf, type Wording } from './notification-sentence';
+import { joinNames, messageMerge, peopleText, sentenceOf, type Wording } from './notification-sentence';
 
 const has = (key: string) =>
   typeof key
@@ -12,12 +12,12 @@ const has = (key: string) =>
 const wording: Wording = {
   labels: [{ contactLabelId: 5, name: 'Otters' }],
   club: { title: 'Saltmarsh', currency: 'GBP' },
-  money: (amount, currency) => `${currency} ${amount}`,
-  date: () => ' on Mar 3rd',
-  others: (count) => `${count} others`,
-  more: (count) => ` and ${count} more`,
-  list: (names) => listOf(names, 'en-GB'),
-  has,
+  formatMoney: (amount, currency) => `${currency} ${amount}`,
+  formatDate: () => ' on Mar 3rd',
+  othersText: (count) => `${count} others`,
+  moreText: (count) => ` and ${count} more`,
+  joinNames: (names) => joinNames(names, 'en-GB'),
+  hasText: has,
 };
 const about = (name: string, fields: Partial<Notification>) =>
   sentenceOf(
@@ -114,6 +114,6 @@ it('shortens lists of people and joins their names', () => {
   }));
   const texts = [1, 2, 3, 5].map((count) => peopleText(people.slice(0, count), wording));
   expect(texts).toEqual(['Ann X', 'Ann & Ben', 'Ann, Ben & Cat', 'Ann, Ben & 3 others']);
-  expect(listOf(['Ana', 'Iker'], 'es-ES')).toBe('Ana e Iker');
+  expect(joinNames(['Ana', 'Iker'], 'es-ES')).toBe('Ana e Iker');
   expect(messageMerge('|!firstName!| |!firstName!|', 'Sam $&')).toBe('Sam $& |!firstName!|');
 });

@@ -7,7 +7,13 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import { notificationsOf } from '../../../../../server/src/newsfeed/notifications';
 import { signIn } from '../../../../../server/src/testing/device';
 import { World } from '../../../../../server/src/world';
-import { buildFakeNotification, isUnread, mergeRows, trim, WAITING_ROOM } from './notification-list';
+import {
+  buildFakeNotification,
+  isUnread,
+  mergeNotifications,
+  removeOldNotifications,
+  WAITING_ROOM_ID,
+} from './notification-list';
 import { NotificationService } from './notification.service';
 
 beforeEach(() => vi.useFakeTimers());
@@ -47,7 +53,7 @@ it('counts the unread notifications of each club, and updates the count when the
   expect(unread()).toBe(before - 1);
   await service.recordViewed([interactionNotificationId]);
   expect(unread()).toBe(before - 1);
-  const own = notificationsOf(device.world).of(device.userAccountId);
+  const own = notificationsOf(device.world).visibleFor(device.userAccountId);
   const onServer = (row?: Notification) =>
     own.find(({ interactionNotificationId: id }) => id === row?.interactionNotificationId)!;
   expect(onServer(here).viewedMillis).toBeTruthy();
@@ -101,7 +107,7 @@ it('does not bring back a notification that was deleted while the list was loadi
   await vi.advanceTimersByTimeAsync(100);
   await service.deleteNot(deleted);
   // The server had put the list together before the deletion.
-  notificationsOf(device.world).of(device.userAccountId).push(deleted);
+  notificationsOf(device.world).visibleFor(device.userAccountId).push(deleted);
   await vi.advanceTimersByTimeAsync(5000);
   await syncing;
   expect(device.asked('unviewedNotifications')).toHaveLength(2);
@@ -114,9 +120,9 @@ it('does not bring back a notification that was deleted while the list was loadi
 it('tells administrators about the waiting room, again when somebody new joins it, and no longer when it is empty', async () => {
   const device = await signIn('Gwenllian Prys-Abercrombie');
   const { service, rows } = await open(device);
-  const item = () => rows().find(({ interactionNotificationId: id }) => id === WAITING_ROOM);
+  const item = () => rows().find(({ interactionNotificationId: id }) => id === WAITING_ROOM_ID);
   expect(item()?.interactionUsers).toHaveLength(3);
-  await service.recordViewed([WAITING_ROOM]);
+  await service.recordViewed([WAITING_ROOM_ID]);
   expect(device.asked('setViewedNotifications')).toEqual([]);
   await vi.advanceTimersByTimeAsync(15_000);
   await service.waitingRoomCheck();
@@ -145,7 +151,7 @@ it('tells administrators about the waiting room, again when somebody new joins i
 it('shows a deleted waiting room notification again only when somebody new is waiting', async () => {
   const device = await signIn('Gwenllian Prys-Abercrombie');
   const { service, rows } = await open(device);
-  const item = () => rows().find(({ interactionNotificationId: id }) => id === WAITING_ROOM);
+  const item = () => rows().find(({ interactionNotificationId: id }) => id === WAITING_ROOM_ID);
   const { length } = rows();
   await service.deleteNot(item()!);
   await service.waitingRoomCheck();
@@ -178,9 +184,9 @@ it('reports the waiting room of a club, even if the person has read about as man
 
   const device = await signIn('Gwenllian Prys-Abercrombie', { world });
   const { service, rows } = await open(device);
-  const item = () => rows().find(({ interactionNotificationId: id }) => id === WAITING_ROOM);
+  const item = () => rows().find(({ interactionNotificationId: id }) => id === WAITING_ROOM_ID);
   expect(item()?.interactionUsers).toHaveLength(3);
-  await service.recordViewed([WAITING_ROOM]);
+  await service.recordViewed([WAITING_ROOM_ID]);
   device.enter('tern');
   await vi.advanceTimersByTimeAsync(15_000);
   expect(item()).toMatchObject({ dravoVoucher: { club: 'tern' }, interactionUsers: { length: 3 } });
@@ -222,12 +228,12 @@ it('keeps the latest hundred notifications of each club, and three hundred in al
     lastInteractionMillis: String(id),
   });
   const ofOne = Array.from({ length: 101 }, (_, index) => row(index, 1));
-  expect(trim(ofOne).dropped.sort()).toEqual([0, 1]);
+  expect(removeOldNotifications(ofOne).dropped.sort()).toEqual([0, 1]);
   const ofFour = Array.from({ length: 350 }, (_, index) => row(index, index % 4));
-  expect(trim(ofFour).kept).toHaveLength(300);
+  expect(removeOldNotifications(ofFour).kept).toHaveLength(300);
 
   const read = { ...row(1, 1), viewedMillis: '5' };
-  expect(mergeRows([read, row(2, 1)], [row(3, 1), row(1, 1)])).toEqual([
+  expect(mergeNotifications([read, row(2, 1)], [row(3, 1), row(1, 1)])).toEqual([
     row(3, 1),
     { ...read, autoRead: undefined },
     row(2, 1),

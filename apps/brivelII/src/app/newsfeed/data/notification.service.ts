@@ -45,19 +45,19 @@ import { restartWarning } from '../newsfeed.screens';
 import { FavIconService } from './fav-icon.service';
 import {
   buildFakeNotification,
-  idOfDeleted,
-  isShownIn,
-  isSynthetic,
+  idOfDeletedCopy,
+  isCreatedOnDevice,
+  isShownInClub,
   isUnread,
   sortNots,
-  UNALLOCATED,
-  WAITING_ROOM,
+  UNALLOCATED_MEMBERS_ID,
+  WAITING_ROOM_ID,
 } from './notification-list';
 import { StoredNotificationsService } from './stored-notifications.service';
 
-const BETWEEN_SYNCS = 120_000;
+const SYNC_INTERVAL_MS = 120_000;
 /** The server is asked at most once within this time. */
-const PAUSE = 2000;
+const MIN_REQUEST_INTERVAL_MS = 2000;
 
 /** Loads the notifications of all the person's clubs, and keeps them up to date. */
 @Injectable({ providedIn: 'root' })
@@ -65,7 +65,7 @@ export class NotificationService {
   private readonly wss = inject(WebsocketService);
   private readonly rights = inject(RightsService);
   private readonly store = inject(StoreWorkerAdapterService);
-  private readonly stored = inject(StoredNotificationsService);
+  private readonly storedNotifications = inject(StoredNotificationsService);
   private readonly account = inject(UserAccountService);
   private readonly clubs = this.account.clubService;
   private readonly addressBook = inject(AddressBookService);
@@ -81,48 +81,48 @@ export class NotificationService {
   private readonly progress = inject(VimblyProgressService);
   private readonly injector = inject(Injector);
   private readonly slots = inject(AREA_SLOTS);
-  private readonly isIdle =
+  private readonly isDisabled =
     inject(EventPublishService).showPuppet() || inject(MemoryWarningService).inIframe();
 
-  private readonly unread = new BehaviorSubject(0);
-  private readonly registered = this.clubs.createClubState<Contact>();
-  private readonly ready = new BehaviorSubject(false);
+  private readonly unreadCount = new BehaviorSubject(0);
+  private readonly newestMember = this.clubs.createClubState<Contact>();
+  private readonly isReady = new BehaviorSubject(false);
   /**
    * Notifications that were deleted since the app started. A list that was requested earlier may still contain them.
    */
-  private readonly deleted = new Set<number>();
+  private readonly deletedIds = new Set<number>();
   /** Vimbly graphics and videos that were finished while the person was in another club. */
-  private madeElsewhere: VimblyPost[] = [];
+  private unannouncedGraphics: VimblyPost[] = [];
   private lastSend = 0;
   private shownRestartToday = false;
 
   /** The notifications of all clubs, unsorted. Undefined until they are loaded. */
-  readonly viewNotifications: Observable<Notification[] | undefined> = this.stored.notifications;
+  readonly viewNotifications: Observable<Notification[] | undefined> = this.storedNotifications.notifications;
   /** The number of unread notifications in the current club. */
-  readonly currentClubUnread = this.unread.pipe(distinctUntilChanged());
+  readonly currentClubUnread = this.unreadCount.pipe(distinctUntilChanged());
   /** The member who joined the current club most recently since the app started. */
-  readonly registeredUserBehaviour: Observable<Contact | undefined> = this.registered;
+  readonly registeredUserBehaviour: Observable<Contact | undefined> = this.newestMember;
   /** True once the server has sent the notifications. */
-  readonly notificationsReady = this.ready.pipe(distinctUntilChanged());
+  readonly notificationsReady = this.isReady.pipe(distinctUntilChanged());
   /** True if the last request failed. */
   readonly notificationsFailed = new BehaviorSubject(false);
 
   readonly sortNots = sortNots;
 
   constructor() {
-    if (this.isIdle) return;
+    if (this.isDisabled) return;
 
     combineLatest([
       this.viewNotifications,
       this.clubs.clubsSubscriber,
       this.clubs.currentClubChanges,
-    ]).subscribe(([rows]) => this.count(rows ?? []));
+    ]).subscribe(([rows]) => this.updateUnreadCounts(rows ?? []));
     this.store.isLoaded
       .pipe(filter(Boolean))
-      .subscribe(() => runInBackground(this.stored.load(), 'The notifications'));
+      .subscribe(() => runInBackground(this.storedNotifications.load(), 'The notifications'));
     // Wait until the members are loaded, then ask the server at regular intervals and whenever the app is opened again.
     this.addressBook.full2022AddressBookReady
-      .pipe(switchMap((isReady) => (isReady ? merge(timer(0, BETWEEN_SYNCS), this.state.resumed) : EMPTY)))
+      .pipe(switchMap((isReady) => (isReady ? merge(timer(0, SYNC_INTERVAL_MS), this.state.resumed) : EMPTY)))
       .subscribe(() => runInBackground(this.wsNotifications(), 'The notifications'));
     combineLatest([this.store.clubIsLoaded, this.addressBook.fullAddressBookReady])
       .pipe(
@@ -130,43 +130,51 @@ export class NotificationService {
         distinctUntilChanged(),
         filter(Boolean),
       )
-      .subscribe(() => runInBackground(this.checkMembers(), 'The notifications'));
-    this.followPushes();
+      .subscribe(() => runInBackground(this.updateMemberNotifications(), 'The notifications'));
+    this.listenForPushes();
   }
 
   /** The notifications of the current club, or of all clubs. */
   watchNotifications(ofCurrentClub = true): Observable<Notification[] | undefined> {
     if (!ofCurrentClub) return this.viewNotifications;
     return combineLatest([this.viewNotifications, this.clubs.currentClub]).pipe(
-      map(([rows, { club }]) => rows?.filter((row) => isShownIn(row, club))),
+      map(([rows, { club }]) => rows?.filter((row) => isShownInClub(row, club))),
     );
   }
 
   /** Requests the unread notifications, unless that was done a moment ago. */
   async wsNotifications(): Promise<void> {
-    if (this.isIdle || this.clubRegister.isRegForm()) return;
+    if (this.isDisabled || this.clubRegister.isRegForm()) return;
 
     // The list can open before the club is known. Without waiting for the club, it would stay empty until the next
     // interval.
     const { club } = await firstValueFrom(this.clubs.currentClub.pipe(filter((record) => !!record.club)));
-    if (Date.now() - this.lastSend < PAUSE && club !== SUPPORT_CLUB) return;
+    if (Date.now() - this.lastSend < MIN_REQUEST_INTERVAL_MS && club !== SUPPORT_CLUB) return;
 
     this.lastSend = Date.now();
-    await this.stored.load();
+    await this.storedNotifications.load();
     const asked = Date.now();
-    const known = this.stored.unread.map(({ interactionNotificationId }) => interactionNotificationId);
-    const { unviewedNotifications: rows, takenBack = [], restartWarning: warning } = await this.ask();
+    const known = this.storedNotifications.unread.map(
+      ({ interactionNotificationId }) => interactionNotificationId,
+    );
+    const {
+      unviewedNotifications: rows,
+      takenBack = [],
+      restartWarning: warning,
+    } = await this.requestUnreadNotifications();
     for (const id of takenBack) {
-      await this.stored.remove(id);
+      await this.storedNotifications.remove(id);
     }
     if (rows) {
       // Notifications that the server no longer lists as unread were read on another device.
       const unread = new Set(rows.map(({ interactionNotificationId }) => interactionNotificationId));
-      const readElsewhere = known.filter((id) => !unread.has(id) && !isSynthetic(id));
-      await this.stored.change(readElsewhere, { viewedMillis: String(asked) });
-      await this.merge(rows.filter(({ interactionNotificationId: id }) => !this.deleted.has(id)));
-      this.ready.next(true);
-      await this.checkMembers();
+      const readElsewhere = known.filter((id) => !unread.has(id) && !isCreatedOnDevice(id));
+      await this.storedNotifications.update(readElsewhere, { viewedMillis: String(asked) });
+      await this.addNotifications(
+        rows.filter(({ interactionNotificationId: id }) => !this.deletedIds.has(id)),
+      );
+      this.isReady.next(true);
+      await this.updateMemberNotifications();
     }
     if (warning) {
       await this.showRestartWarning(warning);
@@ -177,8 +185,8 @@ export class NotificationService {
   /** Marks notifications as read. If the server refuses, they become unread again. */
   async recordViewed(ids: readonly number[], autoRead?: boolean): Promise<void> {
     if (!ids.length || this.account.adminLogin || this.account.getCurrentUser().adminQr) return;
-    await this.stored.change(ids, { viewedMillis: String(Date.now()), autoRead });
-    const interactionNotificationIds = ids.filter((id) => !isSynthetic(id));
+    await this.storedNotifications.update(ids, { viewedMillis: String(Date.now()), autoRead });
+    const interactionNotificationIds = ids.filter((id) => !isCreatedOnDevice(id));
     if (!interactionNotificationIds.length) return;
     try {
       await this.wss.request('setViewedNotifications', { interactionNotificationIds });
@@ -186,7 +194,10 @@ export class NotificationService {
       if (!(error instanceof RequestError)) throw error;
       const isRefused = error.reason === 'refused';
       if (isRefused) {
-        await this.stored.change(interactionNotificationIds, { viewedMillis: '', autoRead: false });
+        await this.storedNotifications.update(interactionNotificationIds, {
+          viewedMillis: '',
+          autoRead: false,
+        });
       }
     }
   }
@@ -194,26 +205,27 @@ export class NotificationService {
   /** Returns false if the notification couldn't be deleted; the person has seen an error then. */
   async deleteNot(row: Notification): Promise<boolean> {
     const { interactionNotificationId, dravoVoucher } = row;
-    if (!isSynthetic(interactionNotificationId) && (await this.offlineCheck.checkNow()).offline) return false;
+    if (!isCreatedOnDevice(interactionNotificationId) && (await this.offlineCheck.checkNow()).offline)
+      return false;
 
-    if (!isSynthetic(interactionNotificationId)) {
+    if (!isCreatedOnDevice(interactionNotificationId)) {
       const request = this.wss.request('deleteInteractionNotification', { interactionNotificationId });
       if (!(await toastOnError(this.toasts, request))) return false;
-      this.deleted.add(interactionNotificationId);
+      this.deletedIds.add(interactionNotificationId);
     }
-    if (isSynthetic(interactionNotificationId) && dravoVoucher) {
-      const kept = idOfDeleted(interactionNotificationId, dravoVoucher);
-      await this.stored.merge([
+    if (isCreatedOnDevice(interactionNotificationId) && dravoVoucher) {
+      const kept = idOfDeletedCopy(interactionNotificationId, dravoVoucher);
+      await this.storedNotifications.merge([
         { ...row, interactionNotificationId: kept, viewedMillis: String(Date.now()) },
       ]);
     }
-    await this.stored.remove(interactionNotificationId);
+    await this.storedNotifications.remove(interactionNotificationId);
     return true;
   }
 
   async markEventNotificationAsRead(eventFixtureId: number): Promise<void> {
-    await this.stored.load();
-    const about = this.stored.unread.filter(
+    await this.storedNotifications.load();
+    const about = this.storedNotifications.unread.filter(
       ({ contentType, eventFixtures }) =>
         contentType === 'EventFixture' && eventFixtures?.[0]?.eventFixtureId === eventFixtureId,
     );
@@ -221,7 +233,7 @@ export class NotificationService {
   }
 
   async markDiscussionsAsRead(newsfeedPostId: number): Promise<void> {
-    const about = this.stored.unread.filter(
+    const about = this.storedNotifications.unread.filter(
       ({ comment, interactionType }) =>
         comment?.newsfeedPostId === newsfeedPostId && interactionType.name === 'discussed',
     );
@@ -232,15 +244,15 @@ export class NotificationService {
   async checkForUnAllocated(): Promise<void> {
     const club = this.clubs.getCurrentClub();
     const members = await firstValueFrom(this.cls.getUnAllocated(club));
-    if (!this.rights.rights().canManageMembers || !this.isCurrent(club)) return;
+    if (!this.rights.rights().canManageMembers || !this.isCurrentClub(club)) return;
 
-    const isDeleted = await this.wasDeleted(UNALLOCATED, club, members);
-    if (!members.length || isDeleted) return this.stored.remove(UNALLOCATED);
+    const isDeleted = await this.wasDeleted(UNALLOCATED_MEMBERS_ID, club, members);
+    if (!members.length || isDeleted) return this.storedNotifications.remove(UNALLOCATED_MEMBERS_ID);
 
-    await this.forgetElsewhere(UNALLOCATED);
-    await this.merge([
+    await this.removeOfOtherClub(UNALLOCATED_MEMBERS_ID);
+    await this.addNotifications([
       buildFakeNotification({
-        interactionNotificationId: UNALLOCATED,
+        interactionNotificationId: UNALLOCATED_MEMBERS_ID,
         interactionType: { id: 123, name: 'fake' },
         interactionUsers: members,
         unallocatedUsers: true,
@@ -259,25 +271,25 @@ export class NotificationService {
     const club = this.clubs.getCurrentClub();
     await firstValueFrom(this.notificationsReady.pipe(filter(Boolean)));
     const user = this.account.getCurrentUser();
-    if (!this.rights.rights().canManageMembers || !this.isCurrent(club)) return undefined;
+    if (!this.rights.rights().canManageMembers || !this.isCurrentClub(club)) return undefined;
 
     const members = await firstValueFrom(this.cls.getWaitingRoomUsers(user));
-    if (!(await this.cls.hasLoadedWaitingList()) || !this.isCurrent(club)) return undefined;
+    if (!(await this.cls.hasLoadedWaitingList()) || !this.isCurrentClub(club)) return undefined;
 
     const waiting = members.filter(
       (member) =>
         member.address.waitingData && !member.address.waitingData.declinedById && !isDeletedMember(member),
     );
-    await this.forgetElsewhere(WAITING_ROOM);
-    const known = this.stored.get(WAITING_ROOM);
+    await this.removeOfOtherClub(WAITING_ROOM_ID);
+    const known = this.storedNotifications.get(WAITING_ROOM_ID);
     if (known && known.interactionUsers.length !== waiting.length) {
-      await this.stored.remove(WAITING_ROOM);
+      await this.storedNotifications.remove(WAITING_ROOM_ID);
     }
-    if ((await this.wasDeleted(WAITING_ROOM, club, waiting)) || !waiting.length) return true;
+    if ((await this.wasDeleted(WAITING_ROOM_ID, club, waiting)) || !waiting.length) return true;
 
-    await this.merge([
+    await this.addNotifications([
       buildFakeNotification({
-        interactionNotificationId: WAITING_ROOM,
+        interactionNotificationId: WAITING_ROOM_ID,
         interactionType: { id: 124, name: 'fake' },
         interactionUsers: waiting,
         waitingRoomUsers: true,
@@ -292,18 +304,18 @@ export class NotificationService {
    * of members is the same.
    */
   private async wasDeleted(id: number, club: ClubRecord, members: readonly Contact[]): Promise<boolean> {
-    const kept = idOfDeleted(id, club);
-    const before = this.stored.get(kept)?.interactionUsers;
+    const kept = idOfDeletedCopy(id, club);
+    const before = this.storedNotifications.get(kept)?.interactionUsers;
     if (!before) return false;
 
     const known = new Set(before.map((one) => (one as Contact).userAccountId));
     const isOver = !members.length || members.some(({ userAccountId }) => !known.has(userAccountId));
     if (isOver) {
-      await this.stored.remove(kept);
+      await this.storedNotifications.remove(kept);
     }
     // Forget members who are no longer in the list, so that they count as new if they return.
     else if (members.length < known.size) {
-      await this.stored.change([kept], { interactionUsers: [...members] });
+      await this.storedNotifications.update([kept], { interactionUsers: [...members] });
     }
     return !isOver;
   }
@@ -312,23 +324,23 @@ export class NotificationService {
    * The notification has the same id in every club. Removes that of another club, because the new one would otherwise
    * count as read, too.
    */
-  private async forgetElsewhere(id: number): Promise<void> {
-    const known = this.stored.get(id)?.dravoVoucher;
-    if (known && !this.isCurrent(known)) {
-      await this.stored.remove(id);
+  private async removeOfOtherClub(id: number): Promise<void> {
+    const known = this.storedNotifications.get(id)?.dravoVoucher;
+    if (known && !this.isCurrentClub(known)) {
+      await this.storedNotifications.remove(id);
     }
   }
 
-  private async merge(rows: readonly Notification[]): Promise<void> {
-    await this.recordViewed(await this.stored.merge(rows));
+  private async addNotifications(rows: readonly Notification[]): Promise<void> {
+    await this.recordViewed(await this.storedNotifications.merge(rows));
   }
 
-  private async checkMembers(): Promise<void> {
+  private async updateMemberNotifications(): Promise<void> {
     if (!(await this.rights.hasAnyRight('canManageMembers'))) {
       await firstValueFrom(this.notificationsReady.pipe(filter(Boolean)));
       // The person no longer manages members, so remove the notifications about them.
-      for (const id of [UNALLOCATED, WAITING_ROOM]) {
-        await this.stored.remove(id);
+      for (const id of [UNALLOCATED_MEMBERS_ID, WAITING_ROOM_ID]) {
+        await this.storedNotifications.remove(id);
       }
       return;
     }
@@ -336,16 +348,16 @@ export class NotificationService {
     await Promise.all([this.checkForUnAllocated(), this.checkWaitingRoom()]);
   }
 
-  private isCurrent({ club }: { club: string }): boolean {
+  private isCurrentClub({ club }: { club: string }): boolean {
     return club === this.clubs.getCurrentClub().club;
   }
 
   /** Updates the numbers of unread notifications in the app, in the list of clubs and on the browser's tab. */
-  private count(rows: Notification[]): void {
+  private updateUnreadCounts(rows: Notification[]): void {
     const unread = rows.filter(isUnread);
     const { club } = this.clubs.getCurrentClub();
     const ofClub = (code: string) => unread.filter(({ dravoVoucher }) => dravoVoucher?.club === code).length;
-    this.unread.next(
+    this.unreadCount.next(
       unread.filter((row) => row.dravoVoucher?.club === club || row.contentType === 'DravoVoucher').length,
     );
     const clubs = this.clubs.getClubs();
@@ -360,7 +372,7 @@ export class NotificationService {
     this.favIcon.notificationBadge(unread.length);
   }
 
-  private async ask() {
+  private async requestUnreadNotifications() {
     try {
       const answer = await this.wss.request('unviewedNotifications', {}, { noDuplicates: true });
       this.notificationsFailed.next(false);
@@ -371,32 +383,35 @@ export class NotificationService {
     }
   }
 
-  private followPushes(): void {
+  private listenForPushes(): void {
     // The person has read notifications on another device.
     this.wss
       .pushes('setViewedNotifications', { everyClub: true })
       .subscribe(({ interactionNotificationIds: ids }) =>
-        runInBackground(this.stored.change(ids, { viewedMillis: String(Date.now()) }), 'The notifications'),
+        runInBackground(
+          this.storedNotifications.update(ids, { viewedMillis: String(Date.now()) }),
+          'The notifications',
+        ),
       );
     this.wss
       .pushes('deleteInteractionNotification', { everyClub: true })
       .subscribe(({ interactionNotificationId: id }) =>
-        runInBackground(this.stored.remove(id), 'The notifications'),
+        runInBackground(this.storedNotifications.remove(id), 'The notifications'),
       );
     this.wss.pushes('registration').subscribe(({ userAccountId, players = [] }) => {
       if (userAccountId) {
-        runInBackground(this.welcome(userAccountId, players), 'The notifications');
+        runInBackground(this.loadNewMembers(userAccountId, players), 'The notifications');
       }
     });
     this.wss.pushes('vimblyGenerate', { everyClub: true }).subscribe(({ vimblyPost, error }) => {
       this.progress.decreaseProgress(vimblyPost?.vimblyPostId);
       const isHere = vimblyPost?.dravoVoucherId === this.clubs.getCurrentClub().dravoVoucherId;
       if (vimblyPost?.generatedClubMedia && !error && !isHere) {
-        this.madeElsewhere.push(vimblyPost);
+        this.unannouncedGraphics.push(vimblyPost);
       }
     });
     this.clubs.currentClubChanges.subscribe((club) =>
-      runInBackground(this.showMade(club), 'The notifications'),
+      runInBackground(this.announceMissedGraphics(club), 'The notifications'),
     );
     merge(this.wss.pushes('vimblyGenerate'), this.progress.missedResults).subscribe(
       ({ vimblyPost, error }) => {
@@ -405,46 +420,49 @@ export class NotificationService {
         // page already shows the error.
         if (error) return isOpen ? undefined : void this.toasts.presentToastWithOptions(error);
         if (vimblyPost?.generatedClubMedia) {
-          runInBackground(this.showRendered(vimblyPost), 'The notifications');
+          runInBackground(this.announceGraphic(vimblyPost), 'The notifications');
         }
       },
     );
   }
 
   /** Loads members who have just joined, and tells the people who manage members if somebody is in the waiting room. */
-  private async welcome(userAccountId: number, players: { userAccountId: number; waiting?: boolean }[]) {
+  private async loadNewMembers(
+    userAccountId: number,
+    players: { userAccountId: number; waiting?: boolean }[],
+  ) {
     if (!(await this.rights.hasAnyRight('canManageMembers'))) return;
 
     for (const player of players) {
       const [contact] = await this.addressBook.getMissingContact(player.userAccountId);
       if (contact) {
-        this.registered.next(contact);
+        this.newestMember.next(contact);
       }
     }
     const [contact] = await this.addressBook.getMissingContact(userAccountId);
     if (!contact) return;
 
-    this.registered.next(contact);
-    await this.checkMembers();
+    this.newestMember.next(contact);
+    await this.updateMemberNotifications();
     if (players[0]?.waiting && !location.href.includes('/fullPreview')) {
       void this.toasts.presentToast('notifications.newInWaitingRoom');
     }
   }
 
   /** Announces the graphics and videos that were finished while the person was in another club. */
-  private async showMade({ dravoVoucherId }: ClubRecord): Promise<void> {
+  private async announceMissedGraphics({ dravoVoucherId }: ClubRecord): Promise<void> {
     const { userAccountId } = this.account.getCurrentUser();
-    const made = this.madeElsewhere.filter(
+    const made = this.unannouncedGraphics.filter(
       (post) => post.dravoVoucherId === dravoVoucherId && post.userAccountId === userAccountId,
     );
-    this.madeElsewhere = this.madeElsewhere.filter((post) => !made.includes(post));
+    this.unannouncedGraphics = this.unannouncedGraphics.filter((post) => !made.includes(post));
     for (const post of made) {
-      await this.showRendered(post);
+      await this.announceGraphic(post);
     }
   }
 
   /** Announces that a graphic or video is finished, and offers to open it. */
-  private async showRendered(vimblyPost: VimblyPost): Promise<void> {
+  private async announceGraphic(vimblyPost: VimblyPost): Promise<void> {
     const { mimeType = '', caption = '' } = vimblyPost.generatedClubMedia ?? {};
     const isOld = vimblyPost.status === 'Draft';
     const open = await this.alerts.getTop();

@@ -6,7 +6,7 @@ import type { NewsfeedPost } from '@common/wire/newsfeed';
  * The officers who decide about a reported post: those responsible for safeguarding, or else all administrators. The
  * post's author is never among them.
  */
-export function officersFor(
+export function officersForReport(
   post: Pick<NewsfeedPost, 'userAccountId'>,
   members: readonly Contact[],
 ): Contact[] {

@@ -20,10 +20,10 @@ import { NotificationService } from './notification.service';
 import { payloadOf, type PushNotificationData, pushTarget } from './push-target';
 import { WebPushService } from './web-push.service';
 
-const asked = 'lastAskForPermission';
+const ASKED_AT_KEY = 'lastAskForPermission';
 /** The time of an update that changed how browsers ask for permission. People who were asked before are asked again. */
-const ASKED_ANEW = 1_704_798_674_839;
-const COUNT_LATER = 2000;
+const BROWSER_PERMISSIONS_CHANGED_AT = 1_704_798_674_839;
+const ANALYTICS_DELAY_MS = 2000;
 
 const DeviceSettings = registerPlugin<{ open(options: { setting: string }): Promise<void> }>(
   'DeviceSettings',
@@ -44,16 +44,16 @@ export class PushNotificationService {
   private readonly publishing = inject(EventPublishService);
   private readonly storage = inject(KeyValueStorage);
   private readonly toasts = inject(ToastService);
-  private readonly web = inject(WebPushService);
+  private readonly webPush = inject(WebPushService);
   private readonly wss = inject(WebsocketService);
 
-  private readonly permission = new BehaviorSubject(true);
+  private readonly isPermitted = new BehaviorSubject(true);
   /** Whether this device may show notifications. */
-  readonly notificationPermission: Observable<boolean> = this.permission.pipe(distinctUntilChanged());
+  readonly notificationPermission: Observable<boolean> = this.isPermitted.pipe(distinctUntilChanged());
 
   /** The tokens that the server already has. */
   private userExistingPushTokens: PushToken[] = [];
-  private listens = false;
+  private hasListeners = false;
 
   constructor() {
     if (!this.isPushPlatform()) return;
@@ -63,24 +63,24 @@ export class PushNotificationService {
         pairwise(),
         filter(([before, now]) => before && !now),
       )
-      .subscribe(() => void this.web.deleteToken());
+      .subscribe(() => void this.webPush.deleteToken());
     void this.permissionChecker();
   }
 
   isPushPlatform(): boolean {
     if (this.publishing.showPuppet()) return false;
-    return this.platform.isNative || (this.web.isOffered && !this.platform.isSafari);
+    return this.platform.isNative || (this.webPush.isAvailable && !this.platform.isSafari);
   }
 
   /** Explains the notifications once, and then lets the device ask for permission. */
   async askForPermission(): Promise<void> {
     const { isNative } = this.platform;
-    const last = Number(await this.storage.get(asked));
-    if (!last || (!isNative && last < ASKED_ANEW)) {
+    const last = Number(await this.storage.get(ASKED_AT_KEY));
+    if (!last || (!isNative && last < BROWSER_PERMISSIONS_CHANGED_AT)) {
       const cssClass = isNative ? 'inset-modal' : 'pushDesktopModal';
       const look = { backdropDismiss: false, cssClass };
       const isWanted = await this.modals.open(pushPermission, { inApp: isNative }, look);
-      await this.storage.set(asked, String(Date.now())).catch(() => undefined);
+      await this.storage.set(ASKED_AT_KEY, String(Date.now())).catch(() => undefined);
       if (!isNative && !isWanted) return;
     }
     await this.setupPush();
@@ -90,7 +90,7 @@ export class PushNotificationService {
     // If a push has started the app, the phone keeps it until there is a listener. So add the listener before the
     // connection is ready.
     if (this.platform.isNative) {
-      await this.listen();
+      await this.addListeners();
     }
     try {
       this.userExistingPushTokens = (await this.wss.request('findUsersTokens', {})).tokens;
@@ -110,7 +110,7 @@ export class PushNotificationService {
     const { PushNotifications } = await import('@capacitor/push-notifications');
     try {
       await PushNotifications.requestPermissions();
-      await this.listen();
+      await this.addListeners();
       if (this.platform.name === 'android') {
         void PushNotifications.createChannel({
           id: 'brivelSilent',
@@ -129,9 +129,9 @@ export class PushNotificationService {
   }
 
   /** Adds the listeners, only once per start of the app. */
-  private async listen(): Promise<void> {
-    if (this.listens) return;
-    this.listens = true;
+  private async addListeners(): Promise<void> {
+    if (this.hasListeners) return;
+    this.hasListeners = true;
     const { PushNotifications } = await import('@capacitor/push-notifications');
     try {
       await PushNotifications.addListener('registrationError', (error) => console.warn('error', error));
@@ -152,7 +152,7 @@ export class PushNotificationService {
 
   async askForPermissionWeb(): Promise<void> {
     try {
-      const token = await this.web.getToken();
+      const token = await this.webPush.getToken();
       if (token) {
         await this.pushTokenHandler(token);
       }
@@ -211,7 +211,7 @@ export class PushNotificationService {
 
     const { ct, club, ch } = payloadOf(data);
     if (ct) {
-      setTimeout(() => this.analytics.trackPageView(`/pushOpen/${ct}`), COUNT_LATER);
+      setTimeout(() => this.analytics.trackPageView(`/pushOpen/${ct}`), ANALYTICS_DELAY_MS);
     }
     // Switching clubs would lose an open form, so stop if the person doesn't want to close it.
     if (!(await this.modals.dismissAll())) return;
@@ -240,7 +240,7 @@ export class PushNotificationService {
     const { PushNotifications } = await import('@capacitor/push-notifications');
     try {
       const { receive } = await PushNotifications.checkPermissions();
-      this.permission.next(receive !== 'denied');
+      this.isPermitted.next(receive !== 'denied');
     } catch (error) {
       console.warn('No push notifications', error);
     }

@@ -84,7 +84,7 @@ function start({
       }),
       stands(PlatformService, { isNative, isSafari: false, name: isNative ? 'ios' : 'web' }),
       stands(EventPublishService, { showPuppet: () => false }),
-      stands(WebPushService, { isOffered: true, getToken: async () => 'Token' }),
+      stands(WebPushService, { isAvailable: true, getToken: async () => 'Token' }),
       stands(WebsocketService, { request }),
       stands(ModalService, { open, dismissAll: async () => !isWriting }),
       stands(KeyValueStorage, {

@@ -8,7 +8,7 @@ export interface ReactionType {
   isLive: 'true';
 }
 
-const picture = (name: string) => `assets/gfx/reactions/${name}.png`;
+const reactionImage = (name: string) => `assets/gfx/reactions/${name}.png`;
 
 /** The reactions that members can choose from, in this order. */
 export const reactionTypes: readonly ReactionType[] = [
@@ -22,12 +22,12 @@ export const reactionTypes: readonly ReactionType[] = [
 ].map(([name = '', file = ''], index) => ({
   reactionTypeId: 1000 + index,
   name,
-  source: picture(file),
+  source: reactionImage(file),
   isLive: 'true',
 }));
 
 /** Finds the type of a reaction. Undefined for types that were added after this version of the app. */
-export const reactionOf = ({ reactionTypeId }: Pick<UserReaction, 'reactionTypeId'>) =>
+export const findReactionType = ({ reactionTypeId }: Pick<UserReaction, 'reactionTypeId'>) =>
   reactionTypes.find((type) => type.reactionTypeId === reactionTypeId);
 
 /** Counts how often each reaction was chosen, the most frequent first. */

@@ -12,7 +12,7 @@ import type { NewsfeedPost } from '@common/wire/newsfeed';
 import { NewsfeedService } from './newsfeed.service';
 
 /** After this time, the person gets an error. */
-const LIMIT = MINUTE_MS;
+const POSTING_TIMEOUT_MS = MINUTE_MS;
 
 /** Creates a post from something that was shared within the app, or from another app. */
 @Injectable({ providedIn: 'root' })
@@ -27,8 +27,8 @@ export class ShareToNewsfeedService {
   /** Returns false if nothing was posted; the person has seen an error then. */
   async share(item: SharedItem): Promise<boolean> {
     try {
-      const newsfeedPost = await this.loader.withLoader(() => this.post(item), LIMIT);
-      await this.newsfeed.mergeNew([newsfeedPost], { older: true });
+      const newsfeedPost = await this.loader.withLoader(() => this.createPost(item), POSTING_TIMEOUT_MS);
+      await this.newsfeed.mergeNew([newsfeedPost], { keepOldPosts: true });
     } catch (error) {
       const isTold = error instanceof RequestError || error instanceof TimeOutError;
       if (!isTold) {
@@ -44,20 +44,20 @@ export class ShareToNewsfeedService {
     return true;
   }
 
-  private async post({ dataUrl, fileName, text = '' }: SharedItem): Promise<NewsfeedPost> {
-    if (!dataUrl) return this.postText(text);
+  private async createPost({ dataUrl, fileName, text = '' }: SharedItem): Promise<NewsfeedPost> {
+    if (!dataUrl) return this.createTextPost(text);
 
     const asked = Date.now();
     const upload = await this.clubMedia.uploadImgSelected(dataUrlToFile(dataUrl, fileName));
     if (!upload || !(await this.clubMedia.whenAddedOrCancelled(upload))) throw new Error(upload?.error());
     // The person has already been told to try again. Posting now would create the post twice.
-    if (Date.now() - asked > LIMIT) throw new Error('Nobody waits for it any more');
+    if (Date.now() - asked > POSTING_TIMEOUT_MS) throw new Error('Nobody waits for it any more');
 
     const { newsfeedPostId } = await this.clubMedia.createNewsfeedPost([upload.clubMediaId], text);
     return this.clubMedia.publishNewsfeed(newsfeedPostId);
   }
 
-  private async postText(caption: string): Promise<NewsfeedPost> {
+  private async createTextPost(caption: string): Promise<NewsfeedPost> {
     const { userAccountId } = this.account.getCurrentUser();
     const { newsfeedPost } = await this.wss.request('createNewsfeedPost', {
       newsfeedPostId: -1,
@@ -71,7 +71,7 @@ export class ShareToNewsfeedService {
       brivelPost: false,
       multiPostCaption: '',
       postItems: [{ caption, customPracticeId: -1, link: '' }],
-      linkData: await this.newsfeed.linkDataOf(caption),
+      linkData: await this.newsfeed.fetchLinkData(caption),
     });
     return newsfeedPost;
   }

@@ -1,16 +1,16 @@
 import type { InstagramAccount, InstagramMedia, NewsfeedPost, TwitterStatus } from '@common/wire/newsfeed';
 import { DateTime } from 'luxon';
-import { emptyPost } from './newsfeed-posts';
+import { createEmptyPost } from './newsfeed-posts';
 
-const CONTENT = { customPracticeId: -1, contentType: 'CustomPractice', contentId: -1 } as const;
+const NO_CONTENT = { customPracticeId: -1, contentType: 'CustomPractice', contentId: -1 } as const;
 
 /** Converts a post from the club's Instagram account into a post of the newsfeed. */
 export function convertInstagramPost(media: InstagramMedia, account: InstagramAccount): NewsfeedPost {
   const { caption = '', media_url: remoteImage = '', media_type: mediaType, children } = media;
   const id = parseInt(media.id, 10);
   return {
-    ...emptyPost([{ ...CONTENT, caption, remoteImage, mediaType, children }]),
-    ...text(caption),
+    ...createEmptyPost([{ ...NO_CONTENT, caption, remoteImage, mediaType, children }]),
+    ...textFields(caption),
     newsfeedPostId: id,
     instaId: id,
     isInstaFeed: true,
@@ -32,8 +32,10 @@ export function convertTwitterPost(status: TwitterStatus): NewsfeedPost {
   const mediaType = media?.type?.toUpperCase() ?? '';
   const id = parseInt(String(status.id), 10);
   return {
-    ...emptyPost([{ ...CONTENT, caption, link: URLEntities[0]?.expandedURL, remoteImage, mediaType }]),
-    ...text(caption),
+    ...createEmptyPost([
+      { ...NO_CONTENT, caption, link: URLEntities[0]?.expandedURL, remoteImage, mediaType },
+    ]),
+    ...textFields(caption),
     newsfeedPostId: id,
     twitterId: id,
     isTweet: true,
@@ -46,10 +48,10 @@ export function convertTwitterPost(status: TwitterStatus): NewsfeedPost {
   };
 }
 
-const text = (mainMessage: string) => ({ mainMessage, captionFirst100: mainMessage.slice(0, 24) });
+const textFields = (mainMessage: string) => ({ mainMessage, captionFirst100: mainMessage.slice(0, 24) });
 
 /** Returns the account's name, even if somebody entered the address of its page. */
-export function instagramName(handle: string): string {
+export function parseInstagramName(handle: string): string {
   const [, path] = /^https?:\/\/[^/]*\/([^/?#]*)/i.exec(handle.trim()) ?? [];
   return path ?? handle;
 }

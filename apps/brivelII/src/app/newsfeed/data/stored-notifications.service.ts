@@ -5,10 +5,10 @@ import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { Notification } from '@common/wire/newsfeed';
 import { BehaviorSubject, filter, map, type Observable } from 'rxjs';
-import { isKeptDeleted, isUnread, mergeRows, trim } from './notification-list';
+import { isDeletedCopy, isUnread, mergeNotifications, removeOldNotifications } from './notification-list';
 
-const MANY = 100;
-const BETWEEN_CLEARINGS = 120_000;
+const TRIM_THRESHOLD = 100;
+const TRIM_INTERVAL_MS = 120_000;
 
 /** Stores the notifications of all the person's clubs on the device. */
 @Injectable({ providedIn: 'root' })
@@ -16,24 +16,24 @@ export class StoredNotificationsService {
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly analytics = inject(AnalyticsService);
   private readonly account = inject(UserAccountService);
-  private readonly held = new BehaviorSubject<Notification[] | undefined>(undefined);
-  private reading?: Promise<void>;
+  private readonly loadedNotifications = new BehaviorSubject<Notification[] | undefined>(undefined);
+  private loading?: Promise<void>;
   private lastCleared = 0;
 
   /** Undefined until the notifications have been read from the device. */
-  readonly notifications: Observable<Notification[] | undefined> = this.held.pipe(
-    map((rows) => rows?.filter((row) => !isKeptDeleted(row))),
+  readonly notifications: Observable<Notification[] | undefined> = this.loadedNotifications.pipe(
+    map((rows) => rows?.filter((row) => !isDeletedCopy(row))),
   );
 
   constructor() {
     this.store.isLoaded.pipe(filter((isLoaded) => !isLoaded)).subscribe(() => {
-      this.reading = undefined;
-      this.held.next(undefined);
+      this.loading = undefined;
+      this.loadedNotifications.next(undefined);
     });
   }
 
   get list(): readonly Notification[] {
-    return this.held.value ?? [];
+    return this.loadedNotifications.value ?? [];
   }
 
   get(id: number): Notification | undefined {
@@ -41,24 +41,24 @@ export class StoredNotificationsService {
   }
 
   load(): Promise<void> {
-    this.reading ??= this.read();
-    return this.reading;
+    this.loading ??= this.readFromDevice();
+    return this.loading;
   }
 
   /** Adds notifications, and removes old ones if there are too many. Returns the ids of the removed ones. */
   async merge(incoming: readonly Notification[]): Promise<number[]> {
-    const merged = mergeRows(this.list, incoming);
-    const isDue = merged.length > MANY && Date.now() - this.lastCleared > BETWEEN_CLEARINGS;
-    const { kept, dropped } = isDue ? trim(merged) : { kept: merged, dropped: [] };
+    const merged = mergeNotifications(this.list, incoming);
+    const isDue = merged.length > TRIM_THRESHOLD && Date.now() - this.lastCleared > TRIM_INTERVAL_MS;
+    const { kept, dropped } = isDue ? removeOldNotifications(merged) : { kept: merged, dropped: [] };
     if (isDue) {
       this.lastCleared = Date.now();
       const { userAccountId } = this.account.getCurrentUser();
       this.analytics.emitEvent('cleanNotificatons', `userId${userAccountId}`, `cleared_${merged.length}`);
     }
-    this.held.next(kept);
+    this.loadedNotifications.next(kept);
     const gone = new Set(dropped);
     const ids = new Set(incoming.map(({ interactionNotificationId }) => interactionNotificationId));
-    await this.write(
+    await this.writeToDevice(
       kept.filter(({ interactionNotificationId: id }) => ids.has(id) && !gone.has(id)),
       dropped,
     );
@@ -66,7 +66,7 @@ export class StoredNotificationsService {
   }
 
   /** Changes fields of stored notifications. */
-  async change(ids: readonly number[], fields: Partial<Notification>): Promise<void> {
+  async update(ids: readonly number[], fields: Partial<Notification>): Promise<void> {
     const asked = new Set(ids);
     const changed: Notification[] = [];
     const list = this.list.map((row) => {
@@ -77,27 +77,29 @@ export class StoredNotificationsService {
     });
     if (!changed.length) return;
 
-    this.held.next(list);
-    await this.write(changed, []);
+    this.loadedNotifications.next(list);
+    await this.writeToDevice(changed, []);
   }
 
   async remove(id: number): Promise<void> {
     if (!this.get(id)) return;
-    this.held.next(this.list.filter(({ interactionNotificationId }) => interactionNotificationId !== id));
-    await this.write([], [id]);
+    this.loadedNotifications.next(
+      this.list.filter(({ interactionNotificationId }) => interactionNotificationId !== id),
+    );
+    await this.writeToDevice([], [id]);
   }
 
   get unread(): Notification[] {
     return this.list.filter(isUnread);
   }
 
-  private async read(): Promise<void> {
+  private async readFromDevice(): Promise<void> {
     await this.store.whenReady(StoreCollection.NOTIFICATIONS);
     const rows = await this.store.getCollectionData(StoreCollection.NOTIFICATIONS);
-    this.held.next(mergeRows(rows, this.list));
+    this.loadedNotifications.next(mergeNotifications(rows, this.list));
   }
 
-  private async write(row: Notification[], gone: number[]): Promise<void> {
+  private async writeToDevice(row: Notification[], gone: number[]): Promise<void> {
     if (row.length) {
       await this.store.updateStore({ collectionName: StoreCollection.NOTIFICATIONS, row });
     }

@@ -1,12 +1,12 @@
-const SIZE = 64;
+const ICON_SIZE = 64;
 
 /** Draws on the icon of the browser tab. */
 export class TabIcon {
   private readonly link: HTMLLinkElement;
   private readonly original: string;
-  private base?: CanvasImageSource;
+  private replacement?: CanvasImageSource;
   private count = 0;
-  private film?: ReturnType<typeof setInterval>;
+  private videoTimer?: ReturnType<typeof setInterval>;
 
   constructor() {
     this.link =
@@ -19,9 +19,9 @@ export class TabIcon {
   }
 
   /** Shows a number on the icon. 0 removes it. */
-  async badge(count: number): Promise<void> {
+  async showCount(count: number): Promise<void> {
     this.count = count;
-    if (!count && !this.base) {
+    if (!count && !this.replacement) {
       this.link.href = this.original;
     } else {
       await this.draw();
@@ -29,62 +29,65 @@ export class TabIcon {
   }
 
   reset(): Promise<void> {
-    return this.badge(0);
+    return this.showCount(0);
   }
 
   /** Replaces the icon with a picture. */
-  async image(picture: HTMLImageElement): Promise<void> {
-    clearInterval(this.film);
-    this.base = picture;
+  async showImage(picture: HTMLImageElement): Promise<void> {
+    clearInterval(this.videoTimer);
+    this.replacement = picture;
     await this.draw();
   }
 
   /** Replaces the icon with a video, at two frames a second. */
-  video(film: HTMLVideoElement): void {
-    clearInterval(this.film);
-    this.base = film;
-    this.film = setInterval(() => (film.ended ? clearInterval(this.film) : void this.draw()), 500);
+  showVideo(film: HTMLVideoElement): void {
+    clearInterval(this.videoTimer);
+    this.replacement = film;
+    this.videoTimer = setInterval(
+      () => (film.ended ? clearInterval(this.videoTimer) : void this.draw()),
+      500,
+    );
   }
 
-  async webcam(): Promise<void> {
+  async showWebcam(): Promise<void> {
     const film = document.createElement('video');
     film.srcObject = await navigator.mediaDevices.getUserMedia({ video: true });
     await film.play();
-    this.video(film);
+    this.showVideo(film);
   }
 
   private async draw(): Promise<void> {
-    const picture = this.base ?? (await load(this.original));
-    const canvas = Object.assign(document.createElement('canvas'), { width: SIZE, height: SIZE });
-    const pen = canvas.getContext('2d');
-    if (!pen) return;
+    const picture = this.replacement ?? (await loadImage(this.original));
+    const canvas = Object.assign(document.createElement('canvas'), { width: ICON_SIZE, height: ICON_SIZE });
+    const context = canvas.getContext('2d');
+    if (!context) return;
 
     if (picture) {
-      pen.drawImage(picture, 0, 0, SIZE, SIZE);
+      context.drawImage(picture, 0, 0, ICON_SIZE, ICON_SIZE);
     }
     if (this.count) {
-      drawCount(pen, this.count);
+      drawCount(context, this.count);
     }
     this.link.href = canvas.toDataURL('image/png');
   }
 }
 
-function drawCount(pen: CanvasRenderingContext2D, count: number): void {
+function drawCount(context: CanvasRenderingContext2D, count: number): void {
   const text = count > 99 ? '99+' : String(count);
-  const width = Math.min(SIZE, 28 + text.length * 14);
-  pen.fillStyle = '#c4122f';
-  pen.beginPath();
-  pen.roundRect(SIZE - width, SIZE - 40, width, 40, 20);
-  pen.fill();
-  pen.fillStyle = '#fff';
-  pen.font = '700 30px sans-serif';
-  pen.textAlign = 'center';
-  pen.textBaseline = 'middle';
-  pen.fillText(text, SIZE - width / 2, SIZE - 19, width - 8);
+  const width = Math.min(ICON_SIZE, 28 + text.length * 14);
+  context.fillStyle = '#c4122f';
+  context.beginPath();
+  context.roundRect(ICON_SIZE - width, ICON_SIZE - 40, width, 40, 20);
+  context.fill();
+  context.fillStyle = '#fff';
+  context.font = '700 30px sans-serif';
+  context.textAlign = 'center';
+  context.textBaseline = 'middle';
+  context.fillText(text, ICON_SIZE - width / 2, ICON_SIZE - 19, width - 8);
 }
 
 /** Returns undefined if the image can't be loaded, for example because the page has no icon. */
-function load(address: string): Promise<HTMLImageElement | undefined> {
+function loadImage(address: string): Promise<HTMLImageElement | undefined> {
   const picture = new Image();
   return new Promise((resolve) => {
     picture.onload = () => resolve(picture);

@@ -1,6 +1,6 @@
 import type { Contact } from '@common/wire/contacts';
 import { expect, it } from 'vitest';
-import { findTagged } from './tagging';
+import { findTaggedMembers } from './tagging';
 
 const member = (firstName: string, lastName: string, teams: string) =>
   ({ firstName, lastName, teams }) as Contact;
@@ -18,6 +18,6 @@ it.each([
   ['@friends', [mae], 0, ''],
   ['@7pm', [], 0, ''],
 ])('finds the members named in "%s"', (text, found, teams, rest) => {
-  const tagging = findTagged(text, [bo, noor, mae], [team]);
-  expect(tagging).toEqual({ found, teams: teams ? [team] : [], rest });
+  const tagging = findTaggedMembers(text, [bo, noor, mae], [team]);
+  expect(tagging).toEqual({ members: found, teams: teams ? [team] : [], remainingText: rest });
 });

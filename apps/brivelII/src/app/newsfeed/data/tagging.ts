@@ -4,18 +4,18 @@ import { fullName } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 
 export interface Tagging {
-  found: Contact[];
+  members: Contact[];
   /** The teams whose names match the text after the "@", with their members. */
   teams: { name: string; members: Contact[] }[];
   /** The comment without the "@" and the name. */
-  rest: string;
+  remainingText: string;
 }
 
 /** A comment that begins with "@" is only for certain members. */
-export const asksForTagging = (text: string) => text.trimStart().startsWith('@');
+export const startsWithTag = (text: string) => text.trimStart().startsWith('@');
 
 /** Finds the members whose names follow the "@". The name can have several words, as in "@Bo Li see you there". */
-export function findTagged(
+export function findTaggedMembers(
   text: string,
   members: readonly Contact[],
   teams: readonly { name: string; members: Contact[] }[],
@@ -30,7 +30,12 @@ export function findTagged(
         begins(fullName({ firstName, lastName })) || (!!named && begins(unescapeMarkup(onTeams))),
     );
     const rest = words.slice(count).join(' ');
-    if (found.length) return { found, teams: named ? teams.filter(({ name }) => begins(name)) : [], rest };
+    if (found.length)
+      return {
+        members: found,
+        teams: named ? teams.filter(({ name }) => begins(name)) : [],
+        remainingText: rest,
+      };
   }
-  return { found: [], teams: [], rest: '' };
+  return { members: [], teams: [], remainingText: '' };
 }

@@ -9,7 +9,7 @@ import type { SketchData } from '@common/wire/chats';
 @Injectable({ providedIn: 'root' })
 export class VideoUtilsService {
   private readonly isNative = inject(PlatformService).isNative;
-  private readonly playing = inject(PlayPauseService);
+  private readonly playPause = inject(PlayPauseService);
   private readonly wss = inject(WebsocketService);
 
   muted = true;
@@ -35,16 +35,16 @@ export class VideoUtilsService {
   }
 
   /** Pauses the previous video, so that only one plays at a time in the whole app. */
-  started(video: HTMLVideoElement): void {
+  pausePreviousVideo(video: HTMLVideoElement): void {
     if (this.lastVideo !== video) {
       this.pause();
     }
     this.lastVideo = video;
-    this.playing.setLastPlaying(video);
+    this.playPause.setLastPlaying(video);
   }
 
   /** Requests temporary addresses of a video, sorted by quality. */
-  async sources({ customPracticeId }: Pick<SketchData, 'customPracticeId'>): Promise<string[]> {
+  async requestSources({ customPracticeId }: Pick<SketchData, 'customPracticeId'>): Promise<string[]> {
     const asked = {
       customPracticeId,
       alwaysMediaURLs: true,

@@ -9,11 +9,11 @@ import type { Messaging } from '@firebase/messaging';
 export class WebPushService {
   private messaging?: Messaging;
 
-  readonly isOffered = 'Notification' in globalThis && !!Environment.pushMessagingConfig.vapidKey;
+  readonly isAvailable = 'Notification' in globalThis && !!Environment.pushMessagingConfig.vapidKey;
 
   /** Asks for permission, and returns the browser's token if the person agrees. */
   async getToken(): Promise<string | undefined> {
-    if (!this.isOffered || (await Notification.requestPermission()) !== 'granted') return undefined;
+    if (!this.isAvailable || (await Notification.requestPermission()) !== 'granted') return undefined;
 
     const { getMessaging, getToken } = await import('@firebase/messaging');
     const { initializeApp } = await import('@firebase/app');

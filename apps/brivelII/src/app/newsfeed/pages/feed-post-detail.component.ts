@@ -50,19 +50,19 @@ import { PostTagsComponent } from '../components/post-tags.component';
 import { ReactionDirective } from '../components/reaction.directive';
 import { TaggedUserComponent } from '../components/tagged-user.component';
 import { UserListModalComponent } from '../components/user-list-modal.component';
-import { countComments, seenComments, withAnswer } from '../data/comments';
-import { exists, isMembersPost, textOf } from '../data/newsfeed-posts';
+import { addSentComment, countComments, visibleComments } from '../data/comments';
+import { isMembersPost, isValidId, postText } from '../data/newsfeed-posts';
 import { type Author, NewsfeedService } from '../data/newsfeed.service';
 import { NotificationService } from '../data/notification.service';
-import { countReactions, reactionOf, type ReactionType } from '../data/reactions';
-import { asksForTagging } from '../data/tagging';
+import { countReactions, findReactionType, type ReactionType } from '../data/reactions';
+import { startsWithTag } from '../data/tagging';
 
 /** What the next comment is about, if it isn't about the whole post. */
-interface Target {
+interface CommentTarget {
   postItemId: number;
   /** The position of the picture or video in the post. */
-  place?: number;
-  answered?: NewsfeedComment;
+  itemNumber?: number;
+  answeredComment?: NewsfeedComment;
   discussion?: Discussion;
 }
 
@@ -70,7 +70,7 @@ interface Target {
 type CommentsSegment = 'COMMENTS' | 'DISCUSSIONS';
 
 /** How often the open post looks for new comments. */
-const BETWEEN_LOOKS = 10_000;
+const REFRESH_INTERVAL_MS = 10_000;
 
 /** Shows one post in full: its text, its pictures, its reactions and its comments. */
 @Component({
@@ -96,14 +96,14 @@ const BETWEEN_LOOKS = 10_000;
   ],
   templateUrl: './feed-post-detail.component.html',
   styleUrl: './feed-post-detail.component.css',
-  host: { '(window:pagehide)': 'keepComment()', '(document:visibilitychange)': 'keepComment()' },
+  host: { '(window:pagehide)': 'saveCommentDraft()', '(document:visibilitychange)': 'saveCommentDraft()' },
 })
 export class FeedPostDetailComponent extends FormScreen<void> implements OnDestroy {
   private readonly rights = inject(RightsService).rights;
   private readonly addressBook = inject(AddressBookService);
   private readonly newsfeed = inject(NewsfeedService);
   private readonly notifications = inject(NotificationService);
-  private readonly told = toSignal(this.notifications.viewNotifications);
+  private readonly notificationList = toSignal(this.notifications.viewNotifications);
   private readonly toasts = inject(ToastService);
 
   readonly cardData = input.required<NewsfeedPost>();
@@ -116,27 +116,28 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
   /** True if the post should open with its private discussions. */
   readonly discussionsFirst = input<boolean>();
 
-  private readonly writes = inject(WaitingWritesService);
-  private readonly section = viewChild<ElementRef<HTMLElement>>('comments');
-  protected readonly box = viewChild(CommentInputBoxComponent);
+  private readonly waitingWrites = inject(WaitingWritesService);
+  private readonly commentsSection = viewChild<ElementRef<HTMLElement>>('comments');
+  protected readonly commentBox = viewChild(CommentInputBoxComponent);
   /**
    * Functions that restore comments which the server has refused. Each one waits until the person has sent the comment
    * that they are writing.
    */
-  private refused: (() => void)[] = [];
-  protected readonly hasChanges = () => !!this.box()?.commentText().trim() || this.refused.length > 0;
+  private restoreRefusedComments: (() => void)[] = [];
+  protected readonly hasChanges = () =>
+    !!this.commentBox()?.commentText().trim() || this.restoreRefusedComments.length > 0;
   protected readonly countReactions = countReactions;
   protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   private readonly members = toSignal(this.addressBook.viewAddressBook);
   private readonly feed = toSignal(this.newsfeed.watchNewsFeed(), { requireSync: true });
   /** A copy of the post with the person's new comments, for posts that aren't in the feed. */
-  private readonly said = signal<NewsfeedPost | undefined>(undefined);
+  private readonly postWithOwnComments = signal<NewsfeedPost | undefined>(undefined);
   /** The latest version of the post, with new comments of other members. */
   protected readonly post = computed(() => {
     const { newsfeedPostId } = this.cardData();
     this.feed();
     const known = this.newsfeed.posts.find((post) => post.newsfeedPostId === newsfeedPostId);
-    return known ?? this.said() ?? this.cardData();
+    return known ?? this.postWithOwnComments() ?? this.cardData();
   });
 
   /** The author's name appears as soon as the address book is loaded. */
@@ -144,45 +145,55 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     this.members();
     return this.userFromMap() ?? this.addressBook.getContactSync(this.post().userAccountId);
   });
-  protected readonly text = computed(() => textOf(this.post()));
-  protected readonly isMembers = computed(() => isMembersPost(this.post()));
-  protected readonly isCollection = computed(() => this.isMembers() && this.post().postItems.length > 1);
+  protected readonly text = computed(() => postText(this.post()));
+  protected readonly isWrittenByMember = computed(() => isMembersPost(this.post()));
+  protected readonly isCollection = computed(
+    () => this.isWrittenByMember() && this.post().postItems.length > 1,
+  );
   protected readonly hasFixture = computed(
-    () => exists(this.post().eventFixtureId) && !!this.currentClub().club,
+    () => isValidId(this.post().eventFixtureId) && !!this.currentClub().club,
   );
   protected readonly title = computed(() => {
     const [item, another] = this.post().postItems;
     if (another) return 'collection';
-    const hasMedia = item?.sketchData || exists(item?.clubMediaId) || item?.remoteImage;
+    const hasMedia = item?.sketchData || isValidId(item?.clubMediaId) || item?.remoteImage;
     return hasMedia ? 'media' : 'post';
   });
-  protected readonly count = computed(() => countComments(this.post().comments, this.rights().clubAdmin));
-  private readonly items = viewChildren(NewsfeedPostItemComponent, { read: ElementRef<HTMLElement> });
-  private readonly ofItems = viewChildren<string, ElementRef<HTMLElement>>('ofItem', { read: ElementRef });
+  protected readonly commentCount = computed(() =>
+    countComments(this.post().comments, this.rights().clubAdmin),
+  );
+  private readonly itemElements = viewChildren(NewsfeedPostItemComponent, { read: ElementRef<HTMLElement> });
+  private readonly itemCommentLists = viewChildren<string, ElementRef<HTMLElement>>('ofItem', {
+    read: ElementRef,
+  });
   protected readonly selectedIndex = signal(0);
   /** The item whose reactions are listed, or -1 for the post itself. */
-  protected readonly reactedTo = signal<number | undefined>(undefined);
+  protected readonly itemWithOpenReactions = signal<number | undefined>(undefined);
 
-  protected readonly target = signal<Target | undefined>(undefined);
+  protected readonly target = signal<CommentTarget | undefined>(undefined);
   protected readonly answeredAuthor = computed(() => {
     this.members();
-    const { answered } = this.target() ?? {};
-    return answered && this.addressBook.getContactSync(answered.userAccountId);
+    const { answeredComment } = this.target() ?? {};
+    return answeredComment && this.addressBook.getContactSync(answeredComment.userAccountId);
   });
   /** True if the person is replying to a comment that has been deleted or flagged. */
-  private readonly answersNothing = computed(() => {
-    const { answered } = this.target() ?? {};
+  private readonly isAnsweredCommentGone = computed(() => {
+    const { answeredComment } = this.target() ?? {};
     const { comments = [], postItems } = this.post();
     const all = [...comments, ...postItems.flatMap((item) => item.comments ?? [])];
-    const seen = seenComments(all, this.rights().clubAdmin);
-    return !!answered && !seen.some(({ commentId }) => commentId === answered.commentId);
+    const seen = visibleComments(all, this.rights().clubAdmin);
+    return !!answeredComment && !seen.some(({ commentId }) => commentId === answeredComment.commentId);
   });
   /** Comments that are still being sent. They are shown below the others. */
-  private readonly unsent = computed(() =>
-    this.writes.requestsOf('postComment').filter((one) => one.newsfeedPostId === this.post().newsfeedPostId),
+  private readonly unsentComments = computed(() =>
+    this.waitingWrites
+      .requestsOf('postComment')
+      .filter((one) => one.newsfeedPostId === this.post().newsfeedPostId),
   );
-  protected readonly waiting = computed(() =>
-    this.unsent().filter((one) => isPrivate(one) === (this.selectedSegment() === 'DISCUSSIONS')),
+  protected readonly unsentInSegment = computed(() =>
+    this.unsentComments().filter(
+      (one) => isPrivateComment(one) === (this.selectedSegment() === 'DISCUSSIONS'),
+    ),
   );
 
   /** The discussions about the post and its items, except those in which the person has blocked everybody else. */
@@ -212,65 +223,65 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
   });
   private readonly chosenSegment = signal<CommentsSegment | undefined>(undefined);
   protected readonly selectedSegment = computed((): CommentsSegment => {
-    const hasSome = this.discussions().length || this.unsent().some(isPrivate);
+    const hasSome = this.discussions().length || this.unsentComments().some(isPrivateComment);
     if (!hasSome) return 'COMMENTS';
     return this.chosenSegment() ?? (this.discussionsFirst() ? 'DISCUSSIONS' : 'COMMENTS');
   });
   protected readonly hasSegments = computed(
-    () => this.discussions().length > 0 || this.unsent().some(isPrivate),
+    () => this.discussions().length > 0 || this.unsentComments().some(isPrivateComment),
   );
 
   /** True while the menu of the post is open. */
-  private isChoosing = false;
+  private isMenuOpen = false;
 
   protected readonly inputFocused = signal(false);
   protected readonly taggedUserList = signal<Contact[]>([]);
   protected readonly taggingReady = computed(
-    () => !this.target()?.discussion && asksForTagging(this.box()?.commentText() ?? ''),
+    () => !this.target()?.discussion && startsWithTag(this.commentBox()?.commentText() ?? ''),
   );
 
   /**
    * True if the comment will be public, although the person may want a private one. Their text begins with "@", or they
    * are looking at the private discussions.
    */
-  private readonly mayBeMeantForSome = computed(() => {
+  private readonly mayBeMeantAsPrivate = computed(() => {
     if (this.taggedUserList().length) return false;
     return this.taggingReady() || (this.selectedSegment() === 'DISCUSSIONS' && !this.target());
   });
 
-  protected async send(comment: string): Promise<void> {
+  protected async sendComment(comment: string): Promise<void> {
     const [target, tagged] = [this.target(), this.taggedUserList()];
-    const { postItemId = -1, answered, discussion } = target ?? {};
+    const { postItemId = -1, answeredComment, discussion } = target ?? {};
     if (
-      this.mayBeMeantForSome() &&
+      this.mayBeMeantAsPrivate() &&
       !(await this.alerts.confirm(D + 'public.sure', D + 'public.text', D + 'public.yes'))
     )
       return;
 
-    const about = { postItemId, commentId: answered?.commentId ?? -1 };
+    const about = { postItemId, commentId: answeredComment?.commentId ?? -1 };
     const among = {
       ...(tagged.length && { taggedUserAccountIds: tagged.map(({ userAccountId }) => userAccountId) }),
       ...(discussion && { discussionId: discussion.discussionId }),
     };
-    const box = this.box();
+    const box = this.commentBox();
     box?.commentText.set('');
     // If this was a message in a discussion, the next one goes to the same discussion.
     this.target.set(discussion && target);
     this.taggedUserList.set([]);
-    this.chosenSegment.set(isPrivate(among) ? 'DISCUSSIONS' : 'COMMENTS');
-    this.refused.shift()?.();
+    this.chosenSegment.set(isPrivateComment(among) ? 'DISCUSSIONS' : 'COMMENTS');
+    this.restoreRefusedComments.shift()?.();
     const answer = await this.newsfeed.postComment(
       { ...about, ...among, comment },
       this.post().newsfeedPostId,
     );
     if (answer) {
-      this.said.set(withAnswer(this.post(), answer, about));
+      this.postWithOwnComments.set(addSentComment(this.post(), answer, about));
       const hasChosenOther = !!this.target() || this.taggedUserList().length > 0;
       if (answer.discussion && !hasChosenOther && this.selectedSegment() === 'DISCUSSIONS') {
         this.target.set({ postItemId, discussion: answer.discussion });
       }
-      if (!answered) {
-        setTimeout(() => this.showLast(postItemId));
+      if (!answeredComment) {
+        setTimeout(() => this.scrollToLatestComment(postItemId));
       }
       return;
     }
@@ -282,43 +293,43 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
       this.taggedUserList.set(tagged);
     };
     if (box?.commentText()) {
-      this.refused.push(bringBack);
+      this.restoreRefusedComments.push(bringBack);
     } else {
       bringBack();
     }
   }
 
-  protected membersOf(reactions: readonly UserReaction[] = []) {
+  protected reactionsWithMembers(reactions: readonly UserReaction[] = []) {
     this.members();
     return reactions.map((reaction) => ({
-      type: reactionOf(reaction),
+      type: findReactionType(reaction),
       member: this.addressBook.getContactSync(reaction.userAccountId),
     }));
   }
 
   /** Whether a picture shows its own comments and reactions. It also does so if it is the only one left of an album. */
-  protected hasOwn({ comments, userReactions }: PostItem): boolean {
-    return this.isCollection() || (this.isMembers() && !!(comments?.length || userReactions?.length));
+  protected hasOwnComments({ comments, userReactions }: PostItem): boolean {
+    return this.isCollection() || (this.isWrittenByMember() && !!(comments?.length || userReactions?.length));
   }
 
   protected setSelectedIndex(index: number): void {
     this.selectedIndex.set(index);
-    this.items()[index]?.nativeElement.scrollIntoView({ behavior: 'smooth', block: 'center' });
+    this.itemElements()[index]?.nativeElement.scrollIntoView({ behavior: 'smooth', block: 'center' });
   }
 
-  protected namesOf(people: readonly Contact[]): string {
+  protected joinNames(people: readonly Contact[]): string {
     return people.map(fullName).join(', ');
   }
 
-  protected namesIn({ discussionId }: Discussion): string {
+  protected participantNames({ discussionId }: Discussion): string {
     const found = this.discussions().find(({ discussion }) => discussion.discussionId === discussionId);
-    return this.namesOf(found?.people ?? []);
+    return this.joinNames(found?.people ?? []);
   }
 
   /** Scrolls to the latest comment. A comment on one of several pictures is listed below that picture. */
-  private showLast(postItemId: number): void {
+  private scrollToLatestComment(postItemId: number): void {
     const place = this.post().postItems.findIndex((item) => item.postItemId === postItemId);
-    const list = this.ofItems()[place] ?? this.section();
+    const list = this.itemCommentLists()[place] ?? this.commentsSection();
     const rows = list?.nativeElement.querySelectorAll('.comment');
     rows?.item(rows.length - 1)?.scrollIntoView({ behavior: 'smooth', block: 'nearest' });
   }
@@ -331,25 +342,25 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     if (members.length === 1 && member && isTagged(member)) return this.removeTaggedPerson(member);
 
     this.taggedUserList.set([...known, ...members.filter((one) => !isTagged(one))]);
-    this.box()?.commentText.set(rest);
-    this.box()?.focus();
+    this.commentBox()?.commentText.set(rest);
+    this.commentBox()?.focus();
   }
 
   protected removeTaggedPerson({ userAccountId }: Contact): void {
     this.taggedUserList.update((list) => list.filter((member) => member.userAccountId !== userAccountId));
     // Add an "@" again, so that a text for certain members doesn't become public by accident.
-    if (!this.taggedUserList().length && this.box()?.commentText()) {
+    if (!this.taggedUserList().length && this.commentBox()?.commentText()) {
       this.addMore();
     }
   }
 
   protected addMore(): void {
-    this.box()?.addMore();
+    this.commentBox()?.addMore();
   }
 
   protected chooseSegment(segment: unknown): void {
     this.chosenSegment.set(segment as CommentsSegment);
-    const isWriting = !!this.box()?.commentText().trim();
+    const isWriting = !!this.commentBox()?.commentText().trim();
     if (segment === 'COMMENTS' && this.target()?.discussion && !isWriting) {
       this.target.set(undefined);
     }
@@ -359,13 +370,13 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     super();
     const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     afterNextRender(() => {
-      const begun = this.newsfeed.textAt(this.place(), this.currentUser().userAccountId);
+      const begun = this.newsfeed.draftText(this.draftKey(), this.currentUser().userAccountId);
       if (begun) {
-        this.box()?.commentText.set(begun);
+        this.commentBox()?.commentText.set(begun);
       }
       // On a phone, the keyboard would cover the existing comments, so open it only if there are none.
-      const isToWrite = this.commentsFocused() && (hasPhysicalKeyboard() || !this.count());
-      const focus = () => isToWrite && this.box()?.focus();
+      const isToWrite = this.commentsFocused() && (hasPhysicalKeyboard() || !this.commentCount());
+      const focus = () => isToWrite && this.commentBox()?.focus();
       // The field can't receive focus before the modal is visible.
       element.closest('ion-modal')?.addEventListener('didPresent', focus, { once: true });
       const index = this.itemIndex();
@@ -374,29 +385,29 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
         setTimeout(() => this.setSelectedIndex(index), 300);
       }
     });
-    timer(0, BETWEEN_LOOKS)
+    timer(0, REFRESH_INTERVAL_MS)
       .pipe(takeUntilDestroyed())
-      .subscribe(() => document.hidden || this.newsfeed.lookForComments());
+      .subscribe(() => document.hidden || this.newsfeed.fetchNewComments());
     effect(() => {
       if (this.post().deleted > 0) {
-        void this.leaveDeleted();
+        void this.closeDeletedPost();
       }
     });
     effect(() => {
-      if (!this.answersNothing()) return;
+      if (!this.isAnsweredCommentGone()) return;
       untracked(() => this.target.set(undefined));
-      const isWriting = untracked(() => !!this.box()?.commentText().trim());
+      const isWriting = untracked(() => !!this.commentBox()?.commentText().trim());
       if (isWriting) {
         void this.toasts.presentToast('home.newsfeed.comment.gone');
       }
     });
     effect(() => {
       const { newsfeedPostId } = this.cardData();
-      if (this.selectedSegment() !== 'DISCUSSIONS' || !this.told() || document.hidden) return;
+      if (this.selectedSegment() !== 'DISCUSSIONS' || !this.notificationList() || document.hidden) return;
       untracked(() => void this.notifications.markDiscussionsAsRead(newsfeedPostId));
     });
     effect((onCleanup) => {
-      const shown = this.items().map(({ nativeElement }) => nativeElement as Element);
+      const shown = this.itemElements().map(({ nativeElement }) => nativeElement as Element);
       if (shown.length < 2) return;
       const sight = new IntersectionObserver(
         (entries) => {
@@ -415,31 +426,32 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
   }
 
   ngOnDestroy(): void {
-    this.newsfeed.keepText(this.place(), this.currentUser().userAccountId);
+    this.newsfeed.saveDraftText(this.draftKey(), this.currentUser().userAccountId);
   }
 
   /**
    * Saves the comment in case the phone closes the page. Private comments aren't saved, because they would be restored
    * as public ones.
    */
-  protected keepComment(): void {
-    const isForAll = !this.target()?.discussion && !this.taggedUserList().length && !this.mayBeMeantForSome();
-    const text = isForAll && !mustDiscardDrafts() ? this.box()?.commentText() : '';
-    this.newsfeed.keepText(this.place(), this.currentUser().userAccountId, text);
+  protected saveCommentDraft(): void {
+    const isForAll =
+      !this.target()?.discussion && !this.taggedUserList().length && !this.mayBeMeantAsPrivate();
+    const text = isForAll && !mustDiscardDrafts() ? this.commentBox()?.commentText() : '';
+    this.newsfeed.saveDraftText(this.draftKey(), this.currentUser().userAccountId, text);
   }
 
-  private place(): `comment ${number}` {
+  private draftKey(): `comment ${number}` {
     return `comment ${this.cardData().newsfeedPostId}`;
   }
 
-  protected comment(target: Target): void {
+  protected startComment(target: CommentTarget): void {
     this.target.set(target);
-    this.box()?.focus();
+    this.commentBox()?.focus();
   }
 
-  protected async options(): Promise<void> {
+  protected async openMenu(): Promise<void> {
     const { userAccountId } = this.currentUser();
-    this.isChoosing = true;
+    this.isMenuOpen = true;
     try {
       const done = await this.newsfeed.cardOptions(this.post(), userAccountId, this.rights().clubAdmin);
       // The person has blocked the author, whose posts have disappeared from the feed. So close this one, too.
@@ -447,13 +459,13 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
         await this.goBackOrClose();
       }
     } finally {
-      this.isChoosing = false;
+      this.isMenuOpen = false;
     }
   }
 
   /** Closes the page when the post is deleted, and explains why, unless the person has just deleted it themselves. */
-  private async leaveDeleted(): Promise<void> {
-    if (!this.isChoosing) {
+  private async closeDeletedPost(): Promise<void> {
+    if (!this.isMenuOpen) {
       void this.toasts.presentToast('home.newsfeed.gone');
     }
     await this.close();
@@ -463,7 +475,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     this.target.set(undefined);
   }
 
-  protected async react(reaction: ReactionType | '', postItemId: number): Promise<void> {
+  protected async sendReaction(reaction: ReactionType | '', postItemId: number): Promise<void> {
     if (!reaction) return;
     await this.newsfeed.recordReaction(this.post().newsfeedPostId, reaction.reactionTypeId, postItemId);
   }
@@ -471,5 +483,5 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
 
 const D = 'home.newsfeed.discussion.';
 
-const isPrivate = (asked: { taggedUserAccountIds?: number[]; discussionId?: number }) =>
+const isPrivateComment = (asked: { taggedUserAccountIds?: number[]; discussionId?: number }) =>
   !!(asked.taggedUserAccountIds?.length || asked.discussionId);

@@ -19,7 +19,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { PostCaptionComponent } from '../components/post-caption.component';
 import { PostEventFixtureComponent } from '../components/post-event-fixture.component';
-import { exists } from '../data/newsfeed-posts';
+import { isValidId } from '../data/newsfeed-posts';
 import { NewsfeedService } from '../data/newsfeed.service';
 
 @Component({
@@ -62,26 +62,31 @@ import { NewsfeedService } from '../data/newsfeed.service';
             [currentClub]="currentClub()"
           />
         }
-        @if (uploaded(); as count) {
+        @if (uploadedFileCount(); as count) {
           <p class="soft uploaded">
             {{ 'home.newPost.uploaded' | translate: { count } }}
-            <ion-button fill="clear" size="small" [disabled]="posting.running()" (click)="leaveOut()">
+            <ion-button
+              fill="clear"
+              size="small"
+              [disabled]="posting.running()"
+              (click)="removeUploadedFiles()"
+            >
               {{ 'home.newPost.leaveOut' | translate: { count } }}
             </ion-button>
           </p>
         }
-        @if (lost(); as count) {
+        @if (lostPhotoCount(); as count) {
           <p class="uploaded" role="status">
             {{ 'home.newPost.photosLost' | translate: { count } }}
-            <ion-button fill="clear" size="small" (click)="lost.set(0)">
+            <ion-button fill="clear" size="small" (click)="lostPhotoCount.set(0)">
               {{ 'home.newPost.leaveOut' | translate: { count } }}
             </ion-button>
           </p>
         }
         <app-upload-progress
           [showUploadDetail]="true"
-          [currentClubName]="ids().currentClubName"
-          (probableResize)="count($event)"
+          [currentClubName]="attachmentIds().currentClubName"
+          (probableResize)="updateAttachmentCount($event)"
         />
         @if (posting.running() && isOffline()) {
           <p class="card" role="status">{{ 'home.newPost.waits' | translate }}</p>
@@ -117,7 +122,7 @@ import { NewsfeedService } from '../data/newsfeed.service';
       }
       <ion-button
         class="post"
-        [disabled]="isEmpty() || !!lost() || posting.running()"
+        [disabled]="isEmpty() || !!lostPhotoCount() || posting.running()"
         (click)="posting.run()"
       >
         @if (posting.running()) {
@@ -128,7 +133,7 @@ import { NewsfeedService } from '../data/newsfeed.service';
       </ion-button>
     </ion-footer>
   `,
-  host: { '(window:pagehide)': 'keepDraft()', '(document:visibilitychange)': 'keepDraft()' },
+  host: { '(window:pagehide)': 'saveDraft()', '(document:visibilitychange)': 'saveDraft()' },
   styles: `
     .writing {
       display: grid;
@@ -158,7 +163,7 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
   private readonly account = inject(UserAccountService);
   private readonly newsfeed = inject(NewsfeedService);
   private readonly picker = inject(AttachmentPickerService);
-  private readonly connection = toSignal(inject(WebsocketService).socketConnected);
+  private readonly connectionState = toSignal(inject(WebsocketService).socketConnected);
   private readonly sheet = inject(AttachmentSheetService);
 
   readonly prefilledText = input<string>();
@@ -177,69 +182,72 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
   protected readonly postPermissions = computed(
     () => this.currentClub().newsfeedSettings?.postPermission ?? 0,
   );
-  protected readonly hasFixture = computed(() => exists(this.post()?.eventFixtureId));
+  protected readonly hasFixture = computed(() => isValidId(this.post()?.eventFixtureId));
   /** The number of files that were uploaded before the server refused the post. */
-  protected readonly uploaded = computed(
-    () => this.post()?.postItems.filter(({ customPracticeId }) => exists(customPracticeId)).length ?? 0,
+  protected readonly uploadedFileCount = computed(
+    () => this.post()?.postItems.filter(({ customPracticeId }) => isValidId(customPracticeId)).length ?? 0,
   );
   /** The number of photos that were lost when the page was reloaded. */
-  protected readonly lost = signal(0);
-  protected readonly isOffline = computed(() => this.connection() !== 'isOpenWs');
+  protected readonly lostPhotoCount = signal(0);
+  protected readonly isOffline = computed(() => this.connectionState() !== 'isOpenWs');
   protected readonly isEditable = computed(() => this.allowTextEdit() ?? !this.posting.running());
   protected readonly isEmpty = computed(
-    () => !this.caption().trim() && !this.attachmentCount() && !this.uploaded() && !this.hasFixture(),
+    () =>
+      !this.caption().trim() && !this.attachmentCount() && !this.uploadedFileCount() && !this.hasFixture(),
   );
-  private readonly photos = computed(() => this.attachmentCount() + this.uploaded() || this.lost());
+  private readonly photoCount = computed(
+    () => this.attachmentCount() + this.uploadedFileCount() || this.lostPhotoCount(),
+  );
   /**
    * True if the post is about something specific, such as an event. Then it isn't saved as the club's general draft.
    */
-  private isApart = false;
-  private readonly own = crypto.randomUUID();
+  private isSpecificPost = false;
+  private readonly specificPostKey = crypto.randomUUID();
   /** Whether closing the page would lose something. General posts are saved as a draft, so they don't count. */
   protected readonly hasChanges = () => {
     const isWritten = this.caption().trim() !== (this.prefilledText() ?? '').trim();
     const hasPhotos = this.attachmentCount() > (this.dataUrl() ? 1 : 0);
-    return this.isApart && !this.posting.running() && (isWritten || hasPhotos);
+    return this.isSpecificPost && !this.posting.running() && (isWritten || hasPhotos);
   };
   private isPosted = false;
   /** True once the files are uploaded. From then on the post is sent automatically, even after a restart. */
-  private isSent = false;
-  private isLeft = false;
+  private isReadyToSend = false;
+  private isClosed = false;
 
   protected readonly posting = new Task(async () => {
     const club = this.currentClub();
-    const ids = this.ids();
+    const ids = this.attachmentIds();
     const uploaded = (post: NewsfeedPost) => {
       this.post.set(post);
-      this.isSent = true;
-      this.keepTextAbout();
-      if (!this.isApart && !this.isLeft) {
+      this.isReadyToSend = true;
+      this.saveEventDraft();
+      if (!this.isSpecificPost && !this.isClosed) {
         this.newsfeed.setSavedPost(undefined, club.club);
       }
     };
-    this.isPosted = !!(await this.newsfeed.doPost(club, this.written(), uploaded, ids.currentClubName));
-    this.isSent = this.isPosted;
-    if (!this.isLeft) return this.isPosted ? this.close() : undefined;
+    this.isPosted = !!(await this.newsfeed.doPost(club, this.writtenPost(), uploaded, ids.currentClubName));
+    this.isReadyToSend = this.isPosted;
+    if (!this.isClosed) return this.isPosted ? this.close() : undefined;
 
-    if (this.isApart) {
+    if (this.isSpecificPost) {
       this.picker.removeFilesFor(ids);
     }
     if (this.isPosted) return;
-    if (this.isApart) {
-      this.keepTextAbout(this.written());
+    if (this.isSpecificPost) {
+      this.saveEventDraft(this.writtenPost());
     } else {
-      this.newsfeed.setSavedPost(this.written(), club.club);
+      this.newsfeed.setSavedPost(this.writtenPost(), club.club);
     }
   });
 
   ngOnInit(): void {
     const [eventFixtureId, team] = [this.postEventFixtureId(), this.postContactLabel()];
-    this.isApart = !!(eventFixtureId || team || this.prefilledText() || this.dataUrl());
+    this.isSpecificPost = !!(eventFixtureId || team || this.prefilledText() || this.dataUrl());
     const { userAccountId } = this.currentUser();
-    const start = this.isApart
+    const start = this.isSpecificPost
       ? this.newsfeed.emptyPost(userAccountId)
       : this.newsfeed.getSavedPost(userAccountId);
-    const begun = eventFixtureId && this.newsfeed.textAt(`event ${eventFixtureId}`, userAccountId);
+    const begun = eventFixtureId && this.newsfeed.draftText(`event ${eventFixtureId}`, userAccountId);
     this.caption.set(this.prefilledText() ?? (begun || start.postItems[0]?.caption) ?? '');
     this.post.set({
       ...start,
@@ -248,37 +256,40 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
     });
     const picture = this.dataUrl();
     if (picture) {
-      this.picker.fileSelected(this.ids(), [dataUrlToFile(picture)]);
+      this.picker.fileSelected(this.attachmentIds(), [dataUrlToFile(picture)]);
     }
-    if (this.isApart && !eventFixtureId) return;
+    if (this.isSpecificPost && !eventFixtureId) return;
 
-    const kept = this.newsfeed.photosAt(userAccountId, eventFixtureId ? `event ${eventFixtureId}` : '');
-    void firstValueFrom(this.picker.getPostFiles(this.ids().currentClubName)).then(({ length }) =>
-      this.lost.set(length || this.uploaded() ? 0 : kept),
+    const kept = this.newsfeed.draftPhotoCount(
+      userAccountId,
+      eventFixtureId ? `event ${eventFixtureId}` : '',
+    );
+    void firstValueFrom(this.picker.getPostFiles(this.attachmentIds().currentClubName)).then(({ length }) =>
+      this.lostPhotoCount.set(length || this.uploadedFileCount() ? 0 : kept),
     );
   }
 
   ngOnDestroy(): void {
-    this.isLeft = true;
+    this.isClosed = true;
     const isUnderWay = this.posting.running();
     // The post is already being sent, so it needn't be kept as a draft.
-    if (!this.isApart && isUnderWay) {
+    if (!this.isSpecificPost && isUnderWay) {
       this.newsfeed.setSavedPost();
-    } else if (!this.isApart) {
-      this.newsfeed.setSavedPost(this.written(), undefined, this.photos());
+    } else if (!this.isSpecificPost) {
+      this.newsfeed.setSavedPost(this.writtenPost(), undefined, this.photoCount());
     } else if (!isUnderWay) {
-      this.picker.removeFilesFor(this.ids());
+      this.picker.removeFilesFor(this.attachmentIds());
     }
-    this.keepTextAbout();
+    this.saveEventDraft();
   }
 
-  protected keepDraft(): void {
-    if (this.isSent) return;
-    const written = mustDiscardDrafts() ? undefined : this.written();
-    if (this.isApart) {
-      this.keepTextAbout(written);
+  protected saveDraft(): void {
+    if (this.isReadyToSend) return;
+    const written = mustDiscardDrafts() ? undefined : this.writtenPost();
+    if (this.isSpecificPost) {
+      this.saveEventDraft(written);
     } else {
-      this.newsfeed.setSavedPost(written, undefined, written && this.photos());
+      this.newsfeed.setSavedPost(written, undefined, written && this.photoCount());
     }
   }
 
@@ -286,32 +297,32 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
    * Saves the text of a post about an event, in case the phone closes the page or sending fails. Without a post,
    * deletes the text.
    */
-  private keepTextAbout(post?: NewsfeedPost): void {
+  private saveEventDraft(post?: NewsfeedPost): void {
     const eventFixtureId = this.postEventFixtureId();
     const text = post?.postItems[0]?.caption;
     if (eventFixtureId) {
-      this.newsfeed.keepText(
+      this.newsfeed.saveDraftText(
         `event ${eventFixtureId}`,
         this.currentUser().userAccountId,
         text,
-        post && this.photos(),
+        post && this.photoCount(),
       );
     }
   }
 
-  protected count(files: number): void {
+  protected updateAttachmentCount(files: number): void {
     this.attachmentCount.set(files);
     if (files) {
-      this.lost.set(0);
+      this.lostPhotoCount.set(0);
     }
   }
 
   protected fileSelected(event: Event): void {
-    this.picker.fileSelected(this.ids(), event);
+    this.picker.fileSelected(this.attachmentIds(), event);
   }
 
   /** Removes the files from the post that were already uploaded. */
-  protected leaveOut(): void {
+  protected removeUploadedFiles(): void {
     this.post.update((post) => post && { ...post, postItems: [] });
   }
 
@@ -319,7 +330,7 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
     const currentClub = this.currentClub();
     await this.sheet.openActionSheet({
       purpose: 'Add to Post',
-      ids: this.ids(),
+      ids: this.attachmentIds(),
       fileInput,
       currentClub,
       event,
@@ -330,11 +341,11 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
    * The key under which the selected files are stored. Each specific post has its own, so that its files don't mix with
    * the draft's.
    */
-  protected ids() {
-    return { currentClubName: this.isApart ? this.own : this.currentClub().club };
+  protected attachmentIds() {
+    return { currentClubName: this.isSpecificPost ? this.specificPostKey : this.currentClub().club };
   }
 
-  private written(): NewsfeedPost {
+  private writtenPost(): NewsfeedPost {
     const post = this.post() ?? this.newsfeed.emptyPost(this.currentUser().userAccountId);
     const [first, ...others] = post.postItems;
     return {

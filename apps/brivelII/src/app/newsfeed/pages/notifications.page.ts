@@ -35,11 +35,11 @@ import { NotificationLinksService } from '../data/notification-links.service';
 import { typedNotification } from '../data/notification-list';
 import { NotificationService } from '../data/notification.service';
 
-const TWO_WEEKS = 1_210_000_000;
+const TWO_WEEKS_MS = 1_210_000_000;
 /** Until this time, the notice for managers is marked as new. */
-const NEW_UNTIL = 1_738_407_420_000;
-const PAGE = 30;
-const KEPT_UNREAD = 9;
+const NOTICE_IS_NEW_UNTIL = 1_738_407_420_000;
+const PAGE_SIZE = 30;
+const MAX_OLD_UNREAD = 9;
 
 /** The list of notifications in the current club, with the important ones first. */
 @Component({
@@ -76,21 +76,23 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
   protected readonly notifications = toSignal(
     this.ns.watchNotifications().pipe(map((rows) => rows?.map(typedNotification).sort(this.ns.sortNots))),
   );
-  protected readonly heard = toSignal(this.ns.notificationsReady, { initialValue: false });
-  protected readonly failed = toSignal(this.ns.notificationsFailed, { requireSync: true });
+  protected readonly hasLoaded = toSignal(this.ns.notificationsReady, { initialValue: false });
+  protected readonly hasFailed = toSignal(this.ns.notificationsFailed, { requireSync: true });
   private readonly members = toSignal(this.addressBook.viewAddressBook);
   /**
    * Whether the names of teams and members are loaded. When the app starts, it shows stored notifications before that.
    */
-  protected readonly hasNames = computed(() => this.heard() || (!!this.contactLabels() && !!this.members()));
+  protected readonly hasNames = computed(
+    () => this.hasLoaded() || (!!this.contactLabels() && !!this.members()),
+  );
   protected readonly unreadCount = computed(() => this.unread().length);
-  private readonly unread = computed(() => this.notifications()?.filter(isNew) ?? []);
-  private readonly limit = signal(PAGE);
-  protected readonly hasMore = computed(() => (this.notifications()?.length ?? 0) > this.limit());
+  private readonly unread = computed(() => this.notifications()?.filter(isUnread) ?? []);
+  private readonly shownCount = signal(PAGE_SIZE);
+  protected readonly hasMore = computed(() => (this.notifications()?.length ?? 0) > this.shownCount());
 
   /** Important notifications and the others. A group without notifications is left out. */
   protected readonly groups = computed(() => {
-    const shown = this.notifications()?.slice(0, this.limit()) ?? [];
+    const shown = this.notifications()?.slice(0, this.shownCount()) ?? [];
     return [
       { title: 'notifications.important', rows: shown.filter(({ status }) => status === 1) },
       { title: 'notifications.others', rows: shown.filter(({ status }) => status !== 1) },
@@ -107,18 +109,18 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
         this.cls.getTeamsIManage(user.addressLabels, true).pipe(
           first((labels) => labels !== undefined),
           switchMap((labels) => {
-            if (labels.length) return this.unless('dimissedSilentTeamNotice', 'reduceTeam');
+            if (labels.length) return this.noticeUnlessDismissed('dimissedSilentTeamNotice', 'reduceTeam');
             const silent = user.notificationSettings?.brivelSettings?.silent ?? -1;
-            const isNewHere = Date.now() - (user.address?.createdTimestamp ?? Date.now()) <= TWO_WEEKS;
+            const isNewHere = Date.now() - (user.address?.createdTimestamp ?? Date.now()) <= TWO_WEEKS_MS;
             return silent !== -1 || isNewHere
               ? of(undefined)
-              : this.unless('dimissedSilentNotice', 'reduceApp');
+              : this.noticeUnlessDismissed('dimissedSilentNotice', 'reduceApp');
           }),
         ),
       ),
     ),
   );
-  protected readonly showNew = Date.now() < NEW_UNTIL;
+  protected readonly showNew = Date.now() < NOTICE_IS_NEW_UNTIL;
 
   constructor() {
     // Some notifications are marked as read automatically. This starts once for each club, a few seconds after its
@@ -131,7 +133,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
         switchMap(() => timer(5000)),
         takeUntilDestroyed(),
       )
-      .subscribe(() => void this.readBySelf());
+      .subscribe(() => void this.markAsReadAutomatically());
     combineLatest([
       this.deepLink.deepLink,
       this.addressBook.getCurrentUserAddressLabels(),
@@ -160,17 +162,17 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
 
   ionViewDidEnter(): void {
     if (innerWidth < 768 || this.inPop()) {
-      this.later(800, () => this.readSeen());
+      this.runLater(800, () => this.markOthersAsRead());
     }
   }
 
-  protected async refresh({ target }: RefresherCustomEvent): Promise<void> {
+  protected async pullToRefresh({ target }: RefresherCustomEvent): Promise<void> {
     setTimeout(() => void target.complete(), 1000);
     await this.sync();
   }
 
   protected showMore(event: { target: HTMLIonInfiniteScrollElement }): void {
-    this.limit.update((limit) => limit + PAGE);
+    this.shownCount.update((limit) => limit + PAGE_SIZE);
     void event.target.complete();
   }
 
@@ -182,7 +184,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
     await this.links.open(not);
   }
 
-  protected async remove(not: Notification): Promise<void> {
+  protected async deleteNotification(not: Notification): Promise<void> {
     await this.ns.deleteNot(not);
   }
 
@@ -213,7 +215,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
     await this.navigation.navigateForward('/app/settings', { queryParams: { section, from } });
   }
 
-  protected dismiss(notice: 'reduceApp' | 'reduceTeam'): void {
+  protected dismissNotice(notice: 'reduceApp' | 'reduceTeam'): void {
     this.userActions.record(notice === 'reduceTeam' ? 'dimissedSilentTeamNotice' : 'dimissedSilentNotice');
   }
 
@@ -230,50 +232,50 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
     }
   }
 
-  private unless(action: string, notice: 'reduceApp' | 'reduceTeam') {
+  private noticeUnlessDismissed(action: string, notice: 'reduceApp' | 'reduceTeam') {
     return this.userActions.hasAction(action).pipe(map((done) => (done === false ? notice : undefined)));
   }
 
-  private async readBySelf(): Promise<void> {
-    if (innerWidth < 768) return this.later(8000, () => this.readSeen());
+  private async markAsReadAutomatically(): Promise<void> {
+    if (innerWidth < 768) return this.runLater(8000, () => this.markOthersAsRead());
 
     const old = this.unread().filter(
       ({ status, lastInteractionMillis }) =>
-        status === 2 && Date.now() - Number(lastInteractionMillis) > TWO_WEEKS,
+        status === 2 && Date.now() - Number(lastInteractionMillis) > TWO_WEEKS_MS,
     );
     if (old.length > 10) {
-      await this.say('notifications.oldFound', old.length);
+      await this.showCountInToast('notifications.oldFound', old.length);
     }
-    const oldest = old.slice(KEPT_UNREAD);
+    const oldest = old.slice(MAX_OLD_UNREAD);
     if (oldest.length <= 2) return;
-    this.later(5000, async () => {
-      await this.say('notifications.oldMarked', oldest.length);
+    this.runLater(5000, async () => {
+      await this.showCountInToast('notifications.oldMarked', oldest.length);
       await this.ns.recordViewed(idsOf(oldest), true);
     });
   }
 
   /** Marks the notifications as read, except important ones. */
-  private async readSeen(): Promise<void> {
-    if (this.isSeen()) {
+  private async markOthersAsRead(): Promise<void> {
+    if (this.isVisible()) {
       await this.ns.recordViewed(idsOf(this.unread().filter(({ status }) => status === 2)), true);
     }
   }
 
-  private isSeen(): boolean {
+  private isVisible(): boolean {
     const { width, left, right } = this.element.getBoundingClientRect();
     return width > 0 && left < innerWidth && right > 0 && document.visibilityState === 'visible';
   }
 
-  private later(delay: number, work: () => Promise<void>): void {
+  private runLater(delay: number, work: () => Promise<void>): void {
     const wait = setTimeout(() => void work(), delay);
     this.destroyRef.onDestroy(() => clearTimeout(wait));
   }
 
-  private say(key: string, count: number): Promise<unknown> {
+  private showCountInToast(key: string, count: number): Promise<unknown> {
     return this.toasts.presentToast(this.language.text(key, { count }));
   }
 }
 
-const isNew = ({ viewedMillis }: Notification) => !(Number(viewedMillis) >= 1);
+const isUnread = ({ viewedMillis }: Notification) => !(Number(viewedMillis) >= 1);
 const idsOf = (rows: Notification[]) =>
   rows.map(({ interactionNotificationId }) => interactionNotificationId);

@@ -21,7 +21,7 @@ import { switchMap } from 'rxjs';
 import { CommentInputBoxComponent } from '../components/comment-input-box.component';
 import { NewsfeedCardComponent } from '../components/newsfeed-card.component';
 import { NewsfeedService } from '../data/newsfeed.service';
-import { officersFor } from '../data/officers';
+import { officersForReport } from '../data/officers';
 
 /** The form to report a post to the club's officers. */
 @Component({
@@ -58,8 +58,8 @@ import { officersFor } from '../data/officers';
       }
       @if (loadingWelfareUser()) {
         <ion-skeleton-text animated />
-      } @else if (!everybody()) {
-        <app-not-loaded (retry)="findOfficers()" />
+      } @else if (!allMembers()) {
+        <app-not-loaded (retry)="loadOfficers()" />
       } @else if (clubOfficers().length) {
         <ion-list>
           @for (officer of clubOfficers(); track officer.userAccountId) {
@@ -67,31 +67,31 @@ import { officersFor } from '../data/officers';
               [contact]="officer"
               [showCheckBox]="true"
               [disabled]="clubOfficers().length === 1"
-              [selected]="chosen().has(officer.userAccountId)"
-              (selectedChange)="choose(officer, $event)"
+              [selected]="selectedIds().has(officer.userAccountId)"
+              (selectedChange)="selectOfficer(officer, $event)"
             />
           }
         </ion-list>
       }
     </ion-content>
     <ion-footer>
-      @if (chosen().size) {
+      @if (selectedIds().size) {
         <comment-input-box
           label="home.newsfeed.report.write"
-          [sending]="sending.running()"
-          (postComment)="sending.run($event)"
+          [sending]="sendReport.running()"
+          (postComment)="sendReport.run($event)"
         />
-      } @else if (everybody() && !clubOfficers().length) {
+      } @else if (allMembers() && !clubOfficers().length) {
         <p>
           {{ 'home.newsfeed.report.nobody' | translate }}
-          <ion-button fill="outline" (click)="askSupport()">{{
+          <ion-button fill="outline" (click)="contactSupport()">{{
             'home.newsfeed.report.support' | translate
           }}</ion-button>
         </p>
-      } @else if (everybody()) {
+      } @else if (allMembers()) {
         <p class="soft">{{ 'home.newsfeed.report.choose' | translate }}</p>
       }
-      @if (sending.error(); as error) {
+      @if (sendReport.error(); as error) {
         <p role="alert">{{ error }}</p>
       }
     </ion-footer>
@@ -140,10 +140,10 @@ export class ReportPostComponent extends ModalScreen<void> implements OnInit {
   );
   protected readonly loadingWelfareUser = signal(true);
   /** Undefined until the members are loaded. */
-  protected readonly everybody = signal<Contact[] | undefined>(undefined);
+  protected readonly allMembers = signal<Contact[] | undefined>(undefined);
   /** The officers to choose from. Their roles are shown in place of their teams. */
   protected readonly clubOfficers = computed(() =>
-    officersFor(this.card(), this.everybody() ?? []).map((officer) => {
+    officersForReport(this.card(), this.allMembers() ?? []).map((officer) => {
       const { title = '', roleRef } = officer.address.clubAccesses ?? {};
       const role = roleRef && this.language.text(`clubTools.roles.refs.${roleRef}.title`);
       // The founder of a club gets this English title automatically, so it isn't shown.
@@ -152,16 +152,16 @@ export class ReportPostComponent extends ModalScreen<void> implements OnInit {
       return { ...officer, teams: about.join(' · '), body2: '' };
     }),
   );
-  private readonly ticked = signal<ReadonlySet<number>>(new Set());
+  private readonly tickedIds = signal<ReadonlySet<number>>(new Set());
   /** If there is only one officer, they are always selected. */
-  protected readonly chosen = computed(() => {
+  protected readonly selectedIds = computed(() => {
     const [only, another] = this.clubOfficers();
-    return only && !another ? new Set([only.userAccountId]) : this.ticked();
+    return only && !another ? new Set([only.userAccountId]) : this.tickedIds();
   });
 
-  protected readonly sending = new Task(async (text: string) => {
+  protected readonly sendReport = new Task(async (text: string) => {
     const { userAccountId } = this.currentUser();
-    if (this.chosen().has(userAccountId)) {
+    if (this.selectedIds().has(userAccountId)) {
       return void this.alerts.showMessage(
         'events.detail.messageError',
         'events.detail.sorryCantMessageYourself',
@@ -172,27 +172,27 @@ export class ReportPostComponent extends ModalScreen<void> implements OnInit {
     const message = this.chats.newMessage(
       `<strong>POST REPORTED</strong><br/> ${link} ${escapeMarkup(text)}`,
     );
-    await this.chats.sendMessageMkII(message, undefined, true, true, [...this.chosen()]);
+    await this.chats.sendMessageMkII(message, undefined, true, true, [...this.selectedIds()]);
     await this.close();
   });
 
   ngOnInit(): void {
-    void this.findOfficers();
+    void this.loadOfficers();
   }
 
-  protected async findOfficers(): Promise<void> {
+  protected async loadOfficers(): Promise<void> {
     this.loadingWelfareUser.set(true);
-    this.everybody.set((await this.members.getMembers()) || undefined);
+    this.allMembers.set((await this.members.getMembers()) || undefined);
     this.loadingWelfareUser.set(false);
   }
 
-  protected async askSupport(): Promise<void> {
+  protected async contactSupport(): Promise<void> {
     await this.close();
     await this.pageOpener.open({ funcName: 'support' });
   }
 
-  protected choose({ userAccountId }: Contact, isChosen: boolean): void {
-    const others = [...this.ticked()].filter((id) => id !== userAccountId);
-    this.ticked.set(new Set(isChosen ? [...others, userAccountId] : others));
+  protected selectOfficer({ userAccountId }: Contact, isChosen: boolean): void {
+    const others = [...this.tickedIds()].filter((id) => id !== userAccountId);
+    this.tickedIds.set(new Set(isChosen ? [...others, userAccountId] : others));
   }
 }

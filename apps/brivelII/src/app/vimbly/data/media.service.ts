@@ -613,7 +613,7 @@ export class MediaService {
 
     const { NewsfeedService } = await import('@app/newsfeed/data/newsfeed.service');
     const newsfeed = this.injector.get(NewsfeedService);
-    await newsfeed.mergeNew([post], { older: true });
+    await newsfeed.mergeNew([post], { keepOldPosts: true });
     const topModal = await this.modalController.getTop();
     if (topModal?.id === UPLOAD_MODAL && !remainingItems.length) {
       await topModal.dismiss();

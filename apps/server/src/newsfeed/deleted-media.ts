@@ -2,11 +2,14 @@ import type { Session } from '../handlers';
 import { feedOf, postFor } from './feed';
 
 /** Removes deleted pictures and videos from posts. If a post had no other content, it is deleted, too. */
-export function takeFromNews({ world, club, clubRecord }: Session, gone: ReadonlySet<number>): void {
+export function removeMediaFromPosts(
+  { world, club, clubRecord }: Session,
+  deletedMediaIds: ReadonlySet<number>,
+): void {
   for (const entry of feedOf(world).values()) {
     const { post } = entry;
     const [first] = post.postItems;
-    const left = post.postItems.filter(({ clubMediaId = -1 }) => !gone.has(clubMediaId));
+    const left = post.postItems.filter(({ clubMediaId = -1 }) => !deletedMediaIds.has(clubMediaId));
     const isSame = left.length === post.postItems.length;
     if (!first || isSame || post.deleted > 0 || post.addressBookId !== clubRecord.addressBookId) continue;
     // The caption of the first item is the text of the whole post.

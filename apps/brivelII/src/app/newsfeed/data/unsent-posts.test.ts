@@ -12,7 +12,7 @@ import type { NewsfeedPost } from '@common/wire/newsfeed';
 import { NavController } from '@ionic/angular/nav-controller';
 import { of } from 'rxjs';
 import { expect, it, vi } from 'vitest';
-import { PostsOnTheWayService } from './posts-on-the-way.service';
+import { UnsentPostsService } from './unsent-posts.service';
 
 it('asks for confirmation before logging out while the photos of a post are uploading', async () => {
   const confirm = vi.fn(async () => false);
@@ -33,7 +33,7 @@ it('asks for confirmation before logging out while the photos of a post are uplo
     ],
   });
   const photos = [new File(['photo'], 'mug.png', { type: 'image/png' })];
-  TestBed.inject(PostsOnTheWayService).keep({
+  TestBed.inject(UnsentPostsService).store({
     uuid: 'a',
     club: 'saltmarsh',
     photos,

@@ -5,23 +5,23 @@ import sharp from 'sharp';
 type Codecs = typeof import('@napi-rs/webcodecs');
 type Frame = InstanceType<Codecs['VideoFrame']>;
 
-const second = 1_000_000;
+const MICROSECONDS = 1_000_000;
 /** How many pictures are decoded in advance. Each takes several megabytes. */
-const AHEAD = 12;
+const DECODED_IN_ADVANCE = 12;
 
 /** Reads pictures from a video, in the order in which a post needs them. */
-export class FilmFrames {
+export class VideoFrames {
   private decoder?: InstanceType<Codecs['VideoDecoder']>;
   private packets?: AsyncGenerator<EncodedPacket, void, unknown>;
-  private ready: Frame[] = [];
+  private decodedFrames: Frame[] = [];
   /**
    * Decodes the transparency of a video without a background. It is stored as a second video, in which light parts are
    * opaque.
    */
-  private masks?: InstanceType<Codecs['VideoDecoder']>;
-  private readonly masked = new Map<number, Frame>();
-  private shown?: { time: number; picture: string };
-  private fault?: Error;
+  private maskDecoder?: InstanceType<Codecs['VideoDecoder']>;
+  private readonly maskFrames = new Map<number, Frame>();
+  private lastPicture?: { time: number; picture: string };
+  private decodingError?: Error;
 
   private constructor(
     private readonly codecs: Codecs,
@@ -30,84 +30,84 @@ export class FilmFrames {
   ) {}
 
   /** Opens a video. It fails if the file isn’t a video, or if this computer can’t decode it. */
-  static async open(content: Uint8Array): Promise<FilmFrames> {
+  static async open(content: Uint8Array): Promise<VideoFrames> {
     const codecs = await import('@napi-rs/webcodecs');
     const { ALL_FORMATS, BufferSource, EncodedPacketSink, Input } = await import('mediabunny');
     const input = new Input({ formats: ALL_FORMATS, source: new BufferSource(content) });
     const track = await input.getPrimaryVideoTrack();
     const config = await track?.getDecoderConfig();
     if (!track || !config) throw new Error('This film has no pictures');
-    return new FilmFrames(codecs, new EncodedPacketSink(track), config);
+    return new VideoFrames(codecs, new EncodedPacketSink(track), config);
   }
 
   /** Returns the picture at a time in seconds, encoded for the drawing. After the end, it is the last picture. */
-  async at(time: number): Promise<string> {
-    if (!this.packets || (this.shown && time < this.shown.time - 0.001)) {
-      await this.start(time);
+  async pictureAt(time: number): Promise<string> {
+    if (!this.packets || (this.lastPicture && time < this.lastPicture.time - 0.001)) {
+      await this.startAt(time);
     }
     let latest: Frame | undefined;
     for (;;) {
-      const [next] = this.ready;
-      if (next && (!latest || next.timestamp <= time * second)) {
+      const [next] = this.decodedFrames;
+      if (next && (!latest || next.timestamp <= time * MICROSECONDS)) {
         if (latest) {
-          this.drop(latest);
+          this.closeFrame(latest);
         }
-        latest = this.ready.shift();
-      } else if (next || !(await this.read())) break;
+        latest = this.decodedFrames.shift();
+      } else if (next || !(await this.decodeMore())) break;
     }
     if (latest) {
-      const picture = await embedded(latest, this.masked.get(latest.timestamp));
-      this.shown = { time, picture };
-      this.drop(latest);
+      const picture = await frameDataUrl(latest, this.maskFrames.get(latest.timestamp));
+      this.lastPicture = { time, picture };
+      this.closeFrame(latest);
     }
-    return this.shown?.picture ?? '';
+    return this.lastPicture?.picture ?? '';
   }
 
   close(): void {
-    for (const frame of [...this.ready, ...this.masked.values()]) {
+    for (const frame of [...this.decodedFrames, ...this.maskFrames.values()]) {
       frame.close();
     }
-    this.ready = [];
-    this.masked.clear();
-    for (const decoder of [this.decoder, this.masks]) {
+    this.decodedFrames = [];
+    this.maskFrames.clear();
+    for (const decoder of [this.decoder, this.maskDecoder]) {
       if (decoder?.state === 'configured') {
         decoder.close();
       }
     }
-    this.masks = undefined;
+    this.maskDecoder = undefined;
   }
 
-  private drop(frame: Frame): void {
-    this.masked.get(frame.timestamp)?.close();
-    this.masked.delete(frame.timestamp);
+  private closeFrame(frame: Frame): void {
+    this.maskFrames.get(frame.timestamp)?.close();
+    this.maskFrames.delete(frame.timestamp);
     frame.close();
   }
 
-  private decode(output: (frame: Frame) => void) {
-    const decoder = new this.codecs.VideoDecoder({ output, error: (error) => (this.fault = error) });
+  private createDecoder(output: (frame: Frame) => void) {
+    const decoder = new this.codecs.VideoDecoder({ output, error: (error) => (this.decodingError = error) });
     decoder.configure(this.config as never);
     return decoder;
   }
 
-  private async start(time: number): Promise<void> {
+  private async startAt(time: number): Promise<void> {
     this.close();
-    this.shown = undefined;
-    this.decoder = this.decode((frame) => this.ready.push(frame));
+    this.lastPicture = undefined;
+    this.decoder = this.createDecoder((frame) => this.decodedFrames.push(frame));
     const first = await this.sink.getKeyPacket(time, { verifyKeyPackets: true });
     this.packets = this.sink.packets(first ?? undefined);
   }
 
   /** Decodes the next pictures. Returns false at the end. */
-  private async read(): Promise<boolean> {
+  private async decodeMore(): Promise<boolean> {
     const { decoder, packets } = this;
     if (!decoder || !packets) return false;
 
-    for (let count = 0; count < AHEAD; count++) {
+    for (let count = 0; count < DECODED_IN_ADVANCE; count++) {
       const { value, done } = await packets.next();
       if (done) {
-        await Promise.all([decoder.flush(), this.masks?.flush()]);
-        this.packets = ended();
-        return this.ready.length > 0;
+        await Promise.all([decoder.flush(), this.maskDecoder?.flush()]);
+        this.packets = noPackets();
+        return this.decodedFrames.length > 0;
       }
       if (!value) break;
       const { type, data, microsecondTimestamp: timestamp, microsecondDuration: duration } = value;
@@ -116,21 +116,21 @@ export class FilmFrames {
       decoder.decode(chunk(data));
       const { alpha } = value.sideData;
       if (!alpha) continue;
-      this.masks ??= this.decode((frame) => this.masked.set(frame.timestamp, frame));
-      this.masks.decode(chunk(alpha));
+      this.maskDecoder ??= this.createDecoder((frame) => this.maskFrames.set(frame.timestamp, frame));
+      this.maskDecoder.decode(chunk(alpha));
     }
     // The decoder works in the background.
-    while ((decoder.decodeQueueSize || this.masks?.decodeQueueSize) && !this.fault) {
+    while ((decoder.decodeQueueSize || this.maskDecoder?.decodeQueueSize) && !this.decodingError) {
       await wait(1);
     }
-    if (this.fault) throw this.fault;
+    if (this.decodingError) throw this.decodingError;
     return true;
   }
 }
 
-async function* ended(): AsyncGenerator<EncodedPacket, void, unknown> {}
+async function* noPackets(): AsyncGenerator<EncodedPacket, void, unknown> {}
 
-async function embedded(frame: Frame, mask?: Frame): Promise<string> {
+async function frameDataUrl(frame: Frame, mask?: Frame): Promise<string> {
   const pixels = new Uint8Array(frame.allocationSize({ format: 'RGBA' }));
   await frame.copyTo(pixels, { format: 'RGBA' });
   const { width = 0, height = 0 } = frame.visibleRect ?? {};
