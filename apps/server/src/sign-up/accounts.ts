@@ -1,4 +1,5 @@
 import { ageOf, isAdult } from '@common/members';
+import type { Mobile } from '@common/wire/session';
 import type { CodeProof, UserCheck } from '@common/wire/sign-up';
 import { randomBytes, scryptSync, timingSafeEqual } from 'node:crypto';
 import type { Paths } from '../handlers';
@@ -10,27 +11,30 @@ const storedPasswordsOf = areaState(() => new Map<number, { salt: Buffer; hash: 
 export const accountPaths = (world: World): Paths => ({
   'POST /brivel/Login/UserCheck.do': ({ fields }): UserCheck => {
     const { mobileNumber = '', email = '' } = fields;
-    const byMobile = mobileNumber ? accountWithNumber(world, mobileNumber) : undefined;
-    const account = byMobile ?? accountWithEmail(world, email.trim().toLowerCase());
+    const foundByNumber = mobileNumber ? accountWithNumber(world, mobileNumber) : undefined;
+    const account = foundByNumber ?? accountWithEmail(world, email.trim().toLowerCase());
     if (!account) return { checked: true };
 
     const { userAccountId } = account;
     return {
       checked: true,
       userAccountId,
-      by: byMobile ? 'mobile' : 'email',
+      by: foundByNumber ? 'mobile' : 'email',
       hasPassword: hasPassword(world, userAccountId),
     };
   },
   'POST /brivel/Login/CheckPassword.do': ({ fields }): Partial<CodeProof> & { refused?: 'busy' } => {
     const userAccountId = Number(fields['userAccountId']);
-    if (world.failedAttempts.areTooMany(passwordAttemptsKey(userAccountId))) return { refused: 'busy' };
-    if (!checkPassword(world, userAccountId, fields['password'] ?? '')) return {};
-    return createProof(world, world.accounts.get(userAccountId)!);
+    const password = fields['password'] ?? '';
+    const hadTooManyAttempts = world.failedAttempts.areTooMany(passwordAttemptsKey(userAccountId));
+    if (hadTooManyAttempts) return { refused: 'busy' };
+
+    const isRight = checkPassword(world, userAccountId, password);
+    return isRight ? createProof(world, world.accounts.get(userAccountId)!) : {};
   },
 });
 
-/** An account as its owner’s app gets it. */
+/** An account as its owner’s app gets it. The list of parents is only for the server. */
 export function accountForOwner({ parentIds, ...account }: Account) {
   void parentIds;
   return account;
@@ -41,6 +45,7 @@ export function createProof(world: World, { userAccountId, firstName, lastName }
   return { userAccountId, userHash: world.createCredential(userAccountId), firstName, lastName };
 }
 
+/** The key under which the wrong passwords for an account are counted. */
 const passwordAttemptsKey = (userAccountId: number) => `password of ${userAccountId}`;
 
 export function hasPassword(world: World, userAccountId: number): boolean {
@@ -48,43 +53,51 @@ export function hasPassword(world: World, userAccountId: number): boolean {
 }
 
 export function checkPassword(world: World, userAccountId: number, password: string): boolean {
-  const kept = storedPasswordsOf(world).get(userAccountId);
-  const tried = passwordAttemptsKey(userAccountId);
-  if (!kept || world.failedAttempts.areTooMany(tried)) return false;
+  const stored = storedPasswordsOf(world).get(userAccountId);
+  const attemptsKey = passwordAttemptsKey(userAccountId);
+  if (!stored || world.failedAttempts.areTooMany(attemptsKey)) return false;
 
-  const isRight = timingSafeEqual(kept.hash, scryptSync(password, kept.salt, 32));
+  const enteredHash = hashPassword(password, stored.salt);
+  const isRight = timingSafeEqual(stored.hash, enteredHash);
   if (isRight) {
-    world.failedAttempts.forget(tried);
+    world.failedAttempts.forget(attemptsKey);
   } else {
-    world.failedAttempts.add(tried);
+    world.failedAttempts.add(attemptsKey);
   }
   return isRight;
 }
 
 export function setPassword(world: World, userAccountId: number, password: string): void {
   const salt = randomBytes(16);
-  storedPasswordsOf(world).set(userAccountId, { salt, hash: scryptSync(password, salt, 32) });
+  storedPasswordsOf(world).set(userAccountId, { salt, hash: hashPassword(password, salt) });
 }
+
+const hashPassword = (password: string, salt: Buffer): Buffer => scryptSync(password, salt, 32);
 
 /** Removes spaces and similar characters from a phone number, so that numbers can be compared. */
 export function plainPhoneNumber(number: string): string {
   return number.replace(/[^+\d]/g, '');
 }
 
-export function accountWithNumber(world: World, number: string): Account | undefined {
-  const phone = plainPhoneNumber(number);
-  return [...world.accounts.values()].find(({ mobiles }) =>
-    mobiles.some((mobile) => plainPhoneNumber(mobile.number) === phone),
-  );
+export function accountWithNumber(world: World, phoneNumber: string): Account | undefined {
+  const plainNumber = plainPhoneNumber(phoneNumber);
+  return [...world.accounts.values()].find((account) => !!mobileWithNumber(account, plainNumber));
 }
 
+const mobileWithNumber = ({ mobiles }: Account, plainNumber: string): Mobile | undefined =>
+  mobiles.find(({ number }) => plainPhoneNumber(number) === plainNumber);
+
+const isRegistered = ({ registered }: Account): boolean => registered !== -1;
+
+/** Finds the account with an email address, if somebody has already signed in to it. */
 export function registeredAccount(world: World, email: string): Account | undefined {
-  return accountsWithEmail(world, email).find((account) => account.registered !== -1);
+  return accountsWithEmail(world, email).find(isRegistered);
 }
 
 /** Finds the account with an email address, even if a club created it and nobody has signed in to it yet. */
 export function accountWithEmail(world: World, email: string): Account | undefined {
-  return registeredAccount(world, email) ?? accountsWithEmail(world, email)[0];
+  const [firstAccount] = accountsWithEmail(world, email);
+  return registeredAccount(world, email) ?? firstAccount;
 }
 
 /**
@@ -103,85 +116,105 @@ export function createUnconfirmedAccount(world: World, email: string): Account {
  */
 export function findOrCreateConfirmedAccount(world: World, email: string): Account {
   const account = accountWithEmail(world, email) ?? world.addAccount({ firstName: '', lastName: '', email });
-  recordConfirmation(world, account, addressForCode(world, account, email));
+  const confirmedAddress = addressForCode(world, account, email);
+  recordConfirmation(world, account, confirmedAddress);
   return account;
 }
 
-/** Stores that the person who is asking has confirmed this address or number of the account. */
-export function recordConfirmation(world: World, account: Account, way: string, asker = 0): void {
-  const { userAccountId, mobiles } = account;
+/**
+ * Stores that somebody has confirmed this address or number of the account. `signedInAccountId` is the account with
+ * which they are already signed in, if any.
+ */
+export function recordConfirmation(
+  world: World,
+  account: Account,
+  addressOrNumber: string,
+  signedInAccountId = 0,
+): void {
   if (!hasConfirmedOwner(world, account)) {
-    // Codes that were sent to other addresses may be in the hands of somebody else.
-    const others = addressesAndNumbersOf(account).filter((one) => one !== way);
-    for (const proves of world.issuedCodes.keys()) {
-      if (others.some((other) => proves.endsWith(` ${other}`))) {
-        world.issuedCodes.delete(proves);
-      }
-    }
+    withdrawOtherCodes(world, account, addressOrNumber);
+    const isAlreadySignedIn = signedInAccountId === account.userAccountId;
     // Somebody who is already signed in only adds an address or number.
-    if (asker !== userAccountId) {
+    if (!isAlreadySignedIn) {
       resetUnconfirmedAccount(world, account);
     }
   }
-  const mobile = mobiles.find(({ number }) => plainPhoneNumber(number) === way);
+  const mobile = mobileWithNumber(account, addressOrNumber);
   if (mobile) {
     mobile.mobileVerified = true;
   } else {
-    world.unverifiedAccountIds.delete(userAccountId);
+    world.unverifiedAccountIds.delete(account.userAccountId);
+  }
+}
+
+/** Makes the codes invalid that were sent to other addresses. Somebody else may read the messages there. */
+function withdrawOtherCodes({ issuedCodes }: World, account: Account, addressOrNumber: string): void {
+  const otherAddresses = addressesAndNumbersOf(account).filter((other) => other !== addressOrNumber);
+  for (const codeKey of issuedCodes.keys()) {
+    const isForOtherAddress = otherAddresses.some((otherAddress) => codeKey.endsWith(` ${otherAddress}`));
+    if (isForOtherAddress) {
+      issuedCodes.delete(codeKey);
+    }
   }
 }
 
 /** Whether the account’s owner has confirmed this address or number. */
-export function isConfirmedByOwner(
-  { unverifiedAccountIds }: World,
-  { userAccountId, registered, mobiles }: Account,
-  way: string,
-): boolean {
-  if (registered === -1) return false;
-  const mobile = mobiles.find(({ number }) => plainPhoneNumber(number) === way);
-  return mobile ? mobile.mobileVerified : !unverifiedAccountIds.has(userAccountId);
+export function isConfirmedByOwner(world: World, account: Account, addressOrNumber: string): boolean {
+  if (!isRegistered(account)) return false;
+
+  const mobile = mobileWithNumber(account, addressOrNumber);
+  if (mobile) return mobile.mobileVerified;
+
+  const isEmailUnconfirmed = world.unverifiedAccountIds.has(account.userAccountId);
+  return !isEmailUnconfirmed;
 }
 
 /** Whether anybody has confirmed that the account is theirs. Otherwise, it only contains what somebody typed. */
 export const hasConfirmedOwner = (world: World, account: Account): boolean =>
-  addressesAndNumbersOf(account).some((way) => isConfirmedByOwner(world, account, way));
+  confirmedAddressesAndNumbersOf(world, account).length > 0;
+
+const confirmedAddressesAndNumbersOf = (world: World, account: Account): string[] =>
+  addressesAndNumbersOf(account).filter((addressOrNumber) =>
+    isConfirmedByOwner(world, account, addressOrNumber),
+  );
 
 /**
- * Whether a membership is meant for the owner of this account. If a club invited somebody by an address or number, they
- * must have confirmed it, because anybody could enter it as theirs.
+ * Whether the owner of this account is the person whom the club has invited. They must have confirmed the address or
+ * number to which the invitation was sent, because anybody could enter it as theirs.
  */
-export function isInvitedPerson(
-  world: World,
-  { userAccountId, detailsTypedByClub, invitedAddresses = [], confirmedAddresses }: Member,
-): boolean {
+export function isInvitedPerson(world: World, member: Member): boolean {
+  const { userAccountId, detailsTypedByClub, invitedAddresses = [], confirmedAddresses = [] } = member;
   const account = world.accounts.get(userAccountId);
-  const asked = detailsTypedByClub ? [...addressesAndNumbersOf(detailsTypedByClub), ...invitedAddresses] : [];
-  if (!account || !asked.length) return true;
-  const own = addressesAndNumbersOf(account);
-  return asked.some(
-    (way) =>
-      confirmedAddresses?.includes(way) || (own.includes(way) && isConfirmedByOwner(world, account, way)),
-  );
+  if (!account || !detailsTypedByClub) return true;
+
+  const allInvitedAddresses = [...addressesAndNumbersOf(detailsTypedByClub), ...invitedAddresses];
+  if (!allInvitedAddresses.length) return true;
+
+  const ownAddresses = [...confirmedAddresses, ...confirmedAddressesAndNumbersOf(world, account)];
+  return allInvitedAddresses.some((address) => ownAddresses.includes(address));
 }
 
 /**
  * Whether this club and another one name the same guardian for a child. One club isn’t enough, because a stranger may
- * have created it. If the family has named the child’s parents, the clubs’ word doesn’t count.
+ * have created it. Returns false if the family itself has named the child’s parents, as only these count then.
  */
-export function isGuardianInTwoClubs(world: World, member: Member, guardianId: number): boolean {
-  const { userAccountId, club } = member;
-  const account = world.accounts.get(userAccountId);
-  const isNamedIn = (one: Member) => {
-    const guardian = world.membership(one.club, guardianId);
-    return one.guardianIds.includes(guardianId) && !!guardian && isInvitedPerson(world, guardian);
-  };
+export function isGuardianInTwoClubs(world: World, child: Member, guardianId: number): boolean {
+  const account = world.accounts.get(child.userAccountId);
+  const hasFamilyNamedParents = !!account?.parentIds;
+  if (!account || hasFamilyNamedParents || !mayNeedGuardian(account)) return false;
+
+  const otherMemberships = world
+    .openedMembershipsOf(child.userAccountId)
+    .filter(({ club }) => club !== child.club);
   return (
-    !!account &&
-    !account.parentIds &&
-    mayNeedGuardian(account) &&
-    isNamedIn(member) &&
-    world.openedMembershipsOf(userAccountId).some((one) => one.club !== club && isNamedIn(one))
+    isGuardianInClub(world, child, guardianId) &&
+    otherMemberships.some((membership) => isGuardianInClub(world, membership, guardianId))
   );
+}
+
+function isGuardianInClub(world: World, { club, guardianIds }: Member, guardianId: number): boolean {
+  const guardian = world.membership(club, guardianId);
+  return guardianIds.includes(guardianId) && !!guardian && isInvitedPerson(world, guardian);
 }
 
 /**
@@ -190,46 +223,54 @@ export function isGuardianInTwoClubs(world: World, member: Member, guardianId: n
  * belong to somebody else by then.
  */
 export function rememberConfirmedInvitations(world: World, account: Account): void {
-  const proven = addressesAndNumbersOf(account).filter((way) => isConfirmedByOwner(world, account, way));
+  const ownAddresses = confirmedAddressesAndNumbersOf(world, account);
   for (const member of membershipsOf(world, account)) {
-    const asked = member.detailsTypedByClub ? addressesAndNumbersOf(member.detailsTypedByClub) : [];
-    const read = asked.filter((way) => proven.includes(way));
-    if (read.length) {
-      member.confirmedAddresses = [...new Set([...(member.confirmedAddresses ?? []), ...read])];
+    const { detailsTypedByClub, confirmedAddresses = [] } = member;
+    const invitedAddresses = detailsTypedByClub ? addressesAndNumbersOf(detailsTypedByClub) : [];
+    const newlyConfirmed = invitedAddresses.filter((address) => ownAddresses.includes(address));
+    if (newlyConfirmed.length) {
+      member.confirmedAddresses = [...new Set([...confirmedAddresses, ...newlyConfirmed])];
     }
   }
 }
 
 /**
- * Where a sign-in code is sent. If the entered address isn’t confirmed, it is another one that the owner has confirmed.
- * An unconfirmed address may be mistyped or belong to somebody else.
+ * Returns the address or number to which a sign-in code is sent. If the entered one isn’t confirmed, this is another one
+ * that the owner has confirmed. An unconfirmed address may be mistyped or belong to somebody else.
  */
-export function addressForCode(world: World, account: Account, way: string): string {
-  if (isConfirmedByOwner(world, account, way)) return way;
-  return addressesAndNumbersOf(account).find((one) => isConfirmedByOwner(world, account, one)) ?? way;
+export function addressForCode(world: World, account: Account, enteredAddress: string): string {
+  if (isConfirmedByOwner(world, account, enteredAddress)) return enteredAddress;
+
+  const [confirmedAddress] = confirmedAddressesAndNumbersOf(world, account);
+  return confirmedAddress ?? enteredAddress;
 }
 
-/** Whether a guardian has to act for somebody: children, and people of any age who can’t sign in. */
-export const needsGuardian = (account: Account): boolean =>
-  !isAdult(ageOf(account.dob)) || !addressesAndNumbersOf(account).length;
+/** Whether a guardian has to act for somebody: for children, and for people of any age who can’t sign in. */
+export function needsGuardian(account: Account): boolean {
+  const canSignIn = addressesAndNumbersOf(account).length > 0;
+  return !canSignIn || !isAdult(ageOf(account.dob));
+}
 
-/** Whether guardians read and act for somebody. This also applies while the age is unknown. */
+/** Whether guardians can read and act for somebody. People whose age is unknown may be children. */
 export const mayNeedGuardian = (account: Account): boolean =>
   ageOf(account.dob) === 'Unknown' || needsGuardian(account);
 
-export const addressesAndNumbersOf = ({ email, mobiles }: Account): string[] =>
-  [email.toLowerCase(), ...mobiles.map(({ number }) => plainPhoneNumber(number))].filter(Boolean);
+/** The email address and phone numbers with which somebody can sign in. */
+export function addressesAndNumbersOf({ email, mobiles }: Account): string[] {
+  const phoneNumbers = mobiles.map(({ number }) => plainPhoneNumber(number));
+  return [email.toLowerCase(), ...phoneNumbers].filter(Boolean);
+}
 
 /** Resets an account that nobody had confirmed yet. Somebody else may have created it or have access to it. */
 function resetUnconfirmedAccount(world: World, account: Account): void {
-  const { userAccountId, registered } = account;
+  const { userAccountId } = account;
   storedPasswordsOf(world).delete(userAccountId);
   world.unverifiedAccountIds.add(userAccountId);
   for (const member of membershipsOf(world, account)) {
     delete member.confirmedAddresses;
   }
   world.renewCredentials(userAccountId);
-  if (registered === -1) {
+  if (!isRegistered(account)) {
     account.registered = Date.now();
   }
 }
@@ -238,5 +279,6 @@ const membershipsOf = (world: World, { userAccountId }: Account): Member[] =>
   world.clubsOf(userAccountId).flatMap(({ club }) => world.membership(club, userAccountId) ?? []);
 
 function accountsWithEmail(world: World, email: string): Account[] {
-  return email ? [...world.accounts.values()].filter((account) => account.email.toLowerCase() === email) : [];
+  if (!email) return [];
+  return [...world.accounts.values()].filter((account) => account.email.toLowerCase() === email);
 }

@@ -28,34 +28,33 @@ const handbookLetter: LetterTemplate<{ name: string; file: string }> = {
 
 /** The handbook for volunteers, and a stand-in for the external mailing list of its readers. */
 export function handbookPaths(world: World): Paths {
-  const links = new Set<string>();
+  const unusedLinkIds = new Set<string>();
   return {
     'GET /bweb/handbook/BrivelHandbook.pdf': () =>
       new FileResponse('application/pdf', createPdf('The Club Management Handbook', handbookParagraphs)),
     'GET /bweb/privacy': () => 'This is a local copy of Brivel. Nothing you type here leaves this computer.',
     'GET /bweb/handbook/images/BrivelHandbookFacebook.png': async () => {
       const cover = await readFile('apps/brivelII/src/assets/gfx/handbook.svg');
-      const options = { fit: 'contain', background: '#14503f' } as const;
-      return new FileResponse(
-        'image/png',
-        await sharp(cover, { density: 200 }).resize(1200, 630, options).png().toBuffer(),
-      );
+      const previewImage = await sharp(cover, { density: 200 })
+        .resize(1200, 630, { fit: 'contain', background: '#14503f' })
+        .png()
+        .toBuffer();
+      return new FileResponse('image/png', previewImage);
     },
     'POST /outside/mailing-list/t/getsecuresubscribelink': ({ fields }) => {
       refuseUnless(fields['data'] === Environment.mailingList.token, 'We can’t find this list');
-      const link = randomUUID();
-      links.add(link);
-      return `${world.origin}/outside/mailing-list/t/subscribe/${link}`;
+      const linkId = randomUUID();
+      unusedLinkIds.add(linkId);
+      return `${world.origin}/outside/mailing-list/t/subscribe/${linkId}`;
     },
     'POST /outside/mailing-list/t/subscribe/': ({ fields, subpath, language }) => {
-      refuseUnless(links.delete(subpath), 'This link has already been used');
+      const isLinkUnused = unusedLinkIds.delete(subpath);
+      refuseUnless(isLinkUnused, 'This link has already been used');
       const { 'cm-name': name = '', 'cm-yhciul-yhciul': email = '' } = fields;
       const file = `${world.origin}/bweb/handbook/BrivelHandbook.pdf`;
+      const letterValues = { name: safeName(name), file };
       const sender = { world, club: '', userId: 0 };
-      const isSent = sendLetterToAddress(sender, email, language, handbookLetter, {
-        name: safeName(name),
-        file,
-      });
+      const isSent = sendLetterToAddress(sender, email, language, handbookLetter, letterValues);
       refuseUnless(isSent, 'We’ve already sent several emails to this address today');
       return 'You have successfully subscribed.';
     },

@@ -2,10 +2,26 @@ import { autoPayAccount } from '@common/auto-pay';
 import type { SignUpMethods, UserAction, UserAttribute } from '@common/wire/sign-up';
 import { account } from '../contacts/record-access';
 import { daysFromToday } from '../demo/tools';
-import { allow, type Handlers, refuseUnless } from '../handlers';
+import { allow, type Handlers, refuseUnless, type Session } from '../handlers';
 import { isAccountOfClub } from '../payments/accounts/club-accounts';
 import { matchesId } from '../record-access';
 import { type Account, areaState, type StoredClub, type World } from '../world';
+
+/**
+ * The name of the attribute for monthly payments. The club’s attribute contains the account that receives the money,
+ * and a member’s attribute contains their consent.
+ */
+const MONTHLY_PAYMENT_ATTRIBUTE = 'AUTO_PAY';
+
+/** The free pack of drills that a club got when it was created. */
+export const FREE_DRILLS_ATTRIBUTE = 'freeFolderAccess';
+
+/** The conversation between support staff and their assistant about a member. */
+const ASSISTANT_CHAT_ATTRIBUTE = 'usedBrivelAIBot';
+
+/** An attribute of the club has one of these numbers in place of a person’s id. Treasurers can change the first kind. */
+const CLUB_PAYMENTS_ID = 0;
+const WHOLE_CLUB_ID = -1;
 
 /** What people have done in the app, and choices that the app stores for them. */
 export const actionsAndAttributesOf = areaState((world) => ({
@@ -26,11 +42,29 @@ export const actionsAndAttributesOf = areaState((world) => ({
 
 /** The actions of the demo’s people. They have completed their profile, and seen the introductions of new features. */
 function demoActionsOf({ dob, gender }: Account): Map<string, UserAction> {
-  const news = ['seenPollPrompt', 'seenPublishedEventUpdate'];
-  const site = ['seenSitesPageBuilder', 'seenSitesAddSponsors', 'seenSitesSettings'];
-  const names =
-    dob && gender ? ['hasCompletedProfile', 'seenAdminMenu', 'seenAdminWelcome', ...news, ...site] : [];
-  return new Map(names.map((name) => [name, { name, latestDate: daysFromToday(-200) }]));
+  const isProfileComplete = !!dob && !!gender;
+  const actionNames = isProfileComplete
+    ? [
+        'hasCompletedProfile',
+        'seenAdminMenu',
+        'seenAdminWelcome',
+        'seenPollPrompt',
+        'seenPublishedEventUpdate',
+        'seenSitesPageBuilder',
+        'seenSitesAddSponsors',
+        'seenSitesSettings',
+      ]
+    : [];
+  const latestDate = daysFromToday(-200);
+  return new Map(actionNames.map((name) => [name, { name, latestDate }]));
+}
+
+function createAttribute(
+  world: World,
+  fields: Pick<UserAttribute, 'userAccountId' | 'dravoVoucherId' | 'name' | 'value'>,
+  createdAt: number,
+): UserAttribute {
+  return { ...fields, attributeId: world.nextId('attribute'), created: createdAt, edited: createdAt };
 }
 
 /**
@@ -41,66 +75,47 @@ function demoTourProgress(
   world: World,
   { club, dravoVoucherId, createdDateTimestamp }: StoredClub,
 ): UserAttribute[] {
-  return world.members(club).map(({ userAccountId }) => ({
-    attributeId: world.nextId('attribute'),
-    userAccountId,
-    dravoVoucherId,
-    created: createdDateTimestamp,
-    edited: createdDateTimestamp,
-    name: 'onBoardingSlidesProgress',
-    value: createdDateTimestamp > daysFromToday(-7) ? 'members' : 'dismissed',
-  }));
+  const isNewClub = createdDateTimestamp > daysFromToday(-7);
+  const value = isNewClub ? 'members' : 'dismissed';
+  return world.members(club).map(({ userAccountId }) => {
+    const fields = { userAccountId, dravoVoucherId, name: 'onBoardingSlidesProgress', value };
+    return createAttribute(world, fields, createdDateTimestamp);
+  });
 }
 
 /** In demo clubs with monthly payments: the account that receives the money, and the consent of all members. */
 function demoMonthlyPayments(world: World, club: StoredClub): UserAttribute[] {
-  const { dravoVoucherId, autoPayLimit, stripeConnectedAccountId, createdDateTimestamp: created } = club;
-  if (!autoPayLimit) return [];
-  const row = (userAccountId: number, value: string): UserAttribute => ({
-    attributeId: world.nextId('attribute'),
-    userAccountId,
-    dravoVoucherId,
-    created,
-    edited: created,
-    name: 'AUTO_PAY',
-    value,
-  });
-  const members = world.members(club.club).map(({ userAccountId }) => row(userAccountId, 'true'));
-  return [row(0, `STRIPE:${stripeConnectedAccountId}`), ...members];
+  if (!club.autoPayLimit) return [];
+
+  const { dravoVoucherId, stripeConnectedAccountId, createdDateTimestamp } = club;
+  const createPaymentAttribute = (userAccountId: number, value: string) => {
+    const fields = { userAccountId, dravoVoucherId, name: MONTHLY_PAYMENT_ATTRIBUTE, value };
+    return createAttribute(world, fields, createdDateTimestamp);
+  };
+  const consents = world
+    .members(club.club)
+    .map(({ userAccountId }) => createPaymentAttribute(userAccountId, 'true'));
+  const receivingAccount = createPaymentAttribute(CLUB_PAYMENTS_ID, `STRIPE:${stripeConnectedAccountId}`);
+  return [receivingAccount, ...consents];
 }
 
 /** All members of the demo clubs have accepted the privacy notice. */
 function demoPrivacyConsents(world: World, club: StoredClub): UserAttribute[] {
   const { dravoVoucherId, editedRegistrationOptions } = club;
   if (!editedRegistrationOptions) return [];
-  return world.members(club.club).map(({ userAccountId }) => ({
-    attributeId: world.nextId('attribute'),
-    userAccountId,
-    dravoVoucherId,
-    created: daysFromToday(-80),
-    edited: daysFromToday(-80),
-    name: 'privacyAccepted',
-    value: 'true',
-  }));
+
+  return world.members(club.club).map(({ userAccountId }) => {
+    const fields = { userAccountId, dravoVoucherId, name: 'privacyAccepted', value: 'true' };
+    return createAttribute(world, fields, daysFromToday(-80));
+  });
 }
 
 export function storeUserAction(world: World, userAccountId: number, name: string): void {
   const { actions } = actionsAndAttributesOf(world);
-  const done = new Map(actions.get(userAccountId)).set(name, { name, latestDate: Date.now() });
-  actions.set(userAccountId, done);
+  const updatedActions = new Map(actions.get(userAccountId));
+  updatedActions.set(name, { name, latestDate: Date.now() });
+  actions.set(userAccountId, updatedActions);
 }
-
-/**
- * The name of the attribute for monthly payments. The club’s attribute contains the account that receives the money,
- * and a member’s attribute contains their consent.
- */
-const MONTHLY_PAYMENT_ATTRIBUTE = 'AUTO_PAY';
-
-/** The free pack of drills that a club got when it was created. */
-export const FREE_DRILLS_ATTRIBUTE = 'freeFolderAccess';
-
-/** The conversation between support staff and their assistant about a member. */
-const ASSISTANT_CHAT_ATTRIBUTE = 'usedBrivelAIBot';
 
 export const actionAndAttributeHandlers: Handlers<SignUpMethods> = {
   recordAction: allow('waiting', ({ name }, { world, userId }) => {
@@ -110,51 +125,66 @@ export const actionAndAttributeHandlers: Handlers<SignUpMethods> = {
   getUserActions: allow('waiting', ({ targetUserAccountId }, session) => {
     const { world, club, userId, user } = session;
     const { actions, attributes } = actionsAndAttributesOf(world);
-    const isOwn = targetUserAccountId === undefined || matchesId(targetUserAccountId, userId);
-    refuseUnless(isOwn || user.isSupportUser, 'Only support staff can do this');
-    const id = isOwn ? userId : account(session, targetUserAccountId, 'see').userAccountId;
+    const isOwnRequest = targetUserAccountId === undefined || matchesId(targetUserAccountId, userId);
+    refuseUnless(isOwnRequest || user.isSupportUser, 'Only support staff can do this');
+    const personId = isOwnRequest ? userId : account(session, targetUserAccountId, 'see').userAccountId;
     const clubId = world.clubs.get(club)?.dravoVoucherId;
+    const isRequested = ({ userAccountId, dravoVoucherId, name }: UserAttribute) => {
+      const isForAllMembers = userAccountId === CLUB_PAYMENTS_ID || name === FREE_DRILLS_ATTRIBUTE;
+      const isForSupport = !!user.isSupportUser && name === ASSISTANT_CHAT_ATTRIBUTE;
+      return userAccountId === personId || (isForAllMembers && dravoVoucherId === clubId) || isForSupport;
+    };
     return {
-      actions: [...(actions.get(id)?.values() ?? [])],
-      attributes: [...attributes.values()].filter(
-        (row) =>
-          row.userAccountId === id ||
-          ((row.userAccountId === 0 || row.name === FREE_DRILLS_ATTRIBUTE) &&
-            row.dravoVoucherId === clubId) ||
-          (user.isSupportUser && row.name === ASSISTANT_CHAT_ATTRIBUTE),
-      ),
+      actions: [...(actions.get(personId)?.values() ?? [])],
+      attributes: [...attributes.values()].filter(isRequested),
     };
   }),
-  setAttribute: allow('waiting', ({ attribute: asked }, session) => {
+  setAttribute: allow('waiting', ({ attribute: sentAttribute }, session) => {
     // The owner and the club of the attribute are checked below.
-    const attribute = asked as unknown as UserAttribute;
-    const { world, userId, user, isAdministrator, clubRecord } = session;
+    const attribute = sentAttribute as unknown as UserAttribute;
+    const { world } = session;
     const { attributes } = actionsAndAttributesOf(world);
-    const known = attributes.get(attribute.attributeId);
-    for (const { userAccountId, dravoVoucherId } of [attribute, known ?? attribute]) {
-      const isOurs = dravoVoucherId === clubRecord.dravoVoucherId;
-      refuseUnless(
-        (userAccountId === userId && (isOurs || attribute.name !== FREE_DRILLS_ATTRIBUTE)) ||
-          (userAccountId === -1 && isOurs && isAdministrator) ||
-          (userAccountId === 0 && isOurs && session.canManagePayments) ||
-          (user.isSupportUser && attribute.name === ASSISTANT_CHAT_ATTRIBUTE),
-        'You can’t change this',
-      );
-    }
-    const account =
-      attribute.name === MONTHLY_PAYMENT_ATTRIBUTE &&
-      !attribute.userAccountId &&
-      autoPayAccount(attribute.value);
-    const isClubsOwn = !account || isAccountOfClub(world, clubRecord.club, account);
-    refuseUnless(isClubsOwn, 'This account doesn’t belong to your club');
+    const previous = attributes.get(attribute.attributeId);
+    const canChange =
+      canChangeAttribute(session, attribute.name, attribute) &&
+      canChangeAttribute(session, attribute.name, previous ?? attribute);
+    refuseUnless(canChange, 'You can’t change this');
+    refuseForeignPaymentAccount(session, attribute);
     const now = Date.now();
     const saved = {
       ...attribute,
-      attributeId: known?.attributeId ?? world.nextId('attribute'),
-      created: known?.created ?? now,
+      attributeId: previous?.attributeId ?? world.nextId('attribute'),
+      created: previous?.created ?? now,
       edited: now,
     };
     attributes.set(saved.attributeId, saved);
     return { attribute: saved };
   }),
 };
+
+/** Whether the person may change an attribute with this name that belongs to this owner. */
+function canChangeAttribute(
+  session: Session,
+  name: string,
+  { userAccountId: ownerId, dravoVoucherId }: UserAttribute,
+): boolean {
+  const { userId, user, isAdministrator, clubRecord } = session;
+  if (user.isSupportUser && name === ASSISTANT_CHAT_ATTRIBUTE) return true;
+
+  const isOfThisClub = dravoVoucherId === clubRecord.dravoVoucherId;
+  if (ownerId === userId) return isOfThisClub || name !== FREE_DRILLS_ATTRIBUTE;
+  if (!isOfThisClub) return false;
+  if (ownerId === WHOLE_CLUB_ID) return isAdministrator;
+  return ownerId === CLUB_PAYMENTS_ID && session.canManagePayments;
+}
+
+/** Monthly payments can only go to an account of the same club. */
+function refuseForeignPaymentAccount({ world, clubRecord }: Session, attribute: UserAttribute): void {
+  const { name, userAccountId: ownerId, value } = attribute;
+  const isPaymentAccount = name === MONTHLY_PAYMENT_ATTRIBUTE && ownerId === CLUB_PAYMENTS_ID;
+  const paymentAccount = isPaymentAccount ? autoPayAccount(value) : undefined;
+  if (!paymentAccount) return;
+
+  const isOwnAccount = isAccountOfClub(world, clubRecord.club, paymentAccount);
+  refuseUnless(isOwnAccount, 'This account doesn’t belong to your club');
+}

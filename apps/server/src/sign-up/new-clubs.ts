@@ -6,8 +6,9 @@ import type { NewClubAnswer } from '@common/wire/sign-up';
 import { labelsOf } from '../contacts/records';
 import { createClubDirectory } from '../contacts/state';
 import { refuseUnless, type Paths } from '../handlers';
+import type { Language } from '../letters';
 import { parseForm } from '../shapes';
-import { areaState, type Account, type World } from '../world';
+import { areaState, type Account, type Member, type StoredClub, type World } from '../world';
 import {
   accountWithEmail,
   accountWithNumber,
@@ -17,6 +18,7 @@ import {
   setPassword,
 } from './accounts';
 
+const MIN_TITLE_LENGTH = 5;
 const MAX_TITLE_LENGTH = 80;
 
 /** The clubs that were created, in case the answer gets lost and the app sends the request again. */
@@ -35,109 +37,166 @@ const errorMessages = {
   },
 };
 
+/** Returns a field of the form, or an empty text if it is missing. */
+type FormReader = (fieldName: string) => string;
+
+/** The person who creates the club. */
+interface Founder {
+  email: string;
+  password: string | undefined;
+  isSignedIn: boolean;
+  /** The account that they are signed in to, or else the one with their email address. */
+  account: Account | undefined;
+}
+
 /** Creates a new club with its first administrator. */
 export const newClubPaths = (world: World): Paths => ({
   'POST /brivel/Club/Create.do': ({ query, fields, userId, language = 'en' }): NewClubAnswer => {
-    const words = errorMessages[language];
-    const field = (name: string) => (query.get(name) ?? '').trim();
+    const readField = (name: string) => (query.get(name) ?? '').trim();
     refuseUnless(
-      field('recaptchaToken') === localCaptchaToken('PushCreateClub'),
+      readField('recaptchaToken') === localCaptchaToken('PushCreateClub'),
       'We couldn’t check that you’re a person. Please try again.',
     );
-    const made = createdClubsOf(world).get(field('uuid'));
-    const wish = JSON.stringify(['title', 'sportCodeId', 'singleTeam', 'teamName'].map(field));
-    // The first answer got lost, and the founder has changed the form since. So create the club that they want now.
-    const isOther = made?.wish !== wish && made?.answer.newClubBean?.currentUserAccountId === userId;
-    if (made && !isOther)
-      return correctPhoneNumber(world, made.answer, field('mobileNumber'), words.number) ?? made.answer;
-
-    const title = field('title');
-    if (title.length < 5 || title.length > MAX_TITLE_LENGTH) {
-      return { errorMessage: words.title };
+    const requestId = readField('uuid');
+    const previous = createdClubsOf(world).get(requestId);
+    const wish = JSON.stringify(['title', 'sportCodeId', 'singleTeam', 'teamName'].map(readField));
+    const isFounderOfPrevious = previous?.answer.newClubBean?.currentUserAccountId === userId;
+    const hasChangedForm = previous?.wish !== wish && isFounderOfPrevious;
+    if (previous && !hasChangedForm) {
+      const numberError = correctPhoneNumber(world, previous.answer, readField('mobileNumber'), language);
+      return numberError ?? previous.answer;
     }
 
-    const email = field('email').toLowerCase();
-    const asked = world.accounts.get(userId);
-    const known = asked ?? accountWithEmail(world, email);
-    const password = fields['password'];
-    if (!asked && known && !(password && checkPassword(world, known.userAccountId, password))) {
-      const hasOne = hasPassword(world, known.userAccountId);
-      const info = `Existing account found in ${hasOne ? 'Corvane' : 'brivel'}`;
-      return { requirePassword: true, info };
-    }
-    if (!known && !isMailAddress(email)) return { errorMessage: words.email, errorField: 'email' };
-
-    const mobileNumber = field('mobileNumber');
-    if (belongsToSomebodyElse(world, mobileNumber, known)) {
-      return { errorMessage: words.number, errorField: 'mobileNumber' };
-    }
-
-    if (made && hasOnlyFounder(world, made.answer)) {
-      deleteClub(world, made.answer);
-    }
-    const creator = known ?? createUnconfirmedAccount(world, email);
-    if (!known && password) {
-      setPassword(world, creator.userAccountId, password);
-    }
-    completeFounderDetails(creator, field, mobileNumber);
-    const club = findUnusedCode(world, field('club') || 'club');
-    const dravoVoucherId = world.nextId('club');
-    const countryCode = field('countryCode').toUpperCase();
-    world.clubs.set(club, {
-      unseen: true,
-      dravoVoucherId,
-      club,
-      addressBookId: 100 + dravoVoucherId,
-      title,
-      branding: { clubNameNotVisible: false, ...parseForm('branding', field('branding')) },
-      // The currency is unknown for some countries. The app asks for it when it is needed.
-      currency: currenciesByCountry.get(countryCode) ?? '',
-      countryCode,
-      sportCodeId: Number(field('sportCodeId')),
-      timezone: field('timezone'),
-      groupIcon: field('groupIcon'),
-      bannerImage: field('bannerImage'),
-      websiteDomain: field('websiteDomain'),
-      socialHandles: parseForm('socialHandles', field('socialHandles')),
-      singleTeam: field('singleTeam') === 'true',
-      registrationSettings: { waitingRoom: true },
-      editedRegistrationOptions: 0,
-      createdDateTimestamp: Date.now(),
-      lastEditedTimestamp: Date.now(),
-    });
-    createClubDirectory(world, club, 100 + dravoVoucherId);
-    const member = world.joinClub(club, creator.userAccountId, { isAdministrator: true, isTreasurer: true });
-    const onlyTeam = field('singleTeam') === 'true' ? title : field('teamName');
-    if (onlyTeam) {
-      const team = world.addTeam({ club, name: onlyTeam, kind: 'team', parentId: 0 });
-      world.assignToTeam(member, team.teamId, 'Manager');
-      for (const label of labelsOf(world, club)) {
-        // The team is also a section, because the club’s payments are shown by section.
-        if (label.contactLabelId === team.teamId) {
-          Object.assign(label, { displayRegistration: true, displayAddressBook: true });
-        }
-        // In a club with one team, everybody joins that team.
-        else if (field('singleTeam') === 'true') {
-          label.displayRegistration = false;
-        }
-      }
-    }
-    const answer = {
-      newClubBean: { club, currentUserAccountId: creator.userAccountId },
-      // People who were signed in already have a credential.
-      ...(!asked && { userHash: world.createCredential(creator.userAccountId) }),
+    const email = readField('email').toLowerCase();
+    const signedInAccount = world.accounts.get(userId);
+    const founder: Founder = {
+      email,
+      password: fields['password'],
+      isSignedIn: !!signedInAccount,
+      account: signedInAccount ?? accountWithEmail(world, email),
     };
-    if (field('uuid')) {
-      createdClubsOf(world).set(field('uuid'), { answer, wish });
+    const refusal = findRefusal(world, founder, readField, language);
+    if (refusal) return refusal;
+
+    // The first answer got lost, and the founder has changed the form since. So create only the club that they want now.
+    if (previous && hasOnlyFounder(world, previous.answer)) {
+      deleteClub(world, previous.answer);
+    }
+    const answer = createClub(world, founder, readField);
+    if (requestId) {
+      createdClubsOf(world).set(requestId, { answer, wish });
     }
     return answer;
   },
 });
 
+/** Returns why the club can’t be created, or undefined if everything is in order. */
+function findRefusal(
+  world: World,
+  founder: Founder,
+  readField: FormReader,
+  language: Language,
+): NewClubAnswer | undefined {
+  const texts = errorMessages[language];
+  const titleLength = readField('title').length;
+  const isTitleValid = titleLength >= MIN_TITLE_LENGTH && titleLength <= MAX_TITLE_LENGTH;
+  if (!isTitleValid) return { errorMessage: texts.title };
+
+  const { account, email, isSignedIn } = founder;
+  if (account && !isSignedIn && !isPasswordRight(world, account, founder.password)) {
+    const systemName = hasPassword(world, account.userAccountId) ? 'Corvane' : 'brivel';
+    return { requirePassword: true, info: `Existing account found in ${systemName}` };
+  }
+  if (!account && !isMailAddress(email)) return { errorMessage: texts.email, errorField: 'email' };
+
+  const isNumberTaken = belongsToSomebodyElse(world, readField('mobileNumber'), account);
+  return isNumberTaken ? { errorMessage: texts.number, errorField: 'mobileNumber' } : undefined;
+}
+
+const isPasswordRight = (world: World, { userAccountId }: Account, password: string | undefined) =>
+  !!password && checkPassword(world, userAccountId, password);
+
+/** Creates the club and, if necessary, an account for its founder. */
+function createClub(world: World, founder: Founder, readField: FormReader): NewClubAnswer {
+  const account = founder.account ?? createFounderAccount(world, founder);
+  completeFounderDetails(account, readField);
+  const { club, addressBookId } = addClubRecord(world, readField);
+  createClubDirectory(world, club, addressBookId);
+  const member = world.joinClub(club, account.userAccountId, { isAdministrator: true, isTreasurer: true });
+  addFirstTeam(world, member, readField);
+
+  const answer: NewClubAnswer = { newClubBean: { club, currentUserAccountId: account.userAccountId } };
+  // People who were signed in already have a credential.
+  if (!founder.isSignedIn) {
+    answer.userHash = world.createCredential(account.userAccountId);
+  }
+  return answer;
+}
+
+function createFounderAccount(world: World, { email, password }: Founder): Account {
+  const account = createUnconfirmedAccount(world, email);
+  if (password) {
+    setPassword(world, account.userAccountId, password);
+  }
+  return account;
+}
+
+function addClubRecord(world: World, readField: FormReader): StoredClub {
+  const club = findUnusedCode(world, readField('club') || 'club');
+  const dravoVoucherId = world.nextId('club');
+  const countryCode = readField('countryCode').toUpperCase();
+  const record: StoredClub = {
+    unseen: true,
+    dravoVoucherId,
+    club,
+    addressBookId: 100 + dravoVoucherId,
+    title: readField('title'),
+    branding: { clubNameNotVisible: false, ...parseForm('branding', readField('branding')) },
+    // The currency is unknown for some countries. The app asks for it when it is needed.
+    currency: currenciesByCountry.get(countryCode) ?? '',
+    countryCode,
+    sportCodeId: Number(readField('sportCodeId')),
+    timezone: readField('timezone'),
+    groupIcon: readField('groupIcon'),
+    bannerImage: readField('bannerImage'),
+    websiteDomain: readField('websiteDomain'),
+    socialHandles: parseForm('socialHandles', readField('socialHandles')),
+    singleTeam: readField('singleTeam') === 'true',
+    registrationSettings: { waitingRoom: true },
+    editedRegistrationOptions: 0,
+    createdDateTimestamp: Date.now(),
+    lastEditedTimestamp: Date.now(),
+  };
+  world.clubs.set(club, record);
+  return record;
+}
+
+/** Creates the first team of a club, if the form names one. The founder becomes its manager. */
+function addFirstTeam(world: World, founder: Member, readField: FormReader): void {
+  const { club } = founder;
+  const isSingleTeamClub = readField('singleTeam') === 'true';
+  const teamName = isSingleTeamClub ? readField('title') : readField('teamName');
+  if (!teamName) return;
+
+  const { teamId } = world.addTeam({ club, name: teamName, kind: 'team', parentId: 0 });
+  world.assignToTeam(founder, teamId, 'Manager');
+  for (const label of labelsOf(world, club)) {
+    // The team is also a section, because the club’s payments are shown by section.
+    if (label.contactLabelId === teamId) {
+      Object.assign(label, { displayRegistration: true, displayAddressBook: true });
+    }
+    // In a club with one team, everybody joins that team.
+    else if (isSingleTeamClub) {
+      label.displayRegistration = false;
+    }
+  }
+}
+
 /** Whether nobody but its founder is in the club. The founder may have left it, too. */
 function hasOnlyFounder(world: World, { newClubBean }: NewClubAnswer): boolean {
+  const founderId = newClubBean?.currentUserAccountId;
   const members = world.members(newClubBean?.club ?? '');
-  return members.every(({ userAccountId }) => userAccountId === newClubBean?.currentUserAccountId);
+  return members.every(({ userAccountId }) => userAccountId === founderId);
 }
 
 /** Deletes a club that nobody has seen yet. */
@@ -152,51 +211,56 @@ function deleteClub(world: World, { newClubBean }: NewClubAnswer): void {
   world.clubs.delete(club);
 }
 
-/** Corrects the founder’s phone number. If it was mistyped, they got no code, and send the form again. */
+/**
+ * Corrects the founder’s phone number. If it was mistyped, they got no code, and send the form again. Returns an error
+ * if the new number belongs to somebody else.
+ */
 function correctPhoneNumber(
   world: World,
   { newClubBean }: NewClubAnswer,
-  number: string,
-  errorMessage: string,
+  newNumber: string,
+  language: Language,
 ): NewClubAnswer | undefined {
-  const creator = world.accounts.get(newClubBean?.currentUserAccountId ?? 0);
-  const [first] = creator?.mobiles ?? [];
-  if (!first || first.mobileVerified || !number || first.number === number) return undefined;
-  if (belongsToSomebodyElse(world, number, creator)) return { errorMessage, errorField: 'mobileNumber' };
+  const founder = world.accounts.get(newClubBean?.currentUserAccountId ?? 0);
+  const mobile = founder?.mobiles[0];
+  const isCorrection = !!newNumber && mobile?.number !== newNumber;
+  if (!mobile || mobile.mobileVerified || !isCorrection) return undefined;
 
-  first.number = number;
+  if (belongsToSomebodyElse(world, newNumber, founder)) {
+    return { errorMessage: errorMessages[language].number, errorField: 'mobileNumber' };
+  }
+  mobile.number = newNumber;
   return undefined;
 }
 
-function belongsToSomebodyElse(world: World, number: string, person?: Account): boolean {
-  const owner = number ? accountWithNumber(world, number) : undefined;
-  return !!owner && owner !== person;
+function belongsToSomebodyElse(world: World, phoneNumber: string, account: Account | undefined): boolean {
+  const owner = phoneNumber ? accountWithNumber(world, phoneNumber) : undefined;
+  return !!owner && owner !== account;
 }
 
-function completeFounderDetails(
-  creator: Account,
-  field: (name: string) => string,
-  mobileNumber: string,
-): void {
-  creator.firstName ||= field('firstName');
-  creator.lastName ||= field('lastName');
-  const country =
-    countries.find(({ id }) => id === Number(field('countryId'))) ?? countryByCode(field('countryCode'));
-  if (country && !creator.countryId) {
-    Object.assign(creator, { countryId: country.id, countryName: country.name });
+/** Adds the details from the form that are still missing in the founder’s account. */
+function completeFounderDetails(founder: Account, readField: FormReader): void {
+  founder.firstName ||= readField('firstName');
+  founder.lastName ||= readField('lastName');
+  const countryId = Number(readField('countryId'));
+  const country = countries.find(({ id }) => id === countryId) ?? countryByCode(readField('countryCode'));
+  if (country && !founder.countryId) {
+    founder.countryId = country.id;
+    founder.countryName = country.name;
   }
-  const isKnown = creator.mobiles.some(({ number }) => number === mobileNumber);
-  if (mobileNumber && !isKnown) {
-    creator.mobiles.unshift({ number: mobileNumber, mobileVerified: false });
+  const mobileNumber = readField('mobileNumber');
+  const isNumberKnown = founder.mobiles.some(({ number }) => number === mobileNumber);
+  if (mobileNumber && !isNumberKnown) {
+    founder.mobiles.unshift({ number: mobileNumber, mobileVerified: false });
   }
 }
 
 /** Returns an unused code for a club. Names may be the same, but codes must differ. */
-function findUnusedCode(world: World, wanted: string): string {
-  const plain = wanted.replace(/[^a-z0-9]/g, '') || 'club';
-  let code = plain;
-  for (let next = 2; !world.isClubCodeAvailable(code); next++) {
-    code = `${plain}${next}`;
+function findUnusedCode(world: World, requestedCode: string): string {
+  const baseCode = requestedCode.replace(/[^a-z0-9]/g, '') || 'club';
+  let code = baseCode;
+  for (let suffix = 2; !world.isClubCodeAvailable(code); suffix++) {
+    code = `${baseCode}${suffix}`;
   }
   return code;
 }

@@ -2,8 +2,8 @@ import { localCaptchaToken } from '@common/captcha-token';
 import { MINUTE_MS } from '@common/time';
 import type { CodeAnswer, MobileAnswer } from '@common/wire/sign-up';
 import { explainWhereCodeWent } from '../contacts/sign-in-changes';
-import { refuseUnless, type Paths } from '../handlers';
-import type { Account, World } from '../world';
+import { refuseUnless, type PathRequest, type Paths } from '../handlers';
+import { areaState, type Account, type World } from '../world';
 import {
   accountWithNumber,
   addressForCode,
@@ -14,13 +14,19 @@ import {
 import { createCodeMessage } from './one-time-codes';
 
 /**
- * What a code is for. The server can check a phone number itself, or an external service can do so. That service then
- * issues a code which says that the number is confirmed.
+ * The key of a code is one of these prefixes, followed by the phone number. The server can check a phone number itself,
+ * or an external service can do so. That service then issues another code, which proves that the number is confirmed.
  */
-const [answers, answersThere, confirmed] = ['answers ', 'answers there ', 'confirmed '];
+const SERVER_CODE = 'answers ';
+const EXTERNAL_CODE = 'answers there ';
+const EXTERNAL_PROOF = 'confirmed ';
+/** The prefix for a code that adds a number to the account of somebody who is signed in. */
+const additionCode = (signedInAccountId: number) => `adds to ${signedInAccountId} `;
 
-/** How long a repeated request gets the same code, if no wrong one was entered meanwhile. */
+/** Within this time, a repeated request sends no new code, unless a wrong one was entered. */
 const REPEAT_INTERVAL_MS = MINUTE_MS;
+const EXTERNAL_CODE_LENGTH = 6;
+const EXTERNAL_PROOF_LENGTH = 12;
 
 const refusals = {
   wrong: { errorCode: 'BRIVEL-04', errorMessage: 'This code isn’t right' },
@@ -39,8 +45,8 @@ const refusals = {
   },
 };
 
-/** The rough borders of some countries: south, north, west and east. The first match counts. */
-const countryBorders: [string, number, number, number, number][] = [
+/** The rough borders of some countries. The first match counts. */
+const countryBorders: [countryCode: string, south: number, north: number, west: number, east: number][] = [
   ['IE', 51.3, 54.6, -10.7, -6],
   ['GB', 49.8, 60.9, -8.2, 1.8],
   ['ES', 36, 43.8, -9.3, 3.3],
@@ -48,119 +54,157 @@ const countryBorders: [string, number, number, number, number][] = [
   ['US', 24, 49, -125, -66],
 ];
 
-/** The paths for signing in with a phone number. */
-export function phonePaths(world: World): Paths {
-  const asked = new Map<string, number>();
+/** When the last code was sent to each phone number, by the key of the code. */
+const codeRequestTimesOf = areaState(() => new Map<string, number>());
 
-  /** Landlines can’t receive text messages. */
-  const isLandline = (phone: string) => /^\+44[12]/.test(phone);
-  const placeFor = (account: Account, phone: string) =>
-    addressForCode(world, account, (isLandline(phone) && account.email.toLowerCase()) || phone);
-  /** The purpose of a code that confirms a further number of somebody who is signed in. */
-  const adds = (asker: number) => `adds to ${asker} `;
+/** Landlines can’t receive text messages. */
+const isLandline = (phoneNumber: string) => /^\+44[12]/.test(phoneNumber);
 
-  const prove = (phone: string, proof: string, code: string, asker: number): CodeAnswer => {
-    const found = world.redeemCode(proof + phone, code);
-    if (found !== 'right') return refusals[found];
+/** Where a code for this phone number is sent, if the person isn’t signed in. */
+function recipientOfCode(world: World, account: Account, phoneNumber: string): string {
+  const email = account.email.toLowerCase();
+  const preferredAddress = isLandline(phoneNumber) && email ? email : phoneNumber;
+  return addressForCode(world, account, preferredAddress);
+}
 
-    const account = accountWithNumber(world, phone);
-    refuseUnless(account, 'There is no account with this phone number');
-    const place = placeFor(account, phone);
-    const isRight = proof === answers || place === phone || account.userAccountId === asker;
-    refuseUnless(isRight, 'We send the codes for this phone number to somebody else');
-    recordConfirmation(world, account, proof === answers ? place : phone, asker);
-    return createProof(world, account);
-  };
+/** The paths for signing in with a phone number, and stand-ins for two external services. */
+export const phonePaths = (world: World): Paths => ({
+  'GET /brivel/RegisterMobile.do': ({ query, userId, language }): MobileAnswer => {
+    refuseUnless(
+      query.get('recaptchaToken') === localCaptchaToken('RegisterMobile'),
+      'We couldn’t check that you’re a person. Please try again.',
+    );
+    const phoneNumber = plainPhoneNumber(query.get('mobileNumber') ?? '');
+    const account = accountWithNumber(world, phoneNumber);
+    if (!account) return { result: 'unknown' };
 
-  return {
-    'GET /brivel/RegisterMobile.do': ({ query, userId, language }): MobileAnswer => {
-      refuseUnless(
-        query.get('recaptchaToken') === localCaptchaToken('RegisterMobile'),
-        'We couldn’t check that you’re a person. Please try again.',
-      );
-      const phone = plainPhoneNumber(query.get('mobileNumber') ?? '');
-      const account = accountWithNumber(world, phone);
-      if (!account) return { result: 'unknown' };
+    const isAddingNumber = account.userAccountId === userId && !isLandline(phoneNumber);
+    const recipient = isAddingNumber ? phoneNumber : recipientOfCode(world, account, phoneNumber);
+    const isBritish = phoneNumber.startsWith('+44');
+    const canAppSendCode = query.get('clientSendSMS') === 'true' && recipient === phoneNumber;
+    // For other countries, the app has text messages sent by an external service.
+    if (canAppSendCode && !isBritish) return { clientShouldSMS: true, aLen: EXTERNAL_CODE_LENGTH };
 
-      const isAdding = account.userAccountId === userId && !isLandline(phone);
-      const place = isAdding ? phone : placeFor(account, phone);
-      // For other countries, the app has text messages sent by an external service.
-      if (place === phone && query.get('clientSendSMS') === 'true' && !phone.startsWith('+44')) {
-        return { clientShouldSMS: true, aLen: 6 };
-      }
+    const codeKey = (isAddingNumber ? additionCode(userId) : SERVER_CODE) + phoneNumber;
+    const answer = sendCodeUnlessRecent(world, codeKey, recipient, language);
+    if (answer.success && recipient !== phoneNumber && !isLandline(phoneNumber)) {
+      explainWhereCodeWent(world, account, phoneNumber, language);
+    }
+    return answer;
+  },
+  'GET /brivel/VerifyMobile.do': ({ query, userId }) => {
+    const phoneNumber = plainPhoneNumber(query.get('mobileNumber') ?? '');
+    const code = query.get('activationCode') ?? '';
+    const isAddingNumber = world.issuedCodes.has(additionCode(userId) + phoneNumber);
+    const codePrefix = isAddingNumber ? additionCode(userId) : SERVER_CODE;
+    return checkPhoneCode(world, phoneNumber, codePrefix, code, userId);
+  },
+  'GET /brivel/VerifyFirebaseMobile.do': ({ query, userId }) => {
+    const phoneNumber = plainPhoneNumber(query.get('mobileNumber') ?? '');
+    const proof = query.get('idToken') ?? '';
+    return checkPhoneCode(world, phoneNumber, EXTERNAL_PROOF, proof, userId);
+  },
 
-      const proves = (isAdding ? adds(userId) : answers) + phone;
-      const before = asked.get(proves) ?? 0;
-      const kept = world.usableCodeLength(proves);
-      const sent = place.includes('@') ? { sentEmail: true } : { sentSms: true };
-      if (before > Date.now() - REPEAT_INTERVAL_MS && kept) {
-        return { previousCodeRequest: before, aLen: kept, ...sent };
-      }
+  // Stands in for the external service that finds countries and addresses on the map.
+  'GET /outside/maps/api/geocode/json': ({ query }) => {
+    const address = query.get('address')?.trim();
+    if (address) return { results: [inventPlace(address)] };
 
-      asked.set(proves, Date.now());
-      const { code } = world.issueCode(proves, world.nextCodeLength(proves));
-      world.outbox.sendMessage(place, createCodeMessage(code, language));
-      if (place !== phone && !isLandline(phone)) {
-        explainWhereCodeWent(world, account, phone, language);
-      }
-      return { success: true, aLen: code.length, ...sent };
-    },
-    'GET /brivel/VerifyMobile.do': ({ query, userId }) => {
-      const phone = plainPhoneNumber(query.get('mobileNumber') ?? '');
-      const proof = world.issuedCodes.has(adds(userId) + phone) ? adds(userId) : answers;
-      return prove(phone, proof, query.get('activationCode') ?? '', userId);
-    },
-    'GET /brivel/VerifyFirebaseMobile.do': ({ query, userId }) =>
-      prove(plainPhoneNumber(query.get('mobileNumber') ?? ''), confirmed, query.get('idToken') ?? '', userId),
+    const [latitude = 0, longitude = 0] = (query.get('latlng') ?? '').split(',').map(Number);
+    const country = countryBorders.find(
+      ([, south, north, west, east]) =>
+        latitude > south && latitude < north && longitude > west && longitude < east,
+    );
+    if (!country) return { results: [] };
 
-    // Stands in for the external service that finds countries and addresses on the map.
-    'GET /outside/maps/api/geocode/json': ({ query }) => {
-      const address = query.get('address')?.trim();
-      if (address) return { results: [inventPlace(address)] };
+    const [countryCode] = country;
+    return { results: [{ address_components: [{ short_name: countryCode, types: ['country'] }] }] };
+  },
 
-      const [latitude = 0, longitude = 0] = (query.get('latlng') ?? '').split(',').map(Number);
-      const country = countryBorders.find(
-        ([, south, north, west, east]) =>
-          latitude > south && latitude < north && longitude > west && longitude < east,
-      );
-      if (!country) return { results: [] };
-      return { results: [{ address_components: [{ short_name: country[0], types: ['country'] }] }] };
-    },
+  // Stands in for the external service that sends and checks codes for the app.
+  'POST /outside/identity/v1/accounts:sendVerificationCode': ({ fields, language }) => {
+    const phoneNumber = plainPhoneNumber(fields['phoneNumber'] ?? '');
+    const isValid = /^\+\d{8,15}$/.test(phoneNumber);
+    if (!isValid) return { error: { message: 'INVALID_PHONE_NUMBER' } };
 
-    // Stands in for the external service that sends and checks codes for the app.
-    'POST /outside/identity/v1/accounts:sendVerificationCode': ({ fields, language }) => {
-      const phone = plainPhoneNumber(fields['phoneNumber'] ?? '');
-      if (!/^\+\d{8,15}$/.test(phone)) return { error: { message: 'INVALID_PHONE_NUMBER' } };
+    const { code } = world.issueCode(EXTERNAL_CODE + phoneNumber, EXTERNAL_CODE_LENGTH);
+    const explanation =
+      language === 'es' ? 'es tu código de verificación de' : 'is your verification code for';
+    world.outbox.sendTextMessage(phoneNumber, `${code} ${explanation} Brivel.`);
+    return { sessionInfo: phoneNumber };
+  },
+  'POST /outside/identity/v1/accounts:signInWithPhoneNumber': ({ fields }) => {
+    const { sessionInfo: phoneNumber = '', code = '' } = fields;
+    const result = world.redeemCode(EXTERNAL_CODE + phoneNumber, code);
+    if (result !== 'right') {
+      return { error: { message: result === 'wrong' ? 'INVALID_CODE' : 'SESSION_EXPIRED' } };
+    }
+    const proof = world.issueCode(EXTERNAL_PROOF + phoneNumber, EXTERNAL_PROOF_LENGTH);
+    return { idToken: proof.code };
+  },
+});
 
-      const { code } = world.issueCode(answersThere + phone, 6);
-      const about = language === 'es' ? 'es tu código de verificación de' : 'is your verification code for';
-      world.outbox.sendTextMessage(phone, `${code} ${about} Brivel.`);
-      return { sessionInfo: phone };
-    },
-    'POST /outside/identity/v1/accounts:signInWithPhoneNumber': ({ fields }) => {
-      const { sessionInfo = '', code = '' } = fields;
-      const found = world.redeemCode(answersThere + sessionInfo, code);
-      if (found !== 'right') {
-        return { error: { message: found === 'wrong' ? 'INVALID_CODE' : 'SESSION_EXPIRED' } };
-      }
-      return { idToken: world.issueCode(confirmed + sessionInfo, 12).code };
-    },
-  };
+/** Sends a code. If one was sent a moment ago and is still valid, sends no other. */
+function sendCodeUnlessRecent(
+  world: World,
+  codeKey: string,
+  recipient: string,
+  language: PathRequest['language'],
+): MobileAnswer {
+  const requestTimes = codeRequestTimesOf(world);
+  const previousCodeRequest = requestTimes.get(codeKey) ?? 0;
+  const previousCodeLength = world.usableCodeLength(codeKey);
+  const isRecent = previousCodeRequest > Date.now() - REPEAT_INTERVAL_MS;
+  const sentBy = recipient.includes('@') ? { sentEmail: true } : { sentSms: true };
+  if (isRecent && previousCodeLength) {
+    return { previousCodeRequest, aLen: previousCodeLength, ...sentBy };
+  }
+
+  requestTimes.set(codeKey, Date.now());
+  const { code } = world.issueCode(codeKey, world.nextCodeLength(codeKey));
+  world.outbox.sendMessage(recipient, createCodeMessage(code, language));
+  return { success: true, aLen: code.length, ...sentBy };
+}
+
+/** Checks a code, and stores that the owner of the account has confirmed the phone number. */
+function checkPhoneCode(
+  world: World,
+  phoneNumber: string,
+  codePrefix: string,
+  code: string,
+  signedInAccountId: number,
+): CodeAnswer {
+  const result = world.redeemCode(codePrefix + phoneNumber, code);
+  if (result !== 'right') return refusals[result];
+
+  const account = accountWithNumber(world, phoneNumber);
+  refuseUnless(account, 'There is no account with this phone number');
+  const recipient = recipientOfCode(world, account, phoneNumber);
+  const isSentByServer = codePrefix === SERVER_CODE;
+  const isOwnAccount = account.userAccountId === signedInAccountId;
+  const isProof = isSentByServer || isOwnAccount || recipient === phoneNumber;
+  refuseUnless(isProof, 'We send the codes for this phone number to somebody else');
+  // The server may have sent the code to another address of the account. Then that address is confirmed.
+  const confirmedAddress = isSentByServer ? recipient : phoneNumber;
+  recordConfirmation(world, account, confirmedAddress, signedInAccountId);
+  return createProof(world, account);
 }
 
 /** Makes up a place near the mouth of the Thames. The same address always has the same place. */
 function inventPlace(address: string) {
-  const number = [...address].reduce((sum, letter) => (sum * 31 + letter.charCodeAt(0)) % 9973, 7);
-  const part = (type: string, long_name: string) => ({ types: [type], long_name, short_name: long_name });
+  const seed = [...address].reduce((sum, letter) => (sum * 31 + letter.charCodeAt(0)) % 9973, 7);
+  const streets = ['Ferry Lane', 'Mill Street', 'Park Road'];
+  const towns = ['Hillside', 'Tolver', 'Port Ellery'];
+  const part = (type: string, name: string) => ({ types: [type], long_name: name, short_name: name });
   return {
     address_components: [
-      part('route', ['Ferry Lane', 'Mill Street', 'Park Road'][number % 3] ?? ''),
-      part('locality', ['Hillside', 'Tolver', 'Port Ellery'][number % 3] ?? ''),
+      part('route', streets[seed % streets.length] ?? ''),
+      part('locality', towns[seed % towns.length] ?? ''),
       part('postal_town', 'Saltmarsh'),
       part('administrative_area_level_2', 'Kent'),
       part('country', address.includes('Ireland') ? 'Ireland' : 'England'),
-      part('postal_code', `SM${1 + (number % 9)} ${1 + (number % 8)}QX`),
+      part('postal_code', `SM${1 + (seed % 9)} ${1 + (seed % 8)}QX`),
     ],
-    geometry: { location: { lat: 51.3 + (number % 200) / 1000, lng: 0.8 + (number % 170) / 1000 } },
+    geometry: { location: { lat: 51.3 + (seed % 200) / 1000, lng: 0.8 + (seed % 170) / 1000 } },
   };
 }

@@ -3,7 +3,7 @@ import type { SocialAnswer, SocialSignIn } from '@common/wire/sign-up';
 import { FileResponse, refuseUnless, type PathRequest, type Paths } from '../handlers';
 import { escapeHtml, externalServicePage } from '../outbox/outside-frame';
 import { publicClubRecord } from '../session/clubs';
-import { areaState, type World } from '../world';
+import { areaState, type Account, type World } from '../world';
 import { accountForOwner, addressForCode, findOrCreateConfirmedAccount, registeredAccount } from './accounts';
 
 /** A person in the words of Google, Apple or Facebook. */
@@ -17,86 +17,108 @@ interface Identity {
 
 const providerIdentitiesOf = areaState(() => ({
   /** The people who have signed in with a provider, by the code that the app got. */
-  proven: new Map<string, Identity>(),
+  identityByCode: new Map<string, Identity>(),
   /**
-   * A credential of the linked account, by provider and id. If the account’s credentials are renewed, the link ends.
+   * The credential of the account that is linked to an identity, by provider and id. If the account’s credentials are
+   * renewed, the link ends.
    */
-  linked: new Map<string, string>(),
+  linkedCredentials: new Map<string, string>(),
 }));
 
 const providerNames: Record<string, string> = { google: 'Google', apple: 'Apple', facebook: 'Facebook' };
 
 /** The paths for signing in with an account of another provider, and a page that stands in for the provider. */
-export function providerPaths(world: World): Paths {
-  const identities = providerIdentitiesOf(world);
+export const providerPaths = (world: World): Paths => ({
+  'POST /brivel/GoogleLogin.do': (request) => signIn(world, request, 'login'),
+  'POST /brivel/GoogleRegister.do': (request) => signIn(world, request, 'register'),
+  'POST /brivel/AppleLogin.do': (request) => signIn(world, request, 'login'),
+  'POST /brivel/AppleRegister.do': (request) => signIn(world, request, 'register'),
+  'POST /brivel/FacebookLogin.do': (request) => signIn(world, request, 'login'),
+  'POST /brivel/FacebookRegister.do': (request) => signIn(world, request, 'register'),
 
-  const answer =
-    (as: 'login' | 'register') =>
-    (request: PathRequest): SocialAnswer => {
-      const { type, authorizationCode = '' } = request.fields as unknown as SocialSignIn;
-      // Only the provider’s data counts, and not what the app says about the person.
-      const identity = identities.proven.get(authorizationCode);
-      refuseUnless(identity?.provider === type, 'The provider does not know this person');
-      const link = `${identity.provider} ${identity.id}`;
-      const linked = world.accounts.get(world.ownerOf(identities.linked.get(link) ?? ''));
-      const known = linked ?? registeredAccount(world, identity.email);
+  'GET /outside/sign-in': ({ query }) => {
+    const provider = query.get('client_id') ?? '';
+    const providerName = providerNames[provider];
+    refuseUnless(providerName, 'Nobody of that name signs people in');
+    const state = query.get('state') ?? '';
+    const { identityByCode } = providerIdentitiesOf(world);
+    const rows = demoIdentities(world, provider).map((identity) => {
+      const code = crypto.randomUUID();
+      identityByCode.set(code, identity);
+      const { givenName, familyName, email } = identity;
+      const text = `${givenName} ${familyName}, ${email}`;
+      return createLinkRow(world, { code, id_token: createIdToken(identity), state }, text);
+    });
+    const cancelRow = createLinkRow(world, { error: 'access_denied', state }, 'Cancel');
+    const question = `This is the local server’s version of ${providerName}. Who are you?`;
+    const page = externalServicePage(providerName, question, `<ol>${rows.join('')}${cancelRow}</ol>`);
+    return new FileResponse('text/html', page);
+  },
+});
 
-      if (as === 'login' && !known) return { error: 'please register first' };
-      if (!linked && known && addressForCode(world, known, identity.email) !== identity.email) {
-        return { error: 'please use your phone' };
-      }
-      if (as === 'register' && known) {
-        return { error: { userAccountId: known.userAccountId, email: known.email } };
-      }
+function signIn(world: World, { fields }: PathRequest, purpose: 'login' | 'register'): SocialAnswer {
+  const { identityByCode, linkedCredentials } = providerIdentitiesOf(world);
+  const { type, authorizationCode = '' } = fields as unknown as SocialSignIn;
+  // Only the provider’s data counts, and not what the app says about the person.
+  const identity = identityByCode.get(authorizationCode);
+  refuseUnless(identity?.provider === type, 'The provider does not know this person');
+  const identityKey = `${identity.provider} ${identity.id}`;
+  const linkedAccountId = world.ownerOf(linkedCredentials.get(identityKey) ?? '');
+  const linkedAccount = world.accounts.get(linkedAccountId);
+  const existingAccount = linkedAccount ?? registeredAccount(world, identity.email);
 
-      const account = linked ?? findOrCreateConfirmedAccount(world, identity.email);
-      account.firstName ||= identity.givenName;
-      account.lastName ||= identity.familyName;
-      identities.linked.set(link, world.sharedCredentialOf(account.userAccountId));
-      const user = { ...accountForOwner(account), userHash: world.createCredential(account.userAccountId) };
-      const clubs = world.clubsOf(account.userAccountId).map(publicClubRecord);
-      if (as === 'login') return { user, clubs, ...(!clubs.length && { result: 'in_pending_club' }) };
-      return { user, ...(!clubs.length && { info: 'New user to pending club' }) };
-    };
+  if (purpose === 'login' && !existingAccount) return { error: 'please register first' };
+  if (existingAccount && !linkedAccount && !isEmailConfirmed(world, existingAccount, identity.email)) {
+    return { error: 'please use your phone' };
+  }
+  if (purpose === 'register' && existingAccount) {
+    const { userAccountId, email } = existingAccount;
+    return { error: { userAccountId, email } };
+  }
 
-  return {
-    'POST /brivel/GoogleLogin.do': answer('login'),
-    'POST /brivel/GoogleRegister.do': answer('register'),
-    'POST /brivel/AppleLogin.do': answer('login'),
-    'POST /brivel/AppleRegister.do': answer('register'),
-    'POST /brivel/FacebookLogin.do': answer('login'),
-    'POST /brivel/FacebookRegister.do': answer('register'),
+  const account = linkedAccount ?? findOrCreateConfirmedAccount(world, identity.email);
+  account.firstName ||= identity.givenName;
+  account.lastName ||= identity.familyName;
+  linkedCredentials.set(identityKey, world.sharedCredentialOf(account.userAccountId));
+  return createAnswer(world, account, purpose);
+}
 
-    'GET /outside/sign-in': ({ query }) => {
-      const provider = query.get('client_id') ?? '';
-      refuseUnless(providerNames[provider], 'Nobody of that name signs people in');
-      const state = query.get('state') ?? '';
-      const link = (fields: Record<string, string>, text: string) =>
-        `<li class="card"><a href="${world.origin}/assets/signed-in.html#${escapeHtml(String(new URLSearchParams({ ...fields, state })))}">${escapeHtml(text)}</a></li>`;
-      const people = ['Noor Haddad', 'Wren Ito', 'Gwen Price'].flatMap((name) => {
-        const known = [...world.accounts.values()].find((one) => fullName(one) === name);
-        return known ? [{ email: known.email, givenName: known.firstName, familyName: known.lastName }] : [];
-      });
-      const stranger = { email: `sam.${provider}@people.example`, givenName: 'Sam', familyName: 'Newcomer' };
-      const rows = [...people, stranger].map((person) => {
-        const identity = { ...person, provider, id: `${provider}-${person.email}` };
-        const code = crypto.randomUUID();
-        identities.proven.set(code, identity);
-        return link(
-          { code, id_token: createIdToken(identity) },
-          `${person.givenName} ${person.familyName}, ${person.email}`,
-        );
-      });
-      return new FileResponse(
-        'text/html',
-        externalServicePage(
-          providerNames[provider],
-          `This is the local server’s version of ${providerNames[provider]}. Who are you?`,
-          `<ol>${rows.join('')}${link({ error: 'access_denied' }, 'Cancel')}</ol>`,
-        ),
-      );
-    },
-  };
+/** Whether codes for this address are really sent there. Otherwise the address may belong to somebody else. */
+const isEmailConfirmed = (world: World, account: Account, email: string): boolean =>
+  addressForCode(world, account, email) === email;
+
+function createAnswer(world: World, account: Account, purpose: 'login' | 'register'): SocialAnswer {
+  const { userAccountId } = account;
+  const user = { ...accountForOwner(account), userHash: world.createCredential(userAccountId) };
+  const clubs = world.clubsOf(userAccountId).map(publicClubRecord);
+  const hasClub = clubs.length > 0;
+  if (purpose === 'login') {
+    return hasClub ? { user, clubs } : { user, clubs, result: 'in_pending_club' };
+  }
+  return hasClub ? { user } : { user, info: 'New user to pending club' };
+}
+
+/** Some people of the demo, and one who has no account yet. */
+function demoIdentities(world: World, provider: string): Identity[] {
+  const demoNames = ['Noor Haddad', 'Wren Ito', 'Gwen Price'];
+  const accounts = [...world.accounts.values()];
+  const members = demoNames
+    .map((name) => accounts.find((account) => fullName(account) === name))
+    .filter((account) => account !== undefined)
+    .map(({ email, firstName, lastName }) => ({ email, givenName: firstName, familyName: lastName }));
+  const stranger = { email: `sam.${provider}@people.example`, givenName: 'Sam', familyName: 'Newcomer' };
+  return [...members, stranger].map((person) => ({
+    ...person,
+    provider,
+    id: `${provider}-${person.email}`,
+  }));
+}
+
+/** A row with a link that returns to the app with these fields. */
+function createLinkRow({ origin }: World, fields: Record<string, string>, text: string): string {
+  const parameters = new URLSearchParams(fields).toString();
+  const address = `${origin}/assets/signed-in.html#${escapeHtml(parameters)}`;
+  return `<li class="card"><a href="${address}">${escapeHtml(text)}</a></li>`;
 }
 
 function createIdToken({ id, email, givenName, familyName }: Identity): string {

@@ -1,4 +1,4 @@
-import { brandPresets } from '@common/branding';
+import { brandPresets, type BrandPreset } from '@common/branding';
 import { FileResponse, refuseUnless, type Paths } from '../handlers';
 
 const sportSymbols: Record<string, string> = {
@@ -11,18 +11,26 @@ const sportSymbols: Record<string, string> = {
 };
 
 /** Draws the default logos and covers of clubs, such as "greyLogoFootballActual.png". */
-export function drawStockImage(file: string): FileResponse {
-  const [, name, kind, sport = ''] = /^([a-zA-Z]+?)(Logo|BG)([A-Z][a-z]+)?Actual\.png$/.exec(file) ?? [];
-  const preset = brandPresets.find(({ logo }) => logo.endsWith(`/${name}LogoActual.png`));
+export function drawStockImage(fileName: string): FileResponse {
+  const fileNamePattern = /^([a-zA-Z]+?)(Logo|BG)([A-Z][a-z]+)?Actual\.png$/;
+  const [, colourName, kind, sport = ''] = fileNamePattern.exec(fileName) ?? [];
+  const preset = brandPresets.find(({ logo }) => logo.endsWith(`/${colourName}LogoActual.png`));
   refuseUnless(preset, 'We can’t find this picture');
-  const { bgColor, highlight } = preset;
-  const cover = `<rect width="800" height="300" fill="${bgColor}"/><path d="M0 300L300 0h120L120 300zM480 300L780 0h40L520 300z" fill="${highlight}" opacity=".35"/>`;
-  const logo = `<path d="M60 4l48 14v44c0 30-22 46-48 56-26-10-48-26-48-56V18z" fill="${bgColor}" stroke="${highlight}" stroke-width="5"/>${sportSymbols[sport] ?? sportSymbols['Other']}`;
-  const [size, content] = kind === 'BG' ? ['800 300', cover] : ['120 120', logo];
-  return new FileResponse(
-    'image/svg+xml',
-    `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${size}">${content}</svg>`,
-  );
+  const isCover = kind === 'BG';
+  const image = isCover ? drawCover(preset) : drawLogo(preset, sport);
+  return new FileResponse('image/svg+xml', image);
+}
+
+function drawCover({ bgColor, highlight }: BrandPreset): string {
+  const background = `<rect width="800" height="300" fill="${bgColor}"/>`;
+  const stripes = `<path d="M0 300L300 0h120L120 300zM480 300L780 0h40L520 300z" fill="${highlight}" opacity=".35"/>`;
+  return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 800 300">${background}${stripes}</svg>`;
+}
+
+function drawLogo({ bgColor, highlight }: BrandPreset, sport: string): string {
+  const shield = `<path d="M60 4l48 14v44c0 30-22 46-48 56-26-10-48-26-48-56V18z" fill="${bgColor}" stroke="${highlight}" stroke-width="5"/>`;
+  const symbol = sportSymbols[sport] ?? sportSymbols['Other'];
+  return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 120 120">${shield}${symbol}</svg>`;
 }
 
 export const stockImagePaths: Paths = {

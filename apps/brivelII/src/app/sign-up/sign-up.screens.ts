@@ -51,8 +51,10 @@ export const emailCode: ModalLoader<{ email: string }, CodeProof> = () =>
 export type PasswordProof = CodeProof & { password: string };
 
 /** Converts the proof to the fields that the request for a profile expects. */
-export const toProofFields = (proof: PasswordProof | undefined) =>
-  proof && (proof.password ? { password: proof.password } : { ownerHash: proof.userHash });
+export function toProofFields(proof: PasswordProof | undefined): { password?: string; ownerHash?: string } {
+  if (!proof) return {};
+  return proof.password ? { password: proof.password } : { ownerHash: proof.userHash };
+}
 
 /** Asks for the password of an account. */
 export const emailPassword: ModalLoader<

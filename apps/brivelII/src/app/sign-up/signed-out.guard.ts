@@ -6,9 +6,11 @@ import { firstValueFrom } from 'rxjs';
 
 /** The browser's back button can return to the steps of a new club only while this club is still being created. */
 export const blockReturnToFinishedSteps: CanActivateFn = (route, state) => {
-  const isBack = inject(Router).currentNavigation()?.trigger === 'popstate';
-  const isMakingClub = !!sessionStorage.getItem(draftStorageKeys.newClub);
-  return !isBack || isMakingClub || requireSignedOut(route, state);
+  const isBackButton = inject(Router).currentNavigation()?.trigger === 'popstate';
+  const isCreatingClub = !!sessionStorage.getItem(draftStorageKeys.newClub);
+  if (!isBackButton || isCreatingClub) return true;
+
+  return requireSignedOut(route, state);
 };
 
 /**
@@ -18,11 +20,15 @@ export const blockReturnToFinishedSteps: CanActivateFn = (route, state) => {
 export const requireSignedOut: CanActivateFn = async ({ queryParams }) => {
   const router = inject(Router);
   const account = inject(UserAccountService);
-  const isIn = (await firstValueFrom(account.isAuthenticated)) && !!account.clubService.getClubs().length;
-  if (!isIn) return true;
+  const isSignedIn = await firstValueFrom(account.isAuthenticated);
+  const hasClub = account.clubService.getClubs().length > 0;
+  if (!isSignedIn || !hasClub) return true;
 
-  // The link in a club's email contains the club's code. A new club may not be on this device yet.
-  const club = String(queryParams['club'] ?? '');
-  const isKnown = !club || account.clubService.nextCurrentClub(club);
-  return router.createUrlTree(isKnown ? ['/app/dashboard'] : ['/app/dashboard', club]);
+  // The link in a club's email contains the club's code.
+  const linkedClub = String(queryParams['club'] ?? '');
+  if (!linkedClub) return router.createUrlTree(['/app/dashboard']);
+
+  const hasSwitched = account.clubService.nextCurrentClub(linkedClub);
+  // A new club may not be on this device yet. Then the home page gets its code.
+  return router.createUrlTree(hasSwitched ? ['/app/dashboard'] : ['/app/dashboard', linkedClub]);
 };

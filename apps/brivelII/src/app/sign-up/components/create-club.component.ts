@@ -13,7 +13,7 @@ import { Environment } from '@common/environment';
 import { isMailAddress } from '@common/mail-address';
 import type { IonInput } from '@ionic/angular/ion-input';
 import { TranslatePipe } from '@ngx-translate/core';
-import { ClubCreation, type GroupType, MIN_NAME_LENGTH } from '../data/club-creation.service';
+import { ClubCreation, type GroupType, MIN_NAME_LENGTH, SignUpStep } from '../data/club-creation.service';
 import { JoinClubService } from '../data/join-club.service';
 import { allSports } from '../data/new-club';
 import { CustomiseClubComponent } from './customise-club.component';
@@ -21,7 +21,7 @@ import { FoundClubComponent } from './found-club.component';
 import { NewClubStepComponent } from './new-club-step.component';
 
 /** The number of sports that are shown at first. The most common ones are at the top of the list. */
-const FEW = 6;
+const INITIAL_SPORTS_COUNT = 6;
 
 /** The steps for creating a club. */
 @Component({
@@ -49,6 +49,7 @@ export class CreateClubComponent {
   readonly back = output<number>();
   readonly join = output<void>();
 
+  protected readonly steps = SignUpStep;
   protected readonly canGoBack = computed(() => this.creation.startStep() < this.creation.signUpStep());
 
   // Step 1: the person's details
@@ -73,13 +74,16 @@ export class CreateClubComponent {
   private readonly storedSportIndex = allSports.findIndex(
     ({ sportCodeId }) => sportCodeId === this.creation.selectedSports()?.sportCodeId,
   );
-  protected readonly showSports = signal(this.storedSportIndex < FEW ? FEW : allSports.length);
+  protected readonly showSports = signal(
+    this.storedSportIndex < INITIAL_SPORTS_COUNT ? INITIAL_SPORTS_COUNT : allSports.length,
+  );
   protected readonly sports = computed(() => allSports.slice(0, this.showSports()));
   protected readonly hasMoreSports = computed(() => this.showSports() < allSports.length);
   protected readonly isClubIncomplete = computed(() => {
     const { clubName, selectedSports, selectedGroupType } = this.creation;
-    const isNamed = clubName().trim().length >= MIN_NAME_LENGTH;
-    return !isNamed || (!selectedSports() && selectedGroupType() !== 'School');
+    const isNameTooShort = clubName().trim().length < MIN_NAME_LENGTH;
+    const isSportMissing = !selectedSports() && selectedGroupType() !== 'School';
+    return isNameTooShort || isSportMissing;
   });
 
   // Step 4: teams
@@ -91,20 +95,19 @@ export class CreateClubComponent {
   );
 
   // Step 5: link for members
-  protected readonly registrationLink = computed(
-    () =>
-      `${Environment.webHost}/club/register/${encodeURIComponent(this.creation.currentClub()?.club ?? '')}`,
-  );
+  protected readonly registrationLink = computed(() => {
+    const clubCode = this.creation.currentClub()?.club ?? '';
+    return `${Environment.webHost}/club/register/${encodeURIComponent(clubCode)}`;
+  });
 
-  // The methods for all steps
-
-  protected changePhone(value: PhoneValue | null): void {
+  protected changePhone(phone: PhoneValue | null): void {
     this.creation.refusedField.set(undefined);
-    this.creation.onPhoneChange(value);
+    this.creation.onPhoneChange(phone);
   }
 
   protected selectSport(sportCodeId: number): void {
-    this.creation.selectedSports.set(allSports.find((sport) => sport.sportCodeId === sportCodeId));
+    const selectedSport = allSports.find((sport) => sport.sportCodeId === sportCodeId);
+    this.creation.selectedSports.set(selectedSport);
   }
 
   protected showMoreSports(): void {
@@ -116,24 +119,29 @@ export class CreateClubComponent {
   private readonly teamFields = viewChildren<IonInput>('teamField');
 
   /** Changes the name of a team. There is always an empty field at the end for another team. */
-  protected changeTeamName(index: number, teamName: string): void {
-    const teams = this.creation.listTeam().map((team, at) => (at === index ? { ...team, teamName } : team));
-    if (teams.at(-1)?.teamName.trim()) {
+  protected changeTeamName(changedIndex: number, teamName: string): void {
+    const teams = this.creation
+      .listTeam()
+      .map((team, index) => (index === changedIndex ? { ...team, teamName } : team));
+    const isLastFieldUsed = !!teams.at(-1)?.teamName.trim();
+    if (isLastFieldUsed) {
       teams.push({ teamName: '' });
     }
     this.creation.listTeam.set(teams);
   }
 
   /** Moves to the next team when somebody presses Enter, or "next" on a phone's keyboard. */
-  protected async focusNextTeam(index: number): Promise<void> {
-    await this.teamFields()[index + 1]?.setFocus();
+  protected async focusNextTeam(currentIndex: number): Promise<void> {
+    const nextField = this.teamFields()[currentIndex + 1];
+    await nextField?.setFocus();
   }
 
-  protected async copyLink(link: string, field: HTMLInputElement): Promise<void> {
+  protected async copyLink(link: string, linkField: HTMLInputElement): Promise<void> {
     try {
       await this.clipboard.write({ string: link });
     } catch {
-      field.select();
+      // Select the link, so that the person can copy it themselves.
+      linkField.select();
       void this.toasts.presentToast('signUp.club.copyYourself');
       return;
     }
@@ -143,8 +151,7 @@ export class CreateClubComponent {
 
   protected async shareLink(url: string): Promise<void> {
     const title = this.creation.currentClub()?.title ?? '';
-    await this.sharing.shareWithOptions({ title, url }, undefined, () =>
-      this.creation.clickedShare.set(true),
-    );
+    const markAsShared = () => this.creation.clickedShare.set(true);
+    await this.sharing.shareWithOptions({ title, url }, undefined, markAsShared);
   }
 }

@@ -11,14 +11,16 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { twitterSearch } from '@app/shared/shared.screens';
+import type { TwitterProfile } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
-import { ClubCreation } from '../data/club-creation.service';
+import { ClubCreation, SignUpStep } from '../data/club-creation.service';
 import { palettes } from '../data/new-club';
 import { NewClubStepComponent } from './new-club-step.component';
 
-const fromWebsite = 10;
-const fromKit = 11;
-const noColours = { bgColor: undefined, textColor: undefined, highlight: undefined };
+/** The values of `selectedPalette` for colours that aren't from one of the palettes. */
+const COLOURS_FROM_WEBSITE = 10;
+const COLOURS_FROM_KIT = 11;
+const NO_COLOURS = { bgColor: undefined, textColor: undefined, highlight: undefined };
 
 /** The step for the club's colours and its names on social networks. */
 @Component({
@@ -39,99 +41,120 @@ export class CustomiseClubComponent {
 
   protected readonly palettes = palettes;
   protected readonly canScan = 'mediaDevices' in navigator;
-  protected readonly isFromWebsite = computed(() => this.creation.selectedPalette() === fromWebsite);
-  protected readonly isFromKit = computed(() => this.creation.selectedPalette() === fromKit);
+  protected readonly isFromWebsite = computed(() => this.creation.selectedPalette() === COLOURS_FROM_WEBSITE);
+  protected readonly isFromKit = computed(() => this.creation.selectedPalette() === COLOURS_FROM_KIT);
   protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
     requireSync: true,
   });
 
   protected choosePalette(index: number): void {
-    const colours = palettes[index];
-    if (!colours) return;
-    const { primary, primaryContrast, secondary } = colours;
-    this.creation.setColours({ bgColor: primary, textColor: primaryContrast, highlight: secondary }, index);
+    const palette = palettes[index];
+    if (!palette) return;
+
+    const { primary: bgColor, primaryContrast: textColor, secondary: highlight } = palette;
+    this.creation.setColours({ bgColor, textColor, highlight }, index);
   }
 
   protected async scanKit(): Promise<void> {
     const club = this.creation.currentClub();
     if (!club) return;
-    const branding = { ...club.branding, ...this.creation.branding() };
-    const colours = await this.colourScanService.go(branding, 'bgColor');
-    if (colours) {
-      this.creation.setColours({ ...colours, tabBarLinks: colours.textColor }, fromKit);
+
+    const currentBranding = { ...club.branding, ...this.creation.branding() };
+    const scannedColours = await this.colourScanService.go(currentBranding, 'bgColor');
+    if (scannedColours) {
+      const tabBarLinks = scannedColours.textColor;
+      this.creation.setColours({ ...scannedColours, tabBarLinks }, COLOURS_FROM_KIT);
     }
   }
 
+  /** Asks for the club's website, and lets the person choose from the colours of this website. */
   protected async choosePaletteAdvanced(): Promise<void> {
     const club = this.creation.currentClub();
     if (!club) return;
 
-    const value = this.creation.websiteDomain() || club.websiteDomain;
-    const field = { type: 'url', value, placeholder: 'https://www.saltmarsh.example' } as const;
-    const website = await this.alerts.prompt(
-      'signUp.club.website',
-      'signUp.club.websiteHelp',
-      field,
-      'continueButton',
-    );
-    if (website === undefined) return;
+    const previousWebsite = this.creation.websiteDomain() || club.websiteDomain;
+    const enteredWebsite = await this.askForWebsite(previousWebsite);
+    if (enteredWebsite === undefined) return;
 
-    if (website) {
-      this.creation.websiteDomain.set(website);
+    if (enteredWebsite) {
+      this.creation.websiteDomain.set(enteredWebsite);
     }
-    // If the person enters the same website again, keep the colours that they have chosen before.
-    const isKept = this.isFromWebsite() && (!website || website === value);
-    // Every new club is grey. Without these colours, the dialog suggests those of the website.
-    const branding = { ...club.branding, ...(isKept ? this.creation.branding() : noColours) };
+    const isSameWebsite = !enteredWebsite || enteredWebsite === previousWebsite;
+    const keepsColours = this.isFromWebsite() && isSameWebsite;
+    // A new club has grey colours at first. They are removed here, so that the dialog suggests those of the website.
+    const initialColours = keepsColours ? this.creation.branding() : NO_COLOURS;
     const currentClub = {
       ...club,
-      branding,
+      branding: { ...club.branding, ...initialColours },
       websiteDomain: this.creation.websiteDomain() || club.websiteDomain,
     };
-    const colours = await this.modals.open(brandingColours, { currentClub, onBoarding: true });
-    if (colours) {
-      this.creation.setColours(colours, fromWebsite);
+    const chosenColours = await this.modals.open(brandingColours, { currentClub, onBoarding: true });
+    if (chosenColours) {
+      this.creation.setColours(chosenColours, COLOURS_FROM_WEBSITE);
     }
+  }
+
+  private askForWebsite(previousWebsite: string | undefined): Promise<string | undefined> {
+    return this.alerts.prompt(
+      'signUp.club.website',
+      'signUp.club.websiteHelp',
+      { type: 'url', value: previousWebsite, placeholder: 'https://www.saltmarsh.example' },
+      'continueButton',
+    );
   }
 
   /** Checks whether the Twitter handle exists. If not, it offers similar ones. */
   protected async searchTwitter(): Promise<void> {
-    const handle = rmAt(this.creation.twitter().trim());
+    const handle = withoutAtSign(this.creation.twitter().trim());
     if (!handle) return;
 
-    const users = await this.account.searchTwitter(handle).catch(() => undefined);
-    if (!users) return;
-    if (!users.length) return void this.alerts.showMessage('twitter.tryAgain', 'twitter.noUsers');
-    if (users.some(({ screenName }) => isSame(screenName, handle))) return;
+    const similarUsers = await this.account.searchTwitter(handle).catch(() => undefined);
+    if (!similarUsers) return;
 
-    const isChosen = await this.alerts.confirm(
+    if (!similarUsers.length) {
+      void this.alerts.showMessage('twitter.tryAgain', 'twitter.noUsers');
+      return;
+    }
+    const exists = similarUsers.some(({ screenName }) => isSameHandle(screenName, handle));
+    if (!exists) {
+      await this.offerSimilarHandles(similarUsers);
+    }
+  }
+
+  private async offerSimilarHandles(twitterUsers: TwitterProfile[]): Promise<void> {
+    const wantsToChoose = await this.alerts.confirm(
       'clubTools.details.handleNotRecognised',
       'clubTools.details.isChooseOne',
       'twitter.choose',
     );
-    const chosen = isChosen && (await this.modals.open(twitterSearch, { twitterUsers: users }));
-    if (chosen && chosen.screenName) {
-      this.creation.twitter.set(chosen.screenName.value);
+    if (!wantsToChoose) return;
+
+    const chosenUser = await this.modals.open(twitterSearch, { twitterUsers });
+    if (chosenUser?.screenName) {
+      this.creation.twitter.set(chosenUser.screenName.value);
     }
   }
 
   protected saveAndContinue(): void {
-    void this.creation.stepChange.run(7, true);
+    void this.creation.saveAndOpenStep(SignUpStep.Payments);
   }
 
   protected postpone(): void {
     void this.creation.customiseLater();
-    if (this.creation.campaign.freeFolderCode) {
+    const cameForFreeDrills = !!this.creation.campaign.freeFolderCode;
+    if (cameForFreeDrills) {
+      // These people aren't asked to set up payments.
       void this.creation.finish();
     } else {
-      void this.creation.stepChange.run(7, false);
+      void this.creation.openStep(SignUpStep.Payments);
     }
   }
 }
 
 /** Compares two handles without regard to capital letters and the "@". */
-const isSame = (one: string, other: string) => rmAt(one).toLowerCase() === other.toLowerCase();
+const isSameHandle = (handle: string, otherHandle: string) =>
+  withoutAtSign(handle).toLowerCase() === withoutAtSign(otherHandle).toLowerCase();
 
-function rmAt(handle: string): string {
+function withoutAtSign(handle: string): string {
   return handle.replace('@', '');
 }

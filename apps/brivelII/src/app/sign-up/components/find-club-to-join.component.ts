@@ -8,12 +8,13 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { FoundClub } from '@common/wire/sign-up';
 import { TranslatePipe } from '@ngx-translate/core';
-import { catchError, of, startWith, switchMap, timer } from 'rxjs';
+import { catchError, type Observable, of, startWith, switchMap, timer } from 'rxjs';
 import { ClubSearchService } from '../data/club-search.service';
 import { FoundClubComponent } from './found-club.component';
 
-type Found = FoundClub[] | 'hint' | 'waiting' | 'failed';
-const few = 2;
+/** The clubs that were found, or why none are shown. "hint" asks the person to type a name. */
+type SearchResult = FoundClub[] | 'hint' | 'waiting' | 'failed';
+const MIN_SEARCH_LENGTH = 2;
 
 /** Searches for a club by part of its name. */
 @Component({
@@ -40,31 +41,37 @@ export class FindClubToJoinComponent {
   protected readonly isSignedIn = computed(() => (this.user()?.userAccountId ?? 0) > 0);
 
   protected readonly name = signal('');
-  protected readonly attempt = signal(0);
-  protected readonly next = (count: number) => count + 1;
+  private readonly attempt = signal(0);
+  // A new attempt searches for the same name again.
+  private readonly search = computed(() => ({ name: this.name().trim(), attempt: this.attempt() }));
   private readonly searchResult = toSignal(
-    toObservable(computed(() => ({ name: this.name(), attempt: this.attempt() }))).pipe(
-      switchMap(({ name }) =>
-        name.trim().length < few
-          ? of<Found>('hint')
-          : timer(250).pipe(
-              switchMap(() => this.clubSearch.findByName(name.trim())),
-              startWith<Found>('waiting'),
-              catchError(() => of<Found>('failed')),
-            ),
-      ),
-    ),
-    { initialValue: 'hint' as Found },
+    toObservable(this.search).pipe(switchMap(({ name }) => this.findClubs(name))),
+    { initialValue: 'hint' as SearchResult },
   );
   protected readonly clubData = computed(() => {
-    const found = this.searchResult();
-    return typeof found === 'string' ? [] : found;
+    const result = this.searchResult();
+    return typeof result === 'string' ? [] : result;
   });
   protected readonly visibleState = computed(() => {
-    const found = this.searchResult();
-    if (typeof found === 'string') return found;
-    return found.length ? 'clubs' : 'none';
+    const result = this.searchResult();
+    if (typeof result === 'string') return result;
+    return result.length ? 'clubs' : 'none';
   });
+
+  protected retry(): void {
+    this.attempt.update((attempt) => attempt + 1);
+  }
+
+  private findClubs(name: string): Observable<SearchResult> {
+    if (name.length < MIN_SEARCH_LENGTH) return of('hint');
+
+    // Wait until the person pauses typing.
+    return timer(250).pipe(
+      switchMap(() => this.clubSearch.findByName(name)),
+      startWith<SearchResult>('waiting'),
+      catchError(() => of<SearchResult>('failed')),
+    );
+  }
 
   protected selectClub(club: FoundClub): void {
     this.selected.emit(club);

@@ -24,7 +24,7 @@ export class FreeFolderCardComponent {
   readonly freeFolderCode = input('');
 
   protected readonly pack = computed(() => {
-    const code = this.freeFolderCode();
-    return code ? this.folders.getFreeFolderInfo(code) : undefined;
+    const freeFolderCode = this.freeFolderCode();
+    return freeFolderCode ? this.folders.getFreeFolderInfo(freeFolderCode) : undefined;
   });
 }

@@ -5,9 +5,7 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { ClubCreation } from '../data/club-creation.service';
-
-const last = 7;
+import { ClubCreation, SignUpStep } from '../data/club-creation.service';
 
 /** The layout of each step: a back button, a title, and the buttons to continue, which are at the bottom on a phone. */
 @Component({
@@ -33,7 +31,7 @@ export class NewClubStepComponent {
   readonly next = output<void>();
   readonly later = output<void>();
 
-  protected readonly progress = this.creation.signUpStep() / last;
+  protected readonly progress = this.creation.signUpStep() / SignUpStep.Payments;
 
   private readonly title = viewChild.required<ElementRef<HTMLElement>>('title');
 

@@ -29,15 +29,9 @@ export class QrLoginComponent implements OnInit, OnDestroy {
   protected readonly browser = detectMicrosoftBrowser(navigator.userAgent);
 
   constructor() {
-    // Skip the QR code if the person is already signed in.
-    if (!this.routeParameter('uaId') && !this.routeParameter('userHash')) {
-      this.account.currentUser
-        .pipe(
-          filter(({ userAccountId }) => !!userAccountId && !this.qrSignIn.wasScanned),
-          takeUntil(timer(5000)),
-          takeUntilDestroyed(),
-        )
-        .subscribe(() => void this.navigation.navigateRoot('/app/dashboard', { replaceUrl: true }));
+    const isForOtherPerson = !!this.routeParameter('uaId') || !!this.routeParameter('userHash');
+    if (!isForOtherPerson) {
+      this.skipIfSignedIn();
     }
   }
 
@@ -46,21 +40,37 @@ export class QrLoginComponent implements OnInit, OnDestroy {
     if (lastActive) {
       this.account.lastActive = lastActive;
     }
+    const codeContent = this.createCodeContent();
+    this.qrSignIn.setQrRememberMe(this.isChecked());
+    this.qrSignIn.initLoginQR(codeContent, findTargetPage(this.routeParameter('returnUrl') ?? ''));
+    const qrCode = await drawQrCode(JSON.stringify(codeContent));
+    this.qrCodeImage.set(qrCode);
+  }
+
+  /** Opens the home page instead if the person is already signed in. */
+  private skipIfSignedIn(): void {
+    this.account.currentUser
+      .pipe(
+        filter(({ userAccountId }) => !!userAccountId && !this.qrSignIn.wasScanned),
+        takeUntil(timer(5000)),
+        takeUntilDestroyed(),
+      )
+      .subscribe(() => void this.navigation.navigateRoot('/app/dashboard', { replaceUrl: true }));
+  }
+
+  private createCodeContent() {
     const uaId = this.routeParameter('uaId');
     const userHash = this.routeParameter('userHash');
-    const record = { qrId: makeString(), ...(uaId && { uaId }), ...(userHash && { userHash }) };
-    this.qrSignIn.setQrRememberMe(this.isChecked());
-    this.qrSignIn.initLoginQR(record, targetOf(this.routeParameter('returnUrl') ?? ''));
-    this.qrCodeImage.set(await drawQrCode(JSON.stringify(record)));
+    return { qrId: makeString(), ...(uaId && { uaId }), ...(userHash && { userHash }) };
   }
 
   ngOnDestroy(): void {
     this.qrSignIn.qrStopSubs();
   }
 
-  protected setRememberUser(checked: boolean): void {
-    this.isChecked.set(checked);
-    this.qrSignIn.setQrRememberMe(checked);
+  protected setRememberUser(staysSignedIn: boolean): void {
+    this.isChecked.set(staysSignedIn);
+    this.qrSignIn.setQrRememberMe(staysSignedIn);
   }
 
   private routeParameter(name: string): string | null {
@@ -69,10 +79,10 @@ export class QrLoginComponent implements OnInit, OnDestroy {
 }
 
 /** The page that the person originally wanted to open. Some URLs contain it as a parameter. */
-function targetOf(returnUrl: string): string | undefined {
-  const [, target] = /targetUrl=(.*)$/.exec(returnUrl) ?? [];
+function findTargetPage(returnUrl: string): string | undefined {
+  const [, encodedTarget] = /targetUrl=(.*)$/.exec(returnUrl) ?? [];
   try {
-    return target && decodeURIComponent(target);
+    return encodedTarget && decodeURIComponent(encodedTarget);
   } catch {
     return undefined;
   }

@@ -32,9 +32,9 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, firstValueFrom } from 'rxjs';
 import { storeCampaign } from '../data/campaign';
-import { ClubCreation } from '../data/club-creation.service';
+import { ClubCreation, SignUpStep } from '../data/club-creation.service';
 import { JoinClubService } from '../data/join-club.service';
-import { type CodePurpose, OneTimeCodeService } from '../data/one-time-code.service';
+import { type CodePurpose, OneTimeCodeService, type SendResult } from '../data/one-time-code.service';
 import { SocialLoginService } from '../data/social-login.service';
 import { noBackdropDismiss, validateSms } from '../sign-up.screens';
 import { CreateClubComponent } from './create-club.component';
@@ -43,9 +43,6 @@ import { FreeFolderCardComponent } from './free-folder-card.component';
 import { QrLoginComponent } from './qr-login.component';
 import { SqueezePageCardComponent } from './squeeze-page-card.component';
 import { type PhoneValidation, VerifyNumberComponent } from './verify-number.component';
-
-/** From this step on, the club exists on the server. */
-const FIRST_STEP_OF_MADE_CLUB = 4;
 
 /** The part of the welcome page in which people sign in, find a club or create one. */
 @Component({
@@ -139,15 +136,15 @@ export class SignUpComponent {
 
     const text = (key: string) => this.language.text(`signUp.${key}`);
     const advice = markup`${text('knownOtherwise')}<br/><br/>${text('unknownEmailHelp')}`;
-    const way = await this.alerts.ask('signUp.unknownEmail', advice, {
+    const choice = await this.alerts.ask('signUp.unknownEmail', advice, {
       join: 'signUp.joinTeam',
       signUp: 'signUp.toSignUp',
       cancel: 'signUp.correctAddress',
     });
-    if (way === 'join') {
+    if (choice === 'join') {
       this.jointTeam();
     }
-    if (way === 'signUp') {
+    if (choice === 'signUp') {
       this.switchToSignUp();
     }
   });
@@ -172,29 +169,34 @@ export class SignUpComponent {
   });
 
   constructor() {
-    effect(() => {
-      const [freeFolderCode, sqpTypeRef, referrer] = [
-        this.freeFolderCode(),
-        this.sqpTypeRef(),
-        this.referrer(),
-      ];
-      if (!freeFolderCode && !sqpTypeRef && !referrer) return;
-      this.creation.campaign = { freeFolderCode, sqpTypeRef, referrer };
-      storeCampaign(this.creation.campaign);
-    });
+    effect(() => this.rememberCampaign());
     this.creation.wantsToStaySignedIn = () => this.wantsToStaySignedIn();
     afterNextRender(() => this.resumePhoneSignIn());
-    let isFirst = true;
+    let isFirstRun = true;
     effect(() => {
       const step = this.signUpStep();
-      if (!isFirst) {
+      if (!isFirstRun) {
         this.updateStep.emit(step);
       }
-      isFirst = false;
+      isFirstRun = false;
     });
   }
 
-  /** Continues with a club that isn't finished, or starts one for a person without a club. */
+  /** Stores the campaign whose link has brought the person here. Without one, an earlier campaign stays stored. */
+  private rememberCampaign(): void {
+    const campaign = {
+      freeFolderCode: this.freeFolderCode(),
+      sqpTypeRef: this.sqpTypeRef(),
+      referrer: this.referrer(),
+    };
+    const isFromCampaign = Object.values(campaign).some(Boolean);
+    if (!isFromCampaign) return;
+
+    this.creation.campaign = campaign;
+    storeCampaign(campaign);
+  }
+
+  /** Continues with the person's unfinished club. If they have no club yet, starts to create one. */
   async resume(): Promise<void> {
     this.isResuming.set(true);
     try {
@@ -210,18 +212,18 @@ export class SignUpComponent {
    * keyboard.
    */
   focus(): void {
-    const field = this.isMobile() ? undefined : this.emailField();
-    if (field) {
-      void focusField(field);
+    const emailField = this.emailField();
+    if (emailField && !this.isMobile()) {
+      void focusField(emailField);
     } else {
       this.title()?.nativeElement.focus();
     }
   }
 
-  toggleLogin(on: boolean): void {
+  toggleLogin(isLogin: boolean): void {
     this.isQR.set(false);
-    this.isLogin.set(on);
-    this.loginState.emit(on);
+    this.isLogin.set(isLogin);
+    this.loginState.emit(isLogin);
   }
 
   /**
@@ -231,30 +233,37 @@ export class SignUpComponent {
   changeStep(step: number, wantsClub = true): void {
     this.wantsClub = wantsClub;
     this.isLogin.set(false);
-    if (!step && this.isSignedIn()) return void this.resume();
+    if (step === SignUpStep.Start && this.isSignedIn()) {
+      void this.resume();
+      return;
+    }
+
     this.signUpStep.set(step);
     this.updateStep.emit(step);
   }
 
-  async back(target: number): Promise<void> {
-    const hasClub = this.isSignedIn() && !!this.account.clubService.getClubs().length;
-    if (target) {
-      if (target === 1 && hasClub) {
-        await this.navigation.navigateBack('/app/dashboard');
-      } else {
-        this.changeStep(target);
-      }
-    } else if (hasClub) {
+  async back(targetStep: number): Promise<void> {
+    const hasClub = this.isSignedIn() && this.account.clubService.getClubs().length > 0;
+    if (hasClub && targetStep === SignUpStep.Start) {
       await this.navigation.navigateRoot('/app/dashboard');
+    } else if (hasClub && targetStep === SignUpStep.Details) {
+      await this.navigation.navigateBack('/app/dashboard');
+    } else if (targetStep === SignUpStep.Start) {
+      await this.returnToIntroduction();
     } else {
-      if (this.isMobile() && !this.isLogin() && !this.isSignedIn()) {
-        this.changeStep(0);
-      }
-      this.updateStep.emit(undefined);
-      // People with an account but no club stay on this page, which has everything that they can do.
-      if (!this.isSignedIn()) {
-        await this.navigation.navigateBack('/welcome');
-      }
+      this.changeStep(targetStep);
+    }
+  }
+
+  private async returnToIntroduction(): Promise<void> {
+    const isSignedIn = this.isSignedIn();
+    if (this.isMobile() && !this.isLogin() && !isSignedIn) {
+      this.changeStep(SignUpStep.Start);
+    }
+    this.updateStep.emit(undefined);
+    // People with an account but no club stay on this page, which has everything that they can do.
+    if (!isSignedIn) {
+      await this.navigation.navigateBack('/welcome');
     }
   }
 
@@ -264,12 +273,12 @@ export class SignUpComponent {
 
   /** Signs in with an account at Google, Apple or Facebook. */
   protected readonly signInWithProvider = new Task(async (provider: Provider) => {
-    const as = this.view() === 'login' ? 'login' : 'register';
-    const isNew = as === 'register';
-    const { url } = this.router;
-    const user = await this.socialLogin.signIn(provider, as, this.wantsToStaySignedIn(), isNew, isNew);
+    const purpose = this.view() === 'login' ? 'login' : 'register';
+    const isNew = purpose === 'register';
+    const currentUrl = this.router.url;
+    const user = await this.socialLogin.signIn(provider, purpose, this.wantsToStaySignedIn(), isNew, isNew);
     if (user || this.account.pendingUser) {
-      await this.continueCreatingClub(url);
+      await this.continueCreatingClub(currentUrl);
     }
   });
 
@@ -280,19 +289,25 @@ export class SignUpComponent {
     codeLength: number | undefined,
   ): Promise<void> {
     if (action === 'createNew') {
-      return this.alerts.showMessage('signUp.createByMail', 'signUp.createByMailHelp');
+      await this.alerts.showMessage('signUp.createByMail', 'signUp.createByMailHelp');
+    } else if (action === 'findClub') {
+      this.jointTeam();
+    } else {
+      await this.signInWithPhoneCode({ action, userNumber, clientShouldSMS, codeLength });
     }
-    if (action === 'findClub') return this.jointTeam();
+  }
 
-    const email = action === 'sentEmail';
+  private async signInWithPhoneCode(sentCode: PhoneValidation): Promise<void> {
+    const { action, userNumber, clientShouldSMS, codeLength } = sentCode;
     // After a reload, only codes from the server can still be checked. Don't store those that the app has requested
     // itself.
     if (!clientShouldSMS) {
-      this.storePhoneSignIn({ action, userNumber, clientShouldSMS, codeLength });
+      this.storePhoneSignIn(sentCode);
     }
+    const isSentByEmail = action === 'sentEmail';
     const proof = await this.modals.open(
       validateSms,
-      { numberObj: userNumber, clientShouldSMS, codeLength, email, showBack: true },
+      { numberObj: userNumber, clientShouldSMS, codeLength, email: isSentByEmail, showBack: true },
       noBackdropDismiss,
     );
     sessionStorage.removeItem(draftStorageKeys.phoneLogin);
@@ -300,18 +315,16 @@ export class SignUpComponent {
 
     const { userAccountId, userHash } = proof;
     await this.account.logout(true);
-    const details = { userAccountId, userHash, lastClubCode: '', noPushTokens: false };
-    const { url } = this.router;
-    await this.account.login(details, this.wantsToStaySignedIn());
-    await this.continueCreatingClub(url);
+    const loginDetails = { userAccountId, userHash, lastClubCode: '', noPushTokens: false };
+    const currentUrl = this.router.url;
+    await this.account.login(loginDetails, this.wantsToStaySignedIn());
+    await this.continueCreatingClub(currentUrl);
   }
 
-  private storePhoneSignIn(sent: PhoneValidation): void {
+  private storePhoneSignIn(sentCode: PhoneValidation): void {
+    const storedSignIn = { ...sentCode, remember: this.rememberMe() };
     try {
-      sessionStorage.setItem(
-        draftStorageKeys.phoneLogin,
-        JSON.stringify({ ...sent, remember: this.rememberMe() }),
-      );
+      sessionStorage.setItem(draftStorageKeys.phoneLogin, JSON.stringify(storedSignIn));
     } catch {
       // The device is full, so the code has to be entered before the page is closed.
     }
@@ -321,21 +334,28 @@ export class SignUpComponent {
    * Asks for the code again after a reload, because phones often close the page while somebody reads the text message.
    */
   private resumePhoneSignIn(): void {
-    const kept = sessionStorage.getItem(draftStorageKeys.phoneLogin);
-    if (!kept) return;
-    const { remember, ...sent } = JSON.parse(kept) as PhoneValidation & { remember: boolean };
+    const storedSignIn = sessionStorage.getItem(draftStorageKeys.phoneLogin);
+    if (!storedSignIn) return;
+
+    const { remember, ...sentCode } = JSON.parse(storedSignIn) as PhoneValidation & { remember: boolean };
     this.rememberMe.set(remember);
-    void this.doPhoneValidation(sent, sent.clientShouldSMS, sent.codeLength);
+    void this.doPhoneValidation(sentCode, sentCode.clientShouldSMS, sentCode.codeLength);
   }
 
-  /** Opens the next page for people who are creating a club. For everybody else, the session opens it. */
-  private async continueCreatingClub(from: string): Promise<void> {
-    if (!from.startsWith('/welcome/create')) return;
+  /**
+   * Continues to create a club after signing in, if the person has begun on the page for this. For everybody else,
+   * `login` opens the next page.
+   */
+  private async continueCreatingClub(previousUrl: string): Promise<void> {
+    const wasCreatingClub = previousUrl.startsWith('/welcome/create');
+    if (!wasCreatingClub) return;
+
     const { pendingUser, isAuthenticated, clubService } = this.account;
     if (!pendingUser) {
       await firstValueFrom(isAuthenticated.pipe(filter(Boolean)));
     }
-    if (clubService.getClubs().length) {
+    const hasClub = clubService.getClubs().length > 0;
+    if (hasClub) {
       await this.navigation.navigateRoot('/app/dashboard');
     } else {
       await this.resume();
@@ -358,32 +378,33 @@ export class SignUpComponent {
 
   /** Goes back from the current view. */
   goBack(): void {
+    const step = this.signUpStep();
     if (this.view() === 'find') {
       this.closeClubSearch();
     } else if (this.isQR()) {
       this.isQR.set(false);
     } else if (this.view() === 'login') {
       this.toggleLogin(false);
-    } else if (this.signUpStep() < 2) {
-      void this.back(0);
-    } else if (this.signUpStep() < FIRST_STEP_OF_MADE_CLUB) {
-      void this.back(this.signUpStep() - 1);
+    } else if (step <= SignUpStep.Details) {
+      void this.back(SignUpStep.Start);
+    } else if (step < SignUpStep.Teams) {
+      void this.back(step - 1);
     } else {
       this.goBackInCreatedClub();
     }
   }
 
   /**
-   * Goes back within a club that exists already. It never returns to the steps that create one, as this would result in
-   * a second club.
+   * Goes back in the setup of a club that exists already. It never returns to the steps before the setup, because they
+   * would create a second club.
    */
   private goBackInCreatedClub(): void {
     const step = this.signUpStep();
-    const isFirstStep = step <= Math.max(FIRST_STEP_OF_MADE_CLUB, this.creation.startStep());
-    if (!isFirstStep) {
+    const firstStep = Math.max(SignUpStep.Teams, this.creation.startStep());
+    if (step > firstStep) {
       void this.back(step - 1);
     } else if (this.creation.currentClub()) {
-      void this.back(0);
+      void this.back(SignUpStep.Start);
     }
   }
 
@@ -413,7 +434,8 @@ export class SignUpComponent {
     this.toSignUp.emit(true);
   }
 
-  private async sendEmailCode(purpose: CodePurpose, email: string) {
+  /** Sends a code by email. If this succeeds, opens the page on which the person enters the code. */
+  private async sendEmailCode(purpose: CodePurpose, email: string): Promise<SendResult> {
     const result = await this.oneTimeCodes.sendCode({
       email: email.trim(),
       purpose,
@@ -423,16 +445,20 @@ export class SignUpComponent {
       void this.alerts.showMessage('signUp.contactSupport');
     }
     if (result === 'sent_email') {
-      // The alert has to be open before the next page, because that page would take the keyboard's focus.
-      const told = await this.alerts.create({ header: 'signUp.codeSent', buttons: ['Ok'] });
-      await told.present();
-      const page = purpose === 'login' ? '/welcome/login/otc' : '/welcome/login/otc-register';
-      // Keep the parameter with the page that the person wanted to open.
-      await this.navigation.navigateForward([page], { queryParamsHandling: 'preserve' });
-      // Close the alert once the person has entered the code.
-      const left = firstValueFrom(this.router.events.pipe(filter((event) => event instanceof NavigationEnd)));
-      void left.then(() => told.dismiss());
+      await this.openCodePage(purpose);
     }
     return result;
+  }
+
+  private async openCodePage(purpose: CodePurpose): Promise<void> {
+    // The alert has to be open before the next page, because that page would take the keyboard's focus.
+    const alert = await this.alerts.create({ header: 'signUp.codeSent', buttons: ['Ok'] });
+    await alert.present();
+    const codePage = purpose === 'login' ? '/welcome/login/otc' : '/welcome/login/otc-register';
+    // Keep the parameter with the page that the person wanted to open.
+    await this.navigation.navigateForward([codePage], { queryParamsHandling: 'preserve' });
+    // Close the alert once the person has entered the code, which opens another page.
+    const nextNavigation = this.router.events.pipe(filter((event) => event instanceof NavigationEnd));
+    void firstValueFrom(nextNavigation).then(() => alert.dismiss());
   }
 }

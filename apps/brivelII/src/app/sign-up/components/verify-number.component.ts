@@ -69,9 +69,10 @@ export class VerifyNumberComponent implements OnInit {
   protected readonly continue = new Task(async () => {
     const { phone } = this.phoneForm.value;
     if (!phone) return;
-    const sent = await this.mobileSignIn.requestCode(phone.internationalNumber);
-    if (sent) {
-      this.doPhoneValidation.emit({ ...sent, userNumber: phone });
+
+    const sentCode = await this.mobileSignIn.requestCode(phone.internationalNumber);
+    if (sentCode) {
+      this.doPhoneValidation.emit({ ...sentCode, userNumber: phone });
     } else {
       await this.explainInvite(phone);
     }
@@ -93,32 +94,39 @@ export class VerifyNumberComponent implements OnInit {
    * there.
    */
   protected async requestLocation(): Promise<void> {
-    if (this.platform.name !== 'ios') {
-      const text = (part: number) => this.language.text(`validate.locationExplain${part}`);
-      if (
-        !(await this.alerts.confirm(
-          text(1),
-          markup`<p>${text(2)}</p><p>${text(3)}</p><p>${text(4)}</p>`,
-          'Yes',
-          'No',
-        ))
-      ) {
+    const needsExplanation = this.platform.name !== 'ios';
+    if (needsExplanation) {
+      const isAllowed = await this.askForLocation();
+      if (!isAllowed) {
         this.doingSomeLoading.set(false);
-        return this.focusOnPhone();
+        this.focusOnPhone();
+        return;
       }
     }
     await this.getLocation();
   }
 
+  private askForLocation(): Promise<boolean> {
+    const text = (part: number) => this.language.text(`validate.locationExplain${part}`);
+    const explanation = markup`<p>${text(2)}</p><p>${text(3)}</p><p>${text(4)}</p>`;
+    return this.alerts.confirm(text(1), explanation, 'Yes', 'No');
+  }
+
+  /** Finds the country where the device is, and selects it. */
   private async getLocation(): Promise<void> {
-    if (!('geolocation' in navigator)) return this.focusOnPhone();
+    const canLocateDevice = 'geolocation' in navigator;
+    if (!canLocateDevice) {
+      this.focusOnPhone();
+      return;
+    }
+
     this.doingSomeLoading.set(true);
     try {
       const { coords } = await this.location.getCurrentPosition();
-      const components = await this.geocoding.addressPartsAt(coords);
-      const country = this.contactUtils.getCountry(components, 'SHORT');
-      if (country) {
-        this.setPreferredCountries(country);
+      const addressParts = await this.geocoding.addressPartsAt(coords);
+      const countryCode = this.contactUtils.getCountry(addressParts, 'SHORT');
+      if (countryCode) {
+        this.setPreferredCountries(countryCode);
       }
     } catch {
       void this.toasts.presentToast('validate.loactionUnavailable');
@@ -127,34 +135,38 @@ export class VerifyNumberComponent implements OnInit {
     this.focusOnPhone();
   }
 
-  setPreferredCountries(code: string): void {
-    const country = code.toLowerCase();
-    this.preferredCountries.set([country, ...this.preferredCountries().filter((other) => other !== country)]);
-    this.deviceCountry.set(country);
+  setPreferredCountries(countryCode: string): void {
+    const deviceCountry = countryCode.toLowerCase();
+    const otherCountries = this.preferredCountries().filter((country) => country !== deviceCountry);
+    this.preferredCountries.set([deviceCountry, ...otherCountries]);
+    this.deviceCountry.set(deviceCountry);
   }
 
   private focusOnPhone(): void {
     setTimeout(() => {
-      if (this.phoneForm.value.phone) return;
-      const own = this.element.nativeElement.querySelector<HTMLElement>('#phone');
-      (own ?? document.getElementById('phone'))?.focus();
+      const isAlreadyEntered = !!this.phoneForm.value.phone;
+      if (isAlreadyEntered) return;
+
+      const phoneField = this.element.nativeElement.querySelector<HTMLElement>('#phone');
+      (phoneField ?? document.getElementById('phone'))?.focus();
     }, 300);
   }
 
   /** Explains that no account has this phone number. The person may be new, or have an account with another number. */
-  private async explainInvite(theNumberObj: PhoneValue): Promise<void> {
-    const action = await this.modals.open(explainUnknown, { theNumberObj }, bottomSheet);
+  private async explainInvite(phone: PhoneValue): Promise<void> {
+    const action = await this.modals.open(explainUnknown, { theNumberObj: phone }, bottomSheet);
     if (!action) return;
-    if (!this.inline()) {
-      await this.overlay?.dismiss(theNumberObj, action);
-      return;
+
+    if (this.inline()) {
+      this.doPhoneValidation.emit({
+        action,
+        userNumber: phone,
+        clientShouldSMS: false,
+        codeLength: undefined,
+      });
+    } else {
+      await this.overlay?.dismiss(phone, action);
     }
-    this.doPhoneValidation.emit({
-      action,
-      userNumber: theNumberObj,
-      clientShouldSMS: false,
-      codeLength: undefined,
-    });
   }
 
   protected ifDisabledShowMessage(): void {
@@ -164,15 +176,18 @@ export class VerifyNumberComponent implements OnInit {
   }
 
   private checkMobile(): void {
-    const { value } = this.element.nativeElement.querySelector<HTMLInputElement>('#phone') ?? { value: '' };
-    if (value) return;
+    const phoneField = this.element.nativeElement.querySelector<HTMLInputElement>('#phone');
+    if (phoneField?.value) return;
+
     const hint = 'validate.enterAMobileNumberToConnect';
-    void this.toasts.presentToastWithOptions(hint, '', 'middle', 2000, false, 'dark');
+    const keepOpen = false;
+    void this.toasts.presentToastWithOptions(hint, '', 'middle', 2000, keepOpen, 'dark');
   }
 
   /** Hides the example when the keyboard opens, because it could be mistaken for a number that was already entered. */
   protected fadePlaceHolder(): void {
-    if (this.inline() && this.homepage()) {
+    const isOnWelcomePage = this.inline() && this.homepage();
+    if (isOnWelcomePage) {
       setTimeout(() => this.showPlaceHolder.set(false), 1000);
     }
   }

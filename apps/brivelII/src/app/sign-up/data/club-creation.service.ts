@@ -22,13 +22,14 @@ import { brandPresets, isStockImage } from '@common/branding';
 import { countries, countryByCode } from '@common/countries';
 import { firstDefinedValue } from '@common/loadable';
 import { isLive } from '@common/members';
+import { SCHOOL } from '@common/sports';
 import { wait, withTimeout } from '@common/wait';
 import type { Branding } from '@common/wire/club';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import type { FoundClub, NewClub, NewClubAnswer } from '@common/wire/sign-up';
+import type { CodeProof, FoundClub, NewClub, NewClubAnswer } from '@common/wire/sign-up';
 import { NavController } from '@ionic/angular/nav-controller';
-import { catchError, filter, firstValueFrom, of, switchMap, timeout, timer } from 'rxjs';
-import { noBackdropDismiss, validateSms } from '../sign-up.screens';
+import { catchError, filter, firstValueFrom, type Observable, of, switchMap, timeout, timer } from 'rxjs';
+import { noBackdropDismiss, type NotValid, validateSms } from '../sign-up.screens';
 import { removeStoredCampaign, storedCampaign } from './campaign';
 import { ClubSearchService } from './club-search.service';
 import { MobileSignInService, type SentPhoneCode } from './mobile-sign-in.service';
@@ -37,7 +38,6 @@ import {
   appPalette,
   buildShortCode,
   doMissingSlideStuff,
-  schoolCode,
   type Sport,
   standardLogoForColour,
   timezoneOfNewClub,
@@ -48,12 +48,30 @@ import { SqueezePageService } from './squeeze-page.service';
 
 export type GroupType = 'Club' | 'Team' | 'School';
 
+/** The steps for creating a club. From the step `Teams` on, the club exists on the server. */
+export const SignUpStep = {
+  Start: 0,
+  Details: 1,
+  GroupType: 2,
+  Club: 3,
+  Teams: 4,
+  Invitation: 5,
+  Colours: 6,
+  Payments: 7,
+} as const;
+
 /** The minimum length of a club's name. Shorter names are hard to distinguish among thousands of clubs. */
 export const MIN_NAME_LENGTH = 5;
+const MAX_SIMILAR_CLUBS = 20;
+/** How long to wait for data that may not be on this device yet. */
+const LOADING_TIMEOUT_MS = 3000;
+const OPENING_TIMEOUT_MS = 30_000;
+const MAX_OPENING_ATTEMPTS = 3;
+
 /**
  * The storage key for what the person types before the club exists. It is kept after a reload, until the tab is closed.
  */
-const draftKey = draftStorageKeys.newClub;
+const DRAFT_KEY = draftStorageKeys.newClub;
 interface Draft {
   /**
    * The id of the request. The server creates only one club for it, even if it is sent again with a corrected phone
@@ -70,22 +88,22 @@ interface Draft {
   groupType: GroupType | '';
   clubName: string;
   sportCodeId: number;
-  unanswered?: Unanswered;
+  unanswered?: UnansweredRequests;
 }
 
 /** Requests to create a club that got no answer. The server may have created the club anyway. */
-interface Unanswered {
+interface UnansweredRequests {
   titles: string[];
   /** The codes of clubs that already had a similar name before the requests. */
   others: string[];
 }
 
-/** The storage key for the progress with a club that already exists. */
-const leftKey = draftStorageKeys.newClubStep;
-interface Left {
+/** The storage key for the setup of a club that already exists on the server. It is kept after a reload, too. */
+const SETUP_KEY = draftStorageKeys.newClubStep;
+/** The step that the person has reached, and what they have typed. Some of it may not be saved on the server yet. */
+interface StoredSetup {
   club: string;
   step: number;
-  /** These fields may not be saved on the server yet. */
   teams: NewTeam[];
   branding: Branding;
   palette: number;
@@ -94,7 +112,7 @@ interface Left {
   instagram: string;
 }
 
-/** A team in the form. `made` is the name that it already has on the server. */
+/** A team in the form. If the team already exists on the server, `made` is its name there. */
 interface NewTeam {
   teamName: string;
   contactLabelId?: number;
@@ -124,16 +142,16 @@ export class ClubCreation {
   private readonly squeezePages = inject(SqueezePageService);
   private readonly toasts = inject(ToastService);
 
-  private readonly storedDraft = read<Draft>(draftKey);
+  private readonly storedDraft = readStored<Draft>(DRAFT_KEY);
   private uuid = this.storedDraft?.uuid ?? crypto.randomUUID();
 
-  readonly signUpStep = signal(0);
+  readonly signUpStep = signal<number>(SignUpStep.Start);
   /** The step at which the person has started or resumed. They can't go back any further. */
-  readonly startStep = signal(0);
+  readonly startStep = signal<number>(SignUpStep.Start);
 
   /** The campaign whose link the person has followed, perhaps in another tab. */
   campaign = storedCampaign();
-  /** Returns whether the person wants to stay signed in. It is set by the component that uses this class. */
+  /** Returns whether the person wants to stay signed in. The component with this choice sets this function. */
   wantsToStaySignedIn: () => boolean = () => true;
 
   readonly firstName = signal(this.storedDraft?.firstName ?? '');
@@ -143,7 +161,7 @@ export class ClubCreation {
   readonly countryId = signal(this.storedDraft?.countryId ?? 0);
   private readonly choseCountry = signal(!!this.storedDraft?.choseCountry);
 
-  /** True if the person has an account but no club. They may want to join one, or were removed from theirs. */
+  /** True if the person has an account but no club. Then the form also offers to join an existing club. */
   readonly isInNoClub = signal(false);
 
   /** The field that the server has refused. The error is shown beside it. */
@@ -155,21 +173,12 @@ export class ClubCreation {
   readonly selectedSports = signal<Sport | undefined>(
     allSports.find(({ sportCodeId }) => sportCodeId === this.storedDraft?.sportCodeId),
   );
-  private readonly unansweredRequests = signal<Unanswered>(
+  private readonly unansweredRequests = signal<UnansweredRequests>(
     this.storedDraft?.unanswered ?? { titles: [], others: [] },
   );
   private readonly similarClubs = toSignal(
-    toObservable(this.clubName).pipe(
-      switchMap((name) =>
-        name.trim().length < MIN_NAME_LENGTH
-          ? of([])
-          : timer(400).pipe(
-              switchMap(() => this.clubSearch.findByName(name.trim())),
-              catchError(() => of([])),
-            ),
-      ),
-    ),
-    { initialValue: [] as FoundClub[] },
+    toObservable(this.clubName).pipe(switchMap((name) => this.findSimilarClubs(name.trim()))),
+    { initialValue: [] },
   );
   /**
    * Existing clubs with a similar name, which the person could join instead. The club that they are just creating is
@@ -177,10 +186,10 @@ export class ClubCreation {
    */
   readonly clubData = computed(() => {
     const { titles, others } = this.unansweredRequests();
-    const isOwn = ({ club, title }: FoundClub) => titles.includes(title) && !others.includes(club);
+    const isBeingCreated = ({ club, title }: FoundClub) => titles.includes(title) && !others.includes(club);
     return this.similarClubs()
-      .filter((club) => !isOwn(club))
-      .slice(0, 20);
+      .filter((club) => !isBeingCreated(club))
+      .slice(0, MAX_SIMILAR_CLUBS);
   });
 
   readonly listTeam = signal<NewTeam[]>([{ teamName: '' }]);
@@ -190,8 +199,9 @@ export class ClubCreation {
 
   /** Two teams with the same name would confuse new members. */
   readonly hasDuplicateTeam = computed(() => {
-    const names = this.listTeam().flatMap(({ teamName }) => teamName.trim().toLowerCase() || []);
-    return new Set(names).size < names.length;
+    const names = this.listTeam().map(({ teamName }) => teamName.trim().toLowerCase());
+    const enteredNames = names.filter(Boolean);
+    return new Set(enteredNames).size < enteredNames.length;
   });
 
   /** True if the person has copied or shared the link for members. */
@@ -201,118 +211,162 @@ export class ClubCreation {
   private founder?: CurrentUser;
   private smsWasSent = false;
 
-  /** Saves the current step if necessary, and opens the next one. */
-  readonly stepChange = new Task(async (step: number, save: boolean) => {
+  /** Opens another step. If `isSaving` is true, this step is saved first. */
+  readonly stepChange = new Task(async (nextStep: number, isSaving: boolean) => {
     this.refusedField.set(undefined);
-    if (save && !(await this.saveCurrentStep(step))) return;
-    this.signUpStep.set(step);
+    if (isSaving) {
+      const isSaved = await this.saveCurrentStep(nextStep);
+      if (!isSaved) return;
+    }
+    this.signUpStep.set(nextStep);
   });
 
   constructor() {
-    effect(() => {
-      const draft: Draft = {
-        uuid: this.uuid,
-        step: this.signUpStep(),
-        firstName: this.firstName(),
-        lastName: this.lastName(),
-        email: this.email(),
-        mobile: this.mobile(),
-        countryId: this.countryId(),
-        choseCountry: this.choseCountry(),
-        groupType: this.selectedGroupType(),
-        clubName: this.clubName(),
-        sportCodeId: this.selectedSports()?.sportCodeId ?? 0,
-        unanswered: this.unansweredRequests(),
-      };
-      if (draft.step > 0 && draft.step < 4) {
-        sessionStorage.setItem(draftKey, JSON.stringify(draft));
-      }
-      // The draft is kept until the club is open. After a reload, the same request can then be sent again.
-      else if (draft.step && this.currentClub()) {
-        sessionStorage.removeItem(draftKey);
-      }
-    });
-    effect(() => {
-      const left: Left = {
-        club: this.currentClub()?.club ?? '',
-        step: this.signUpStep(),
-        teams: this.listTeam(),
-        branding: this.branding(),
-        palette: this.brandingUpdated() ? this.selectedPalette() : -1,
-        websiteDomain: this.websiteDomain(),
-        twitter: this.twitter(),
-        instagram: this.instagram(),
-      };
-      if (left.club && left.step > 3) {
-        sessionStorage.setItem(leftKey, JSON.stringify(left));
-      }
-    });
+    effect(() => this.storeDraft());
+    effect(() => this.storeSetup());
+  }
+
+  async saveAndOpenStep(nextStep: number): Promise<void> {
+    await this.stepChange.run(nextStep, true);
+  }
+
+  /** Opens another step without saving this one. */
+  async openStep(nextStep: number): Promise<void> {
+    await this.stepChange.run(nextStep, false);
+  }
+
+  private findSimilarClubs(name: string): Observable<FoundClub[]> {
+    if (name.length < MIN_NAME_LENGTH) return of([]);
+
+    // Wait until the person pauses typing.
+    return timer(400).pipe(
+      switchMap(() => this.clubSearch.findByName(name)),
+      catchError(() => of([])),
+    );
+  }
+
+  private storeDraft(): void {
+    const draft: Draft = {
+      uuid: this.uuid,
+      step: this.signUpStep(),
+      firstName: this.firstName(),
+      lastName: this.lastName(),
+      email: this.email(),
+      mobile: this.mobile(),
+      countryId: this.countryId(),
+      choseCountry: this.choseCountry(),
+      groupType: this.selectedGroupType(),
+      clubName: this.clubName(),
+      sportCodeId: this.selectedSports()?.sportCodeId ?? 0,
+      unanswered: this.unansweredRequests(),
+    };
+    if (draft.step === SignUpStep.Start) return;
+
+    if (draft.step < SignUpStep.Teams) {
+      sessionStorage.setItem(DRAFT_KEY, JSON.stringify(draft));
+    }
+    // The draft is kept until the club is open. After a reload, the same request can then be sent again.
+    else if (this.currentClub()) {
+      sessionStorage.removeItem(DRAFT_KEY);
+    }
+  }
+
+  private storeSetup(): void {
+    const setup: StoredSetup = {
+      club: this.currentClub()?.club ?? '',
+      step: this.signUpStep(),
+      teams: this.listTeam(),
+      branding: this.branding(),
+      palette: this.brandingUpdated() ? this.selectedPalette() : -1,
+      websiteDomain: this.websiteDomain(),
+      twitter: this.twitter(),
+      instagram: this.instagram(),
+    };
+    if (setup.club && setup.step >= SignUpStep.Teams) {
+      sessionStorage.setItem(SETUP_KEY, JSON.stringify(setup));
+    }
   }
 
   /** Continues where the person left off, with what they have typed on this device or with an unfinished club. */
   async resume(): Promise<void> {
-    this.founder = this.account.pendingUser ?? (await this.waitForSignedInUser());
-    if (!this.founder) return;
+    const founder = this.account.pendingUser ?? (await this.waitForSignedInUser());
+    this.founder = founder;
+    if (!founder) return;
 
-    this.isInNoClub.set(!this.account.clubService.getClubs().length);
-    this.firstName.update((name) => name || (this.founder?.firstName ?? ''));
-    this.lastName.update((name) => name || (this.founder?.lastName ?? ''));
-    this.email.update((email) => email || (this.founder?.email ?? ''));
-    const left = read<Left>(leftKey);
-    if (left) {
-      await this.waitUntilClubIsOpen(left.club);
+    const hasClub = () => this.account.clubService.getClubs().length > 0;
+    this.isInNoClub.set(!hasClub());
+    this.fillInEmptyDetails(founder);
+    const storedSetup = readStored<StoredSetup>(SETUP_KEY);
+    if (storedSetup) {
+      await this.waitUntilClubIsOpen(storedSetup.club);
     }
-    const pending = this.account.clubService.getClubs().length
-      ? await this.clubSetup.pendingStep()
-      : undefined;
-    if (pending === undefined) {
-      this.signUpStep.set(this.storedDraft?.step || 1);
+    const pendingStep = hasClub() ? await this.clubSetup.pendingStep() : undefined;
+    if (pendingStep === undefined) {
+      this.signUpStep.set(this.storedDraft?.step || SignUpStep.Details);
       return;
     }
-    if (!(await this.checkStepClubAttribute(pending))) return;
 
-    const club = this.currentClub();
-    const first = await this.firstStepToShow(pending, club);
-    const isLeft = !!left && left.club === club?.club;
-    if (isLeft) {
-      this.restoreProgress(left);
+    const isContinuing = await this.checkStepClubAttribute(pendingStep);
+    if (isContinuing) {
+      await this.continueSetup(pendingStep, storedSetup);
     }
-    const step = isLeft ? Math.max(first, left.step) : first;
+  }
+
+  private fillInEmptyDetails(founder: CurrentUser): void {
+    this.firstName.update((typedName) => typedName || (founder.firstName ?? ''));
+    this.lastName.update((typedName) => typedName || (founder.lastName ?? ''));
+    this.email.update((typedEmail) => typedEmail || (founder.email ?? ''));
+  }
+
+  /** Opens the step at which the person left the setup of the current club. */
+  private async continueSetup(pendingStep: number, storedSetup: StoredSetup | undefined): Promise<void> {
+    const club = this.currentClub();
+    let step = await this.firstStepToShow(pendingStep, club);
+    if (storedSetup && storedSetup.club === club?.club) {
+      this.restoreTypedValues(storedSetup);
+      step = Math.max(step, storedSetup.step);
+    }
     this.startStep.set(step);
     this.signUpStep.set(step);
   }
 
-  private restoreProgress({ teams, branding, palette, websiteDomain, twitter, instagram }: Left): void {
-    this.listTeam.set(teams);
-    if (palette >= 0) {
-      this.setColours(branding, palette);
+  private restoreTypedValues(setup: StoredSetup): void {
+    this.listTeam.set(setup.teams);
+    const hasChosenColours = setup.palette >= 0;
+    if (hasChosenColours) {
+      this.setColours(setup.branding, setup.palette);
     }
-    this.websiteDomain.set(websiteDomain);
-    this.twitter.set(twitter);
-    this.instagram.set(instagram);
+    this.websiteDomain.set(setup.websiteDomain);
+    this.twitter.set(setup.twitter);
+    this.instagram.set(setup.instagram);
   }
 
-  private async firstStepToShow(pending: number, club: ClubRecord | undefined): Promise<number> {
-    if (pending === SetupStep.Customise) return 6;
-    return (await this.hasTeams(club)) ? 5 : 4;
+  private async firstStepToShow(pendingStep: number, club: ClubRecord | undefined): Promise<number> {
+    if (pendingStep === SetupStep.Customise) return SignUpStep.Colours;
+
+    const hasTeams = await this.hasTeams(club);
+    return hasTeams ? SignUpStep.Invitation : SignUpStep.Teams;
   }
 
   /** Whether the club already has teams, so that this step can be skipped. */
   private async hasTeams(club: ClubRecord | undefined): Promise<boolean> {
     if (club?.singleTeam) return true;
+
     // The teams may have been created on another device in the meantime.
-    await withTimeout(this.labels.refreshLabels(), 3000);
-    const known = this.labels.currentContactLabels.pipe(timeout({ first: 3000, with: () => of([]) }));
-    const labels = await firstDefinedValue(known);
-    return labels.some((label) => label.displayTeam && isLive(label));
+    await withTimeout(this.labels.refreshLabels(), LOADING_TIMEOUT_MS);
+    const labelsOrTimeout = this.labels.currentContactLabels.pipe(
+      timeout({ first: LOADING_TIMEOUT_MS, with: () => of([]) }),
+    );
+    const contactLabels = await firstDefinedValue(labelsOrTimeout);
+    return contactLabels.some((label) => label.displayTeam && isLive(label));
   }
 
-  /** Waits up to three seconds until this club is open. After a reload, a new club may not be on the device yet. */
-  private waitUntilClubIsOpen(code: string): Promise<unknown> {
+  /** Waits a few seconds until this club is open. After a reload, a new club may not be on the device yet. */
+  private waitUntilClubIsOpen(clubCode: string): Promise<ClubRecord | undefined> {
     return firstValueFrom(
       this.account.clubService.currentClub.pipe(
-        filter(({ club }) => club === code),
-        timeout({ first: 3000, with: () => of(undefined) }),
+        filter(({ club }) => club === clubCode),
+        timeout({ first: LOADING_TIMEOUT_MS, with: () => of(undefined) }),
       ),
     );
   }
@@ -321,20 +375,22 @@ export class ClubCreation {
     return firstValueFrom(
       this.account.currentUser.pipe(
         filter(({ userAccountId }) => !!userAccountId),
-        timeout({ first: 3000, with: () => of(undefined) }),
+        timeout({ first: LOADING_TIMEOUT_MS, with: () => of(undefined) }),
       ),
     );
   }
 
-  private async saveCurrentStep(step: number): Promise<boolean> {
+  /** Returns whether the next step can be opened now. */
+  private async saveCurrentStep(nextStep: number): Promise<boolean> {
     switch (this.signUpStep()) {
-      case 3:
+      case SignUpStep.Club:
+        // This also opens the next step.
         await this.createClub();
         return false;
-      case 4:
+      case SignUpStep.Teams:
         return this.saveTeams();
-      case 6:
-        return step !== 7 || this.saveBranding();
+      case SignUpStep.Colours:
+        return nextStep !== SignUpStep.Payments || this.saveBranding();
       default:
         return true;
     }
@@ -342,166 +398,207 @@ export class ClubCreation {
 
   private async createClub(): Promise<void> {
     const answer = await this.loader.withLoader(() => this.requestNewClub());
-    const { newClubBean, activationCode, previousCodeRequest, errorMessage } = answer;
+    const { newClubBean, errorField, errorMessage, info } = answer;
     if (!newClubBean) {
-      this.refusedField.set(answer.errorField);
-      if (answer.errorField) {
-        this.signUpStep.set(1);
+      this.refusedField.set(errorField);
+      if (errorField) {
+        this.signUpStep.set(SignUpStep.Details);
       }
-      throw new RequestError(errorMessage || answer.info || this.language.text('signUp.noAnswer'));
+      throw new RequestError(errorMessage || info || this.language.text('signUp.noAnswer'));
     }
 
-    const { club } = newClubBean;
-    this.founder = this.founderWithAccount(answer);
-    this.account.setLastClub(club);
-    const [mobile] = this.founder.mobiles;
-    if (activationCode) {
-      const code = `Your Brivel Activation Code is ${activationCode.activationCode}`;
-      void this.toasts.presentToastWithOptions(code, 'Demo User');
-      await this.smsSent(club);
-    } else if (mobile?.mobileVerified) {
-      if (!this.account.getCurrentUser().userAccountId) {
-        await this.signInFounder(this.founder, club, true);
-      }
-      await this.clubCreated(club);
-    } else if (previousCodeRequest) {
-      const displayNumber = this.contactUtils.notFutureDate(previousCodeRequest);
-      await this.alerts.showMessage(
-        'validate.EmailalreadySent',
-        this.language.text('validate.EmailalreadySentMessage', { displayNumber }),
-      );
-      await this.smsSent(club);
-    } else {
-      const number = mobile?.e164Number ?? mobile?.number ?? '';
-      const sent = await this.mobileSignIn.requestCode(number, undefined, this.founder.userHash);
-      if (sent) {
-        await this.smsSent(club, sent);
-      } else {
-        await this.stopWithoutVerification(club);
-      }
-    }
+    const clubCode = newClubBean.club;
+    const founder = this.founderWithAccount(answer);
+    this.founder = founder;
+    this.account.setLastClub(clubCode);
+    await this.verifyFounder(founder, clubCode, answer);
     if (errorMessage && this.smsWasSent) {
       await this.alerts.showMessage('validate.SMSalreadySent', 'validate.SMSalreadySentMessageNoTime');
-      await this.smsSent(club);
+      await this.smsSent(clubCode);
+    }
+  }
+
+  /** Continues with the setup of the new club. If the founder's phone number isn't verified, asks for a code first. */
+  private async verifyFounder(founder: CurrentUser, clubCode: string, answer: NewClubAnswer): Promise<void> {
+    const { activationCode, previousCodeRequest } = answer;
+    const [mobile] = founder.mobiles;
+    if (activationCode) {
+      const message = `Your Brivel Activation Code is ${activationCode.activationCode}`;
+      void this.toasts.presentToastWithOptions(message, 'Demo User');
+      await this.smsSent(clubCode);
+    } else if (mobile?.mobileVerified) {
+      const isSignedIn = !!this.account.getCurrentUser().userAccountId;
+      if (!isSignedIn) {
+        await this.signInFounder(founder, clubCode, true);
+      }
+      await this.clubCreated(clubCode);
+    } else if (previousCodeRequest) {
+      await this.explainPreviousCode(previousCodeRequest);
+      await this.smsSent(clubCode);
+    } else {
+      await this.sendCodeToFounder(founder, clubCode);
+    }
+  }
+
+  private async explainPreviousCode(sentAt: number): Promise<void> {
+    const displayNumber = this.contactUtils.notFutureDate(sentAt);
+    const message = this.language.text('validate.EmailalreadySentMessage', { displayNumber });
+    await this.alerts.showMessage('validate.EmailalreadySent', message);
+  }
+
+  private async sendCodeToFounder({ mobiles, userHash }: CurrentUser, clubCode: string): Promise<void> {
+    const [mobile] = mobiles;
+    const phoneNumber = mobile?.e164Number ?? mobile?.number ?? '';
+    const sentCode = await this.mobileSignIn.requestCode(phoneNumber, undefined, userHash);
+    if (sentCode) {
+      await this.smsSent(clubCode, sentCode);
+    } else {
+      await this.stopWithoutVerification(clubCode);
     }
   }
 
   private async requestNewClub(): Promise<NewClubAnswer> {
-    const club = this.newClubObj();
-    const others = this.clubData().map((other) => other.club);
-    const before = this.unansweredRequests();
+    const newClub = this.newClubObj();
+    const similarClubCodes = this.clubData().map(({ club }) => club);
+    const { titles, others } = this.unansweredRequests();
     // This is stored before the request, because the page may be reloaded before the answer arrives.
     this.unansweredRequests.set({
-      titles: [...before.titles, club.title],
-      others: [...before.others, ...others],
+      titles: [...titles, newClub.title],
+      others: [...others, ...similarClubCodes],
     });
     try {
-      return await this.newClubs.create(club, this.founder);
+      return await this.newClubs.create(newClub, this.founder);
     } catch {
       throw new RequestError(this.language.text('signUp.noAnswer'));
     }
   }
 
   private newClubObj(): NewClub {
-    const type = this.selectedGroupType();
+    const groupType = this.selectedGroupType();
     // A sport that was chosen earlier doesn't apply to a school.
-    const sport = type === 'School' ? undefined : this.selectedSports();
-    const sportCodeId = sport?.sportCodeId ?? schoolCode;
-    const { branding, ...look } = doMissingSlideStuff(sportCodeId);
+    const sport = groupType === 'School' ? undefined : this.selectedSports();
+    const sportCodeId = sport?.sportCodeId ?? SCHOOL;
+    const { branding, ...defaultSettings } = doMissingSlideStuff(sportCodeId);
     const title = this.clubName().trim();
     const countryCode = countries.find(({ id }) => id === this.countryId())?.code ?? 'GB';
-    return {
-      ...look,
+    const newClub: NewClub = {
+      ...defaultSettings,
       timezone: timezoneOfNewClub(countryCode),
       uuid: this.uuid,
       branding: JSON.stringify(branding),
       club: buildShortCode(title),
       sportCodeId,
       title,
-      singleTeam: type === 'Team',
+      singleTeam: groupType === 'Team',
       teamName: '',
-      schoolVoucher: type === 'School' ? 'true' : '',
+      schoolVoucher: groupType === 'School' ? 'true' : '',
       firstName: this.firstName().trim(),
       lastName: this.lastName().trim(),
       email: this.email().trim(),
       countryId: this.countryId(),
       countryCode: countryCode.toLowerCase(),
       mobileNumber: this.mobile()?.e164Number ?? '',
-      ...(this.founder && { userAccountId: this.founder.userAccountId }),
     };
+    if (this.founder) {
+      newClub.userAccountId = this.founder.userAccountId;
+    }
+    return newClub;
   }
 
   /** The founder with their new account. Their phone number isn't verified yet. */
   private founderWithAccount({ newClubBean, userHash }: NewClubAnswer): CurrentUser {
-    const number = this.mobile()?.e164Number ?? '';
-    const known = this.founder?.mobiles.find((mobile) => (mobile.e164Number ?? mobile.number) === number);
+    const typedNumber = this.mobile()?.e164Number ?? '';
+    const knownMobile = this.founder?.mobiles.find(
+      ({ e164Number, number }) => (e164Number ?? number) === typedNumber,
+    );
+    const newMobile = { number: typedNumber, e164Number: typedNumber, mobileVerified: false };
     return {
       ...(this.founder ?? this.account.getCurrentUser()),
       userAccountId: newClubBean?.currentUserAccountId ?? 0,
       userHash: userHash ?? this.founder?.userHash ?? '',
-      mobiles: [known ?? { number, e164Number: number, mobileVerified: false }],
+      mobiles: [knownMobile ?? newMobile],
     };
   }
 
   private async signInFounder(
     { userAccountId, userHash }: Pick<CurrentUser, 'userAccountId' | 'userHash'>,
     lastClubCode: string,
-    remember: boolean,
+    staysSignedIn: boolean,
   ): Promise<void> {
-    const details = { userAccountId, userHash, lastClubCode, noPushTokens: false };
-    await this.account.login(details, remember, false);
+    const loginDetails = { userAccountId, userHash, lastClubCode, noPushTokens: false };
+    const opensNextPage = false;
+    await this.account.login(loginDetails, staysSignedIn, opensNextPage);
   }
 
   /** Asks for the code that was sent to the founder's phone, and signs them in. */
-  private async smsSent(clubCode: string, sent: Partial<SentPhoneCode> = {}): Promise<void> {
+  private async smsSent(clubCode: string, sentCode: Partial<SentPhoneCode> = {}): Promise<void> {
     this.smsWasSent = true;
-    const { action, clientShouldSMS = false, codeLength } = sent;
     const [mobile] = this.founder?.mobiles ?? [];
-    const numberObj = mobile?.e164Number ?? mobile?.number ?? '';
-    const proof = await this.modals.open(
-      validateSms,
-      {
-        numberObj,
-        clientShouldSMS,
-        codeLength,
-        showBack: false,
-        email: action === 'sentEmail',
-        mayCorrect: true,
-        ...(this.founder && { credential: this.founder.userHash }),
-      },
-      noBackdropDismiss,
-    );
-    if (proof && 'result' in proof && proof.mistyped) {
-      const corrected = await this.askForCorrectNumber(numberObj);
-      if (!corrected) return this.smsSent(clubCode, sent);
-      this.mobile.set(corrected);
-      return this.createClub();
+    const phoneNumber = mobile?.e164Number ?? mobile?.number ?? '';
+    const result = await this.askForPhoneCode(phoneNumber, sentCode);
+    if (result && !('result' in result)) {
+      await this.signInFounder(result, clubCode, this.wantsToStaySignedIn());
+      this.founder = (await this.waitForSignedInUser()) ?? this.founder;
+      await this.clubCreated(clubCode);
+    } else if (result?.mistyped) {
+      await this.correctPhoneNumber(phoneNumber, clubCode, sentCode);
+    } else {
+      await this.stopWithoutVerification(clubCode);
     }
-    if (!proof || 'result' in proof) return this.stopWithoutVerification(clubCode);
-
-    await this.signInFounder(proof, clubCode, this.wantsToStaySignedIn());
-    this.founder = (await this.waitForSignedInUser()) ?? this.founder;
-    await this.clubCreated(clubCode);
   }
 
-  private async askForCorrectNumber(before: string): Promise<PhoneValue | undefined> {
-    const country = this.mobile()?.countryCode ?? '';
-    let read: PhoneValue | undefined;
+  private askForPhoneCode(
+    phoneNumber: string,
+    { action, clientShouldSMS = false, codeLength }: Partial<SentPhoneCode>,
+  ): Promise<CodeProof | NotValid | undefined> {
+    const inputs = {
+      numberObj: phoneNumber,
+      clientShouldSMS,
+      codeLength,
+      showBack: false,
+      email: action === 'sentEmail',
+      mayCorrect: true,
+      ...(this.founder && { credential: this.founder.userHash }),
+    };
+    return this.modals.open(validateSms, inputs, noBackdropDismiss);
+  }
+
+  /** Creates the club with another phone number. If the person cancels, asks for the first code again. */
+  private async correctPhoneNumber(
+    previousNumber: string,
+    clubCode: string,
+    sentCode: Partial<SentPhoneCode>,
+  ): Promise<void> {
+    const correctNumber = await this.askForCorrectNumber(previousNumber);
+    if (correctNumber) {
+      this.mobile.set(correctNumber);
+      await this.createClub();
+    } else {
+      await this.smsSent(clubCode, sentCode);
+    }
+  }
+
+  private async askForCorrectNumber(previousNumber: string): Promise<PhoneValue | undefined> {
+    const countryCode = this.mobile()?.countryCode ?? '';
+    let correctNumber: PhoneValue | undefined;
+    /** The alert stays open if this returns false. */
+    const acceptNumber = ({ number }: { number: string }): boolean => {
+      correctNumber = parsePhone(number, countryCode);
+      return !!correctNumber;
+    };
     const alert = await this.alerts.create({
       header: 'signUp.sms.yourNumber',
       backdropDismiss: false,
-      inputs: [{ name: 'number', type: 'tel', value: before, attributes: { autocomplete: 'tel' } }],
+      inputs: [{ name: 'number', type: 'tel', value: previousNumber, attributes: { autocomplete: 'tel' } }],
       buttons: [
         { text: 'Cancel', role: 'cancel' },
-        {
-          text: 'signUp.code.sendAgain',
-          role: 'go',
-          handler: ({ number }: { number: string }) => !!(read = parsePhone(number, country)),
-        },
+        { text: 'signUp.code.sendAgain', role: 'go', handler: acceptNumber },
       ],
     });
     await alert.present();
-    return (await alert.onDidDismiss()).role === 'go' ? read : undefined;
+    const { role } = await alert.onDidDismiss();
+    const isConfirmed = role === 'go';
+    return isConfirmed ? correctNumber : undefined;
   }
 
   /**
@@ -510,15 +607,19 @@ export class ClubCreation {
    */
   private async stopWithoutVerification(clubCode: string): Promise<void> {
     this.uuid = crypto.randomUUID();
-    sessionStorage.removeItem(draftKey);
+    sessionStorage.removeItem(DRAFT_KEY);
     void this.toasts.presentToast('signUp.mobileError');
     const { userAccountId } = this.account.getCurrentUser();
-    const club = userAccountId ? await this.switchToNewClub(clubCode) : undefined;
+    if (!userAccountId) {
+      await this.navigation.navigateRoot(this.platform.isNative ? '/welcome/app' : '/welcome');
+      return;
+    }
+
+    const club = await this.switchToNewClub(clubCode);
     if (club) {
       this.clubSetup.setAttribute(SetupStep.Teams, club, userAccountId);
     }
-    const start = this.platform.isNative ? '/welcome/app' : '/welcome';
-    await this.navigation.navigateRoot(userAccountId ? '/app/dashboard' : start);
+    await this.navigation.navigateRoot('/app/dashboard');
   }
 
   /** Opens the new club, and continues with its setup. */
@@ -527,50 +628,58 @@ export class ClubCreation {
     this.unansweredRequests.set({ titles: [], others: [] });
     const { freeFolderCode, referrer } = this.campaign;
     if (!freeFolderCode) {
-      this.signUpStep.set(4);
+      this.signUpStep.set(SignUpStep.Teams);
     }
-    const club = await this.loader.withLoader(() => this.switchToNewClub(clubCode), 30_000);
+    const club = await this.loader.withLoader(() => this.switchToNewClub(clubCode), OPENING_TIMEOUT_MS);
     if (!club) {
       await this.navigation.navigateRoot('/app/dashboard');
       return;
     }
 
     this.currentClub.set(club);
-    this.founder = this.account.getCurrentUser();
-    const { userAccountId } = this.founder;
+    const founder = this.account.getCurrentUser();
+    this.founder = founder;
     if (referrer) {
       void this.account.updateClubWS({ info: referrer }, clubCode, 'nowhere');
     }
     if (freeFolderCode) {
-      this.folders.setGotFoldersAttribute(freeFolderCode, club, userAccountId);
-      const pack = this.folders.getFreeFolderInfo(freeFolderCode);
-      if (pack) {
-        this.folders.setFolderCodeId(pack.sportCodeId);
-      }
-      this.clubSetup.setAttribute(SetupStep.Customise, club, userAccountId);
-      this.signUpStep.set(6);
+      this.addFreeDrills(freeFolderCode, club, founder.userAccountId);
+      this.clubSetup.setAttribute(SetupStep.Customise, club, founder.userAccountId);
+      this.signUpStep.set(SignUpStep.Colours);
     } else {
-      this.clubSetup.setAttribute(SetupStep.Teams, club, userAccountId);
+      this.clubSetup.setAttribute(SetupStep.Teams, club, founder.userAccountId);
       await this.skipTeamsOfSingleTeamClub();
     }
     this.analytics.trackPageView(this.platform.isNative ? '/clubCreatedinApp' : '/clubCreated/Desktop');
     this.analytics.fireLogEvent(this.platform.isNative ? 'clubCreatedinApp' : 'clubCreatedDesktop');
   }
 
+  /** Gives the club the free drills that the link to this page has promised. */
+  private addFreeDrills(freeFolderCode: string, club: ClubRecord, userAccountId: number): void {
+    this.folders.setGotFoldersAttribute(freeFolderCode, club, userAccountId);
+    const drillPack = this.folders.getFreeFolderInfo(freeFolderCode);
+    if (drillPack) {
+      this.folders.setFolderCodeId(drillPack.sportCodeId);
+    }
+  }
+
   /**
-   * Makes the new club the current one. Returns undefined if it still isn't among the person's clubs after three
+   * Makes the new club the current one. Returns undefined if it still isn't among the person's clubs after several
    * attempts.
    */
   private async switchToNewClub(clubCode: string): Promise<ClubRecord | undefined> {
-    const clubs = this.account.clubService;
-    for (let notFound = 0; notFound < 3;) {
-      const current = clubs.getCurrentClub();
-      if (current.club === clubCode && current.dravoVoucherId) return current;
-      const known = clubs.getClubs().find(({ club }) => club === clubCode);
-      if (known) {
-        clubs.changeClub(known.addressBookId);
+    const { clubService } = this.account;
+    let failedAttempts = 0;
+    while (failedAttempts < MAX_OPENING_ATTEMPTS) {
+      const currentClub = clubService.getCurrentClub();
+      const isNewClubOpen = currentClub.club === clubCode && !!currentClub.dravoVoucherId;
+      if (isNewClubOpen) return currentClub;
+
+      const newClub = clubService.getClubs().find(({ club }) => club === clubCode);
+      if (newClub) {
+        clubService.changeClub(newClub.addressBookId);
       } else {
-        notFound++;
+        failedAttempts++;
         await this.account.getFreshUserDetails().catch(() => undefined);
         await wait(1000);
       }
@@ -585,8 +694,8 @@ export class ClubCreation {
     if (!this.currentClub()?.singleTeam) return;
 
     this.location.replaceState('/welcome/createdTeams');
-    this.startStep.set(5);
-    this.signUpStep.set(5);
+    this.startStep.set(SignUpStep.Invitation);
+    this.signUpStep.set(SignUpStep.Invitation);
   }
 
   /**
@@ -594,43 +703,56 @@ export class ClubCreation {
    * there, too.
    */
   async removeTeam(index: number): Promise<void> {
-    const before = this.listTeam();
-    const left = before.filter((_, at) => at !== index);
-    this.listTeam.set(left.length ? left : [{ teamName: '' }]);
-    const id = before[index]?.contactLabelId;
-    if (id && (await this.labels.deleteContactLabel(id)) !== 'Success') {
-      this.listTeam.set(before);
+    const previousTeams = this.listTeam();
+    const remainingTeams = previousTeams.filter((_, otherIndex) => otherIndex !== index);
+    this.listTeam.set(remainingTeams.length ? remainingTeams : [{ teamName: '' }]);
+    const contactLabelId = previousTeams[index]?.contactLabelId;
+    if (!contactLabelId) return;
+
+    const result = await this.labels.deleteContactLabel(contactLabelId);
+    if (result !== 'Success') {
+      this.listTeam.set(previousTeams);
     }
   }
 
   private async saveTeams(): Promise<boolean> {
     for (const team of this.listTeam()) {
-      const { contactLabelId, made } = team;
-      const name = team.teamName.trim();
-      if (name === (made ?? '')) continue;
-      if (!name) {
-        await this.removeTeam(this.listTeam().indexOf(team));
-        continue;
-      }
-      const label = await this.labels.updateContactLabel({
-        contactLabelId: contactLabelId ?? -1,
-        name,
-        parentContactLabelId: 0,
-        displayTeam: true,
-        displayRegistration: true,
-        sportCodeId: this.currentClub()?.sportCodeId ?? 0,
-      });
-      if (!label) return false;
-      const saved = { teamName: name, contactLabelId: label.contactLabelId, made: name };
-      this.listTeam.update((teams) => teams.map((one) => (one === team ? saved : one)));
+      const isSaved = await this.saveTeam(team);
+      if (!isSaved) return false;
     }
+    return true;
+  }
+
+  /** Creates or renames a team on the server. Removes it if the person has deleted its name. */
+  private async saveTeam(team: NewTeam): Promise<boolean> {
+    const name = team.teamName.trim();
+    const nameOnServer = team.made ?? '';
+    if (name === nameOnServer) return true;
+
+    if (!name) {
+      await this.removeTeam(this.listTeam().indexOf(team));
+      return true;
+    }
+
+    const contactLabel = await this.labels.updateContactLabel({
+      contactLabelId: team.contactLabelId ?? -1,
+      name,
+      parentContactLabelId: 0,
+      displayTeam: true,
+      displayRegistration: true,
+      sportCodeId: this.currentClub()?.sportCodeId ?? 0,
+    });
+    if (!contactLabel) return false;
+
+    const savedTeam = { teamName: name, contactLabelId: contactLabel.contactLabelId, made: name };
+    this.listTeam.update((teams) => teams.map((other) => (other === team ? savedTeam : other)));
     return true;
   }
 
   // ---- Colours and social networks ----
 
   readonly branding = signal<Branding>({});
-  /** Where the colours come from: an index in `palette`, or a special number for the website or the shirt. */
+  /** Where the colours come from: an index in `palettes`, or a special number for the website or the shirt. */
   readonly selectedPalette = signal(-1);
   readonly brandingUpdated = signal(false);
   readonly websiteDomain = signal('');
@@ -648,19 +770,23 @@ export class ClubCreation {
     if (!club) return false;
 
     const logo = this.logoMatchingColour(club, this.branding().bgColor);
-    const saved = await this.account.updateClubWS(
-      {
-        branding: { ...club.branding, ...this.branding(), logo },
-        socialHandles: this.editedSocialHandles(club),
-        ...(this.websiteDomain() && { websiteDomain: this.websiteDomain() }),
-      },
-      club.club,
-      'below',
-    );
-    if (typeof saved !== 'string') {
-      this.currentClub.set(saved);
+    const changes: Partial<ClubRecord> = {
+      branding: { ...club.branding, ...this.branding(), logo },
+      socialHandles: this.editedSocialHandles(club),
+    };
+    if (this.websiteDomain()) {
+      changes.websiteDomain = this.websiteDomain();
     }
-    return typeof saved !== 'string';
+    return this.saveClub(club, changes);
+  }
+
+  /** Saves changes to the new club. Returns false if this fails. The person has then already seen an error message. */
+  private async saveClub({ club }: ClubRecord, changes: Partial<ClubRecord>): Promise<boolean> {
+    const savedClub = await this.account.updateClubWS(changes, club, 'below');
+    if (typeof savedClub === 'string') return false;
+
+    this.currentClub.set(savedClub);
+    return true;
   }
 
   /** The club's own logo, or if it has none, a standard logo that matches the colours. */
@@ -672,34 +798,42 @@ export class ClubCreation {
     return { ...socialHandles, twitter: this.twitter().trim(), instagram: this.instagram().trim() };
   }
 
+  private hasEditedSocialHandles(club: ClubRecord): boolean {
+    const { twitter = '', instagram = '' } = club.socialHandles ?? {};
+    const edited = this.editedSocialHandles(club);
+    return edited.twitter !== twitter || edited.instagram !== instagram;
+  }
+
   /**
-   * Postpones the step for the club's colours. The club gets those of the preview instead of the original grey, and
-   * what was typed is saved.
+   * Postpones the choice of the club's colours. If the club is still grey, it gets the colours of the preview. The
+   * website and the names on social networks are saved if the person has typed them.
    */
   async customiseLater(): Promise<void> {
     const club = this.currentClub();
     if (!club) return;
 
-    const { branding } = club;
-    const isGrey = hasDefaultColours(branding);
+    const changes: Partial<ClubRecord> = {};
+    if (hasDefaultColours(club.branding)) {
+      changes.branding = this.brandingOfPreview(club);
+    }
+    if (this.hasEditedSocialHandles(club)) {
+      changes.socialHandles = this.editedSocialHandles(club);
+    }
+    if (this.websiteDomain()) {
+      changes.websiteDomain = this.websiteDomain();
+    }
+    const hasChanges = Object.keys(changes).length > 0;
+    if (hasChanges) {
+      await this.saveClub(club, changes);
+    }
+  }
+
+  /** The chosen colours. The app's own colours replace those that are missing. */
+  private brandingOfPreview(club: ClubRecord): Branding {
     const { bgColor = appPalette.primary, highlight = appPalette.secondary } = this.branding();
     const { textColor = appPalette.primaryContrast, tabBarLinks = textColor } = this.branding();
-    const look = { bgColor, highlight, textColor, tabBarLinks, logo: this.logoMatchingColour(club, bgColor) };
-    const socialHandles = this.editedSocialHandles(club);
-    const { twitter = '', instagram = '' } = club.socialHandles ?? {};
-    const isTyped = socialHandles.twitter !== twitter || socialHandles.instagram !== instagram;
-    const websiteDomain = this.websiteDomain();
-    if (!isGrey && !isTyped && !websiteDomain) return;
-
-    const changes = {
-      ...(isGrey && { branding: { ...branding, ...look } }),
-      ...(isTyped && { socialHandles }),
-      ...(websiteDomain && { websiteDomain }),
-    };
-    const saved = await this.account.updateClubWS(changes, club.club, 'below');
-    if (typeof saved !== 'string') {
-      this.currentClub.set(saved);
-    }
+    const logo = this.logoMatchingColour(club, bgColor);
+    return { ...club.branding, bgColor, highlight, textColor, tabBarLinks, logo };
   }
 
   // ---- Last step ----
@@ -710,8 +844,8 @@ export class ClubCreation {
   async connectStripe(): Promise<void> {
     this.stripeContinue.set(true);
     const cssClass = this.resolution.isMobileResolution ? 'swipeToClose' : 'show-stripe-modal';
-    const done = await this.modals.open(newStripeSetup, { onBoarding: true, inModal: true }, { cssClass });
-    if (done?.accountCreated) {
+    const result = await this.modals.open(newStripeSetup, { onBoarding: true, inModal: true }, { cssClass });
+    if (result?.accountCreated) {
       await this.finish();
     }
   }
@@ -723,45 +857,48 @@ export class ClubCreation {
     const club = this.currentClub();
     if (!club) return;
 
-    const before = this.hasWaitingRoom();
+    const previousValue = this.hasWaitingRoom();
     this.hasWaitingRoom.set(hasWaitingRoom);
-    const known = typeof club.registrationSettings === 'object' ? club.registrationSettings : {};
-    const registrationSettings = { ...known, waitingRoom: hasWaitingRoom };
-    const saved = await this.account.updateClubWS({ registrationSettings }, club.club, 'below');
-    if (typeof saved === 'string') {
-      this.hasWaitingRoom.set(before);
-    } else {
-      this.currentClub.set(saved);
+    const otherSettings = typeof club.registrationSettings === 'object' ? club.registrationSettings : {};
+    const registrationSettings = { ...otherSettings, waitingRoom: hasWaitingRoom };
+    const isSaved = await this.saveClub(club, { registrationSettings });
+    if (!isSaved) {
+      this.hasWaitingRoom.set(previousValue);
     }
   }
 
   async finish(): Promise<void> {
-    sessionStorage.removeItem(leftKey);
+    sessionStorage.removeItem(SETUP_KEY);
     const club = this.currentClub();
-    const user = this.founder ?? this.account.getCurrentUser();
+    const founder = this.founder ?? this.account.getCurrentUser();
     if (club) {
-      this.clubSetup.setAttribute(SetupStep.Finished, club, user.userAccountId);
+      this.clubSetup.setAttribute(SetupStep.Finished, club, founder.userAccountId);
     }
     const { sqpTypeRef } = this.campaign;
     if (club && sqpTypeRef) {
-      this.squeezePages.recordSqpSignUp(sqpTypeRef, club, user.userAccountId);
+      this.squeezePages.recordSqpSignUp(sqpTypeRef, club, founder.userAccountId);
     }
     removeStoredCampaign();
-    const [mobile] = user.mobiles;
+    const [mobile] = founder.mobiles;
     if (this.platform.isNative && mobile && !mobile.mobileVerified) {
       await this.doSMSValidation(mobile.number);
     }
     await this.navigation.navigateRoot('/app/dashboard');
   }
 
-  private async doSMSValidation(numberObj: string): Promise<void> {
-    const sent = await this.mobileSignIn.requestCode(numberObj).catch(() => undefined);
-    if (!sent) return;
+  private async doSMSValidation(phoneNumber: string): Promise<void> {
+    const sentCode = await this.mobileSignIn.requestCode(phoneNumber).catch(() => undefined);
+    if (!sentCode) return;
 
-    const { action, clientShouldSMS, codeLength } = sent;
-    const email = action === 'sentEmail';
-    const check = { numberObj, clientShouldSMS, codeLength, showBack: true, email };
-    await this.modals.open(validateSms, check, noBackdropDismiss);
+    const { action, clientShouldSMS, codeLength } = sentCode;
+    const inputs = {
+      numberObj: phoneNumber,
+      clientShouldSMS,
+      codeLength,
+      showBack: true,
+      email: action === 'sentEmail',
+    };
+    await this.modals.open(validateSms, inputs, noBackdropDismiss);
   }
 
   // ---- Continuing with an unfinished club ----
@@ -771,22 +908,26 @@ export class ClubCreation {
    * person doesn't want to continue.
    */
   private async checkStepClubAttribute(step: number): Promise<boolean> {
-    const clubs = this.account.clubService;
-    const rows = (await this.clubSetup.checkStepClubAttribute(step)) ?? [];
-    const ids = new Set(rows.map(({ dravoVoucherId }) => dravoVoucherId));
+    const { clubService } = this.account;
+    const clubsAtStep = await this.clubSetup.checkStepClubAttribute(step);
+    const idsAtStep = clubsAtStep.map(({ dravoVoucherId }) => dravoVoucherId);
     // The person may have left some of these clubs, or they were deleted.
-    const pending = clubs.getClubs().filter(({ dravoVoucherId }) => ids.has(dravoVoucherId));
-    const isChosen = pending.length < 2 || (await this.askWhichClubToFinish(pending));
-    if (!isChosen) return false;
+    const unfinishedClubs = clubService
+      .getClubs()
+      .filter(({ dravoVoucherId }) => idsAtStep.includes(dravoVoucherId));
+    if (unfinishedClubs.length > 1) {
+      const isChosen = await this.askWhichClubToFinish(unfinishedClubs);
+      if (!isChosen) return false;
+    }
 
-    const club = clubs.getCurrentClub();
+    const club = clubService.getCurrentClub();
     this.currentClub.set(club);
     this.useSettingsOfClub(club);
     void this.toasts.presentToast(this.language.text('createClub.setupOf', { club: club.title }));
     return true;
   }
 
-  /** Takes over the settings that the club already has. */
+  /** Fills in the settings that the club already has. */
   private useSettingsOfClub({ branding, socialHandles, registrationSettings }: ClubRecord): void {
     if (!hasDefaultColours(branding)) {
       this.branding.set(branding);
@@ -796,57 +937,66 @@ export class ClubCreation {
     this.hasWaitingRoom.set(registrationSettings?.waitingRoom ?? true);
   }
 
-  private async askWhichClubToFinish(pending: ClubRecord[]): Promise<boolean> {
-    const clubs = this.account.clubService;
-    const role = await this.alerts.ask<string>(
+  /** Opens the club that the person chooses. Returns false if they choose to leave the setup. */
+  private async askWhichClubToFinish(unfinishedClubs: ClubRecord[]): Promise<boolean> {
+    const buttonTexts: Record<string, string> = {};
+    for (const { club, title } of unfinishedClubs) {
+      buttonTexts[club] = title;
+    }
+    buttonTexts['cancel'] = 'signUp.exitSetup';
+    const chosenCode = await this.alerts.ask<string>(
       'signUp.severalClubs',
       'signUp.severalClubsHelp',
-      {
-        ...Object.fromEntries(pending.map(({ club, title }) => [club, title])),
-        cancel: 'signUp.exitSetup',
-      },
+      buttonTexts,
       { backdropDismiss: false },
     );
-    const chosen = pending.find(({ club }) => club === role);
-    if (chosen) {
-      clubs.changeClub(chosen.addressBookId);
+    const chosenClub = unfinishedClubs.find(({ club }) => club === chosenCode);
+    if (chosenClub) {
+      this.account.clubService.changeClub(chosenClub.addressBookId);
       return true;
     }
 
+    await this.leaveSetup(unfinishedClubs);
+    return false;
+  }
+
+  /** Opens a club whose setup is finished. If the person has none, signs them out. */
+  private async leaveSetup(unfinishedClubs: ClubRecord[]): Promise<void> {
     // Compare the codes and not the objects, because the clubs may have been loaded again.
-    const unfinished = new Set(pending.map(({ club }) => club));
-    const other = clubs.getClubs().find(({ club }) => !unfinished.has(club));
-    if (other) {
-      await this.account.setCurrentClubByCode(other.club);
+    const unfinishedCodes = unfinishedClubs.map(({ club }) => club);
+    const allClubs = this.account.clubService.getClubs();
+    const finishedClub = allClubs.find(({ club }) => !unfinishedCodes.includes(club));
+    if (finishedClub) {
+      await this.account.setCurrentClubByCode(finishedClub.club);
       await this.navigation.navigateRoot('/app/dashboard');
     } else {
       await this.account.logout(true);
       await this.navigation.navigateRoot('/welcome');
     }
-    return false;
   }
 
   /** Selects the country of the phone number, unless the person has chosen another one. */
-  onPhoneChange(value: PhoneValue | null): void {
-    this.mobile.set(value);
-    const country = value && countryByCode(value.countryCode);
+  onPhoneChange(phone: PhoneValue | null): void {
+    this.mobile.set(phone);
+    const country = phone && countryByCode(phone.countryCode);
     if (country && !this.choseCountry()) {
       this.countryId.set(country.id);
     }
   }
 
-  chooseCountry(id: number): void {
-    this.choseCountry.set(id > 0);
-    this.countryId.set(id);
+  chooseCountry(countryId: number): void {
+    const isCountryChosen = countryId > 0;
+    this.choseCountry.set(isCountryChosen);
+    this.countryId.set(countryId);
   }
 }
 
 /** Whether the club still has the grey colours that every new club gets. */
 const hasDefaultColours = ({ bgColor }: Branding) => bgColor === brandPresets[0]?.bgColor;
 
-function read<Kept>(key: string): Kept | undefined {
+function readStored<Value>(storageKey: string): Value | undefined {
   try {
-    return JSON.parse(sessionStorage.getItem(key) ?? 'null') ?? undefined;
+    return JSON.parse(sessionStorage.getItem(storageKey) ?? 'null') ?? undefined;
   } catch {
     return undefined;
   }

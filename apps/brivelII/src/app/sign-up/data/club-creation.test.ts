@@ -13,7 +13,7 @@ import { of } from 'rxjs';
 import { afterEach, expect, it, vi } from 'vitest';
 import { requestSender } from '../../../../../server/src/testing/asking';
 import { signIn } from '../../../../../server/src/testing/device';
-import { ClubCreation } from './club-creation.service';
+import { ClubCreation, SignUpStep } from './club-creation.service';
 import { ClubSearchService } from './club-search.service';
 import { NewClubSetupService, SetupStep } from './new-club-setup.service';
 import { NewClubService } from './new-club.service';
@@ -45,7 +45,7 @@ it('doesn’t suggest the club that is just being created, if the answer of the 
     clubs.push(rovers('rovers2'));
     throw new Error('No answer');
   });
-  await creation.stepChange.run(4, true);
+  await creation.saveAndOpenStep(SignUpStep.Teams);
   expect(creation.stepChange.error()).toBeTruthy();
   offered();
 

@@ -13,9 +13,8 @@ export class ClubSearchService {
   }
 
   /** Emits undefined if there is no club with this code. */
-  findByCode(club: string): Observable<FoundClub | undefined> {
-    return this.http
-      .get<FoundClub[]>('/brivel/Club/Find.do', { club, dec: 'none' })
-      .pipe(map(([found]) => found));
+  findByCode(clubCode: string): Observable<FoundClub | undefined> {
+    const clubs = this.http.get<FoundClub[]>('/brivel/Club/Find.do', { club: clubCode, dec: 'none' });
+    return clubs.pipe(map(([club]) => club));
   }
 }

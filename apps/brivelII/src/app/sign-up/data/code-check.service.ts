@@ -4,7 +4,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import type { CodeAnswer } from '@common/wire/sign-up';
 import { firstValueFrom } from 'rxjs';
 
-/** An account at another provider that is being connected. */
+/** A person's account at another service, such as Google, which is connected while their phone number is checked. */
 export interface ConnectedAccount {
   network: string;
   id: string;
@@ -40,18 +40,19 @@ export class CodeCheckService {
     return this.sendCode('/brivel/VerifyFirebaseMobile.do', fields, social, credential);
   }
 
-  /** Sends the request. If the person is signed in, the phone number is added to their account. */
+  /** Sends the code to the server. If the person is signed in, the phone number is added to their account. */
   private sendCode(
     path: string,
     fields: Record<string, string>,
-    social?: ConnectedAccount,
+    connectedAccount?: ConnectedAccount,
     credential = this.account.getCurrentUser().userHash,
   ): Promise<CodeAnswer> {
-    const network = social && {
-      networkName: social.network === 'windows' ? 'microsoft' : social.network,
-      networkId: social.id,
-    };
-    const query = { ...fields, dec: 'none', ...network };
+    const query: Record<string, string> = { ...fields, dec: 'none' };
+    if (connectedAccount) {
+      const { network, id } = connectedAccount;
+      query['networkName'] = network === 'windows' ? 'microsoft' : network;
+      query['networkId'] = id;
+    }
     return firstValueFrom(this.http.get<CodeAnswer>(path, query, credential));
   }
 }

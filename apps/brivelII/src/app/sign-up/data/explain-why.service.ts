@@ -11,8 +11,14 @@ export class ExplainWhyService {
 
   async explainWhy(field: string, audience = ''): Promise<void> {
     const text = (key: string) => this.language.text(key);
-    const why = markup`<b>${text('completeProfile.explainWhy.heading')}</b><br />${text(`clubRegPage3.explainWhy.${field}`)}`;
-    const who = markup`<br /><br /><b>${text('completeProfile.explainWho.heading')}</b><br />${text(`completeProfile.explainWho.${audience}`)}`;
-    await this.alerts.showMessage(undefined, audience ? markup`${why}${who}` : why);
+    const reasonHeading = text('completeProfile.explainWhy.heading');
+    const reason = text(`clubRegPage3.explainWhy.${field}`);
+    let explanation = markup`<b>${reasonHeading}</b><br />${reason}`;
+    if (audience) {
+      const audienceHeading = text('completeProfile.explainWho.heading');
+      const audienceText = text(`completeProfile.explainWho.${audience}`);
+      explanation = markup`${explanation}<br /><br /><b>${audienceHeading}</b><br />${audienceText}`;
+    }
+    await this.alerts.showMessage(undefined, explanation);
   }
 }

@@ -22,18 +22,19 @@ export class GeocodingService {
 
   /** The parts of the address at this position. The list is empty if there is no address, or if the request fails. */
   async addressPartsAt({ latitude, longitude }: GeolocationCoordinates): Promise<AddressPart[]> {
-    return (await this.findPlace({ latlng: `${latitude},${longitude}` }))?.address_components ?? [];
+    const place = await this.findPlace({ latlng: `${latitude},${longitude}` });
+    return place?.address_components ?? [];
   }
 
   /**
    * Finds the first place for an address, or for a position such as "51.5,-0.1". Returns undefined if there is none, or
    * if the request fails.
    */
-  async findPlace(what: { address: string } | { latlng: string }): Promise<Place | undefined> {
-    const address = `${Environment.mapsHost}/maps/api/geocode/json`;
-    const query = { key: Environment.googleMapsApiKey, ...what };
+  async findPlace(addressOrPosition: { address: string } | { latlng: string }): Promise<Place | undefined> {
+    const url = `${Environment.mapsHost}/maps/api/geocode/json`;
+    const query = { key: Environment.googleMapsApiKey, ...addressOrPosition };
     try {
-      const { results } = await firstValueFrom(this.http.get<{ results?: Place[] }>(address, query));
+      const { results } = await firstValueFrom(this.http.get<{ results?: Place[] }>(url, query));
       return results?.[0];
     } catch {
       console.warn('The map service did not answer');

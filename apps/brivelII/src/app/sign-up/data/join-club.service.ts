@@ -15,17 +15,19 @@ export class JoinClubService {
   private readonly teams = inject(TeamDataService);
 
   async selectClub(club: FoundClub): Promise<void> {
-    const isSure = await this.alerts.confirm('joinClub', 'joinClubExplain', 'continueButton', 'Cancel', {
+    const wantsToJoin = await this.alerts.confirm('joinClub', 'joinClubExplain', 'continueButton', 'Cancel', {
       subHeader: club.title,
     });
-    if (!isSure) return;
+    if (!wantsToJoin) return;
+
+    const clubCode = encodeURIComponent(club.club);
     if (this.platform.isNative) {
       const dravoVoucher = { ...club, groupIcon: club.branding.logo ?? '' };
       this.teams.teamCode = club.club;
       this.teams.teamData = { dravoVoucher, members: [], membersCount: 0 };
-      await this.navigation.navigateRoot(`/welcome/joinTeam/${encodeURIComponent(club.club)}`);
+      await this.navigation.navigateRoot(`/welcome/joinTeam/${clubCode}`);
     } else {
-      location.assign(`${Environment.webHost}/club/register/${encodeURIComponent(club.club)}`);
+      location.assign(`${Environment.webHost}/club/register/${clubCode}`);
     }
   }
 }

@@ -7,6 +7,7 @@ import { ClubRegisterService } from '@app/registration/data/club-register.servic
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService } from '@app/shared/modal.service';
 import { wait } from '@common/wait';
+import type { CodeProof } from '@common/wire/sign-up';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { noBackdropDismiss, validateSms } from '../sign-up.screens';
@@ -32,53 +33,77 @@ export class MobileConfirmationService {
    * Asks for the code that was sent to this number. Without the code, the registration is still valid, and its last
    * page explains what to do.
    */
-  async confirmMobileAndContinue(number: string, club: string): Promise<void> {
+  async confirmMobileAndContinue(phoneNumber: string, clubCode: string): Promise<void> {
     await this.account.logout(true, false);
-    const sent = await this.sendCode(number);
-    if (!sent) {
+    const sentCode = await this.sendCode(phoneNumber);
+    if (!sentCode) {
       void this.toasts.presentToast('validate.problemSending');
-      return this.openLastRegistrationPage(club);
+      await this.openLastRegistrationPage(clubCode);
+      return;
     }
 
-    if (sent.isPreviousCode) {
-      await this.explainPreviousCode(number, sent);
+    if (sentCode.isPreviousCode) {
+      await this.explainPreviousCode(phoneNumber, sentCode);
     }
-    const { clientShouldSMS, codeLength, action } = sent;
-    const inputs = { numberObj: number, clientShouldSMS, codeLength, email: action === 'sentEmail' };
-    const proof = await this.modals.open(validateSms, { ...inputs, showBack: false }, noBackdropDismiss);
-    if (!proof || 'result' in proof) {
-      await wait(300);
-      await (await this.modalController.getTop())?.dismiss({ result: 'notValid', userAccountId: -1 });
-      return this.openLastRegistrationPage(club);
+    const proof = await this.askForCode(phoneNumber, sentCode);
+    if (proof) {
+      await this.signIn(proof, clubCode);
+    } else {
+      await this.openLastRegistrationPage(clubCode);
     }
+  }
 
+  /** Returns undefined if the person didn't enter the right code. */
+  private async askForCode(phoneNumber: string, sentCode: SentPhoneCode): Promise<CodeProof | undefined> {
+    const { clientShouldSMS, codeLength, action } = sentCode;
+    const isSentByEmail = action === 'sentEmail';
+    const inputs = {
+      numberObj: phoneNumber,
+      clientShouldSMS,
+      codeLength,
+      email: isSentByEmail,
+      showBack: false,
+    };
+    const result = await this.modals.open(validateSms, inputs, noBackdropDismiss);
+    if (result && !('result' in result)) return result;
+
+    await wait(300);
+    const openModal = await this.modalController.getTop();
+    await openModal?.dismiss({ result: 'notValid', userAccountId: -1 });
+    return undefined;
+  }
+
+  private async signIn(proof: CodeProof, clubCode: string): Promise<void> {
     this.clubRegister.showChangeClub = true;
     this.clubRegister.clearJustReg();
-    if (!club) return;
+    if (!clubCode) return;
 
-    await this.account.login({ ...proof, lastClubCode: club, noPushTokens: false }, true, false);
+    const loginDetails = { ...proof, lastClubCode: clubCode, noPushTokens: false };
+    const staysSignedIn = true;
+    const opensNextPage = false;
+    await this.account.login(loginDetails, staysSignedIn, opensNextPage);
     await wait(1000);
     await this.navigation.navigateRoot('/app/dashboard');
   }
 
-  private async sendCode(number: string): Promise<SentPhoneCode | undefined> {
+  private async sendCode(phoneNumber: string): Promise<SentPhoneCode | undefined> {
     try {
       this.recaptchaToken ??= await this.humanVerification.execute('RegisterMobile');
-      return await this.mobileSignIn.requestCode(number, this.recaptchaToken);
+      return await this.mobileSignIn.requestCode(phoneNumber, this.recaptchaToken);
     } catch {
       return undefined;
     }
   }
 
-  private explainPreviousCode(displayNumber: string, { action }: SentPhoneCode): Promise<void> {
+  private async explainPreviousCode(phoneNumber: string, { action }: SentPhoneCode): Promise<void> {
     const message =
       action === 'sentEmail'
         ? 'validate.SMSalreadySentMessageNoTime'
-        : this.language.text('validate.SMSalreadySentMessage', { displayNumber });
-    return this.alerts.showMessage('validate.SMSalreadySent', message);
+        : this.language.text('validate.SMSalreadySentMessage', { displayNumber: phoneNumber });
+    await this.alerts.showMessage('validate.SMSalreadySent', message);
   }
 
-  private async openLastRegistrationPage(club: string): Promise<void> {
-    await this.navigation.navigateRoot(`/club/register/${encodeURIComponent(club)}/complete`);
+  private async openLastRegistrationPage(clubCode: string): Promise<void> {
+    await this.navigation.navigateRoot(`/club/register/${encodeURIComponent(clubCode)}/complete`);
   }
 }

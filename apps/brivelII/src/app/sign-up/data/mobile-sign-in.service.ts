@@ -5,9 +5,12 @@ import { HumanVerificationService } from '@app/platform/data/human-verification.
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { firstValueFrom } from 'rxjs';
 
+/** These words in the server's answer mean that a code was sent, now or a moment ago. */
+const SENT_PATTERN = /"success"|previousCodeRequest|"sentEmail":true|"sentSms":true|activationCode/;
+const SENT_BY_EMAIL_PATTERN = /"(sentEmail|emailOnly)":true/;
+
 /** The result of a request for a code. */
 export interface SentPhoneCode {
-  /** "sentSms", or "sentEmail" if the code was sent by email. */
   action: 'sentSms' | 'sentEmail';
   clientShouldSMS: boolean;
   codeLength: number | undefined;
@@ -33,25 +36,26 @@ export class MobileSignInService {
     recaptchaToken?: string,
     credential = this.account.getCurrentUser().userHash,
   ): Promise<SentPhoneCode | undefined> {
-    const fields = new URLSearchParams({
+    const verifiedToken = recaptchaToken ?? (await this.humanVerification.execute('RegisterMobile'));
+    const query = new URLSearchParams({
       mobileNumber,
       emailReady: 'true',
-      recaptchaToken: recaptchaToken ?? (await this.humanVerification.execute('RegisterMobile')),
+      recaptchaToken: verifiedToken,
       clientSendSMS: String(this.sms.clientShouldSMS),
       dec: 'none',
     });
-    const answer = await firstValueFrom(
-      this.http.absoluteGetText(`/brivel/RegisterMobile.do?${fields}`, credential),
-    );
-    const clientShouldSMS = this.sms.getClientSend(answer);
-    const wasSent = /"success"|previousCodeRequest|"sentEmail":true|"sentSms":true|activationCode/.test(
-      answer,
-    );
-    if (!wasSent && !clientShouldSMS) return undefined;
+    const request = this.http.absoluteGetText(`/brivel/RegisterMobile.do?${query}`, credential);
+    const answer = await firstValueFrom(request);
+    return this.parseAnswer(answer);
+  }
 
-    const byMail = /"(sentEmail|emailOnly)":true/.test(answer);
+  private parseAnswer(answer: string): SentPhoneCode | undefined {
+    const isSentByServer = SENT_PATTERN.test(answer);
+    const clientShouldSMS = this.sms.getClientSend(answer);
+    if (!isSentByServer && !clientShouldSMS) return undefined;
+
     return {
-      action: byMail ? 'sentEmail' : 'sentSms',
+      action: SENT_BY_EMAIL_PATTERN.test(answer) ? 'sentEmail' : 'sentSms',
       clientShouldSMS,
       codeLength: this.sms.getCodeLength(answer),
       isPreviousCode: answer.includes('previousCodeRequest'),

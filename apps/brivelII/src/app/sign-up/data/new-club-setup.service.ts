@@ -3,13 +3,13 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { firstDefinedValue } from '@common/loadable';
 import type { ClubRecord } from '@common/wire/session';
-import type { UserCheck } from '@common/wire/sign-up';
+import type { UserAttribute, UserCheck } from '@common/wire/sign-up';
 import { UserCheckService } from './user-check.service';
 
 /** How far a club's setup has come. Each value stands for the next page: teams, colours, or none. */
 export const SetupStep = { Teams: 0, Customise: 2, Finished: 4 } as const;
 
-const name = 'newClubSetup';
+const ATTRIBUTE_NAME = 'newClubSetup';
 
 /** Stores how far a person has come with the setup of each new club, for all their devices. */
 @Injectable({ providedIn: 'root' })
@@ -29,18 +29,24 @@ export class NewClubSetupService {
     userAccountId: number,
   ): void {
     this.lastSave = this.waitForLastSave().then(async () => {
-      const rows = await firstDefinedValue(this.attributes.hasAttribute(name));
-      const known = rows && rows.find((row) => row.dravoVoucherId === dravoVoucherId);
+      const storedSteps = await this.loadStoredSteps();
+      const previousStep = storedSteps.find((attribute) => attribute.dravoVoucherId === dravoVoucherId);
       await this.attributes.record({
-        attributeId: known ? known.attributeId : -1,
+        attributeId: previousStep?.attributeId ?? -1,
         userAccountId,
         dravoVoucherId,
         created: -1,
         edited: -1,
-        name,
+        name: ATTRIBUTE_NAME,
         value: String(step),
       });
     });
+  }
+
+  /** Returns the last step in each club that the person has set up. */
+  private async loadStoredSteps(): Promise<UserAttribute[]> {
+    const attributes = await firstDefinedValue(this.attributes.hasAttribute(ATTRIBUTE_NAME));
+    return attributes || [];
   }
 
   /**
@@ -50,19 +56,22 @@ export class NewClubSetupService {
     return this.lastSave.catch(() => undefined);
   }
 
-  /** The clubs whose setup is at this step. Undefined if the person hasn't set up any club. */
-  async checkStepClubAttribute(step: number): Promise<Pick<ClubRecord, 'dravoVoucherId'>[] | undefined> {
-    const rows = await firstDefinedValue(this.attributes.hasAttribute(name));
-    return rows === false ? undefined : rows.filter(({ value }) => Number(value) === step);
+  /** The clubs whose setup is at this step. */
+  async checkStepClubAttribute(step: number): Promise<Pick<ClubRecord, 'dravoVoucherId'>[]> {
+    const storedSteps = await this.loadStoredSteps();
+    return storedSteps.filter(({ value }) => Number(value) === step);
   }
 
   /** The step at which the current club's setup was left, or undefined if it is finished. */
   async pendingStep(): Promise<number | undefined> {
     await this.waitForLastSave();
     const { dravoVoucherId } = this.account.clubService.getCurrentClub();
-    const rows = await firstDefinedValue(this.attributes.hasAttribute(name));
-    const step = rows && rows.find((row) => row.dravoVoucherId === dravoVoucherId)?.value;
-    return step && Number(step) !== SetupStep.Finished ? Number(step) : undefined;
+    const storedSteps = await this.loadStoredSteps();
+    const lastStep = storedSteps.find((attribute) => attribute.dravoVoucherId === dravoVoucherId);
+    if (!lastStep?.value) return undefined;
+
+    const step = Number(lastStep.value);
+    return step === SetupStep.Finished ? undefined : step;
   }
 
   /** Checks whether a person already has an account. */
@@ -72,13 +81,10 @@ export class NewClubSetupService {
     email: string;
   }): Promise<{ checked: 'existingUser' | 'newUser' | 'error' } & Omit<UserCheck, 'checked'>> {
     const { fullName, mobileObj, email } = person;
+    const mobileNumber = mobileObj.e164Number;
     try {
-      const found = await this.accountCheck.findAccount({
-        fullName,
-        mobileNumber: mobileObj.e164Number,
-        email,
-      });
-      return { ...found, checked: found.userAccountId ? 'existingUser' : 'newUser' };
+      const account = await this.accountCheck.findAccount({ fullName, mobileNumber, email });
+      return { ...account, checked: account.userAccountId ? 'existingUser' : 'newUser' };
     } catch {
       return { checked: 'error' };
     }

@@ -12,21 +12,26 @@ export class NewClubService {
 
   /** The credentials are in the body of the request, because URLs may be logged. */
   async create(
-    record: NewClub,
-    proof: Partial<CodeProof> & { password?: string } = {},
+    newClub: NewClub,
+    credentials: Partial<CodeProof> & { password?: string } = {},
   ): Promise<NewClubAnswer> {
-    const query = new URLSearchParams({
-      ...Object.fromEntries(Object.entries(record).map(([name, value]) => [name, String(value)])),
-      dec: 'none',
-      recaptchaToken: await this.humanVerification.execute('PushCreateClub'),
-    });
-    const { userAccountId, userHash, password } = proof;
-    const text = await firstValueFrom(
-      this.http.brivelPostEscape(`/brivel/Club/Create.do?${query}`, {
-        ...(userHash && userAccountId && { userAccountId, userHash }),
-        ...(password && { password }),
-      }),
-    );
-    return JSON.parse(text) as NewClubAnswer;
+    const recaptchaToken = await this.humanVerification.execute('PushCreateClub');
+    const query = new URLSearchParams({ dec: 'none', recaptchaToken });
+    for (const [name, value] of Object.entries(newClub)) {
+      query.set(name, String(value));
+    }
+
+    const { userAccountId, userHash, password } = credentials;
+    const body: Record<string, string | number> = {};
+    if (userAccountId && userHash) {
+      body['userAccountId'] = userAccountId;
+      body['userHash'] = userHash;
+    }
+    if (password) {
+      body['password'] = password;
+    }
+    const request = this.http.brivelPostEscape(`/brivel/Club/Create.do?${query}`, body);
+    const answer = await firstValueFrom(request);
+    return JSON.parse(answer) as NewClubAnswer;
   }
 }

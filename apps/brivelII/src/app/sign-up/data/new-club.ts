@@ -12,7 +12,6 @@ import {
   OTHER_SPORT,
   ROUNDERS,
   RUGBY,
-  SCHOOL,
   TENNIS,
   VOLLEYBALL,
 } from '@common/sports';
@@ -23,7 +22,7 @@ export interface Sport {
   sportCodeId: number;
 }
 
-const sport = (name: string, sportCodeId: number): Sport => ({
+const createSport = (name: string, sportCodeId: number): Sport => ({
   name,
   img: `./assets/gfx/sports/${name}.svg`,
   sportCodeId,
@@ -31,20 +30,19 @@ const sport = (name: string, sportCodeId: number): Sport => ({
 
 /** All sports, with the most common ones first. */
 export const allSports: readonly Sport[] = [
-  sport('football', FOOTBALL),
-  sport('rugby', RUGBY),
-  sport('cricket', CRICKET),
-  sport('hockey', HOCKEY),
-  sport('netball', NETBALL),
-  sport('basketball', BASKETBALL),
-  sport('tennis', TENNIS),
-  sport('volleyball', VOLLEYBALL),
-  sport('handball', HANDBALL),
-  sport('rounders', ROUNDERS),
-  sport('multi', MULTI_SPORT),
-  sport('other', OTHER_SPORT),
+  createSport('football', FOOTBALL),
+  createSport('rugby', RUGBY),
+  createSport('cricket', CRICKET),
+  createSport('hockey', HOCKEY),
+  createSport('netball', NETBALL),
+  createSport('basketball', BASKETBALL),
+  createSport('tennis', TENNIS),
+  createSport('volleyball', VOLLEYBALL),
+  createSport('handball', HANDBALL),
+  createSport('rounders', ROUNDERS),
+  createSport('multi', MULTI_SPORT),
+  createSport('other', OTHER_SPORT),
 ];
-export const schoolCode = SCHOOL;
 
 /** The appearance and settings of a new club. */
 export interface NewClubLook {
@@ -74,13 +72,13 @@ interface CountryLocale extends Intl.Locale {
 /** The time zone of a new club. The device's own may be wrong, because the founder could be on holiday. */
 export function timezoneOfNewClub(countryCode: string): string {
   const code = countryCode.toUpperCase();
-  const ofDevice = Intl.DateTimeFormat().resolvedOptions().timeZone;
-  const country: CountryLocale = new Intl.Locale(`und-${code}`);
-  const ofCountry = country.getTimeZones?.() ?? country.timeZones ?? [];
-  if (ofCountry.includes(ofDevice)) return ofDevice;
+  const deviceTimezone = Intl.DateTimeFormat().resolvedOptions().timeZone;
+  const locale: CountryLocale = new Intl.Locale(`und-${code}`);
+  const countryTimezones = locale.getTimeZones?.() ?? locale.timeZones ?? [];
+  if (countryTimezones.includes(deviceTimezone)) return deviceTimezone;
 
-  const [only] = ofCountry.length === 1 ? ofCountry : [];
-  return only ?? mainTimezones[code] ?? ofDevice;
+  const onlyTimezone = countryTimezones.length === 1 ? countryTimezones[0] : undefined;
+  return onlyTimezone ?? mainTimezones[code] ?? deviceTimezone;
 }
 
 /** The standard appearance for this sport. The code 0 stands for any sport. */
@@ -99,12 +97,22 @@ export function doMissingSlideStuff(sportCodeId: number): NewClubLook {
 
 /** The standard logo that matches a colour best. */
 export function standardLogoForColour(colour: string, sportCodeId: number): string {
-  const distance = (preset: BrandPreset) => {
-    const [one, other] = [parseColour(colour), parseColour(preset.bgColor)];
-    return one && other ? Math.hypot(...one.slice(0, 3).map((part, at) => part - (other[at] ?? 0))) : 0;
-  };
-  const [nearest] = [...brandPresets].sort((a, b) => distance(a) - distance(b)) as [BrandPreset];
-  return stockLogoForSport(nearest.logo, sportCodeId);
+  const presetsByDistance = [...brandPresets].sort(
+    (preset, otherPreset) =>
+      colourDistance(colour, preset.bgColor) - colourDistance(colour, otherPreset.bgColor),
+  );
+  const [closestPreset] = presetsByDistance as [BrandPreset];
+  return stockLogoForSport(closestPreset.logo, sportCodeId);
+}
+
+/** Returns how much two colours differ, or 0 if one of them isn't a valid colour. */
+function colourDistance(colour: string, otherColour: string): number {
+  const colourParts = parseColour(colour);
+  const otherParts = parseColour(otherColour);
+  if (!colourParts || !otherParts) return 0;
+
+  const differences = colourParts.slice(0, 3).map((part, index) => part - (otherParts[index] ?? 0));
+  return Math.hypot(...differences);
 }
 
 /** Creates a short code from a club's name, such as "stbrannocsschool" for "St Brannoc’s School". */

@@ -10,6 +10,7 @@ import { UserAttributesService } from '@app/shared/data/user-attributes.service'
 import { ModalService } from '@app/shared/modal.service';
 import { isStockImage } from '@common/branding';
 import { firstDefinedValue } from '@common/loadable';
+import { MINUTE_MS } from '@common/time';
 import { wait } from '@common/wait';
 import type { ClubRecord } from '@common/wire/session';
 import type { UserAttribute } from '@common/wire/sign-up';
@@ -19,9 +20,12 @@ import { onboardingSlides } from '../sign-up.screens';
 import { NewClubSetupService } from './new-club-setup.service';
 import { brandingSlide, documentsSlide, type OnboardingSlide, tutSlides } from './onboarding-slides';
 
-const progress = 'onBoardingSlidesProgress';
+const PROGRESS_ATTRIBUTE = 'onBoardingSlidesProgress';
 /** In clubs created after this time, the slide about documents comes earlier. */
-const DOCUMENTS_EARLY = 1_680_562_799_999;
+const DOCUMENTS_SLIDE_MOVED_AT = 1_680_562_799_999;
+const EARLY_DOCUMENTS_INDEX = 6;
+const MIN_CHECK_INTERVAL_MS = 5000;
+const MIN_TOUR_INTERVAL_MS = 5 * MINUTE_MS;
 
 /** A tour of what the app can do for a club. It opens by itself if an administrator hasn't seen it yet. */
 @Injectable({ providedIn: 'root' })
@@ -60,166 +64,215 @@ export class OnboardingSlidesService {
     });
   }
 
+  /** The slides of the tour in their usual order. */
   thisGetSlides(club?: Pick<ClubRecord, 'createdDateTimestamp'>): OnboardingSlide[] {
-    if (!club) return [...this.tutSlides];
-    const place = club.createdDateTimestamp > DOCUMENTS_EARLY ? 6 : this.tutSlides.length;
-    return [...this.tutSlides.slice(0, place), documentsSlide, ...this.tutSlides.slice(place)];
+    const slides = [...this.tutSlides];
+    if (club) {
+      const isDocumentsSlideEarly = club.createdDateTimestamp > DOCUMENTS_SLIDE_MOVED_AT;
+      const documentsIndex = isDocumentsSlideEarly ? EARLY_DOCUMENTS_INDEX : slides.length;
+      slides.splice(documentsIndex, 0, documentsSlide);
+    }
+    return slides;
   }
 
   /** The slides of the tour. If the club has no badge yet, the first one asks for it. */
   async getSlides(context?: 'sideMenu'): Promise<OnboardingSlide[]> {
     const club = await this.waitForClub();
-    return context !== 'sideMenu' && hasDefaultIcon(club)
-      ? [brandingSlide, ...this.thisGetSlides(club)]
-      : this.thisGetSlides(club);
+    const slides = this.thisGetSlides(club);
+    const asksForBadge = context !== 'sideMenu' && hasDefaultIcon(club);
+    return asksForBadge ? [brandingSlide, ...slides] : slides;
   }
 
   /**
-   * Returns whether to greet a new administrator at the button for their tools. Instead of this, the method may open
-   * the tour or offer free drills.
+   * Welcomes a new administrator on the home page with the tour or an offer of free drills. If it is time for neither,
+   * returns whether to show a greeting at the button for the administrator's tools.
    */
   async checkNewClub(): Promise<boolean> {
     const now = this.dates.getLocal();
-    const time = now.toMillis();
-    if (time - this.lastStarted < 5000 || time - this.lastRun < 300_000) return false;
+    const nowMs = now.toMillis();
+    const wasJustChecked = nowMs - this.lastStarted < MIN_CHECK_INTERVAL_MS;
+    const hadJustTour = nowMs - this.lastRun < MIN_TOUR_INTERVAL_MS;
+    if (wasJustChecked || hadJustTour) return false;
 
-    this.lastStarted = time;
+    this.lastStarted = nowMs;
 
     const club = await this.waitForClub();
-    const row = await this.storedProgressIn(club);
-    const { createdDateTimestamp: created } = club;
-    const isRecent = created > now.minus({ days: 7 }).toMillis();
-    const isNew = created < now.plus({ days: 1 }).toMillis() && (isRecent || !row);
-    if (!isNew) return this.hasNotSeenMenu();
+    const progress = await this.storedProgressIn(club);
+    const createdAt = club.createdDateTimestamp;
+    const isLessThanOneWeekOld = createdAt > now.minus({ days: 7 }).toMillis();
+    const isDatePlausible = createdAt < now.plus({ days: 1 }).toMillis();
+    const isNewForPerson = isDatePlausible && (isLessThanOneWeekOld || !progress);
+    if (!isNewForPerson) return this.hasNotSeenMenu();
 
-    const packs = await firstDefinedValue(this.attributes.hasAttribute('freeFolderAccess'));
-    if (packs) {
-      await this.offerFreeDrills(packs[0]?.value ?? '', club);
+    const freeDrills = await firstDefinedValue(this.attributes.hasAttribute('freeFolderAccess'));
+    if (freeDrills) {
+      await this.offerFreeDrills(freeDrills[0]?.value ?? '', club);
       return false;
     }
 
-    this.lastRun = time;
+    this.lastRun = nowMs;
+    if (!progress) {
+      await this.startTour(club);
+      return false;
+    }
+    if (!this.hasSeenAllSlides(club, progress)) return false;
+    return this.hasNotSeenMenu();
+  }
+
+  /** Opens the tour, unless the person has something else to do first. */
+  private async startTour(club: ClubRecord): Promise<void> {
+    const pendingSetupStep = await this.clubSetup.pendingStep();
+    // The person will first be asked to finish the club's setup, which opens another page.
+    if (pendingSetupStep !== undefined) return;
+
+    const hasBranding = await firstDefinedValue(this.userActions.hasAction('hasBranding'));
+    await this.waitUntilDialogsAreClosed();
+    // If the person has changed to another club or started something else, the tour waits for the next start.
+    if (!this.isIdleIn(club)) return;
+
+    const [firstSlide] = this.thisGetSlides(club);
+    const previousLabel = hasBranding ? firstSlide?.label : '';
+    const offersBranding = true;
+    await this.open(previousLabel, offersBranding);
+  }
+
+  private hasSeenAllSlides(club: ClubRecord, progress: UserAttribute): boolean {
     const slides = this.thisGetSlides(club);
-    if (!row) {
-      // The person will first be asked to finish the club's setup, which opens another page.
-      if ((await this.clubSetup.pendingStep()) !== undefined) return false;
-      const hasBranding = await firstDefinedValue(this.userActions.hasAction('hasBranding'));
-      await this.waitUntilDialogsAreClosed();
-      // If the person has changed to another club or started something else, the tour waits for the next start.
-      if (this.account.clubService.getCurrentClub().club !== club.club || !this.isIdleAtHome()) return false;
-      await this.open(hasBranding ? slides[0]?.label : '', true);
-      return false;
-    }
-
-    const seen = row.value ? row.value.split(',') : [slides[0]?.label];
-    const isThrough = !seen.includes('dismissed') && slides.every(({ label }) => seen.includes(label));
-    return isThrough && this.hasNotSeenMenu();
+    const seenLabels = progress.value ? progress.value.split(',') : [slides[0]?.label];
+    const isDismissed = seenLabels.includes('dismissed');
+    return !isDismissed && slides.every(({ label }) => seenLabels.includes(label));
   }
 
   async checkLastSeen(): Promise<void> {
-    const before = this.lastSeenSubject.value;
+    const previousLabel = this.lastSeenSubject.value;
     const club = await this.waitForClub();
-    const row = await this.storedProgressIn(club);
+    const progress = await this.storedProgressIn(club);
     const isSameClub = this.account.clubService.getCurrentClub().club === club.club;
-    // Ignore the stored slide if the person has seen another one in the meantime.
-    if (!isSameClub || this.lastSeenSubject.value !== before) return;
-    this.lastSeenSubject.next(row ? (row.value.split(',').at(-1) ?? '') : '');
+    const hasSeenOtherSlide = this.lastSeenSubject.value !== previousLabel;
+    if (!isSameClub || hasSeenOtherSlide) return;
+
+    const lastLabel = progress?.value.split(',').at(-1);
+    this.lastSeenSubject.next(lastLabel ?? '');
   }
 
   /** The person's progress in this club, or false if they haven't seen any slide. */
   async checkAttribute(dravoVoucherId: number): Promise<UserAttribute | UserAttribute[] | false> {
-    const rows = await firstDefinedValue(this.attributes.hasAttribute(progress));
-    const rowsOfClub = rows ? rows.filter((row) => row.dravoVoucherId === dravoVoucherId) : [];
-    const [first] = rowsOfClub;
-    if (!first) return false;
-    return rowsOfClub.length > 1 ? rowsOfClub : first;
+    const attributes = await firstDefinedValue(this.attributes.hasAttribute(PROGRESS_ATTRIBUTE));
+    if (!attributes) return false;
+
+    const attributesOfClub = attributes.filter((attribute) => attribute.dravoVoucherId === dravoVoucherId);
+    const [firstAttribute] = attributesOfClub;
+    if (!firstAttribute) return false;
+
+    return attributesOfClub.length > 1 ? attributesOfClub : firstAttribute;
   }
 
   /** Stores that a slide was seen. "dismissed" means that the person doesn't want to see more. */
-  record(entry: string): Promise<void> {
-    this.lastSeenSubject.next(entry);
+  record(label: string): Promise<void> {
+    this.lastSeenSubject.next(label);
     const club = this.account.clubService.getCurrentClub();
     const { userAccountId } = this.account.getCurrentUser();
-    const recorded = this.lastSave.then(async () => {
-      const row = await this.storedProgressIn(club);
-      const entries = row?.value ? row.value.split(',') : [];
-      if (entries.includes(entry)) return;
-      await this.attributes.record({
-        attributeId: row?.attributeId ?? -1,
-        userAccountId,
-        dravoVoucherId: club.dravoVoucherId,
-        created: -1,
-        edited: -1,
-        name: progress,
-        value: [...entries, entry].join(','),
-      });
-    });
-    this.lastSave = recorded;
-    return recorded;
+    const saving = this.lastSave.then(() => this.addToProgress(label, club, userAccountId));
+    this.lastSave = saving;
+    return saving;
   }
 
-  /** Opens the tour after the slide with this label, or after the last one that was seen. */
-  async open(label = '', force = false): Promise<void> {
+  private async addToProgress(label: string, club: ClubRecord, userAccountId: number): Promise<void> {
+    const progress = await this.storedProgressIn(club);
+    const seenLabels = progress?.value ? progress.value.split(',') : [];
+    if (seenLabels.includes(label)) return;
+
+    await this.attributes.record({
+      attributeId: progress?.attributeId ?? -1,
+      userAccountId,
+      dravoVoucherId: club.dravoVoucherId,
+      created: -1,
+      edited: -1,
+      name: PROGRESS_ATTRIBUTE,
+      value: [...seenLabels, label].join(','),
+    });
+  }
+
+  /**
+   * Opens the tour at the slide after the one with this label. Without a label, continues after the last slide that was
+   * seen. With `offersBranding`, a club without its own badge is asked for one on the first slide.
+   */
+  async open(previousLabel = '', offersBranding = false): Promise<void> {
     if (this.isOpen || this.router.url.includes('welcome')) return;
+
     this.isOpen = true;
     try {
       const club = await this.waitForClub();
-      const withBranding = (label === 'branding' || force) && hasDefaultIcon(club);
-      const slides = [...(withBranding ? [brandingSlide] : []), ...this.thisGetSlides(club)];
-      const last = label || this.lastSeenSubject.value;
-      const startIndex = slides.findIndex((slide) => slide.label === last) + 1;
-      await this.modals.open(
-        onboardingSlides,
-        { tutSlides: slides, startIndex },
-        { cssClass: 'fullHeight480' },
-      );
+      const slides = this.thisGetSlides(club);
+      const includesBranding = offersBranding || previousLabel === 'branding';
+      if (includesBranding && hasDefaultIcon(club)) {
+        slides.unshift(brandingSlide);
+      }
+      const lastSeenLabel = previousLabel || this.lastSeenSubject.value;
+      const startIndex = slides.findIndex(({ label }) => label === lastSeenLabel) + 1;
+      const inputs = { tutSlides: slides, startIndex };
+      await this.modals.open(onboardingSlides, inputs, { cssClass: 'fullHeight480' });
     } finally {
       this.isOpen = false;
     }
   }
 
-  private async offerFreeDrills(code: string, club: ClubRecord): Promise<void> {
-    if (await firstDefinedValue(this.userActions.hasAction('shownFreeFolderPopUp'))) return;
-    // A new founder may first be asked for their own details. This question can take a moment to appear.
-    do {
+  private async offerFreeDrills(drillPackCode: string, club: ClubRecord): Promise<void> {
+    const wasOffered = await firstDefinedValue(this.userActions.hasAction('shownFreeFolderPopUp'));
+    if (wasOffered) return;
+
+    let isDialogOpen = true;
+    while (isDialogOpen) {
       await this.waitUntilDialogsAreClosed();
+      // A new founder may still be asked for their own details. This question can take a moment to appear.
       await wait(1000);
-    } while (await this.topDialog());
-    if (this.account.clubService.getCurrentClub().club !== club.club || !this.isIdleAtHome()) return;
-    void this.folders.openFreeFolderModal(code, club);
+      isDialogOpen = !!(await this.topDialog());
+    }
+    if (!this.isIdleIn(club)) return;
+
+    void this.folders.openFreeFolderModal(drillPackCode, club);
     this.userActions.record('shownFreeFolderPopUp');
   }
 
   private async hasNotSeenMenu(): Promise<boolean> {
-    return !(await firstDefinedValue(this.userActions.hasAction('seenAdminMenu')));
+    const hasSeenMenu = await firstDefinedValue(this.userActions.hasAction('seenAdminMenu'));
+    return !hasSeenMenu;
   }
 
   private async storedProgressIn({ dravoVoucherId }: ClubRecord): Promise<UserAttribute | undefined> {
-    const found = await this.checkAttribute(dravoVoucherId);
-    return found ? [found].flat()[0] : undefined;
+    const progress = await this.checkAttribute(dravoVoucherId);
+    if (!progress) return undefined;
+    return Array.isArray(progress) ? progress[0] : progress;
   }
 
   private waitForClub(): Promise<ClubRecord> {
     return firstValueFrom(this.account.clubService.currentClub.pipe(filter(({ club }) => !!club)));
   }
 
-  private isIdleAtHome(): boolean {
-    const [page] = this.router.url.split(/[?#]/);
-    return page === '/app/dashboard' && !isUserBusy();
+  /** Whether the person is on the home page of this club, and isn't doing anything there. */
+  private isIdleIn({ club }: ClubRecord): boolean {
+    const isSameClub = this.account.clubService.getCurrentClub().club === club;
+    const [path] = this.router.url.split(/[?#]/);
+    const isAtHome = path === '/app/dashboard';
+    return isSameClub && isAtHome && !isUserBusy();
   }
 
   /** Waits until all other alerts and modals are closed. */
   private async waitUntilDialogsAreClosed(): Promise<void> {
-    for (let other = await this.topDialog(); other; other = await this.topDialog()) {
-      await other.onDidDismiss();
+    let dialog = await this.topDialog();
+    while (dialog) {
+      await dialog.onDidDismiss();
       // The next alert may take a moment to appear.
       await wait(1000);
+      dialog = await this.topDialog();
     }
   }
 
   private async topDialog(): Promise<HTMLIonAlertElement | HTMLIonModalElement | undefined> {
     await this.modals.whenAllOpened();
-    return (await this.alerts.getTop()) ?? (await this.modalController.getTop());
+    const topAlert = await this.alerts.getTop();
+    if (topAlert) return topAlert;
+    return this.modalController.getTop();
   }
 }
 

@@ -19,18 +19,18 @@ export interface OnboardingSlide {
   image: string;
 }
 
-function createSlide(label: string, link: PageLink, helpCenter: string, picture: string): OnboardingSlide {
-  const text = (name: string) => `onboarding.${label}.${name}`;
+function createSlide(label: string, link: PageLink, helpCenter: string, imageName: string): OnboardingSlide {
+  const textKey = (name: string) => `onboarding.${label}.${name}`;
   return {
     label,
-    title: text('title'),
-    text: text('text'),
-    cta: text('cta'),
+    title: textKey('title'),
+    text: textKey('text'),
+    cta: textKey('cta'),
     link,
-    dashCTA: text('dashCTA'),
-    dashMessage: text('dashMessage'),
+    dashCTA: textKey('dashCTA'),
+    dashMessage: textKey('dashMessage'),
     helpCenter,
-    image: `./assets/gfx/onboardingSlides/${picture}PNG.png`,
+    image: `./assets/gfx/onboardingSlides/${imageName}PNG.png`,
   };
 }
 

@@ -28,10 +28,11 @@ export interface VisitorName {
 export type SendResult = OneTimeAnswer['result'] | 'unreadable';
 
 const requests = {
-  login: { action: 'SendOneTimeLogin', targetPage: '/welcome/login/otc', flags: false },
-  register: { action: 'SendOneTimeRegister', targetPage: '/welcome/login/otc-register', flags: true },
+  login: { action: 'SendOneTimeLogin', targetPage: '/welcome/login/otc' },
+  register: { action: 'SendOneTimeRegister', targetPage: '/welcome/login/otc-register' },
 };
-const storageKey = 'sentCode';
+const STORAGE_KEY = 'sentCode';
+const DEFAULT_CODE_LENGTH = 5;
 
 /** Signs people in with a code that is sent to their email address. */
 @Injectable({ providedIn: 'root' })
@@ -43,32 +44,29 @@ export class OneTimeCodeService {
   private readonly logOut = inject(LogOutService);
 
   /**
-   * The last code that was sent. It is kept after a reload, because phones often close the page while somebody reads
-   * their email.
+   * Where the last code was sent, and what for. This is kept after a reload, because phones often close the page while
+   * somebody reads their email.
    */
   readonly sentCode = signal<SentCode | undefined>(
-    JSON.parse(sessionStorage.getItem(storageKey) ?? 'null') ?? undefined,
+    JSON.parse(sessionStorage.getItem(STORAGE_KEY) ?? 'null') ?? undefined,
   );
   /** The number of digits in the last code. */
-  readonly codeLength = signal(this.sentCode()?.length ?? 5);
+  readonly codeLength = signal(this.sentCode()?.length ?? DEFAULT_CODE_LENGTH);
   private acceptedCode = '';
 
-  /** Sends a code. `visitor` is the name of somebody who signs up on Brivel's website. */
+  /**
+   * Sends a code. The link in the email opens `targetPage`. `visitor` is the name of somebody who signs up on Brivel's
+   * website.
+   */
   async sendCode(code: SentCode, targetPage?: string, visitor?: VisitorName): Promise<SendResult> {
     const request = requests[code.purpose];
-    const flags = request.flags || !!visitor;
-    const text = await this.waitForAnswer(async () =>
-      this.http.brivelPostEscape(`/brivel/Login/${request.action}.do?dec=none`, {
-        email: code.email,
-        recaptchaToken: await this.humanVerification.execute(request.action),
-        dravoVoucherId: 0,
-        dataMap: JSON.stringify(visitor ? {} : { targetPage: targetPage ?? request.targetPage }),
-        ...(code.purpose === 'register' && { firstName: '', familyName: '', ...visitor }),
-        syncCm: flags,
-        preClub: flags,
-      }),
-    );
-    const { result, aLen: length = 5 } = read(text);
+    const fields = createFields(code, targetPage ?? request.targetPage, visitor);
+    const answer = await this.waitForAnswer(async () => {
+      const recaptchaToken = await this.humanVerification.execute(request.action);
+      const address = `/brivel/Login/${request.action}.do?dec=none`;
+      return this.http.brivelPostEscape(address, { ...fields, recaptchaToken });
+    });
+    const { result, aLen: length = DEFAULT_CODE_LENGTH } = parseAnswer(answer);
     if (result === 'sent_email') {
       this.storeSentCode({ ...code, length });
       this.codeLength.set(length);
@@ -79,8 +77,9 @@ export class OneTimeCodeService {
   /** Sends another code to the same person. Throws an error with a message if this fails. */
   async resendCode(code: SentCode, targetPage?: string): Promise<void> {
     let result = await this.sendCode(code, targetPage);
-    // The first request has created the account, but its answer got lost. So send a code for signing in.
-    if (result === 'please_use_login') {
+    const hasAccountNow = result === 'please_use_login';
+    if (hasAccountNow) {
+      // The first request has created the account, but its answer got lost. So send a code for signing in.
       result = await this.sendCode({ ...code, purpose: 'login' }, targetPage);
     }
     if (result !== 'sent_email') throw new RequestError(this.language.text('signUp.contactSupport'));
@@ -92,58 +91,89 @@ export class OneTimeCodeService {
   async checkCode(code: string): Promise<Required<Pick<OneTimeCheck, 'user' | 'clubs'>>> {
     const otc = encodeURIComponent(code);
     const email = encodeURIComponent(this.sentCode()?.email ?? '');
-    const { user, clubs, refused } = await this.waitForAnswer(async () =>
-      this.http.post<OneTimeCheck>(`/brivel/Login/CheckOneTimeLogin.do?otc=${otc}&email=${email}&dec=none`),
-    );
+    const address = `/brivel/Login/CheckOneTimeLogin.do?otc=${otc}&email=${email}&dec=none`;
+    const answer = await this.waitForAnswer(async () => this.http.post<OneTimeCheck>(address));
+    const { user, clubs, refused = 'wrong' } = answer;
     if (user?.userHash && clubs) return { user, clubs };
-    throw new RequestError(this.language.text(`signUp.code.refused.${refused ?? 'wrong'}`));
+
+    throw new RequestError(this.language.text(`signUp.code.refused.${refused}`));
   }
 
   /** Checks the code and signs the person in. Returns whether they have a club. */
-  async signIn(code: string, remember: boolean): Promise<boolean> {
-    // This code was already accepted, and can't be used twice. The person only has to wait for a connection.
-    if (code === this.acceptedCode) throw new RequestError(this.language.text('platform.noConnection'));
+  async signIn(code: string, staysSignedIn: boolean): Promise<boolean> {
+    const wasAlreadyAccepted = code === this.acceptedCode;
+    // A code can't be used twice. The person only has to wait for a connection.
+    if (wasAlreadyAccepted) throw new RequestError(this.language.text('platform.noConnection'));
 
     const { user, clubs } = await this.checkCode(code);
     this.acceptedCode = code;
+    await this.signOutOtherPerson(user.userAccountId);
+    const hasClub = clubs.length > 0;
     const { userAccountId, userHash } = user;
-    const known = await firstValueFrom(this.account.observeNativeStorage());
-    if (known && known.userAccountId !== userAccountId) {
-      if (!(await this.logOut.confirmDataLoss())) {
-        this.acceptedCode = '';
-        throw new RequestError(this.language.text('signUp.code.stays'));
-      }
-      await this.account.logout(true, false);
-    }
-    const details = { userAccountId, userHash, lastClubCode: '', noPushTokens: false };
+    const loginDetails = { userAccountId, userHash, lastClubCode: '', noPushTokens: false };
     this.storeSentCode(undefined);
-    await this.account.login(details, remember, clubs.length > 0);
-    return clubs.length > 0;
+    await this.account.login(loginDetails, staysSignedIn, hasClub);
+    return hasClub;
+  }
+
+  /** Signs out anybody else who is signed in on this device. Throws an error if they could lose data and object. */
+  private async signOutOtherPerson(userAccountId: number): Promise<void> {
+    const storedLogin = await firstValueFrom(this.account.observeNativeStorage());
+    const isOtherPerson = !!storedLogin && storedLogin.userAccountId !== userAccountId;
+    if (!isOtherPerson) return;
+
+    const isConfirmed = await this.logOut.confirmDataLoss();
+    if (!isConfirmed) {
+      this.acceptedCode = '';
+      throw new RequestError(this.language.text('signUp.code.stays'));
+    }
+    await this.account.logout(true, false);
   }
 
   private storeSentCode(code: SentCode | undefined): void {
     this.sentCode.set(code);
     try {
       if (code) {
-        sessionStorage.setItem(storageKey, JSON.stringify(code));
+        sessionStorage.setItem(STORAGE_KEY, JSON.stringify(code));
       } else {
-        sessionStorage.removeItem(storageKey);
+        sessionStorage.removeItem(STORAGE_KEY);
       }
     } catch {
       // The device is full, so the code has to be entered before the page is closed.
     }
   }
 
-  private async waitForAnswer<T>(ask: () => Promise<Observable<T>>): Promise<T> {
+  /** Sends a request. If this fails, throws an error with a message for the person. */
+  private async waitForAnswer<Answer>(sendRequest: () => Promise<Observable<Answer>>): Promise<Answer> {
     try {
-      return await firstValueFrom(await ask());
+      const request = await sendRequest();
+      return await firstValueFrom(request);
     } catch {
       throw new RequestError(this.language.text('signUp.noAnswer'));
     }
   }
 }
 
-function read(text: string): { result: SendResult; aLen?: number } {
+function createFields(
+  { email, purpose }: SentCode,
+  targetPage: string,
+  visitor: VisitorName | undefined,
+): Record<string, string | number | boolean> {
+  const isNewPerson = purpose === 'register' || !!visitor;
+  const fields = {
+    email,
+    dravoVoucherId: 0,
+    dataMap: JSON.stringify(visitor ? {} : { targetPage }),
+    syncCm: isNewPerson,
+    preClub: isNewPerson,
+  };
+  if (purpose === 'login') return fields;
+
+  const { firstName = '', familyName = '' } = visitor ?? {};
+  return { ...fields, firstName, familyName };
+}
+
+function parseAnswer(text: string): { result: SendResult; aLen?: number } {
   try {
     return JSON.parse(text) as OneTimeAnswer;
   } catch {

@@ -4,9 +4,9 @@ import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { inAppPath } from '@app/platform/data/urls';
 import { MINUTE_MS } from '@common/time';
 
-const key = 'signInWay';
+const STORAGE_KEY = 'signInWay';
 /** The time for which a code is valid. */
-const QUARTER = 15 * MINUTE_MS;
+const CODE_VALIDITY_MS = 15 * MINUTE_MS;
 
 /**
  * Remembers which page somebody wanted to open before they had to sign in. It is stored, because the link in the email
@@ -22,18 +22,19 @@ export class ReturnPageService {
   }
 
   async storeReturnUrl(): Promise<void> {
-    const { returnUrl } = this;
+    const storedPage = { returnUrl: this.returnUrl, until: Date.now() + CODE_VALIDITY_MS };
     // If the device is full, the link opens the home page instead.
-    await this.storage
-      .set(key, JSON.stringify({ returnUrl, until: Date.now() + QUARTER }))
-      .catch(() => undefined);
+    await this.storage.set(STORAGE_KEY, JSON.stringify(storedPage)).catch(() => undefined);
   }
 
-  /** Adds the stored page to the URL, so that it opens after signing in. Then forgets the page. */
+  /** Adds the stored page to the URL, so that it opens after signing in. */
   async restoreReturnUrl(): Promise<void> {
-    const { returnUrl, until = 0 } = JSON.parse((await this.storage.get(key)) ?? '{}');
-    await this.storage.remove(key);
-    if (!returnUrl || until < Date.now()) return;
-    await this.router.navigate([], { queryParams: { returnUrl }, replaceUrl: true });
+    const storedPage = await this.storage.get(STORAGE_KEY);
+    await this.storage.remove(STORAGE_KEY);
+    const { returnUrl, until: expiresAt = 0 } = JSON.parse(storedPage ?? '{}');
+    const isExpired = expiresAt < Date.now();
+    if (returnUrl && !isExpired) {
+      await this.router.navigate([], { queryParams: { returnUrl }, replaceUrl: true });
+    }
   }
 }

@@ -28,6 +28,8 @@ interface AppleResult {
   };
 }
 
+type Purpose = 'login' | 'register';
+
 const paths = {
   google: { login: '/brivel/GoogleLogin.do', register: '/brivel/GoogleRegister.do' },
   apple: { login: '/brivel/AppleLogin.do?dec=none', register: '/brivel/AppleRegister.do' },
@@ -45,17 +47,21 @@ export class SocialLoginService {
   private readonly providerSignIn = inject(ProviderSignInService);
   private readonly account = inject(UserAccountService);
 
-  /** The last person who signed in with Apple, which sends the name and email address only the first time. */
+  /**
+   * The last person who signed in with Apple. Apple sends somebody's name and email address only the first time, so they
+   * are remembered here.
+   */
   private lastSocialLogin?: { identity: string; record: SocialSignIn };
 
   /** Signs in with a provider. Returns undefined if this fails, or if the person has no club yet. */
   async signIn(
     provider: Provider,
-    as: 'login' | 'register',
+    purpose: Purpose,
     ...flags: SignInFlags
   ): Promise<CurrentUser | undefined> {
     const record = await this.signInAtProvider(provider, flags);
-    return record && this.sendToServer(provider, as, record, flags);
+    if (!record) return undefined;
+    return this.sendToServer(provider, purpose, record, flags);
   }
 
   async nativeGoogleSignIn(...flags: SignInFlags): Promise<SocialSignIn | undefined> {
@@ -64,14 +70,15 @@ export class SocialLoginService {
 
   castApple({ response }: AppleResult, ...flags: SignInFlags): SocialSignIn {
     const identity = response.user || response.identityToken || '';
-    const known = this.lastSocialLogin?.identity === identity ? this.lastSocialLogin.record : undefined;
+    const isSamePerson = this.lastSocialLogin?.identity === identity;
+    const previousRecord = isSamePerson ? this.lastSocialLogin?.record : undefined;
     const record: SocialSignIn = {
       ...this.createRecord('apple', flags),
       identityToken: response.identityToken || response.user,
-      authorizationCode: response.authorizationCode ?? known?.authorizationCode,
-      givenName: known?.givenName || response.givenName,
-      familyName: known?.familyName || response.familyName,
-      email: response.email || known?.email,
+      authorizationCode: response.authorizationCode ?? previousRecord?.authorizationCode,
+      givenName: previousRecord?.givenName || response.givenName,
+      familyName: previousRecord?.familyName || response.familyName,
+      email: response.email || previousRecord?.email,
       redirectUri: `${location.origin}/assets/signed-in.html`,
     };
     this.lastSocialLogin = { identity, record };
@@ -87,22 +94,26 @@ export class SocialLoginService {
   registerAppleUser = (record: SocialSignIn, ...flags: SignInFlags) =>
     this.sendToServer('apple', 'register', record, flags);
 
+  /** Explains why signing in has failed, unless the person has cancelled it. */
   async genericError(error: unknown): Promise<void> {
-    const text = `${error instanceof Error ? error.message : JSON.stringify(error)}`;
-    if (text.includes('not signed in') || text.includes('popup_closed')) return;
+    const errorText = String(error instanceof Error ? error.message : JSON.stringify(error));
+    const isCancelled = errorText.includes('not signed in') || errorText.includes('popup_closed');
+    if (isCancelled) return;
 
-    const known = { popup_blocked: 'blocked', 'please use your phone': 'byPhone' };
-    const [, reason = 'failed'] = Object.entries(known).find(([name]) => text.includes(name)) ?? [];
-    const message = `signUp.social.${reason}`;
+    let message = 'signUp.social.failed';
+    if (errorText.includes('popup_blocked')) {
+      message = 'signUp.social.blocked';
+    } else if (errorText.includes('please use your phone')) {
+      message = 'signUp.social.byPhone';
+    }
     void this.alerts.showMessage(undefined, message);
   }
 
   private async signInAtProvider(provider: Provider, flags: SignInFlags): Promise<SocialSignIn | undefined> {
     try {
       const account = await this.providerSignIn.signIn(provider);
-      return provider === 'apple'
-        ? this.castApple(appleResult(account), ...flags)
-        : { ...this.createRecord(provider, flags), ...recordOf(account) };
+      if (provider === 'apple') return this.castApple(toAppleResult(account), ...flags);
+      return { ...this.createRecord(provider, flags), ...accountFields(account) };
     } catch (error) {
       await this.genericError(error);
       return undefined;
@@ -111,43 +122,50 @@ export class SocialLoginService {
 
   private async sendToServer(
     provider: Provider,
-    as: 'login' | 'register',
+    purpose: Purpose,
     record: SocialSignIn,
     flags: SignInFlags,
-    turned = false,
   ): Promise<CurrentUser | undefined> {
-    const ask = () => firstValueFrom(this.http.postJsonContent<SocialAnswer>(paths[provider][as], record));
-    let answer: SocialAnswer;
-    try {
-      answer = await this.loader.withLoader(ask);
-    } catch {
-      await this.genericError('No answer');
-      return undefined;
+    let answer = await this.requestSignIn(paths[provider][purpose], record);
+    let answeredPurpose = purpose;
+    // The person may have tried to sign in without an account, or to register with an existing one. Then send the other
+    // request.
+    if (answer && isForOtherPurpose(answer)) {
+      answeredPurpose = purpose === 'login' ? 'register' : 'login';
+      answer = await this.requestSignIn(paths[provider][answeredPurpose], record);
     }
-    const { user, clubs, error, result, info } = answer;
-    const isThere = typeof error === 'object' && !!error.userAccountId && !!error.email;
-    // The person may have tried to sign in without an account, or to register with an existing one. Then try the other
-    // request once.
-    if ((error === 'please register first' || isThere) && !turned) {
-      return this.sendToServer(provider, as === 'login' ? 'register' : 'login', record, flags, true);
-    }
+    if (!answer) return undefined;
+
+    const { user, error } = answer;
     if (error || !user?.userAccountId || !user.userHash) {
       await this.genericError(error === 'please use your phone' ? error : 'Not accepted');
       return undefined;
     }
-
-    const hasNoClub = as === 'login' ? result === 'in_pending_club' || !clubs?.length : !!info;
-    if (hasNoClub) {
+    if (hasNoClub(answer, answeredPurpose)) {
       this.account.pendingUser = user;
       await this.navigation.navigateForward('/welcome/create');
       return undefined;
     }
 
-    const [rememberMe, , , forward = true] = flags;
-    const { userAccountId, userHash } = user;
-    const details = { userAccountId, userHash, lastClubCode: '', noPushTokens: false };
-    await this.account.login(details, rememberMe, forward);
+    await this.signInMember(user, flags);
     return user;
+  }
+
+  /** Returns undefined if the server can't be reached. The person has then already seen an error message. */
+  private async requestSignIn(path: string, record: SocialSignIn): Promise<SocialAnswer | undefined> {
+    const sendRequest = () => firstValueFrom(this.http.postJsonContent<SocialAnswer>(path, record));
+    try {
+      return await this.loader.withLoader(sendRequest);
+    } catch {
+      await this.genericError('No answer');
+      return undefined;
+    }
+  }
+
+  private async signInMember({ userAccountId, userHash }: CurrentUser, flags: SignInFlags): Promise<void> {
+    const [rememberMe, , , forward = true] = flags;
+    const loginDetails = { userAccountId, userHash, lastClubCode: '', noPushTokens: false };
+    await this.account.login(loginDetails, rememberMe, forward);
   }
 
   private createRecord(
@@ -158,7 +176,19 @@ export class SocialLoginService {
   }
 }
 
-function recordOf(account: ProviderAccount): Partial<SocialSignIn> {
+/** Whether the person has to register instead of signing in, or the other way round. */
+function isForOtherPurpose({ error }: SocialAnswer): boolean {
+  const hasNoAccount = error === 'please register first';
+  const hasAccount = typeof error === 'object' && !!error.userAccountId && !!error.email;
+  return hasNoAccount || hasAccount;
+}
+
+function hasNoClub({ clubs, result, info }: SocialAnswer, purpose: Purpose): boolean {
+  if (purpose === 'register') return !!info;
+  return result === 'in_pending_club' || !clubs?.length;
+}
+
+function accountFields(account: ProviderAccount): Partial<SocialSignIn> {
   const { id, serverAuthCode, email, givenName, familyName, imageUrl, idToken } = account;
   return {
     identityToken: id,
@@ -171,14 +201,9 @@ function recordOf(account: ProviderAccount): Partial<SocialSignIn> {
   };
 }
 
-function appleResult({
-  id,
-  serverAuthCode,
-  email,
-  givenName,
-  familyName,
-  idToken,
-}: ProviderAccount): AppleResult {
+/** Converts an account to the format in which Apple itself returns it. */
+function toAppleResult(account: ProviderAccount): AppleResult {
+  const { id, serverAuthCode, email, givenName, familyName, idToken } = account;
   return {
     response: {
       identityToken: idToken,

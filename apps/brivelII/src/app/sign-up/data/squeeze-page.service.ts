@@ -12,7 +12,7 @@ export interface SqueezePageType {
   img: string;
 }
 
-const types: readonly SqueezePageType[] = [
+const squeezePageTypes: readonly SqueezePageType[] = [
   {
     ref: '1',
     type: 'admin_tools',
@@ -21,7 +21,7 @@ const types: readonly SqueezePageType[] = [
     img: './assets/gfx/squeezePageImages/sqp_admin-tool.png',
   },
 ];
-const category = 'signup-promo';
+const ANALYTICS_CATEGORY = 'signup-promo';
 
 /** Remembers which campaign brought the person, until the app is closed. */
 @Injectable({ providedIn: 'root' })
@@ -35,10 +35,11 @@ export class SqueezePageService {
   /** Sets the campaign, unless there is already one. */
   setSqpTypeRef(ref: string): void {
     if (this.sqpTypeRef) return;
+
     this.sqpTypeRef = ref;
     this.sqpType = this.getSqpType(ref);
     if (this.sqpType) {
-      this.analytics.emitEvent(category, `signup-sqp-${this.sqpType.type}`);
+      this.analytics.emitEvent(ANALYTICS_CATEGORY, `signup-sqp-${this.sqpType.type}`);
     }
   }
 
@@ -47,7 +48,7 @@ export class SqueezePageService {
   }
 
   getSqpType(ref: string): SqueezePageType | undefined {
-    return types.find((type) => type.ref === ref);
+    return squeezePageTypes.find((type) => type.ref === ref);
   }
 
   /** Records that somebody from this campaign has created a club. */
@@ -67,6 +68,6 @@ export class SqueezePageService {
       name: 'squeezePageSignUp',
       value: sqpType.type,
     });
-    this.analytics.emitEvent(category, `signup-sqp-complete-${sqpType.type}`);
+    this.analytics.emitEvent(ANALYTICS_CATEGORY, `signup-sqp-complete-${sqpType.type}`);
   }
 }

@@ -4,6 +4,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ActionsAndAttributesService } from '@app/shared/data/actions-and-attributes.service';
+import type { ClubRecord } from '@common/wire/session';
 import { NavController } from '@ionic/angular/nav-controller';
 import { NewClubSetupService, SetupStep } from './new-club-setup.service';
 
@@ -23,24 +24,31 @@ export class UnfinishedClubService {
    * settings.
    */
   async offerToContinue(): Promise<void> {
-    if ((await this.clubSetup.pendingStep()) === undefined) return;
+    const pendingStep = await this.clubSetup.pendingStep();
+    if (pendingStep === undefined) return;
 
     const club = this.account.clubService.getCurrentClub();
-    const header = this.language.text('signUp.unfinished', { club: club.title });
-    if (!(await this.alerts.confirm(header, 'signUp.unfinishedHelp', 'continueButton'))) {
-      this.clubSetup.setAttribute(SetupStep.Finished, club, this.account.getCurrentUser().userAccountId);
-      return;
+    const question = this.language.text('signUp.unfinished', { club: club.title });
+    const wantsToContinue = await this.alerts.confirm(question, 'signUp.unfinishedHelp', 'continueButton');
+    if (wantsToContinue) {
+      await this.continueSetup(club);
+    } else {
+      const { userAccountId } = this.account.getCurrentUser();
+      this.clubSetup.setAttribute(SetupStep.Finished, club, userAccountId);
     }
+  }
 
-    // The person may have finished the setup on another device while this question was open.
+  private async continueSetup({ club, title }: ClubRecord): Promise<void> {
+    // The person may have finished the setup on another device while the question was open.
     await Promise.all([
       this.store.refresh(),
-      this.account.getLatestDravoVoucher(club.club, { forceReload: true, hideError: true }),
+      this.account.getLatestDravoVoucher(club, { forceReload: true, hideError: true }),
     ]);
-    if ((await this.clubSetup.pendingStep()) !== undefined) {
-      await this.navigation.navigateForward('/welcome/create');
+    const pendingStep = await this.clubSetup.pendingStep();
+    if (pendingStep === undefined) {
+      await this.toasts.presentToast(this.language.text('signUp.finishedElsewhere', { club: title }));
     } else {
-      await this.toasts.presentToast(this.language.text('signUp.finishedElsewhere', { club: club.title }));
+      await this.navigation.navigateForward('/welcome/create');
     }
   }
 }

@@ -16,16 +16,18 @@ export class UserCheckService {
     return firstValueFrom(this.http.postJsonContent<UserCheck>('/brivel/Login/UserCheck.do', person));
   }
 
+  /** Returns a proof for later requests. Throws an error with a message if the password is wrong. */
   async checkPassword(userAccountId: number, password: string): Promise<CodeProof> {
-    const asked = this.http.postJsonContent<Partial<CodeProof> & { refused?: 'busy' }>(
+    const request = this.http.postJsonContent<Partial<CodeProof> & { refused?: 'busy' }>(
       '/brivel/Login/CheckPassword.do',
       { userAccountId, password },
     );
-    const answer = await firstValueFrom(asked).catch(() => {
+    const answer = await firstValueFrom(request).catch(() => {
       throw new RequestError(this.language.text('signUp.noAnswer'));
     });
-    const { userHash, firstName, lastName } = answer;
-    if (userHash) return { userAccountId, userHash, firstName, lastName };
-    throw new RequestError(this.language.text(`signUp.password.${answer.refused ?? 'wrong'}`));
+    const { userHash, firstName, lastName, refused = 'wrong' } = answer;
+    if (!userHash) throw new RequestError(this.language.text(`signUp.password.${refused}`));
+
+    return { userAccountId, userHash, firstName, lastName };
   }
 }

@@ -27,6 +27,7 @@ import {
   isoDateToBirthday,
   parseGender,
 } from '@common/members';
+import type { ProfileUpdate } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonSelect } from '@ionic/angular/ion-select';
@@ -34,9 +35,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ExplainWhyService } from '../data/explain-why.service';
 import { emailPassword, noBackdropDismiss, type PasswordProof, toProofFields } from '../sign-up.screens';
 
-const england = 1000;
+const ENGLAND_ID = 1000;
+const PHOTO_SIZE = 300;
 /** On screens narrower than this, lists don't open by themselves, because they would be in the way on a phone. */
-const pickerWidth = 568;
+const MIN_WIDTH_FOR_OPEN_LIST = 568;
 
 /** Asks new members for details that the club needs. It explains why, and who will see them. */
 @Component({
@@ -80,9 +82,8 @@ export class CompleteProfileComponent extends ModalScreen<void> {
    */
   protected readonly mayBeChild = computed(() => {
     const { dob, addressLabels = [] } = this.user() ?? {};
-    return (
-      ageOf(dob) === 'Unknown' && addressLabels.some((place) => isLive(place) && place.clubRole.isPlayer)
-    );
+    const isPlayer = addressLabels.some((teamRole) => isLive(teamRole) && teamRole.clubRole.isPlayer);
+    return isPlayer && ageOf(dob) === 'Unknown';
   });
   protected readonly lastYear = new Date().getFullYear() - 2;
   protected readonly unableToSave = signal(false);
@@ -120,43 +121,55 @@ export class CompleteProfileComponent extends ModalScreen<void> {
   }
 
   /** Fills in the known details, except in fields that the person has already changed. */
-  private fillInForm({ firstName, lastName, email, gender, dob, address }: CurrentUser): void {
+  private fillInForm(user: CurrentUser): void {
     const { controls } = this.form;
+    const { email, gender, dob, address } = user;
     // People who have an email address can't remove it, because they may need it to sign in.
     controls.email.setValidators(email ? [Validators.required, emailValidator] : emailValidator);
     controls.email.updateValueAndValidity();
-    const known = {
-      email,
-      gender: parseGender(gender),
-      dob: birthdayToIsoDate(dob),
-      fullName: fullName({ firstName, lastName }),
-    };
-    for (const [name, value] of Object.entries(known)) {
-      const control = controls[name as keyof typeof known];
-      if (control.pristine) {
-        control.setValue(value);
-      }
+    setIfUnchanged(controls.email, email);
+    setIfUnchanged(controls.gender, parseGender(gender));
+    setIfUnchanged(controls.dob, birthdayToIsoDate(dob));
+    setIfUnchanged(controls.fullName, fullName(user));
+
+    const isMember = !!address && !address.contactAccount;
+    if (isMember) {
+      controls.countryId.disable();
+      return;
     }
-    if (address && !address.contactAccount) return controls.countryId.disable();
 
     controls.countryId.enable();
-    const isBritish = this.club()?.countryCode?.toLowerCase() === 'gb';
-    if (isBritish && controls.countryId.pristine) {
-      controls.countryId.setValue(england);
+    const isBritishClub = this.club()?.countryCode?.toLowerCase() === 'gb';
+    if (isBritishClub) {
+      setIfUnchanged(controls.countryId, ENGLAND_ID);
     }
   }
 
   protected async getImage(fileInput: HTMLInputElement): Promise<void> {
     const { userAccountId } = this.account.getCurrentUser();
     const title = this.language.text('completeProfile.newPhoto');
-    const cut = await this.cropper.getImage(fileInput, userAccountId, title, 300, 300, 'profile', true);
-    if (!cut || cut === 'removeImage' || !cut.data) return;
+    const isRound = true;
+    const photo = await this.cropper.getImage(
+      fileInput,
+      userAccountId,
+      title,
+      PHOTO_SIZE,
+      PHOTO_SIZE,
+      'profile',
+      isRound,
+    );
+    if (photo && photo !== 'removeImage' && photo.data) {
+      await this.savePhoto(userAccountId, photo.data);
+    }
+  }
 
-    const portrait = { portraitSource: cut.data, hasProfileImage: true, localPortraitSource: undefined };
-    this.account.updateContactIsMe({ ...this.account.getCurrentUser(), ...portrait }, true);
+  private async savePhoto(userAccountId: number, photo: string): Promise<void> {
+    const photoFields = { portraitSource: photo, hasProfileImage: true, localPortraitSource: undefined };
+    const isPhotoChanged = true;
+    this.account.updateContactIsMe({ ...this.account.getCurrentUser(), ...photoFields }, isPhotoChanged);
     const contact = this.addressBook.getContactSync(userAccountId, true);
     if (contact) {
-      await this.addressBook.profilePictureUpdate({ ...contact, ...portrait });
+      await this.addressBook.profilePictureUpdate({ ...contact, ...photoFields });
     }
   }
 
@@ -164,13 +177,17 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     void this.explainWhyService.explainWhy(field, audience);
   }
 
-  protected openIfNotValid(event: Event, picker: IonSelect, control: 'gender'): void {
-    const { untouched, pristine } = this.form.controls[control];
-    if (window.innerWidth < pickerWidth || !untouched || !pristine) return;
+  /** Opens a list when its field gets the focus for the first time, so that people only have to choose. */
+  protected openIfNotValid(event: Event, list: IonSelect, fieldName: 'gender'): void {
+    const field = this.form.controls[fieldName];
+    const isFirstVisit = field.untouched && field.pristine;
+    const hasSpace = window.innerWidth >= MIN_WIDTH_FOR_OPEN_LIST;
+    if (!isFirstVisit || !hasSpace) return;
+
     // When the list closes, the focus returns to its field. Because the field is marked as touched, the list doesn't
     // open again.
-    this.form.controls[control].markAsTouched();
-    void picker.open(event as UIEvent);
+    field.markAsTouched();
+    void list.open(event as UIEvent);
   }
 
   protected scrollDown(content: IonContent): void {
@@ -192,44 +209,67 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     const user = this.user();
     if (!user || this.form.invalid) return;
 
-    const { fullName, email, gender, dob, countryId } = this.form.getRawValue();
-    const names = split(fullName, user.firstName);
-    if (!proof && !(await this.isOwnName(user, names.firstName))) return;
+    const enteredValues = this.form.getRawValue();
+    if (!proof) {
+      const { firstName } = splitFullName(enteredValues.fullName, user.firstName);
+      const isOwnName = await this.isOwnName(user, firstName);
+      if (!isOwnName) return;
+    }
 
-    // The member's complete `address` is sent. Load it again first, because another device may have changed it.
-    const address = (await this.addressBook.requestContact(user.userAccountId))?.address ?? user.address;
-    const result = await this.addressBook.updateProfile({
-      ...names,
+    const profile = await this.createProfileUpdate(user, enteredValues, proof);
+    const result = await this.addressBook.updateProfile(profile);
+    if (typeof result === 'object') {
+      await this.requirePassword(profile.email, result.existingUserId);
+    } else if (result === 'unknownError') {
+      this.unableToSave.set(true);
+    } else {
+      this.userActions.record('hasCompletedProfile');
+      await this.close();
+    }
+  }
+
+  private async createProfileUpdate(
+    user: CurrentUser,
+    { fullName, email, gender, dob, countryId }: ReturnType<typeof this.form.getRawValue>,
+    proof: PasswordProof | undefined,
+  ): Promise<ProfileUpdate> {
+    const profile: ProfileUpdate = {
+      ...splitFullName(fullName, user.firstName),
       email: email.trim(),
       gender,
       dob: isoDateToBirthday(dob) || null,
       occupation: user.occupation,
-      ...(address && { address: { ...address, contactAccount: false } }),
-      ...(countryId && this.form.controls.countryId.enabled && { countryId }),
       ...toProofFields(proof),
       sendConfirmationEmail: false,
       targetUserAccountId: user.userAccountId,
-    });
-    if (typeof result === 'object') return this.requirePassword(email.trim(), result.existingUserId);
-    if (result === 'unknownError') return this.unableToSave.set(true);
-
-    this.userActions.record('hasCompletedProfile');
-    await this.close();
+    };
+    // The member's complete `address` is sent. Load it again first, because another device may have changed it.
+    const latestContact = await this.addressBook.requestContact(user.userAccountId);
+    const address = latestContact?.address ?? user.address;
+    if (address) {
+      profile.address = { ...address, contactAccount: false };
+    }
+    if (countryId && this.form.controls.countryId.enabled) {
+      profile.countryId = countryId;
+    }
+    return profile;
   }
 
   /**
    * Asks whether the entered name is that of the child or of a parent. Otherwise the parent could replace the child in
    * the team.
    */
-  private async isOwnName(user: CurrentUser, firstName: string): Promise<boolean> {
-    const name = user.firstName;
-    if (!this.mayBeChild() || !name || isSimilar(name, firstName)) return true;
+  private async isOwnName(user: CurrentUser, enteredName: string): Promise<boolean> {
+    const storedName = user.firstName;
+    if (!this.mayBeChild() || !storedName || isSimilarName(storedName, enteredName)) return true;
+
     const answer = await this.alerts.ask(
-      this.language.text('completeProfile.isChild', { name }),
-      this.language.text('completeProfile.isChildText', { name, other: firstName }),
+      this.language.text('completeProfile.isChild', { name: storedName }),
+      this.language.text('completeProfile.isChildText', { name: storedName, other: enteredName }),
       { child: 'completeProfile.child', self: 'completeProfile.self' },
     );
     if (answer === 'child') {
+      // The person has entered their own details, but these are for the child.
       this.form.reset();
       this.fillInForm(user);
     }
@@ -247,14 +287,23 @@ export class CompleteProfileComponent extends ModalScreen<void> {
 }
 
 /** Splits the full name. A first name that consisted of several words before is kept together. */
-function split(fullName: string, before: string) {
+function setIfUnchanged<Value>(control: FormControl<Value>, value: Value): void {
+  if (control.pristine) {
+    control.setValue(value);
+  }
+}
+
+/** Splits a full name. If the previous first name consists of several words, they are kept together. */
+function splitFullName(fullName: string, previousFirstName: string): { firstName: string; lastName: string } {
   const name = fullName.trim().replace(/\s+/g, ' ');
-  const firstName = before && name.startsWith(`${before} `) ? before : (name.split(' ')[0] ?? '');
+  const [firstWord = ''] = name.split(' ');
+  const isFirstNameSame = !!previousFirstName && name.startsWith(`${previousFirstName} `);
+  const firstName = isFirstNameSame ? previousFirstName : firstWord;
   return { firstName, lastName: name.slice(firstName.length).trim() };
 }
 
 /** Whether two first names may belong to the same person, such as "Dan" and "Daniel". */
-function isSimilar(one: string, other: string): boolean {
-  const [a, b] = [one, other].map((name) => name.trim().toLocaleLowerCase().slice(0, 3));
-  return a === b;
+function isSimilarName(name: string, otherName: string): boolean {
+  const firstLetters = (text: string) => text.trim().toLocaleLowerCase().slice(0, 3);
+  return firstLetters(name) === firstLetters(otherName);
 }

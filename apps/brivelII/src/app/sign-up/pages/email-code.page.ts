@@ -25,9 +25,8 @@ export class EmailCodePage extends ModalScreen<CodeProof> {
   protected readonly codeLength = this.oneTimeCodes.codeLength;
 
   protected readonly codeCheck = new Task(async () => {
-    const { userAccountId, userHash, firstName, lastName } = (
-      await this.oneTimeCodes.checkCode(this.boxes().code())
-    ).user;
+    const { user } = await this.oneTimeCodes.checkCode(this.boxes().code());
+    const { userAccountId, userHash, firstName, lastName } = user;
     await this.close({ userAccountId, userHash, firstName, lastName });
   });
   protected readonly resendCode = new Task(async () => {

@@ -38,15 +38,14 @@ export class EmailPasswordPage extends ModalScreen<PasswordProof> {
   protected readonly password = signal('');
   protected readonly passwordCheck = new Task(async () => {
     const password = this.password();
-    await this.close({
-      ...(await this.accountCheck.checkPassword(this.userAccountId(), password)),
-      password,
-    });
+    const proof = await this.accountCheck.checkPassword(this.userAccountId(), password);
+    await this.close({ ...proof, password });
   });
   protected readonly useEmailCode = new Task(async () => {
     const email = this.email();
-    const sent = await this.oneTimeCodes.sendCode({ email, purpose: 'login', remember: true }, '');
-    if (sent !== 'sent_email') throw new RequestError(this.language.text('signUp.emailError'));
+    const result = await this.oneTimeCodes.sendCode({ email, purpose: 'login', remember: true }, '');
+    if (result !== 'sent_email') throw new RequestError(this.language.text('signUp.emailError'));
+
     const proof = await this.modals.open(
       emailCode,
       { email },

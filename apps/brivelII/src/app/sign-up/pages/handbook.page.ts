@@ -16,13 +16,15 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { DressingRoomComponent } from '../components/dressing-room.component';
 import { type HandbookReader, HandbookService } from '../data/handbook.service';
 
-const needed = (...more: ValidatorFn[]) =>
-  new FormControl('', { nonNullable: true, validators: [Validators.required, ...more] });
+const requiredField = (...otherValidators: ValidatorFn[]) =>
+  new FormControl('', { nonNullable: true, validators: [Validators.required, ...otherValidators] });
 
-const title = 'Be confident running your club';
-const description =
+const PAGE_TITLE = 'Be confident running your club';
+const PAGE_DESCRIPTION =
   'Free Club Management Handbook. This guide has been created to support and assist sport clubs and their hardworking volunteers.';
-const address = `${Environment.webHost}/bweb/handbook`;
+const PAGE_ADDRESS = `${Environment.webHost}/bweb/handbook`;
+
+const REGISTRATION_TIMEOUT_MS = 5000;
 
 /** Offers the free handbook for volunteers. */
 @Component({
@@ -52,24 +54,26 @@ export class HandbookPage implements ViewWillEnter {
   ] as const;
   protected readonly success = signal(false);
   protected readonly form = new FormGroup({
-    email: needed(Validators.minLength(5), emailValidator),
-    firstName: needed(),
-    lastName: needed(),
-    teamName: needed(Validators.minLength(5)),
+    email: requiredField(Validators.minLength(5), emailValidator),
+    firstName: requiredField(),
+    lastName: requiredField(),
+    teamName: requiredField(Validators.minLength(5)),
   });
 
   ionViewWillEnter(): void {
+    const previewImage = `${PAGE_ADDRESS}/images/BrivelHandbookFacebook.png`;
     this.seo
-      .setAllFrom(title, description, `${address}/images/BrivelHandbookFacebook.png`, address)
-      .setTitle([title])
-      .setDescription(description);
+      .setAllFrom(PAGE_TITLE, PAGE_DESCRIPTION, previewImage, PAGE_ADDRESS)
+      .setTitle([PAGE_TITLE])
+      .setDescription(PAGE_DESCRIPTION);
   }
 
   protected async submitForm(): Promise<void> {
     if (this.form.invalid) return;
+
     const reader = this.form.getRawValue();
     try {
-      await this.loader.withLoader(() => this.registerReader(reader), 5000);
+      await this.loader.withLoader(() => this.registerReader(reader), REGISTRATION_TIMEOUT_MS);
     } catch (error) {
       // The form keeps its contents, so that the person can send it again.
       console.warn('No answer of the mailing list', error);
@@ -81,13 +85,16 @@ export class HandbookPage implements ViewWillEnter {
   }
 
   protected async copyLink(): Promise<void> {
-    const link = `${address}/`;
-    await this.clipboard.write({ string: link }, link.slice(0, 15));
+    const link = `${PAGE_ADDRESS}/`;
+    const shortLink = link.slice(0, 15);
+    await this.clipboard.write({ string: link }, shortLink);
     await this.toasts.presentToast('handbook.copied');
   }
 
   private async registerReader(reader: HandbookReader): Promise<void> {
-    if (!(await this.handbook.registerReader(reader))) return;
+    const isRegistered = await this.handbook.registerReader(reader);
+    if (!isRegistered) return;
+
     this.success.set(true);
     void this.content().scrollToTop();
     setTimeout(() => this.openHandbook(), 2000);

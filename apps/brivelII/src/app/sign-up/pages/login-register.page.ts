@@ -13,8 +13,8 @@ import { OneTimeCodeService } from '../data/one-time-code.service';
 import { ReturnPageService } from '../data/return-page.service';
 
 /**
- * Opened by the link in an email with a code. Signs the person in, and anybody else out. If the code has expired,
- * people stay signed in, because many use this old email to open the app.
+ * The page behind the link in an email with a code. It signs the person in, and signs out anybody else on this device.
+ * If the code has expired, people who are signed in stay so, because many use such an old email to open the app.
  */
 @Component({
   selector: 'app-login-register',
@@ -32,17 +32,19 @@ export class LoginRegisterPage implements OnInit {
   readonly otc = input('');
 
   protected readonly signIn = new Task(async () => {
-    const known = await firstValueFrom(this.account.observeNativeStorage());
+    const previousLogin = await firstValueFrom(this.account.observeNativeStorage());
     await this.returnPage.restoreReturnUrl();
-    const hasClub = await this.oneTimeCodes.signIn(this.otc(), true).catch(async (error: unknown) => {
-      if (!known || !(error instanceof RequestError)) throw error;
+    try {
+      const hasClub = await this.oneTimeCodes.signIn(this.otc(), true);
+      // Replace this page in the browser's history, because its URL contains the code.
+      if (!hasClub) {
+        await this.navigation.navigateRoot('/welcome/create', { replaceUrl: true });
+      }
+    } catch (error) {
+      if (!previousLogin || !(error instanceof RequestError)) throw error;
+
       void this.toasts.presentToastWithOptions(error.message);
       await this.navigation.navigateRoot(this.returnPage.returnUrl ?? '/app/dashboard', { replaceUrl: true });
-      return true;
-    });
-    // Replace this page in the browser's history, because its URL contains the code.
-    if (!hasClub) {
-      await this.navigation.navigateRoot('/welcome/create', { replaceUrl: true });
     }
   });
 

@@ -40,13 +40,14 @@ export class OnboardingSlidesComponent extends ModalScreen<void> implements View
   /** The index of the first slide. If it is after the last one, the tour starts from the beginning. */
   readonly startIndex = input(0);
 
-  /** The slide about emails shows the first few teams that have an email address. */
-  private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
-  protected readonly teams = computed(() =>
-    (this.labels() ?? [])
-      .filter((label) => isLive(label) && label.displayTeam && label.emailUserName)
-      .slice(0, 3),
-  );
+  private readonly contactLabels = toSignal(inject(ContactLabelService).currentContactLabels);
+  /** The first few teams with an email address. The slide about chats shows these addresses. */
+  protected readonly teams = computed(() => {
+    const teamsWithEmail = (this.contactLabels() ?? []).filter(
+      (label) => isLive(label) && label.displayTeam && label.emailUserName,
+    );
+    return teamsWithEmail.slice(0, 3);
+  });
 
   private readonly slider = viewChild.required<ElementRef<HTMLElement>>('slider');
   /** The index of the visible slide. Undefined until the tour has scrolled to its first slide. */
@@ -61,9 +62,9 @@ export class OnboardingSlidesComponent extends ModalScreen<void> implements View
   constructor() {
     super();
     effect(() => {
-      const seen = this.tutSlides()[this.visibleIndex() ?? -1];
-      if (seen) {
-        void this.onboardingSlidesService.record(seen.label);
+      const visibleSlide = this.tutSlides()[this.visibleIndex() ?? -1];
+      if (visibleSlide) {
+        void this.onboardingSlidesService.record(visibleSlide.label);
       }
     });
   }
@@ -73,29 +74,34 @@ export class OnboardingSlidesComponent extends ModalScreen<void> implements View
   }
 
   private goToActive(): void {
-    this.scrollToSlide(this.validStartIndex(), 'instant');
-    this.visibleIndex.set(this.validStartIndex());
+    const startIndex = this.validStartIndex();
+    this.scrollToSlide(startIndex, 'instant');
+    this.visibleIndex.set(startIndex);
   }
 
+  /** Called while the person scrolls to another slide. */
   protected slideChange(): void {
-    const { scrollLeft, clientWidth } = this.slider().nativeElement;
-    if (this.visibleIndex() !== undefined && clientWidth) {
-      this.visibleIndex.set(Math.round(scrollLeft / clientWidth));
+    const { scrollLeft, clientWidth: slideWidth } = this.slider().nativeElement;
+    const hasStarted = this.visibleIndex() !== undefined;
+    if (hasStarted && slideWidth) {
+      this.visibleIndex.set(Math.round(scrollLeft / slideWidth));
     }
   }
 
   protected scrollToSlide(index: number, behavior: ScrollBehavior = 'smooth'): void {
     const slider = this.slider().nativeElement;
-    slider.scrollTo({ left: index * slider.clientWidth, behavior });
+    const slideWidth = slider.clientWidth;
+    slider.scrollTo({ left: index * slideWidth, behavior });
   }
 
-  protected async doCTA({ link }: OnboardingSlide): Promise<void> {
+  /** Opens the feature that this slide is about. */
+  protected async doCTA(slide: OnboardingSlide): Promise<void> {
     await this.close();
-    await this.pageOpener.open(link);
+    await this.pageOpener.open(slide.link);
   }
 
-  protected async openHelp({ helpCenter }: OnboardingSlide): Promise<void> {
-    await this.tutorials.openTutorial(helpCenter, '');
+  protected async openHelp(slide: OnboardingSlide): Promise<void> {
+    await this.tutorials.openTutorial(slide.helpCenter, '');
   }
 
   protected async skip(): Promise<void> {

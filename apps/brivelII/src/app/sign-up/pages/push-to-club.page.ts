@@ -18,8 +18,9 @@ import { NewClubSetupService } from '../data/new-club-setup.service';
 import { NewClubService } from '../data/new-club.service';
 import { OneTimeCodeService } from '../data/one-time-code.service';
 
-/** If the club isn't created within this time, in milliseconds, the person can try again. */
-const patience = 15_000;
+/** If the club isn't created within this time, the person can try again. */
+const CREATION_TIMEOUT_MS = 15_000;
+const DEFAULT_COUNTRY_ID = 1000;
 
 /** The codes of the countries, by the names that Brivel's website uses. All others count as the United Kingdom. */
 const countryCodes: Record<string, string> = {
@@ -78,37 +79,50 @@ export class PushToClubPage implements OnInit, OnDestroy {
     await this.pushToClub();
   }
 
+  /** Creates the club. A password is only needed if the person already has an account with one. */
   protected async pushToClub(password?: string): Promise<void> {
     await this.account.logout(false, false);
-    this.showLottie.set(!password);
-    this.isModalOpen.set(!!password);
-    this.isLoadTimeout.set(false);
-    clearTimeout(this.timeoutTimer);
-    this.timeoutTimer = setTimeout(() => this.isLoadTimeout.set(true), patience);
-    this.displayStatus.set([]);
+    const isModalShown = !!password;
+    this.startWaiting(isModalShown);
     this.analytics.trackPageView('/create/doPushCreate');
 
-    const record = this.getNewClubObj();
-    if (!record) return;
+    const newClub = this.getNewClubObj();
+    if (!newClub) return;
 
-    const { firstName, lastName, mobileNumber, email } = record;
-    const found = await this.ncos.asyncNewUserCheck({
+    const { firstName, lastName, mobileNumber, email } = newClub;
+    const person = {
       fullName: fullName({ firstName, lastName }),
       mobileObj: { e164Number: mobileNumber },
       email,
-    });
-    if (found.checked === 'error') return;
+    };
+    const { checked, userAccountId } = await this.ncos.asyncNewUserCheck(person);
+    if (checked === 'error') return;
 
-    if (found.checked === 'existingUser') {
-      record.userAccountId = found.userAccountId;
+    if (checked === 'existingUser') {
+      newClub.userAccountId = userAccountId;
     }
+    const answer = await this.postCreateClub(newClub, password);
+    if (answer) {
+      await this.signInFounder(answer);
+    }
+  }
 
-    const answer = await this.postCreateClub(record, password);
-    if (!answer?.newClubBean || !answer.userHash) return;
+  private startWaiting(isModalShown: boolean): void {
+    this.showLottie.set(!isModalShown);
+    this.isModalOpen.set(isModalShown);
+    this.isLoadTimeout.set(false);
+    clearTimeout(this.timeoutTimer);
+    this.timeoutTimer = setTimeout(() => this.isLoadTimeout.set(true), CREATION_TIMEOUT_MS);
+    this.displayStatus.set([]);
+  }
 
-    const { currentUserAccountId: userAccountId, club: lastClubCode } = answer.newClubBean;
-    const details = { userAccountId, userHash: answer.userHash, lastClubCode, noPushTokens: false };
-    await this.account.login(details, true);
+  private async signInFounder({ newClubBean, userHash }: NewClubAnswer): Promise<void> {
+    if (!newClubBean || !userHash) return;
+
+    const { currentUserAccountId: userAccountId, club: lastClubCode } = newClubBean;
+    const loginDetails = { userAccountId, userHash, lastClubCode, noPushTokens: false };
+    const staysSignedIn = true;
+    await this.account.login(loginDetails, staysSignedIn);
     this.stopWaiting();
     this.isModalOpen.set(false);
   }
@@ -118,10 +132,10 @@ export class PushToClubPage implements OnInit, OnDestroy {
     if (!email) return false;
 
     const visitor = { firstName, familyName };
-    const code = { email, remember: true };
-    let result = await this.oneTimeCodes.sendCode({ ...code, purpose: 'register' }, undefined, visitor);
+    const recipient = { email, remember: true };
+    let result = await this.oneTimeCodes.sendCode({ ...recipient, purpose: 'register' }, undefined, visitor);
     if (result === 'please_use_login') {
-      result = await this.oneTimeCodes.sendCode({ ...code, purpose: 'login' }, undefined, visitor);
+      result = await this.oneTimeCodes.sendCode({ ...recipient, purpose: 'login' }, undefined, visitor);
     } else if (result === 'sent_email') {
       await this.alerts.showMessage(undefined, 'signUp.push.checkMail');
     } else if (result === 'unreadable') {
@@ -132,14 +146,17 @@ export class PushToClubPage implements OnInit, OnDestroy {
 
   protected readonly sendEmailCode = new Task(async () => {
     const { firstName, lastName } = this.splitName();
-    if (!(await this.oneTimeRegister(decodeUriSafely(this.email()), firstName, lastName))) return;
-    const isLogin = this.oneTimeCodes.sentCode()?.purpose === 'login';
-    await this.navigation.navigateForward(isLogin ? '/welcome/login/otc' : '/welcome/login/otc-register');
+    const email = decodeUriSafely(this.email());
+    const isSent = await this.oneTimeRegister(email, firstName, lastName);
+    if (!isSent) return;
+
+    const isForLogin = this.oneTimeCodes.sentCode()?.purpose === 'login';
+    await this.navigation.navigateForward(isForLogin ? '/welcome/login/otc' : '/welcome/login/otc-register');
   });
 
-  private splitName() {
-    const [firstName = '', ...others] = this.name().trim().split(/\s+/);
-    return { firstName, lastName: others.join(' ') };
+  private splitName(): { firstName: string; lastName: string } {
+    const [firstName = '', ...otherNames] = this.name().trim().split(/\s+/);
+    return { firstName, lastName: otherNames.join(' ') };
   }
 
   /**
@@ -148,18 +165,28 @@ export class PushToClubPage implements OnInit, OnDestroy {
    */
   private getNewClubObj(): NewClub | undefined {
     const title = this.clubName();
-    const given = [title, this.countryCode(), this.sportCodeId(), this.email(), this.name(), this.phone()];
     const club = buildShortCode(title);
-    if (!given.every(Boolean) || !club) {
+    const parameters = [
+      title,
+      this.countryCode(),
+      this.sportCodeId(),
+      this.email(),
+      this.name(),
+      this.phone(),
+    ];
+    const isComplete = !!club && parameters.every(Boolean);
+    if (!isComplete) {
       console.warn('missing params');
       return undefined;
     }
 
-    const country = countryByCode(countryCodes[decodeUriSafely(this.countryCode())] ?? 'gb');
+    const countryName = decodeUriSafely(this.countryCode());
+    const country = countryByCode(countryCodes[countryName] ?? 'gb');
     const countryCode = country?.code ?? 'GB';
-    const { branding, ...look } = doMissingSlideStuff(0);
+    const anySport = 0;
+    const { branding, ...defaultSettings } = doMissingSlideStuff(anySport);
     return {
-      ...look,
+      ...defaultSettings,
       timezone: timezoneOfNewClub(countryCode),
       uuid: this.uuid,
       branding: JSON.stringify(branding),
@@ -171,38 +198,42 @@ export class PushToClubPage implements OnInit, OnDestroy {
       schoolVoucher: '',
       ...this.splitName(),
       email: decodeUriSafely(this.email()),
-      countryId: country?.id ?? 1000,
+      countryId: country?.id ?? DEFAULT_COUNTRY_ID,
       countryCode: countryCode.toLowerCase(),
       mobileNumber: decodeUriSafely(this.phone()),
     };
   }
 
-  private async postCreateClub(record: NewClub, password?: string): Promise<NewClubAnswer | undefined> {
-    const answer = await this.newClubs.create(record, { password }).catch((): NewClubAnswer => ({}));
-    const { newClubBean, userHash, errorMessage, requirePassword, info = '' } = answer;
-    if (newClubBean?.currentUserAccountId && userHash) {
+  /** Returns undefined if the club wasn't created. The person has then already read why. */
+  private async postCreateClub(newClub: NewClub, password?: string): Promise<NewClubAnswer | undefined> {
+    const answer = await this.newClubs.create(newClub, { password }).catch((): NewClubAnswer => ({}));
+    const isCreated = !!answer.newClubBean?.currentUserAccountId && !!answer.userHash;
+    if (isCreated) {
       this.addStatus('signUp.push.created');
       return answer;
     }
 
+    this.stopWaiting();
+    await this.handleRefusal(newClub, answer);
+    return undefined;
+  }
+
+  private async handleRefusal(newClub: NewClub, answer: NewClubAnswer): Promise<void> {
+    const { errorMessage, requirePassword, info = '' } = answer;
     if (errorMessage) {
       this.addStatus(errorMessage);
+      await this.explainFailure();
     } else if (requirePassword && info.includes('Existing account found in Corvane')) {
-      this.stopWaiting();
       this.addStatus('signUp.push.passwordNeeded');
-      const typed = await this.askPassword(record);
-      if (typed) {
-        await this.pushToClub(typed);
+      const password = await this.askPassword(newClub);
+      if (password) {
+        await this.pushToClub(password);
       }
-      return undefined;
     } else if (requirePassword && info.includes('Existing account found in brivel')) {
-      this.stopWaiting();
       await this.explainExistingAccount();
-      return undefined;
+    } else {
+      await this.explainFailure();
     }
-    this.stopWaiting();
-    await this.explainFailure();
-    return undefined;
   }
 
   private addStatus(status: string): void {
@@ -226,14 +257,13 @@ export class PushToClubPage implements OnInit, OnDestroy {
   }
 
   private async explainExistingAccount(): Promise<void> {
-    if (
-      await this.alerts.confirm(
-        'signUp.push.existing',
-        'signUp.push.existingHelp',
-        'signUp.push.login',
-        'signUp.sms.goBack',
-      )
-    ) {
+    const wantsToSignIn = await this.alerts.confirm(
+      'signUp.push.existing',
+      'signUp.push.existingHelp',
+      'signUp.push.login',
+      'signUp.sms.goBack',
+    );
+    if (wantsToSignIn) {
       await this.navigation.navigateRoot('/');
     } else {
       this.openDemoBooking();
@@ -249,10 +279,12 @@ export class PushToClubPage implements OnInit, OnDestroy {
     location.assign(`${Environment.webHost}/bweb/21/bookADemo.jsp`);
   }
 
+  /** Returns to the previous page. If there is none, opens the welcome page. */
   protected async closeModal(): Promise<void> {
-    // Ignore the entries that the modal on this page has added to the browser's history.
-    const own = 1 + (history.state?.modal?.level ?? 0);
-    if (history.length > own) {
+    // The modal on this page has added entries of its own to the browser's history.
+    const modalEntryCount = history.state?.modal?.level ?? 0;
+    const hasPreviousPage = history.length > modalEntryCount + 1;
+    if (hasPreviousPage) {
       this.navigation.back();
     } else {
       await this.navigation.navigateRoot('/welcome');

@@ -42,24 +42,28 @@ export class TypedCodePage implements ViewDidEnter {
   protected readonly invalidCode = computed(() => !!this.submmitTeamCode.error());
 
   protected readonly submmitTeamCode = new Task(async () => {
-    const hasClub = await this.oneTimeCodes.signIn(this.boxes().code(), this.sentCode()?.remember ?? false);
+    const staysSignedIn = this.sentCode()?.remember ?? false;
+    const hasClub = await this.oneTimeCodes.signIn(this.boxes().code(), staysSignedIn);
     if (!hasClub) {
       await this.navigation.navigateRoot('/welcome/create');
     }
   });
 
   protected readonly resendCode = new Task(async () => {
-    const sent = this.sentCode();
-    if (!sent) return this.goBack();
+    const previousCode = this.sentCode();
+    if (!previousCode) {
+      await this.goBack();
+      return;
+    }
 
     this.submmitTeamCode.showError('');
-    await this.oneTimeCodes.resendCode(sent);
+    await this.oneTimeCodes.resendCode(previousCode);
     this.boxes().clear();
     await this.toasts.presentToast('signUp.code.sentAgain');
   });
 
   constructor() {
-    // The person has opened the link from the email, which has signed them in in another tab.
+    // If the person opens the link from the email in another tab, they are signed in here, too.
     inject(StoredLoginService)
       .changedElsewhere.pipe(filter(Boolean), takeUntilDestroyed())
       .subscribe(() => location.replace(this.returnPage.returnUrl ?? '/'));
@@ -68,7 +72,8 @@ export class TypedCodePage implements ViewDidEnter {
   async ionViewDidEnter(): Promise<void> {
     void this.returnPage.storeReturnUrl();
     // The alert about the email is still open. The field can only get the focus when it is closed.
-    await (await this.alerts.getTop())?.onDidDismiss();
+    const openAlert = await this.alerts.getTop();
+    await openAlert?.onDidDismiss();
     this.boxes().focusFirstEmptyBox();
   }
 

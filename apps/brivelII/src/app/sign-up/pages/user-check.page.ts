@@ -4,7 +4,7 @@ import type { PhoneValue } from '@app/shared/data/phone-value';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
-import type { CodeProof } from '@common/wire/sign-up';
+import type { CodeProof, UserCheck } from '@common/wire/sign-up';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MobileSignInService, type SentPhoneCode } from '../data/mobile-sign-in.service';
 import { OneTimeCodeService } from '../data/one-time-code.service';
@@ -18,7 +18,7 @@ import {
   validateSms,
 } from '../sign-up.screens';
 
-const notValid: NotValid = { result: 'notValid', userAccountId: -1 };
+const NOT_VALID: NotValid = { result: 'notValid', userAccountId: -1 };
 
 /**
  * Checks whether a phone number or email address belongs to an account, and asks the person to prove that it is theirs.
@@ -46,58 +46,75 @@ export class UserCheckComponent extends ModalScreen<UserCheckResult> implements 
   async ngOnInit(): Promise<void> {
     const mobileNumber = this.mobileNumberObj().number;
     try {
-      const found = await this.accountCheck.findAccount({ mobileNumber, email: this.email() });
-      if (!found.userAccountId) return await this.close({ result: 'newUser' });
-      this.foundBy = found.by;
-      if (found.by === 'mobile' && this.sendSMS()) {
-        const sent = await this.mobileSignIn.requestCode(mobileNumber ?? '');
-        if (sent) return await this.doMobileVerification(sent);
-      }
-      if (found.hasPassword) {
-        await this.doEmailPasswordVerification(found.userAccountId);
+      const account = await this.accountCheck.findAccount({ mobileNumber, email: this.email() });
+      if (account.userAccountId) {
+        await this.askForProof(account.userAccountId, account);
       } else {
-        await this.doOneTimeEmailVerification(this.email());
+        await this.close({ result: 'newUser' });
       }
     } catch {
       this.unreachable.set(true);
     }
   }
 
+  /** Asks for a code or password that only the owner of the account knows. */
+  private async askForProof(userAccountId: number, { by, hasPassword }: UserCheck): Promise<void> {
+    this.foundBy = by;
+    if (by === 'mobile' && this.sendSMS()) {
+      const mobileNumber = this.mobileNumberObj().number ?? '';
+      const sentCode = await this.mobileSignIn.requestCode(mobileNumber);
+      if (sentCode) {
+        await this.doMobileVerification(sentCode);
+        return;
+      }
+    }
+    if (hasPassword) {
+      await this.doEmailPasswordVerification(userAccountId);
+    } else {
+      await this.doOneTimeEmailVerification(this.email());
+    }
+  }
+
   private async doMobileVerification({ action, clientShouldSMS, codeLength }: SentPhoneCode): Promise<void> {
-    const numberObj = this.mobileNumberObj().number;
-    const email = action === 'sentEmail';
-    const proof = await this.modals.open(
-      validateSms,
-      { numberObj, clientShouldSMS, codeLength, showBack: true, email, isKnown: true },
-      noBackdropDismiss,
-    );
+    const inputs = {
+      numberObj: this.mobileNumberObj().number,
+      clientShouldSMS,
+      codeLength,
+      showBack: true,
+      email: action === 'sentEmail',
+      isKnown: true,
+    };
+    const proof = await this.modals.open(validateSms, inputs, noBackdropDismiss);
     await this.cleanUp(proof);
   }
 
   private async doEmailPasswordVerification(userAccountId: number): Promise<void> {
-    await this.cleanUp(
-      await this.modals.open(
-        emailPassword,
-        { email: this.email(), userAccountId, why: '' },
-        noBackdropDismiss,
-      ),
-    );
+    const inputs = { email: this.email(), userAccountId, why: '' };
+    const proof = await this.modals.open(emailPassword, inputs, noBackdropDismiss);
+    await this.cleanUp(proof);
   }
 
   private async doOneTimeEmailVerification(email: string): Promise<void> {
-    const sent = await this.oneTimeCodes.sendCode({ email, purpose: 'login', remember: true }, '');
-    if (sent !== 'sent_email') {
+    const result = await this.oneTimeCodes.sendCode({ email, purpose: 'login', remember: true }, '');
+    if (result !== 'sent_email') {
       void this.toasts.presentToast('signUp.emailError');
-      return this.close(notValid);
+      await this.close(NOT_VALID);
+      return;
     }
+
     void this.toasts.presentToast('signUp.codeSent');
-    await this.cleanUp(
-      await this.modals.open(emailCode, { email }, { ...noBackdropDismiss, cssClass: 'getNewInputs' }),
-    );
+    const modalStyle = { ...noBackdropDismiss, cssClass: 'getNewInputs' };
+    const proof = await this.modals.open(emailCode, { email }, modalStyle);
+    await this.cleanUp(proof);
   }
 
+  /** Closes this modal with the proof, or with the result that the person has given none. */
   private async cleanUp(proof: CodeProof | NotValid | undefined): Promise<void> {
-    if (!proof || 'result' in proof) return this.close(notValid);
+    if (!proof || 'result' in proof) {
+      await this.close(NOT_VALID);
+      return;
+    }
+
     const { userAccountId, userHash, firstName, lastName } = proof;
     await this.close({
       result: 'existingUser',
@@ -110,6 +127,6 @@ export class UserCheckComponent extends ModalScreen<UserCheckResult> implements 
   }
 
   protected async cancelTryAgain(): Promise<void> {
-    await this.close({ ...notValid, unanswered: true });
+    await this.close({ ...NOT_VALID, unanswered: true });
   }
 }

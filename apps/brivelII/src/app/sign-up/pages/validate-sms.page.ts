@@ -29,12 +29,13 @@ import { CodeCheckService, type ConnectedAccount } from '../data/code-check.serv
 import { MobileSignInService } from '../data/mobile-sign-in.service';
 import type { NotValid } from '../sign-up.screens';
 
-const notValid: NotValid = { result: 'notValid', userAccountId: -1 };
+const NOT_VALID: NotValid = { result: 'notValid', userAccountId: -1 };
 
-const patience = 20_000;
+/** After this time without a code, the page offers to go back. */
+const LONG_WAIT_MS = 20_000;
 /** The id of the message about a wrong code, which is removed when this page closes. */
-const REFUSED = 'wrongCode';
-const recaptchaPlace = 'user-check-recaptcha-container';
+const ERROR_TOAST_ID = 'wrongCode';
+const RECAPTCHA_ELEMENT_ID = 'user-check-recaptcha-container';
 
 /** Asks for the code that was sent to a phone number. */
 @Component({
@@ -71,7 +72,10 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
 
   private readonly boxes = viewChild.required(CodeBoxesComponent);
 
-  protected readonly authCodeLen = computed(() => this.codeLength() ?? (this.clientShouldSMS() ? 6 : 5));
+  protected readonly authCodeLen = computed(() => {
+    const usualLength = this.clientShouldSMS() ? 6 : 5;
+    return this.codeLength() ?? usualLength;
+  });
   protected readonly titleTelNumber = computed(() => this.smsUtils.numberFix(this.numberObj()));
   protected readonly success = signal(false);
   protected readonly isCodeWrong = signal(false);
@@ -81,7 +85,7 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
     () => this.showBack() || this.isCodeWrong() || this.hasWaitedLong(),
   );
   private waitTimer?: ReturnType<typeof setTimeout>;
-  protected readonly recaptchaElementId = recaptchaPlace;
+  protected readonly recaptchaElementId = RECAPTCHA_ELEMENT_ID;
 
   protected readonly doValidateNumber = new Task(async () => {
     this.isCodeWrong.set(false);
@@ -96,23 +100,22 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
 
   /** Asks the server to send the code again. */
   protected readonly resendCode = new Task(async () => {
-    const value = this.numberObj();
     this.boxes().clear();
-    const number = typeof value === 'string' ? value : (value?.number ?? '');
-    const sent = await this.mobileSignIn.requestCode(number, undefined, this.credential());
-    await this.toasts.presentToast(sent ? 'signUp.sms.sentAgain' : 'signUp.sms.sendFailed');
+    const sentCode = await this.mobileSignIn.requestCode(this.phoneNumber(), undefined, this.credential());
+    await this.toasts.presentToast(sentCode ? 'signUp.sms.sentAgain' : 'signUp.sms.sendFailed');
   });
 
   async ngOnInit(): Promise<void> {
-    this.waitTimer = setTimeout(() => this.hasWaitedLong.set(true), patience);
-    if (!this.clientShouldSMS()) return;
-    await this.sendSms();
-    await this.fireBaseAuth();
+    this.waitTimer = setTimeout(() => this.hasWaitedLong.set(true), LONG_WAIT_MS);
+    if (this.clientShouldSMS()) {
+      await this.sendSms();
+      await this.fireBaseAuth();
+    }
   }
 
   ngOnDestroy(): void {
     clearTimeout(this.waitTimer);
-    void this.toasts.dismiss(REFUSED);
+    void this.toasts.dismiss(ERROR_TOAST_ID);
   }
 
   ionViewDidEnter(): void {
@@ -120,48 +123,47 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
   }
 
   protected async correctNumber(): Promise<void> {
-    await this.close({ ...notValid, mistyped: true });
+    await this.close({ ...NOT_VALID, mistyped: true });
   }
 
   /** Waits until the text message is sent. If this fails, asks what to do. */
-  protected async fireBaseAuth(again = false): Promise<boolean> {
-    const number = this.titleTelNumber();
-    if (!number) return false;
+  protected async fireBaseAuth(sendsAgain = false): Promise<boolean> {
+    if (!this.titleTelNumber()) return false;
 
-    if (again) {
+    if (sendsAgain) {
       this.boxes().clear();
       await this.sendSms();
     }
-    const { fatalError } = await firstValueFrom(
-      this.phoneVerification
-        .getStatus()
-        .pipe(filter((status) => !!(status.sendSuccess || status.fatalError))),
-    );
+    const finalStatus = this.phoneVerification
+      .getStatus()
+      .pipe(filter(({ sendSuccess, fatalError }) => !!sendSuccess || !!fatalError));
+    const { fatalError } = await firstValueFrom(finalStatus);
     if (!fatalError) return true;
 
-    const goesOn = await this.alerts.ask(
+    const wantsToTryAgain = await this.alerts.ask(
       'signUp.sms.unable',
       'signUp.sms.sendFailed',
       { again: 'Try again', cancel: 'signUp.sms.goBack' },
       { backdropDismiss: false },
     );
-    if (goesOn) {
+    if (wantsToTryAgain) {
       void this.fireBaseAuth(true);
     } else {
-      await this.close(notValid);
+      await this.close(NOT_VALID);
     }
     return false;
   }
 
   private async sendSms(): Promise<void> {
-    const number = this.titleTelNumber();
-    if (!number) return;
+    const phoneNumber = this.titleTelNumber();
+    if (!phoneNumber) return;
+
     await this.phoneVerification.smsSentListener();
     try {
       if (!this.platform.isNative) {
-        await this.phoneVerification.doInvisibleRecaptcha(number, recaptchaPlace);
+        await this.phoneVerification.doInvisibleRecaptcha(phoneNumber, RECAPTCHA_ELEMENT_ID);
       }
-      await this.phoneVerification.sendSms(number);
+      await this.phoneVerification.sendSms(phoneNumber);
     } catch (error) {
       // This error is also part of the service's status, and is handled where the status is read.
       console.warn('The text message was not sent', error instanceof Error ? error.message : '');
@@ -170,31 +172,40 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
 
   /** Checks a code that the app has requested, first with the verification service and then with the server. */
   private async checkWithBothServices(code: string): Promise<CodeAnswer | undefined> {
-    const number = this.titleTelNumber();
-    if (!number) return undefined;
-    let token: string;
-    try {
-      ({ token } = await this.phoneVerification.confirmVerificationCode(code));
-    } catch {
+    const phoneNumber = this.titleTelNumber();
+    if (!phoneNumber) return undefined;
+
+    const confirmation = await this.phoneVerification.confirmVerificationCode(code).catch(() => undefined);
+    if (!confirmation) {
       await this.informError('validateSMS.problemCode');
       return undefined;
     }
+
     return this.checkOrShowError(() =>
-      this.codeCheck.verifyFirebaseMobile(number, token, code, this.socialData(), this.credential()),
+      this.codeCheck.verifyFirebaseMobile(
+        phoneNumber,
+        confirmation.token,
+        code,
+        this.socialData(),
+        this.credential(),
+      ),
     );
   }
 
   private checkWithServer(code: string): Promise<CodeAnswer | undefined> {
-    const value = this.numberObj();
-    const number = typeof value === 'string' ? value : (value?.number ?? '');
     return this.checkOrShowError(() =>
-      this.codeCheck.verifyMobile(number, code, this.socialData(), this.credential()),
+      this.codeCheck.verifyMobile(this.phoneNumber(), code, this.socialData(), this.credential()),
     );
   }
 
-  private async checkOrShowError(check: () => Promise<CodeAnswer>): Promise<CodeAnswer | undefined> {
+  private phoneNumber(): string {
+    const phone = this.numberObj();
+    return typeof phone === 'string' ? phone : (phone?.number ?? '');
+  }
+
+  private async checkOrShowError(checkCode: () => Promise<CodeAnswer>): Promise<CodeAnswer | undefined> {
     try {
-      return await check();
+      return await checkCode();
     } catch {
       await this.informError('signUp.sms.generic');
       return undefined;
@@ -203,26 +214,37 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
 
   private async handleAnswer(answer: CodeAnswer): Promise<void> {
     if ('errorCode' in answer) {
-      this.markCodeAsWrong();
-      const { errorCode, errorMessage } = answer;
-      await this.language.loadAllTexts();
-      const isKnown = errorCode === 'BRIVEL-04';
-      const header = isKnown ? 'ErrorCode.BRIVEL-04' : `${this.language.text('Error')}: ${errorCode}`;
-      void this.toasts.presentToastWithOptions(
-        isKnown ? '' : this.language.translateServerMessage(errorMessage),
-        header,
-        // Show the message at the default position. In the middle of the page, it would cover the fields.
-        undefined,
-        5000,
-        true,
-        'warning',
-        REFUSED,
-      );
+      await this.explainRefusal(answer.errorCode, answer.errorMessage);
       return;
     }
+
     this.success.set(true);
+    // Give the person time to read that the code was right.
     await wait(2000);
     await this.close(answer);
+  }
+
+  private async explainRefusal(errorCode: string, errorMessage: string): Promise<void> {
+    this.markCodeAsWrong();
+    await this.language.loadAllTexts();
+    let header = `${this.language.text('Error')}: ${errorCode}`;
+    let message = this.language.translateServerMessage(errorMessage);
+    if (errorCode === 'BRIVEL-04') {
+      header = 'ErrorCode.BRIVEL-04';
+      message = '';
+    }
+    // The default position is best. In the middle of the page, the message would cover the fields.
+    const position = undefined;
+    const keepOpen = true;
+    void this.toasts.presentToastWithOptions(
+      message,
+      header,
+      position,
+      5000,
+      keepOpen,
+      'warning',
+      ERROR_TOAST_ID,
+    );
   }
 
   /** Marks the code as wrong, and moves the focus to its first character. */
@@ -233,6 +255,15 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
 
   private async informError(message: string): Promise<void> {
     this.markCodeAsWrong();
-    void this.toasts.presentToastWithOptions(message, 'Error', undefined, 5000, true, undefined, REFUSED);
+    const keepOpen = true;
+    void this.toasts.presentToastWithOptions(
+      message,
+      'Error',
+      undefined,
+      5000,
+      keepOpen,
+      undefined,
+      ERROR_TOAST_ID,
+    );
   }
 }

@@ -28,17 +28,26 @@ import { draftStorageKeys } from '@app/session/data/stored-login.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
+import { firstDefinedValue } from '@common/loadable';
 import { wait } from '@common/wait';
 import type { ViewWillEnter } from '@ionic/angular';
 import { MenuController } from '@ionic/angular/menu-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { catchError, filter, firstValueFrom, of, switchMap } from 'rxjs';
+import { catchError, of, switchMap } from 'rxjs';
 import { DressingRoomComponent } from '../components/dressing-room.component';
 import { IntroSlideComponent } from '../components/intro-slide.component';
 import { SignUpComponent } from '../components/sign-up.component';
 import { ClubSearchService } from '../data/club-search.service';
 import { SqueezePageService } from '../data/squeeze-page.service';
+
+const FIRST_STEP = 0;
+const PUBLIC_MENU_ID = 'm1';
+
+/** Adds an entry to the browser's history, so that its back button returns from the form to the introduction. */
+function addHistoryEntry(): void {
+  history.pushState({ ...history.state, inFlow: true, modal: undefined }, '');
+}
 
 /**
  * The first page of the app, with an introduction and the ways to sign in. On a phone, the form to sign in covers the
@@ -109,6 +118,7 @@ export class WelcomeSlidesComponent implements ViewWillEnter {
   );
 
   private readonly path = location.pathname;
+  private readonly isForNewClub = this.path.includes('/create');
   private readonly isStillOnPage = () => location.pathname === this.path;
 
   protected readonly isLogin = signal(false);
@@ -135,26 +145,26 @@ export class WelcomeSlidesComponent implements ViewWillEnter {
     });
     // People who have come for an offer start with signing up.
     afterNextRender(() => {
-      if (/\/create/.test(this.path)) {
-        void this.openSignUp((flow) => flow.resume());
+      if (this.isForNewClub) {
+        void this.openSignUp((signUp) => signUp.resume());
       } else if (this.freeFolderCode() || this.sqpTypeRef()) {
-        this.changeStep(0);
+        this.changeStep(FIRST_STEP);
       } else if (sessionStorage.getItem(draftStorageKeys.phoneLogin)) {
         this.toggleLogin(true);
       }
     });
-    let left: Element | null = null;
+    let previousFocus: Element | null = null;
     afterRenderEffect(() => {
       if (this.isSignUpInFront()) {
-        left ??= document.activeElement;
-        const flow = this.signUp();
-        untracked(() => flow?.focus());
+        previousFocus ??= document.activeElement;
+        const signUp = this.signUp();
+        untracked(() => signUp?.focus());
         if (!history.state?.inFlow) {
-          history.pushState({ ...history.state, inFlow: true, modal: undefined }, '');
+          addHistoryEntry();
         }
-      } else if (left instanceof HTMLElement) {
-        left.focus();
-        left = null;
+      } else if (previousFocus instanceof HTMLElement) {
+        previousFocus.focus();
+        previousFocus = null;
         if (history.state?.inFlow) {
           history.back();
         }
@@ -164,35 +174,39 @@ export class WelcomeSlidesComponent implements ViewWillEnter {
 
   /** Continues with the new club when the person returns from the page for the code, where they have signed in. */
   ionViewWillEnter(): void {
-    const flow = this.signUp();
-    if (flow && !flow.signUpStep() && /\/create/.test(this.path)) {
-      void this.openSignUp(() => flow.resume());
+    const signUp = this.signUp();
+    const hasNotStarted = !signUp?.signUpStep();
+    if (signUp && hasNotStarted && this.isForNewClub) {
+      void this.openSignUp(() => signUp.resume());
     }
   }
 
   /** Opens the menu with information about Brivel. */
   protected async openMenu(): Promise<void> {
-    await this.menu.enable(true, 'm1');
-    await this.menu.open('m1');
+    await this.menu.enable(true, PUBLIC_MENU_ID);
+    await this.menu.open(PUBLIC_MENU_ID);
   }
 
   /** The browser's or device's back button first goes back within the sign-in, before it leaves this page. */
-  protected async handleBackButton({ state }: PopStateEvent): Promise<void> {
-    if (!this.isSignUpInFront() || state?.inFlow || !this.isStillOnPage()) return;
+  protected async handleBackButton({ state: newState }: PopStateEvent): Promise<void> {
+    const hasLeftSignUp = this.isSignUpInFront() && !newState?.inFlow;
+    if (!hasLeftSignUp || !this.isStillOnPage()) return;
+
     // Wait until the router has handled the back button. It would cancel a navigation that starts earlier.
     await wait(0);
     this.signUp()?.goBack();
     if (this.isSignUpInFront()) {
-      history.pushState({ ...history.state, inFlow: true, modal: undefined }, '');
+      addHistoryEntry();
     }
   }
 
-  private async openSignUp(work: (flow: SignUpComponent) => void | Promise<void>): Promise<void> {
+  /** Loads the component for signing in if necessary, and then lets `action` open one of its steps. */
+  private async openSignUp(action: (signUp: SignUpComponent) => void | Promise<void>): Promise<void> {
     this.shouldLoadSignUp.set(true);
     this.isLoadingSignUp.set(true);
-    const flow = await firstValueFrom(this.loadedSignUp.pipe(filter((flow) => flow !== undefined)));
+    const signUp = await firstDefinedValue(this.loadedSignUp);
     try {
-      await work(flow);
+      await action(signUp);
     } finally {
       this.isLoadingSignUp.set(false);
     }
@@ -202,38 +216,41 @@ export class WelcomeSlidesComponent implements ViewWillEnter {
     location.reload();
   }
 
-  protected toggleLogin(on: boolean): void {
-    void this.openSignUp((flow) => flow.toggleLogin(on));
+  protected toggleLogin(isLogin: boolean): void {
+    void this.openSignUp((signUp) => signUp.toggleLogin(isLogin));
   }
 
   protected changeStep(step: number): void {
-    void this.openSignUp((flow) => flow.changeStep(step));
+    void this.openSignUp((signUp) => signUp.changeStep(step));
   }
 
   protected goToFind(): void {
-    void this.openSignUp((flow) => flow.jointTeam());
+    void this.openSignUp((signUp) => signUp.jointTeam());
   }
 
-  protected setLoginState(on: boolean): void {
-    this.isLogin.set(on);
+  protected setLoginState(isLogin: boolean): void {
+    this.isLogin.set(isLogin);
   }
 
+  /** Called with the current step, or with undefined when the person returns to the introduction. */
   protected updateSteps(step: number | undefined): void {
-    this.signUpStep.set(step ?? 0);
+    this.signUpStep.set(step ?? FIRST_STEP);
     this.showSignUp.set(step !== undefined);
   }
 
   protected toSignUp(): void {
-    void this.openSignUp((flow) => flow.changeStep(0, /\/create/.test(this.path)));
+    void this.openSignUp((signUp) => signUp.changeStep(FIRST_STEP, this.isForNewClub));
   }
 
+  /** Called while the person scrolls to another slide. */
   protected slideChange(): void {
-    const { scrollLeft, clientWidth } = this.slides().nativeElement;
-    this.activeSlide.set(Math.round(scrollLeft / clientWidth));
+    const { scrollLeft, clientWidth: slideWidth } = this.slides().nativeElement;
+    this.activeSlide.set(Math.round(scrollLeft / slideWidth));
   }
 
-  protected turnSlide(by: 1 | -1): void {
-    const { nativeElement: slides } = this.slides();
-    slides.scrollTo({ left: (this.activeSlide() + by) * slides.clientWidth });
+  protected turnSlide(direction: 1 | -1): void {
+    const slides = this.slides().nativeElement;
+    const nextSlide = this.activeSlide() + direction;
+    slides.scrollTo({ left: nextSlide * slides.clientWidth });
   }
 }
