@@ -1,4 +1,4 @@
-import { ticketsOf } from '../../apps/server/src/fundraising/rewards';
+import { lotteryTicketsOf } from '../../apps/server/src/fundraising/rewards';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
@@ -22,7 +22,7 @@ test('an administrator imports lottery tickets twice, and each is counted once, 
   const { userAccountId } = server.world.personNamed('Gwenllian Prys-Abercrombie');
   const headers = { authorization: `Bearer ${server.world.sharedCredentialOf(userAccountId)}` };
   const sales = await page.request.get('/outside/lottery/saltmarsh/sales.csv', { headers });
-  const before = ticketsOf(server.world).length;
+  const before = lotteryTicketsOf(server.world).length;
   const file = { name: 'sales.csv', mimeType: 'text/csv', buffer: await sales.body() };
   const choose = async (...leaveOut: string[]) => {
     await page.goto('/app/manage/fundraising/lottery');
@@ -43,7 +43,7 @@ test('an administrator imports lottery tickets twice, and each is counted once, 
   await page.getByRole('button', { name: /^Only import the other/ }).click();
   await expect(page.locator('app-lottery-upload').getByLabel('Imported')).toHaveCount(7);
   // The app may send a ticket again if the page was left while it was being sent. The server must count it only once.
-  expect(ticketsOf(server.world)).toHaveLength(before + 7);
+  expect(lotteryTicketsOf(server.world)).toHaveLength(before + 7);
   await page.locator('app-lottery-upload ion-footer').getByRole('button', { name: 'Close' }).click();
   await expect(page.locator('app-lottery-upload')).toBeHidden();
 });

@@ -24,7 +24,7 @@ import {
   type WithUntrustedIds,
 } from '../handlers';
 import { recipientsOf, safeName } from '../letters';
-import { keepLetter } from '../manage-club/timeline';
+import { storeLetter } from '../manage-club/timeline';
 import { canRequestPayment } from '../payments/invoices/rights';
 import { isMissingId, isNewerId, matchesAnyId, matchesId } from '../record-access';
 import type { Member } from '../world';
@@ -548,7 +548,7 @@ function emailCopies(
   const noReader = { name: '…', address: '', isForReader: true, children: [], club: clubRecord.title };
   const { subject, text } = copyLetter[websiteLanguage(clubRecord)]({ ...letterValues, ...noReader });
   const reachedIds = reachedRecipients.flatMap(({ concernedUserIds }) => concernedUserIds);
-  keepLetter(session, { to: userIds, reached: [...new Set(reachedIds)], subject, text });
+  storeLetter(session, { to: userIds, reached: [...new Set(reachedIds)], subject, text });
 }
 
 /** Leaves out people who have blocked the sender, because they should get no email, either. */

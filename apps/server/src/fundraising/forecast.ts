@@ -4,10 +4,10 @@ import { parseMultipartForm } from '../form-parts';
 import { FileResponse, refuseUnless, type Paths } from '../handlers';
 import { safeName, sendLetterToAddress, type LetterTemplate } from '../letters';
 import { areaState, type World } from '../world';
-import { outsidePage } from './outside-page';
+import { externalPage } from './outside-page';
 
-const LARGEST = 2_000_000;
-const folder = '/static/fundraising/hearthwick/forecast/';
+const MAX_FORECAST_BYTES = 2_000_000;
+const forecastFolder = '/static/fundraising/hearthwick/forecast/';
 
 const forecastLetter: LetterTemplate<{ name: string; club: string; total: string; link: string }> = {
   en: ({ name, club, total, link }) => ({
@@ -33,19 +33,22 @@ export const forecastPaths = (world: World): Paths => ({
     );
     refuseUnless(isMailAddress(field('email')), 'This isn’t a valid email address');
     const file = parts.get('uploadFile');
-    refuseUnless(file instanceof Blob && file.size > 0 && file.size < LARGEST, 'The forecast is missing');
+    refuseUnless(
+      file instanceof Blob && file.size > 0 && file.size < MAX_FORECAST_BYTES,
+      'The forecast is missing',
+    );
     const name = field('fileName');
     const forecasts = forecastsOf(world);
     refuseUnless(/^[\w-]+\.pdf$/.test(name) && !forecasts.has(name), 'This isn’t a forecast');
     const content = Buffer.from(await file.arrayBuffer());
     refuseUnless(content.subarray(0, 5).toString('latin1') === '%PDF-', 'This isn’t a forecast');
-    const { firstName = '', clubName = '', total = '' } = read(field('dataMap'));
+    const { firstName = '', clubName = '', total = '' } = parseTextFields(field('dataMap'));
     refuseUnless(/^\D{0,3}[\d.,\s]{1,15}\D{0,3}$/.test(total), 'This isn’t a forecast');
     const values = {
       name: safeName(firstName),
       club: safeName(clubName),
       total,
-      link: `${world.origin}${folder}${name}`,
+      link: `${world.origin}${forecastFolder}${name}`,
     };
     const sender = { world, club: '', userId: 0 };
     const isSent = sendLetterToAddress(sender, field('email'), language, forecastLetter, values);
@@ -56,18 +59,18 @@ export const forecastPaths = (world: World): Paths => ({
     forecasts.set(name, content);
     return 'sent';
   },
-  [`GET ${folder}` as const]: ({ subpath }) => {
+  [`GET ${forecastFolder}` as const]: ({ subpath }) => {
     const file = forecastsOf(world).get(subpath);
     refuseUnless(file, 'We can’t find this forecast');
     return new FileResponse('application/pdf', file);
   },
   'GET /static/fundraising/hearthwick': () =>
-    outsidePage('The Hearthwick project', 'It helps clubs to pay for what they need by themselves.', [
+    externalPage('The Hearthwick project', 'It helps clubs to pay for what they need by themselves.', [
       'Pizza nights in the clubhouse, a giving shop, a lottery, and a share of what members buy anyway.',
     ]),
 });
 
-function read(text: string): Partial<Record<string, string>> {
+function parseTextFields(text: string): Partial<Record<string, string>> {
   try {
     const fields: unknown = JSON.parse(text);
     const entries = Object.entries(fields && typeof fields === 'object' ? fields : {});

@@ -1,10 +1,10 @@
 import { refuseUnless, type Paths } from '../handlers';
-import { outsidePage } from './outside-page';
+import { externalPage } from './outside-page';
 
-const stands = 'The local server stands in for the agency that claims Gift Aid.';
+const ABOUT_AGENCY = 'The local server stands in for the agency that claims Gift Aid.';
 
 /** The information pages of the agency that claims Gift Aid. */
-const pages = new Map<string, [title: string, ...lines: string[]]>([
+const agencyPages = new Map<string, [title: string, ...lines: string[]]>([
   ['login', ['Charity login', 'This is where your club’s treasurer would sign in to see its claims.']],
   [
     'about',
@@ -39,9 +39,9 @@ const pages = new Map<string, [title: string, ...lines: string[]]>([
 
 export const giftAidPages: Paths = {
   'GET /outside/gift-aid/': ({ subpath }) => {
-    const page = pages.get(subpath);
+    const page = agencyPages.get(subpath);
     refuseUnless(page, 'We can’t find this page');
     const [title, ...lines] = page;
-    return outsidePage(title, stands, lines);
+    return externalPage(title, ABOUT_AGENCY, lines);
   },
 };

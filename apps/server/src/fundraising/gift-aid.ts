@@ -10,7 +10,7 @@ import { ledgerOf, type StoredInvoice } from '../payments/invoices/ledger';
 import { openInvoiceToPay } from '../payments/record-access';
 import { matchesId } from '../record-access';
 import { areaState, type World } from '../world';
-import { keepersOf } from './keepers';
+import { memberIdsWithRight } from './member-ids-with-right';
 
 type GiftAidMethod =
   | 'getCharityId'
@@ -41,7 +41,7 @@ interface Donor extends GiftAidDonor {
 }
 
 /** The data of the agency that claims back the tax on donations: clubs by their code, and donors by their id. */
-const agencyOf = areaState(() => ({
+const giftAidAgencyOf = areaState(() => ({
   charityIds: new Map<string, string>(),
   donors: new Map<string, Donor>(),
   /**
@@ -53,8 +53,8 @@ const agencyOf = areaState(() => ({
 }));
 
 /** Claims the tax on declared donations that have been paid. */
-export function claimGifts(world: World): void {
-  const { declared, claimed } = agencyOf(world);
+export function claimTaxOnDonations(world: World): void {
+  const { declared, claimed } = giftAidAgencyOf(world);
   for (const [id, club] of declared) {
     const gift = ledgerOf(world)(club).findInvoiceOrDeleted(id);
     const isGone = !gift || (gift.deletedTimestamp ?? -1) > 0;
@@ -64,17 +64,17 @@ export function claimGifts(world: World): void {
     if (isGone || !record || claimed.has(id)) continue;
     claimed.add(id);
     const money = (sum: number) => LocaleFormatter.of(record).money(sum, record.currency);
-    const given = givenIn(gift);
+    const given = donatedAmount(gift);
     const about = {
       given: money(given),
       claimed: money(fromMinorUnits(Math.floor(toMinorUnits(given) / 4))),
     };
-    sendLetter({ world, club, userId: 0 }, keepersOf(world, club), claimLetter, about);
+    sendLetter({ world, club, userId: 0 }, memberIdsWithRight(world, club), claimLetter, about);
   }
 }
 
 /** The amount that was really donated. The club may have reduced the invoice, and credits are no donation. */
-function givenIn(invoice: StoredInvoice): number {
+function donatedAmount(invoice: StoredInvoice): number {
   const lines = invoice.stripeInvoiceItems.map(({ stripeInvoiceProduct }) => stripeInvoiceProduct);
   const isGift = (line: InvoiceProduct) => line.stripeProductTypeId === ProductType.Donation;
   const came = Math.max(0, sumAmounts([chargedAmount(invoice), -(invoice.usedCredits?.sum ?? 0)]));
@@ -84,10 +84,10 @@ function givenIn(invoice: StoredInvoice): number {
 }
 
 /** Whether an id has the tax office’s format, such as "AB12345" or "12345AB". */
-const isWarranted = (id: string) => /^(?=.*\d)[A-Za-z\d]{5,12}$/.test(id.trim());
+const isCharityId = (id: string) => /^(?=.*\d)[A-Za-z\d]{5,12}$/.test(id.trim());
 
-function ownDonor({ world, userId }: Session, donorId: string): Donor {
-  const donor = agencyOf(world).donors.get(donorId);
+function findOwnDonor({ world, userId }: Session, donorId: string): Donor {
+  const donor = giftAidAgencyOf(world).donors.get(donorId);
   refuseUnless(donor?.userAccountId === userId, 'Only the donor can do this');
   return donor;
 }
@@ -95,22 +95,22 @@ function ownDonor({ world, userId }: Session, donorId: string): Donor {
 /** People who are waiting to be accepted by the club can already donate. */
 export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> = {
   getCharityId: allow('waiting', (_, { world, club }) => {
-    const value = agencyOf(world).charityIds.get(club);
+    const value = giftAidAgencyOf(world).charityIds.get(club);
     return value
-      ? { attributes: [{ value }], getWarranted: { warranted: isWarranted(value) } }
+      ? { attributes: [{ value }], getWarranted: { warranted: isCharityId(value) } }
       : { attributes: [] };
   }),
   setCharityId: ({ charityId }, session) => {
     refuseUnless(session.canManagePayments, 'Only treasurers and administrators can do this');
-    refuseUnless(isWarranted(charityId), 'We couldn’t find a charity with this number');
-    agencyOf(session.world).charityIds.set(session.club, charityId.trim());
+    refuseUnless(isCharityId(charityId), 'We couldn’t find a charity with this number');
+    giftAidAgencyOf(session.world).charityIds.set(session.club, charityId.trim());
     return {};
   },
-  getWarranted: ({ hmrcCustomerId }) => ({ getWarranted: { warranted: isWarranted(hmrcCustomerId) } }),
+  getWarranted: ({ hmrcCustomerId }) => ({ getWarranted: { warranted: isCharityId(hmrcCustomerId) } }),
   // People only find their own declaration.
   getDonor: ({ email }, { world, userId }) => {
     const wanted = email.trim().toLowerCase();
-    const donor = [...agencyOf(world).donors.values()].find(
+    const donor = [...giftAidAgencyOf(world).donors.values()].find(
       (one) => one.userAccountId === userId && one.email.toLowerCase() === wanted,
     );
     return donor ? { donorId: donor.donorId } : {};
@@ -119,7 +119,7 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
     const family = session.world.members(session.club).filter((one) => session.canActFor(one.userAccountId));
     const person = family.find((one) => matchesId(userAccountId, one.userAccountId));
     refuseUnless(person, 'Only the donor can do this');
-    const donor = [...agencyOf(session.world).donors.values()].find(
+    const donor = [...giftAidAgencyOf(session.world).donors.values()].find(
       (one) => one.userAccountId === person.userAccountId,
     );
     if (!donor) return {};
@@ -127,13 +127,13 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
     const { donorId, activeAuth } = donor;
     return { donorId, ...(getActiveAuth && { activeAuth }) };
   }),
-  getDonorActiveAuth: ({ donorId }, session) => ({ activeAuth: ownDonor(session, donorId).activeAuth }),
+  getDonorActiveAuth: ({ donorId }, session) => ({ activeAuth: findOwnDonor(session, donorId).activeAuth }),
   setDonorActiveAuth: allow('waiting', ({ donorId, ...fields }, session) => {
-    const donor = ownDonor(session, donorId);
+    const donor = findOwnDonor(session, donorId);
     refuseUnless(fields.lastName.trim() && fields.addressLine1.trim(), 'Please enter a name and an address');
     const { firstName, lastName, addressLine1, postCode, country } = fields;
     const changes = { firstName, lastName, addressLine1, postCode, country, activeAuth: true };
-    agencyOf(session.world).donors.set(donorId, { ...donor, ...changes });
+    giftAidAgencyOf(session.world).donors.set(donorId, { ...donor, ...changes });
     return { activeAuth: true };
   }),
   createDonor: allow('waiting', (fields, { world, userId }) => {
@@ -141,24 +141,29 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
     const { email, firstName, lastName, addressLine1, postCode, country } = fields;
     const donorId = `donor-${world.nextId('giftAidDonor')}`;
     const details = { email, firstName, lastName, addressLine1, postCode, country };
-    agencyOf(world).donors.set(donorId, { ...details, donorId, userAccountId: userId, activeAuth: false });
+    giftAidAgencyOf(world).donors.set(donorId, {
+      ...details,
+      donorId,
+      userAccountId: userId,
+      activeAuth: false,
+    });
     return { donorId };
   }),
   makeDonation: allow('waiting', ({ charityId, donorId, stripeInvoiceId, sandbox }, session) => {
     const { world, club, userId } = session;
-    const { charityIds, declared, claimed } = agencyOf(world);
-    const donor = ownDonor(session, donorId);
+    const { charityIds, declared, claimed } = giftAidAgencyOf(world);
+    const donor = findOwnDonor(session, donorId);
     refuseUnless(
       charityIds.get(club) === charityId && donor.activeAuth,
       'There’s no Gift Aid declaration for this',
     );
     const gift = openInvoiceToPay(session, stripeInvoiceId, 'see');
-    refuseUnless(givenIn(gift) > 0 && gift.paidById === userId, 'This isn’t your donation');
+    refuseUnless(donatedAmount(gift) > 0 && gift.paidById === userId, 'This isn’t your donation');
     // The request may be repeated, but the tax is only claimed once.
     if (sandbox || claimed.has(gift.stripeInvoiceId)) return {};
 
     declared.set(gift.stripeInvoiceId, club);
-    claimGifts(world);
+    claimTaxOnDonations(world);
     return {};
   }),
 };

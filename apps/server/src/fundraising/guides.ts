@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import { createPdf } from '../demo/pdf';
 import { FileResponse, refuseUnless, type Paths } from '../handlers';
-import { outsidePage } from './outside-page';
+import { externalPage } from './outside-page';
 
 const guides: Record<string, [heading: string, ...paragraphs: string[]]> = {
   lottery: [
@@ -41,7 +41,7 @@ const questions = [
   ['How can I stop playing?', 'Use the link at the bottom of your monthly receipt.'],
 ];
 
-const paper = async (name: string) =>
+const pdfFile = async (name: string) =>
   new FileResponse(
     'application/pdf',
     await readFile(fileURLToPath(new URL(`./papers/${name}.pdf`, import.meta.url))),
@@ -51,7 +51,7 @@ const paper = async (name: string) =>
  * An email about the lottery. The spaces at the beginning of its lines are removed, because the same text is also sent
  * without HTML.
  */
-const mail = (top: string, colour: string, link: string) =>
+const lotteryEmail = (top: string, colour: string, link: string) =>
   `<!doctype html>
 <html lang="en">
   <head><title>The club’s lottery</title></head>
@@ -67,12 +67,12 @@ const mail = (top: string, colour: string, link: string) =>
   </body>
 </html>`.replace(/^ +/gm, '');
 
-const clubMail = mail(
+const clubMail = lotteryEmail(
   '<p><img src="!logo" alt="" width="72"></p><p style="color: !clubColour; font-weight: 700">!clubTitle</p>',
   '!clubColour',
   '!lotteryLink',
 );
-const marketingMail = mail(
+const marketingMail = lotteryEmail(
   '<p><img src="[heroImageUrl]" alt="" width="512"></p>',
   '#ff0000',
   '[clublotterylink]',
@@ -80,29 +80,29 @@ const marketingMail = mail(
 
 /** Stands in for Brivel’s published guides about fundraising. */
 export const guidePages: Paths = {
-  'GET /static/drills/Other/email/week/pdf/LotteryPoster.pdf': () => paper('poster'),
-  'GET /static/drills/Other/email/week/pdf/blankLotteryDD.pdf': () => paper('direct-debit'),
+  'GET /static/drills/Other/email/week/pdf/LotteryPoster.pdf': () => pdfFile('poster'),
+  'GET /static/drills/Other/email/week/pdf/blankLotteryDD.pdf': () => pdfFile('direct-debit'),
   'GET /vel/templates/brivel/lottery/clubEmail': () => clubMail,
   'GET /static/brivel/email-template/lottery-marketing.html': () => marketingMail,
   'GET /static/fundraising/': ({ subpath }) => {
     if (subpath === 'questions') {
       const items = questions.map(([question, answer]) => `<h2>${question}</h2><p>${answer}</p>`);
-      return outsidePage('Questions about the lottery', 'Here are the answers clubs ask for most.', items);
+      return externalPage('Questions about the lottery', 'Here are the answers clubs ask for most.', items);
     }
     if (subpath === 'rewards') {
-      return outsidePage('BrivelRewards', 'When members shop online, their club earns money.', [
+      return externalPage('BrivelRewards', 'When members shop online, their club earns money.', [
         'The browser extension finds vouchers while you shop, and tells the shop which club you support.',
         'The shop then pays your club a commission. You don’t pay any extra.',
       ]);
     }
     if (subpath === 'blog') {
-      return outsidePage('Start Fundraising Now!', 'What to do in your first week with BrivelRewards.', [
+      return externalPage('Start Fundraising Now!', 'What to do in your first week with BrivelRewards.', [
         'Activate it yourself first. Then show it to people at training on your own phone.',
         'Tell people what the money is for, and set a target your club can reach in one season.',
       ]);
     }
     if (subpath === 'talk') {
-      return outsidePage(
+      return externalPage(
         'People give more when there’s a prize',
         'The recording of our talk about club lotteries.',
         ['The local server has no recording to play.'],

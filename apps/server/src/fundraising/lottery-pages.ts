@@ -3,8 +3,8 @@ import { websiteLanguage } from '@common/site-pages';
 import { FileResponse, refuseUnless, type Paths } from '../handlers';
 import { safeName, sendLetter, sendLetterToAddress, type LetterTemplate } from '../letters';
 import { areaState, type StoredClub, type World } from '../world';
-import { keepersOf } from './keepers';
-import { outsidePage } from './outside-page';
+import { memberIdsWithRight } from './member-ids-with-right';
+import { externalPage } from './outside-page';
 
 interface Buyer {
   firstName: string;
@@ -16,12 +16,12 @@ interface Buyer {
  * The people who have bought tickets for each club’s lottery, and the tables of past draws. The tables have random
  * names, so that nobody can guess their address.
  */
-const officeOf = areaState(() => ({
+const ticketOfficeOf = areaState(() => ({
   bought: new Map<string, Buyer[]>(),
   draws: new Map<string, string>(),
 }));
 
-const office = 'The local server stands in for the ticket office.';
+const ABOUT_OFFICE = 'The local server stands in for the ticket office.';
 
 const prizeLetter: LetterTemplate<{ club: string; ticket: string }> = {
   en: ({ club, ticket }) => ({
@@ -56,47 +56,47 @@ export function ticketPages(world: World): Paths {
     'GET /outside/lottery/': ({ subpath, sessionIn }) => {
       const [code = '', file = ''] = subpath.split('/');
       const club = find(code);
-      if (!file) return ticketPage(club);
+      if (!file) return ticketForm(club);
 
-      const draw = officeOf(world).draws.get(file);
+      const draw = ticketOfficeOf(world).draws.get(file);
       // Only treasurers may see who has bought tickets. They are signed in, or have a link with the random name.
       refuseUnless(
         draw ?? sessionIn(code).canManagePayments,
         'Only people who manage the club’s payments can do this',
       );
       const headers = { 'content-disposition': 'attachment; filename="sales.csv"' };
-      return new FileResponse('text/csv', draw ?? tableOf(buyersOf(world, code)), headers);
+      return new FileResponse('text/csv', draw ?? createSalesTable(ticketBuyersOf(world, code)), headers);
     },
     'POST /outside/lottery/': ({ subpath, fields }) => {
       const club = find(subpath);
-      if ('draw' in fields) return drawn(world, club);
+      if ('draw' in fields) return drawLottery(world, club);
 
       const { firstName = '', lastName = '', email = '' } = fields;
       refuseUnless(firstName.trim() && isMailAddress(email), 'Please enter your name and email address');
-      const { bought } = officeOf(world);
+      const { bought } = ticketOfficeOf(world);
       bought.set(subpath, [...(bought.get(subpath) ?? []), { firstName, lastName, email }]);
-      return outsidePage('You’re in the draw', office, [
-        `Ticket ${ticketAt(buyersOf(world, subpath).length - 1)} is yours.`,
+      return externalPage('You’re in the draw', ABOUT_OFFICE, [
+        `Ticket ${ticketNumber(ticketBuyersOf(world, subpath).length - 1)} is yours.`,
         `<a href="/outside/lottery/${encodeURIComponent(subpath)}">Back to the lottery</a>`,
       ]);
     },
   };
 }
 
-function ticketPage(club: StoredClub): FileResponse {
+function ticketForm(club: StoredClub): FileResponse {
   const field = (name: string, label: string, type = 'text') =>
     `<label>${label} <input name="${name}" type="${type}" required></label>`;
-  return outsidePage(`${club.title} lottery`, office, [
+  return externalPage(`${club.title} lottery`, ABOUT_OFFICE, [
     `<form method="post">${field('firstName', 'First name')} ${field('lastName', 'Last name')} ${field('email', 'Email', 'email')} <button class="button">Buy a ticket</button></form>`,
     '<form method="post"><p>The draw is every Saturday.</p><button class="button" name="draw">Hold the draw now</button></form>',
   ]);
 }
 
 /** Draws the lottery. Emails the winner, and sends the club a table of the sold tickets. */
-function drawn(world: World, club: StoredClub): FileResponse {
-  const buyers = buyersOf(world, club.club);
+function drawLottery(world: World, club: StoredClub): FileResponse {
+  const buyers = ticketBuyersOf(world, club.club);
   const place = Math.floor(Math.random() * buyers.length);
-  const [winner, ticket] = [buyers[place], ticketAt(place)];
+  const [winner, ticket] = [buyers[place], ticketNumber(place)];
   const sender = { world, club: club.club, userId: 0 };
   const language = websiteLanguage(club);
   if (winner) {
@@ -104,20 +104,20 @@ function drawn(world: World, club: StoredClub): FileResponse {
   }
 
   const name = `${crypto.randomUUID()}.csv`;
-  officeOf(world).draws.set(name, tableOf(buyers));
+  ticketOfficeOf(world).draws.set(name, createSalesTable(buyers));
   // Tickets are only valid for one draw.
-  officeOf(world).bought.delete(club.club);
+  ticketOfficeOf(world).bought.delete(club.club);
   const link = `${world.origin}/outside/lottery/${encodeURIComponent(club.club)}/${name}`;
   // Only administrators who can edit the club’s products can import the table.
-  const importers = keepersOf(world, club.club, ({ rights }) => rights.canEditProducts);
+  const importers = memberIdsWithRight(world, club.club, ({ rights }) => rights.canEditProducts);
   sendLetter(sender, importers, salesLetter, { count: buyers.length, link });
-  return outsidePage('The draw is over', office, [
+  return externalPage('The draw is over', ABOUT_OFFICE, [
     `Ticket ${ticket} has won. We’ve emailed the winner, and sent the list of sales to the club’s treasurer.`,
   ]);
 }
 
 /** The people with a ticket. Seven members and a neighbour take part every week. */
-function buyersOf(world: World, club: string): Buyer[] {
+function ticketBuyersOf(world: World, club: string): Buyer[] {
   const members = world
     .members(club)
     .filter(({ guardianIds, waiting }) => !guardianIds.length && !waiting)
@@ -125,12 +125,12 @@ function buyersOf(world: World, club: string): Buyer[] {
     .filter(({ email }) => email)
     .slice(0, 7);
   const neighbour = { firstName: 'Perpetua', lastName: 'Vane', email: 'perpetua@neighbour.example' };
-  return [...members, neighbour, ...(officeOf(world).bought.get(club) ?? [])];
+  return [...members, neighbour, ...(ticketOfficeOf(world).bought.get(club) ?? [])];
 }
 
-const ticketAt = (place: number) => `T-${1000 + place}`;
+const ticketNumber = (place: number) => `T-${1000 + place}`;
 
-const heading = [
+const salesColumns = [
   'First name',
   'Last name',
   'Tickets',
@@ -150,14 +150,14 @@ const heading = [
   'Email',
 ];
 
-function tableOf(buyers: readonly Buyer[]): string {
+function createSalesTable(buyers: readonly Buyer[]): string {
   const rows = buyers.map(({ firstName, lastName, email }, place) => [
     firstName,
     lastName,
     '1',
     '5.00',
     'Saturday',
-    ticketAt(place),
+    ticketNumber(place),
     '1 Quay Lane, Saltmarsh',
     '',
     '',
@@ -171,5 +171,5 @@ function tableOf(buyers: readonly Buyer[]): string {
     email,
   ]);
   const quoted = (cell: string) => `"${cell.replaceAll('"', '""')}"`;
-  return [heading, ...rows].map((row) => row.map(quoted).join(',')).join('\r\n');
+  return [salesColumns, ...rows].map((row) => row.map(quoted).join(',')).join('\r\n');
 }

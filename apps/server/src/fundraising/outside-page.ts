@@ -2,7 +2,7 @@ import { FileResponse } from '../handlers';
 import { externalServicePage } from '../outbox/outside-frame';
 
 /** Creates a page of an external service for which the local server stands in. */
-export function outsidePage(title: string, about: string, items: string[]): FileResponse {
+export function externalPage(title: string, about: string, items: string[]): FileResponse {
   const list = items.map((item) => `<li class="card">${item}</li>`).join('');
   return new FileResponse('text/html', externalServicePage(title, about, `<ol>${list}</ol>`));
 }

@@ -1,7 +1,7 @@
 import type { Paths } from '../handlers';
 import type { World } from '../world';
-import { outsidePage } from './outside-page';
-import { rewardsOf } from './rewards';
+import { externalPage } from './outside-page';
+import { rewardsUsersOf } from './rewards';
 
 /** Stands in for the partner’s page on which members add the browser extension for rewards. */
 export function partnerPage(world: World): Paths {
@@ -10,7 +10,7 @@ export function partnerPage(world: World): Paths {
       // The ids of a member and a club, such as "1234--56".
       const [userId = 0, dravoVoucherId = -1] = (query.get('user') ?? '').split('--').map(Number);
       const account = world.accounts.get(userId);
-      const users = rewardsOf(world);
+      const users = rewardsUsersOf(world);
       // Anybody can open this page with any number. So a member’s existing choice of a club can’t be changed here.
       const known = users.get(userId);
       const isTheirs = world.clubsOf(userId).some((club) => club.dravoVoucherId === dravoVoucherId);
@@ -20,7 +20,7 @@ export function partnerPage(world: World): Paths {
       }
       const isActive = account && users.get(userId)?.hasKindred;
       const more = `?user=${userId}--${dravoVoucherId}&amp;activate`;
-      return outsidePage(
+      return externalPage(
         'BrivelRewards',
         'The local server stands in for the partner of the shopping rewards.',
         [

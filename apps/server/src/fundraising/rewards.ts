@@ -4,7 +4,7 @@ import { daysFromToday, Dice } from '../demo/tools';
 import { areaState, type World } from '../world';
 
 /** The people who shop online for their club, and what they have bought. */
-export const rewardsOf = areaState((world) => {
+export const rewardsUsersOf = areaState((world) => {
   const users = new Map<number, RewardsUser>();
   for (const { club, dravoVoucherId, partnerData } of world.clubs.values()) {
     if (!partnerData?.['brivelKindred']) continue;
@@ -13,7 +13,7 @@ export const rewardsOf = areaState((world) => {
       const { firstName, dob } = world.accounts.get(userAccountId) ?? {};
       // Noor hasn’t activated the rewards yet, so that people can try this in the demo.
       if (waiting || !dob || firstName === 'Noor' || !dice.chance(0.3)) continue;
-      const transactions = Array.from({ length: dice.between(0, 6) }, () => purchase(dice));
+      const transactions = Array.from({ length: dice.between(0, 6) }, () => createPurchase(dice));
       users.set(userAccountId, {
         hasKindred: true,
         hasKindredDesktop: dice.chance(0.3),
@@ -27,7 +27,7 @@ export const rewardsOf = areaState((world) => {
 
 const shops = ['Nike', 'Boots', 'ASOS', 'Morrisons', 'Sports Direct', 'Hotel Chocolat', 'Moonpig'];
 
-function purchase(dice: Dice): RewardTransaction {
+function createPurchase(dice: Dice): RewardTransaction {
   const orderAmount = dice.chance(0.2) ? 0 : dice.between(800, 9000) / 100;
   return {
     brandName: dice.pick(shops),
@@ -39,7 +39,7 @@ function purchase(dice: Dice): RewardTransaction {
 }
 
 /** The lottery tickets that were sold for the clubs. */
-export const ticketsOf = areaState((world) => {
+export const lotteryTicketsOf = areaState((world) => {
   const tickets: RewardConversion[] = [];
   for (const { club, dravoVoucherId, partnerData } of world.clubs.values()) {
     if (!partnerData?.['brivelLottery']) continue;
@@ -49,7 +49,7 @@ export const ticketsOf = areaState((world) => {
       for (const month of [1, 2, 3]) {
         const ticket = { userAccountId, dravoVoucherId, gbpClubAmount: 2.5, rewardSource: 'LOTTERY' };
         const created = daysFromToday(-30 * month + 5, 12);
-        tickets.push({ ...ticket, created, ...(month > 1 ? paid(created) : { status: 'Approved' }) });
+        tickets.push({ ...ticket, created, ...(month > 1 ? paidStatus(created) : { status: 'Approved' }) });
       }
     }
   }
@@ -57,16 +57,16 @@ export const ticketsOf = areaState((world) => {
 });
 
 /** Marks a reward as paid. Clubs get their money six weeks after it was earned. */
-const paid = (created: number) => ({ status: 'Paid', commissionPaid: created + 42 * DAY_MS });
+const paidStatus = (created: number) => ({ status: 'Paid', commissionPaid: created + 42 * DAY_MS });
 
 /** The status of a purchase. After some time, the money is on its way to the club, and then paid. */
-function progress({ status, created }: Pick<RewardTransaction, 'status' | 'created'>) {
-  if (created < daysFromToday(-60)) return paid(created);
+function statusAfterTime({ status, created }: Pick<RewardTransaction, 'status' | 'created'>) {
+  if (created < daysFromToday(-60)) return paidStatus(created);
   return { status: created < daysFromToday(-45) ? 'Settled' : status };
 }
 
-export function conversionsOf(world: World, dravoVoucherId: number, since: number): RewardConversion[] {
-  const shopping = [...rewardsOf(world)]
+export function rewardConversionsOf(world: World, dravoVoucherId: number, since: number): RewardConversion[] {
+  const shopping = [...rewardsUsersOf(world)]
     .filter(([, user]) => user.dravoVoucherId === dravoVoucherId)
     .flatMap(([userAccountId, { transactions }]) =>
       transactions.map(({ gbpClubAmount, status, created }) => ({
@@ -74,10 +74,10 @@ export function conversionsOf(world: World, dravoVoucherId: number, since: numbe
         dravoVoucherId,
         gbpClubAmount,
         created,
-        ...progress({ status, created }),
+        ...statusAfterTime({ status, created }),
         rewardSource: 'KINDRED',
       })),
     );
-  const tickets = ticketsOf(world).filter((ticket) => ticket.dravoVoucherId === dravoVoucherId);
+  const tickets = lotteryTicketsOf(world).filter((ticket) => ticket.dravoVoucherId === dravoVoucherId);
   return [...shopping, ...tickets].filter(({ created }) => created >= since);
 }

@@ -5,7 +5,7 @@ import { RequestDispatcher } from '../request-dispatcher';
 import { completeRequest } from '../testing/whole';
 import { World } from '../world';
 import { bulletinsOf } from './reports';
-import { mailsOf } from './timeline';
+import { demoEmailsOf } from './timeline';
 
 it('lets only the member, their parents and administrators change the member’s e-mail settings', async () => {
   const world = new World();
@@ -69,7 +69,7 @@ it('saves only the changed e-mail settings, and ignores older changes', async ()
 
 it('stores e-mails as valid HTML, even if the club’s name contains special characters', () => {
   const world = new World();
-  const pages = [...mailsOf(world), ...bulletinsOf(world)].map(({ html }) => html);
+  const pages = [...demoEmailsOf(world), ...bulletinsOf(world)].map(({ html }) => html);
   expect(pages.some((html) => html.includes('&amp;'))).toBe(true);
   expect(pages.filter((html) => /&(?!amp;|lt;|gt;)/.test(html))).toEqual([]);
 });

@@ -6,24 +6,26 @@ import { daysFromToday } from '../demo/tools';
 import { ledgerOf } from '../payments/invoices/ledger';
 import { areaState, type World } from '../world';
 
-const DAYS = 90;
+const OVERVIEW_DAYS = 90;
 
 /** The last overview of each club. The app shows it while the current one is being calculated. */
-const prepared = areaState(() => new Map<string, ClubOverview>());
+const storedOverviewsOf = areaState(() => new Map<string, ClubOverview>());
 
-export function preparedOverview(world: World, club: string): ClubOverview {
-  return prepared(world).get(club) ?? count(world, club, 1);
+export function lastOverview(world: World, club: string): ClubOverview {
+  return storedOverviewsOf(world).get(club) ?? calculateOverview(world, club, 1);
 }
 
-export function overviewOf(world: World, club: string): ClubOverview {
-  const overview = count(world, club);
-  prepared(world).set(club, overview);
+export function updateOverview(world: World, club: string): ClubOverview {
+  const overview = calculateOverview(world, club);
+  storedOverviewsOf(world).set(club, overview);
   return overview;
 }
 
 /** Calculates the overview as it was a number of days ago. */
-function count(world: World, club: string, ago = 0): ClubOverview {
-  const days = Array.from({ length: DAYS }, (_, index) => daysFromToday(index + 1 - DAYS - ago));
+function calculateOverview(world: World, club: string, ago = 0): ClubOverview {
+  const days = Array.from({ length: OVERVIEW_DAYS }, (_, index) =>
+    daysFromToday(index + 1 - OVERVIEW_DAYS - ago),
+  );
   const income = new Map(days.map((start) => [start, 0]));
   for (const invoice of ledgerOf(world)(club).findInvoices(isPaymentReceived)) {
     const start = new Date(invoice.paidTimestamp).setHours(0, 0, 0, 0);

@@ -12,7 +12,7 @@ import { type Handlers, refuseUnless, type Session } from '../handlers';
 import { LocaleFormatter } from '../letters';
 import { matchesId } from '../record-access';
 import { areaState, type World } from '../world';
-import { asText, type Letter, lettersOf } from './timeline';
+import { escapeHtml, lettersOf, type StoredLetter } from './timeline';
 
 interface Bulletin {
   forwardedEmailId: number;
@@ -24,10 +24,10 @@ interface Bulletin {
   html: string;
 }
 
-const PAGE = 50;
-const NAMED = 3;
+const PAGE_SIZE = 50;
+const MAX_RECIPIENT_NAMES = 3;
 /** Reports about emails that are older than this come from the log of deliveries. */
-const COUNTED = 14 * DAY_MS;
+const COUNTED_PERIOD_MS = 14 * DAY_MS;
 const subjects = ['This week’s matches', 'Training in the holidays', 'Volunteers for Saturday', 'Club news'];
 
 /** Weekly emails that the demo clubs have sent to all members. */
@@ -44,26 +44,26 @@ export const bulletinsOf = areaState((world: World): Bulletin[] =>
         sent: daysFromToday(-1 - week * 7, 18),
         html: `<html xmlns="http://www.w3.org/1999/xhtml"><head><title>${subject}</title>
 <style>body { margin: 24px; color: #161b18; font: 17px/1.5 system-ui }</style></head>
-<body><h1>${subject}</h1><p>All times and places are in the app’s calendar.</p><p>${asText(title)}</p></body></html>`,
+<body><h1>${subject}</h1><p>All times and places are in the app’s calendar.</p><p>${escapeHtml(title)}</p></body></html>`,
       };
     }),
   ),
 );
 
-const reasons = ['suppress-bounce', 'suppress-complaint', 'suppress-unsubscribe', 'generic'];
+const noSendReasons = ['suppress-bounce', 'suppress-complaint', 'suppress-unsubscribe', 'generic'];
 
 type Delivery = EmailEventStat & { complained: boolean };
 
-const obscured = (email: string) => email.replace(/^(..)[^@]*/, '$1…');
+const shortenEmail = (email: string) => email.replace(/^(..)[^@]*/, '$1…');
 
 /** What has happened to an email for each member who has an address. */
-function recordsOf(session: Session, mail: Bulletin | Letter): Delivery[] {
-  if ('to' in mail) return deliveriesOf(session, mail);
+function deliveriesOf(session: Session, mail: Bulletin | StoredLetter): Delivery[] {
+  if ('to' in mail) return letterDeliveriesOf(session, mail);
   const { world, club } = session;
   return world.members(club).flatMap(({ userAccountId }) => {
     const { email = '' } = world.personIn(club, userAccountId) ?? {};
     const dice = new Dice(userAccountId * 1000 + mail.forwardedEmailId);
-    const noSendReason = dice.chance(0.05) ? dice.pick(reasons) : undefined;
+    const noSendReason = dice.chance(0.05) ? dice.pick(noSendReasons) : undefined;
     const isSent = !noSendReason;
     const permanentFail = isSent && dice.chance(0.03);
     const isOpened = isSent && !permanentFail && dice.chance(0.6);
@@ -71,7 +71,7 @@ function recordsOf(session: Session, mail: Bulletin | Letter): Delivery[] {
     return {
       brivelMailEventId: mail.forwardedEmailId * 10_000 + userAccountId,
       userAccountId,
-      obscuredUserName: obscured(email),
+      obscuredUserName: shortenEmail(email),
       created: mail.sent,
       tags: [mail.brivelUuid],
       ...(isOpened && { latestOpen: mail.sent + HOUR_MS * dice.between(1, 40) }),
@@ -83,14 +83,14 @@ function recordsOf(session: Session, mail: Bulletin | Letter): Delivery[] {
 }
 
 /** What has happened to a letter that somebody has written here. Letters to children also go to their parents. */
-function deliveriesOf({ world, club }: Session, mail: Letter): Delivery[] {
+function letterDeliveriesOf({ world, club }: Session, mail: StoredLetter): Delivery[] {
   return mail.to.map((userAccountId) => {
     const { email = '' } = world.personIn(club, userAccountId) ?? {};
     const noSendReason = mail.notSent.get(userAccountId);
     return {
       brivelMailEventId: mail.forwardedEmailId * 10_000 + userAccountId,
       userAccountId,
-      obscuredUserName: obscured(email),
+      obscuredUserName: shortenEmail(email),
       created: mail.sent,
       tags: [mail.brivelUuid],
       ...(noSendReason && { noSendReason }),
@@ -100,17 +100,19 @@ function deliveriesOf({ world, club }: Session, mail: Letter): Delivery[] {
 }
 
 /** The first few recipients, by name. */
-function namesOf({ world, club, clubRecord }: Session, { to }: Letter): string {
-  const names = to.slice(0, NAMED).map((id) => {
+function recipientNames({ world, club, clubRecord }: Session, { to }: StoredLetter): string {
+  const names = to.slice(0, MAX_RECIPIENT_NAMES).map((id) => {
     const { firstName = '', lastName = '' } = world.personIn(club, id) ?? {};
     return fullName({ firstName, lastName });
   });
-  return to.length > NAMED ? `${names.join(', ')} …` : LocaleFormatter.of(clubRecord).list(names);
+  return to.length > MAX_RECIPIENT_NAMES
+    ? `${names.join(', ')} …`
+    : LocaleFormatter.of(clubRecord).list(names);
 }
 
-function reportOf(session: Session, mail: Bulletin | Letter): ForwardedEmail {
-  const records = recordsOf(session, mail);
-  const isCounted = mail.sent > Date.now() - COUNTED;
+function createReport(session: Session, mail: Bulletin | StoredLetter): ForwardedEmail {
+  const records = deliveriesOf(session, mail);
+  const isCounted = mail.sent > Date.now() - COUNTED_PERIOD_MS;
   // The log of deliveries also contains members who were left out, so they count in reports about older emails.
   const sent = records.filter(
     ({ noSendReason, permanentFail }) => !isCounted || !noSendReason || permanentFail,
@@ -124,7 +126,7 @@ function reportOf(session: Session, mail: Bulletin | Letter): ForwardedEmail {
     subject,
     sent: mail.sent,
     userAccountId: 'to' in mail ? mail.from : (administrator?.userAccountId ?? 0),
-    toUserName: 'to' in mail ? namesOf(session, mail) : 'All members',
+    toUserName: 'to' in mail ? recipientNames(session, mail) : 'All members',
     storedContentUrl: `/brivel/mail/${key}`,
     ...(isCounted && { targetSends: records.length }),
     recipientCount: sent.length,
@@ -140,63 +142,63 @@ function reportOf(session: Session, mail: Bulletin | Letter): ForwardedEmail {
  * The emails whose reports the person may see. Letters to a single person are left out, and those of other senders are
  * only for administrators.
  */
-const ofClub = ({ world, club, isAdministrator, userId }: Session) => [
+const visibleEmails = ({ world, club, isAdministrator, userId }: Session) => [
   ...lettersOf(world).filter(
     (mail) => mail.club === club && mail.to.length > 1 && (isAdministrator || mail.from === userId),
   ),
   ...bulletinsOf(world).filter((mail) => mail.club === club),
 ];
 
-function mayRead({ isAdminOrTeamManager }: Session): void {
+function refuseUnlessManager({ isAdminOrTeamManager }: Session): void {
   refuseUnless(isAdminOrTeamManager, 'Only managers can see whether the club’s emails arrived');
 }
 
 export const reportHandlers: Handlers<ManageClubMethods> = {
   getForwardedEmailsReports: ({ offset = 0 }, session) => {
-    mayRead(session);
-    const page = ofClub(session).slice(offset, offset + PAGE);
-    return { emails: page.map((mail) => reportOf(session, mail)) };
+    refuseUnlessManager(session);
+    const page = visibleEmails(session).slice(offset, offset + PAGE_SIZE);
+    return { emails: page.map((mail) => createReport(session, mail)) };
   },
   getForwardedEmails: ({ brivelUuids }, session) => {
-    mayRead(session);
-    const asked = ofClub(session).filter(
+    refuseUnlessManager(session);
+    const asked = visibleEmails(session).filter(
       ({ brivelUuid }) => !brivelUuids || brivelUuids.includes(brivelUuid),
     );
-    return { emails: asked.map((mail) => reportOf(session, mail)) };
+    return { emails: asked.map((mail) => createReport(session, mail)) };
   },
   getEmailEventStats: ({ forwardedEmailId }, session) => {
-    mayRead(session);
-    const mail = ofClub(session).find((known) => matchesId(forwardedEmailId, known.forwardedEmailId));
+    refuseUnlessManager(session);
+    const mail = visibleEmails(session).find((known) => matchesId(forwardedEmailId, known.forwardedEmailId));
     refuseUnless(mail, 'We can’t find this email');
-    return { emailEventStats: recordsOf(session, mail) };
+    return { emailEventStats: deliveriesOf(session, mail) };
   },
   getBrivelMailEvents: ({ forwardedEmailId, targetUserAccountId }, session) => {
-    mayRead(session);
-    const records = ofClub(session)
+    refuseUnlessManager(session);
+    const records = visibleEmails(session)
       .filter((mail) => !forwardedEmailId || matchesId(forwardedEmailId, mail.forwardedEmailId))
-      .flatMap((mail) => recordsOf(session, mail));
+      .flatMap((mail) => deliveriesOf(session, mail));
     const isAsked = ({ userAccountId }: EmailEventStat) =>
       !targetUserAccountId || matchesId(targetUserAccountId, userAccountId);
     return { brivelMailEvents: records.filter(isAsked) };
   },
   getMailStatusMap: (_, session) => {
-    mayRead(session);
-    const [latest] = ofClub(session);
-    const records = latest ? recordsOf(session, latest) : [];
+    refuseUnlessManager(session);
+    const [latest] = visibleEmails(session);
+    const records = latest ? deliveriesOf(session, latest) : [];
     return Object.fromEntries(
       records.map(({ userAccountId, noSendReason }) => [userAccountId, noSendReason ?? 'delivered']),
     );
   },
   statsScanner: ({ brivelUuids }, session) => {
-    mayRead(session);
-    const asked = ofClub(session).filter(({ brivelUuid }) => brivelUuids.includes(brivelUuid));
-    return { stats: { events: asked.map((mail) => ({ items: logOf(session, mail) })) } };
+    refuseUnlessManager(session);
+    const asked = visibleEmails(session).filter(({ brivelUuid }) => brivelUuids.includes(brivelUuid));
+    return { stats: { events: asked.map((mail) => ({ items: deliveryLogOf(session, mail) })) } };
   },
 };
 
 /** The log of an email, with one line for each event. */
-function logOf(session: Session, mail: Bulletin | Letter): MailEventItem[] {
-  return recordsOf(session, mail).flatMap((record) => {
+function deliveryLogOf(session: Session, mail: Bulletin | StoredLetter): MailEventItem[] {
+  return deliveriesOf(session, mail).flatMap((record) => {
     const { userAccountId, obscuredUserName, tags, noSendReason, permanentFail, latestOpen } = record;
     const line = (event: string, more: Partial<MailEventItem> = {}): MailEventItem => ({
       id: `${record.brivelMailEventId}-${event}`,

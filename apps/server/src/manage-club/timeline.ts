@@ -12,7 +12,7 @@ import { hasOpenedClub } from '../letters';
 import { mayNeedGuardian } from '../sign-up/accounts';
 import { areaState, type Member, type World } from '../world';
 
-interface Mail {
+interface DemoEmail {
   forwardedEmailId: number;
   club: string;
   /** A random name for the text, so that nobody can guess its address. */
@@ -22,22 +22,22 @@ interface Mail {
   html: string;
 }
 
-const texts = [
+const demoEmails = [
   ['Kit day on Saturday', -4, 'Come to the clubhouse between 10 and 12 and try on the new shirts.'],
   ['Your membership for this season', -46, 'Thank you for playing with us again. Your place is kept.'],
   ['Welcome to the club', -120, 'Good to have you here. Your manager will be in touch about training.'],
 ] as const;
 
 /** Escapes text for a page. Otherwise, people could add HTML to a page of this server. */
-export function asText(text: string): string {
+export function escapeHtml(text: string): string {
   const signs: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' };
   return text.replace(/[&<>]/g, (sign) => signs[sign] ?? '');
 }
 
 /** Emails that the demo clubs have sent to all members. */
-export const mailsOf = areaState((world: World): Mail[] =>
+export const demoEmailsOf = areaState((world: World): DemoEmail[] =>
   world.demoClubs().flatMap(({ club, title }) =>
-    texts.map(([subject, days, text]) => ({
+    demoEmails.map(([subject, days, text]) => ({
       forwardedEmailId: world.nextId('mail'),
       club,
       key: randomUUID(),
@@ -45,12 +45,12 @@ export const mailsOf = areaState((world: World): Mail[] =>
       days,
       html: `<html xmlns="http://www.w3.org/1999/xhtml"><head><title>${subject}</title>
 <style>body { margin: 24px; color: #161b18; font: 17px/1.5 system-ui }</style></head>
-<body><h1>${subject}</h1><p>${text}</p><p>${asText(title)}</p></body></html>`,
+<body><h1>${subject}</h1><p>${text}</p><p>${escapeHtml(title)}</p></body></html>`,
     })),
   ),
 );
 
-export interface Letter extends Omit<Mail, 'days'> {
+export interface StoredLetter extends Omit<DemoEmail, 'days'> {
   from: number;
   to: readonly number[];
   /** The members whom the letter has reached. Others have no address or don’t want such emails. */
@@ -63,11 +63,16 @@ export interface Letter extends Omit<Mail, 'days'> {
 }
 
 /** The letters that people have written to members, with the latest first. */
-export const lettersOf = areaState((): Letter[] => []);
+export const lettersOf = areaState((): StoredLetter[] => []);
 
-export function keepLetter(
+export function storeLetter(
   session: Session,
-  { to, reached = to, subject, text }: Pick<Letter, 'to' | 'subject'> & Partial<Letter> & { text: string },
+  {
+    to,
+    reached = to,
+    subject,
+    text,
+  }: Pick<StoredLetter, 'to' | 'subject'> & Partial<StoredLetter> & { text: string },
 ): void {
   const { world, club, userId: from } = session;
   const missed = to.filter((userAccountId) => !reached.includes(userAccountId));
@@ -84,7 +89,7 @@ export function keepLetter(
     sent: Date.now(),
     html: `<html xmlns="http://www.w3.org/1999/xhtml"><head><title>-</title>
 <style>body { margin: 24px; color: #161b18; font: 17px/1.5 system-ui; white-space: pre-line }</style></head>
-<body>${asText(text)}</body></html>`,
+<body>${escapeHtml(text)}</body></html>`,
   });
 }
 
@@ -113,10 +118,10 @@ function noSendReason({ world, club }: Session, userAccountId: number): string {
 export function timelineOf(session: Session, member: Member): TimelineItem[] {
   const contact = new Contacts(session.world, session.club).contactOf(member);
   const items = [
-    ...places(session, contact),
-    ...family(contact),
-    ...mails(session, contact),
-    ...letters(session, contact),
+    ...teamChanges(session, contact),
+    ...relativesAdded(contact),
+    ...demoEmailItems(session, contact),
+    ...letterItems(session, contact),
   ];
   return items.sort((a, b) => b.timestamp - a.timestamp);
 }
@@ -125,7 +130,10 @@ export function timelineOf(session: Session, member: Member): TimelineItem[] {
  * When a member joined and left teams. If a team has no entry for joining, they were on it from their first day in the
  * club.
  */
-function places({ world, club }: Session, { address, addressLabels }: ServerOnly<Contact>): TimelineItem[] {
+function teamChanges(
+  { world, club }: Session,
+  { address, addressLabels }: ServerOnly<Contact>,
+): TimelineItem[] {
   const labels = new Map(labelsOf(world, club).map((label) => [label.contactLabelId, label]));
   const noted = directoryOf(world).teamHistory.get(address.addressId) ?? [];
   const joined = address.createdTimestamp;
@@ -156,7 +164,12 @@ function places({ world, club }: Session, { address, addressLabels }: ServerOnly
   });
 }
 
-function family({ address, addressBookId, guardians, dependants }: ServerOnly<Contact>): TimelineItem[] {
+function relativesAdded({
+  address,
+  addressBookId,
+  guardians,
+  dependants,
+}: ServerOnly<Contact>): TimelineItem[] {
   const links = [
     { eventType: 'gotRelative' as const, relations: guardians },
     { eventType: 'becameRelative' as const, relations: dependants },
@@ -175,9 +188,12 @@ function family({ address, addressBookId, guardians, dependants }: ServerOnly<Co
   );
 }
 
-function mails({ world, club }: Session, { userAccountId, email, address }: ServerOnly<Contact>): SentMail[] {
+function demoEmailItems(
+  { world, club }: Session,
+  { userAccountId, email, address }: ServerOnly<Contact>,
+): SentMail[] {
   const sender = world.members(club).find(({ isAdministrator }) => isAdministrator)?.userAccountId ?? 0;
-  return mailsOf(world)
+  return demoEmailsOf(world)
     .filter((mail) => mail.club === club && daysFromToday(mail.days) > address.createdTimestamp)
     .map(({ forwardedEmailId, key, subject, days }) => {
       const dice = new Dice(userAccountId * 10 + forwardedEmailId);
@@ -196,12 +212,12 @@ function mails({ world, club }: Session, { userAccountId, email, address }: Serv
         forwardedEmailId,
         subject,
         data: { content },
-        toEmailShortened: shortened(email),
+        toEmailShortened: shortenEmail(email),
       };
     });
 }
 
-function letters({ world, club }: Session, { userAccountId, email }: ServerOnly<Contact>): SentMail[] {
+function letterItems({ world, club }: Session, { userAccountId, email }: ServerOnly<Contact>): SentMail[] {
   return lettersOf(world)
     .filter((letter) => letter.club === club && letter.reached.includes(userAccountId))
     .map(({ forwardedEmailId, key, subject, from: sendingUserId, sent }) => ({
@@ -209,7 +225,7 @@ function letters({ world, club }: Session, { userAccountId, email }: ServerOnly<
       timestamp: sent,
       forwardedEmailId,
       subject,
-      toEmailShortened: shortened(email),
+      toEmailShortened: shortenEmail(email),
       data: {
         content: {
           sendingUserId,
@@ -222,4 +238,4 @@ function letters({ world, club }: Session, { userAccountId, email }: ServerOnly<
     }));
 }
 
-const shortened = (email: string) => email.replace(/^(..)[^@]*/, '$1…');
+const shortenEmail = (email: string) => email.replace(/^(..)[^@]*/, '$1…');

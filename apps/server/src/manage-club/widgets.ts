@@ -2,7 +2,7 @@ import { refuseUnless, type Session } from '../handlers';
 import { areaState } from '../world';
 
 /** The website that shows each club’s calendar, and the key for it. */
-const keysOf = areaState((world) => {
+const calendarKeysOf = areaState((world) => {
   const keys = new Map<string, { origin: string; key: string }>();
   // The calendar should keep working if the administrator who created it leaves the club.
   world.memberLeftListeners.push((club, userAccountId) => {
@@ -15,10 +15,10 @@ const keysOf = areaState((world) => {
   return keys;
 });
 
-export function dayCalendar({ world, club, userId }: Session, websiteDomain: string) {
-  const origin = originOf(websiteDomain.trim());
+export function createCalendarSnippet({ world, club, userId }: Session, websiteDomain: string) {
+  const origin = parseOrigin(websiteDomain.trim());
   refuseUnless(origin !== undefined, 'This isn’t a valid web address');
-  const keys = keysOf(world);
+  const keys = calendarKeysOf(world);
   let known = keys.get(club);
   if (known?.origin !== origin || !world.passFor(known.key)) {
     if (known) {
@@ -38,7 +38,7 @@ export function dayCalendar({ world, club, userId }: Session, websiteDomain: str
 }
 
 /** Returns the origin of a website. It is empty if no address was entered, and undefined if the address is invalid. */
-function originOf(domain: string): string | undefined {
+function parseOrigin(domain: string): string | undefined {
   if (!domain) return '';
   const address = /^https?:\/\//i.test(domain) ? domain : `https://${domain}`;
   const { origin, hostname } = URL.canParse(address) ? new URL(address) : { origin: '', hostname: '' };

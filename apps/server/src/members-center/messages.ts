@@ -2,7 +2,7 @@ import type { MembersCenterMethods } from '@common/wire/members-center';
 import { acceptedMembersAmong, reachableMembersAmong } from '../contacts/record-access';
 import { type Handlers, refuseUnless, type Session, type UntrustedId } from '../handlers';
 import { freeTextLetter, recipientsOf, sendLetter } from '../letters';
-import { keepLetter } from '../manage-club/timeline';
+import { storeLetter } from '../manage-club/timeline';
 
 /** Handlers with which administrators write to many members at once. */
 export const messageHandlers: Pick<
@@ -21,7 +21,7 @@ export const messageHandlers: Pick<
     const readers = membersAmong(userAccountIds, session);
     const choice = { unlessStopped: 'stopBrivelMailTimestamp' } as const;
     const emailedUserAccountIds = sendLetter(session, readers, freeTextLetter, { subject, text }, choice);
-    keepLetter(session, { to: readers, reached: emailedUserAccountIds, subject, text });
+    storeLetter(session, { to: readers, reached: emailedUserAccountIds, subject, text });
     return emailedUserAccountIds.length ? { emailedUserAccountIds } : {};
   },
 };

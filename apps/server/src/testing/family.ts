@@ -11,7 +11,7 @@ import { calendarOf, createInvitee, type StoredEvent } from '../events/state';
 import { giftAidHandlers } from '../fundraising/gift-aid';
 import { Session } from '../handlers';
 import { bulletinsOf } from '../manage-club/reports';
-import { keepLetter } from '../manage-club/timeline';
+import { storeLetter } from '../manage-club/timeline';
 import { feedOf } from '../newsfeed/feed';
 import { accountingConnectionsOf } from '../payments/accounts/accounting';
 import { clubAccountsOf } from '../payments/accounts/club-accounts';
@@ -357,7 +357,7 @@ function createRecords(world: World) {
   const donor = addDonor(people);
   const report = addMatchReport(people, match.eventFixtureId);
   const document = addLockedDocument(people);
-  keepLetter(new Session(world, people.coachId, club), {
+  storeLetter(new Session(world, people.coachId, club), {
     to: [people.noor.userAccountId],
     subject: 'secret-subject',
     text: 'secret-letter',

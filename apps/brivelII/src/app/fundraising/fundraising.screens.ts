@@ -51,7 +51,7 @@ export const rewardsUsersList: ModalLoader<
   {
     selectedSegment: UsersSegment;
     rewardsUsers: RewardsUsers;
-    ticks: WritableSignal<ReadonlySet<number>>;
+    selectedIds: WritableSignal<ReadonlySet<number>>;
     currentClub: ClubRecord;
     selectAndSend: boolean;
   },

@@ -7,16 +7,16 @@ import { firstValueFrom } from 'rxjs';
 import type { ToolName } from './data/club-tools';
 
 /** Whether a tool is on the person's administration page. */
-export async function findsTool(injector: Injector, name: ToolName): Promise<boolean> {
-  const { mayUse } = await import('./data/club-tools');
-  return mayUse(name, await firstValueFrom(injector.get(RightsService).loadedRights));
+export async function canOpenTool(injector: Injector, name: ToolName): Promise<boolean> {
+  const { canUseTool } = await import('./data/club-tools');
+  return canUseTool(name, await firstValueFrom(injector.get(RightsService).loadedRights));
 }
 
 /** Admits only people who have this tool on their administration page. Others may know its URL. */
-export const clubTool = (name: ToolName): CanActivateFn =>
+export const requireTool = (name: ToolName): CanActivateFn =>
   markAsRightsGuard(async () => {
     const [injector, router] = [inject(Injector), inject(Router)];
-    return (await findsTool(injector, name)) || router.parseUrl('/app/dashboard');
+    return (await canOpenTool(injector, name)) || router.parseUrl('/app/dashboard');
   });
 
 /** Admits everybody who has at least one tool for administration. */

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { OpenRewardsService } from '@app/fundraising/data/open-rewards.service';
-import { hasBegun, rewardsOf, RewardsService } from '@app/fundraising/data/rewards.service';
+import { isRaisingMoney, RewardsService, rewardsSettingsOf } from '@app/fundraising/data/rewards.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService } from '@app/shared/modal.service';
@@ -29,7 +29,7 @@ export function isCampaignForMember(
   registeredAt: number,
   now = Date.now(),
 ): campaign is RewardsPartnerData & { boostStartDate: number } {
-  if (!hasBegun(campaign, now)) return false;
+  if (!isRaisingMoney(campaign, now)) return false;
 
   const hasStartDate = !!campaign.boostStartDate && campaign.boostStartDate > 0;
   const daysSinceRegistration = Math.floor((now - registeredAt) / DAY_MS);
@@ -70,9 +70,9 @@ export class RewardsPromptService {
    * page.
    */
   async checkRewards(club: ClubRecord, isPageVisible: () => boolean): Promise<void> {
-    const campaign = rewardsOf(club);
+    const campaign = rewardsSettingsOf(club);
     const isPhone = this.platform.is('android') || this.platform.is('ios');
-    if (!isPhone || !hasBegun(campaign)) return;
+    if (!isPhone || !isRaisingMoney(campaign)) return;
 
     const { userAccountId } = this.account.getCurrentUser();
     const [member] = await this.addressBook.getMissingContact(userAccountId);
@@ -96,7 +96,7 @@ export class RewardsPromptService {
     const isDroid = this.platform.is('android');
     const answer = await this.modals.open(rewardsPrompt, { isDroid }, modalStyle);
     if (answer?.toRewards) {
-      await this.opener.open();
+      await this.opener.openRewards();
     }
   }
 }

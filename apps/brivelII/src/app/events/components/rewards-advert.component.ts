@@ -39,10 +39,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 })
 export class RewardsAdvertComponent {
   private readonly userActions = inject(UserActionService);
-  private readonly rewards = inject(OpenRewardsService);
+  private readonly rewardsOpener = inject(OpenRewardsService);
   private readonly platform = inject(Platform);
 
-  private readonly isOffered = toSignal(inject(RewardsOfferService).onHome, { initialValue: false });
+  private readonly isOffered = toSignal(inject(RewardsOfferService).isOfferedOnHome, { initialValue: false });
   protected readonly brivelRewards = linkedSignal(() => {
     const isPhone = this.platform.is('ios') || this.platform.is('android');
     return this.isOffered() && isPhone;
@@ -50,7 +50,7 @@ export class RewardsAdvertComponent {
 
   protected async openRewards(): Promise<void> {
     this.brivelRewards.set(false);
-    await this.rewards.open();
+    await this.rewardsOpener.openRewards();
   }
 
   protected dismiss(): void {

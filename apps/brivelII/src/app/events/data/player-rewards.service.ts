@@ -1,5 +1,5 @@
 import { computed, inject, Injectable, signal } from '@angular/core';
-import { hasBegun, rewardsOf, RewardsService } from '@app/fundraising/data/rewards.service';
+import { isRaisingMoney, RewardsService, rewardsSettingsOf } from '@app/fundraising/data/rewards.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { toastOnError } from '@app/session/data/toast-on-error';
 import { Task } from '@app/shared/task';
@@ -63,13 +63,13 @@ export class PlayerRewardsService {
   /** The amounts to show. Undefined while the person hides the players' details. */
   readonly visibleRewards = computed(() => (this.showsPlayerInfo() ? this.loadedRewards() : undefined));
 
-  readonly areRewardsOffered = computed(() => hasBegun(rewardsOf(this.view.currentClub())));
+  readonly areRewardsOffered = computed(() => isRaisingMoney(rewardsSettingsOf(this.view.currentClub())));
 
   /** Loads the figures once for each visit. */
   readonly loadRewards = new Task(async () => {
-    const scheme = rewardsOf(this.view.currentClub());
+    const scheme = rewardsSettingsOf(this.view.currentClub());
     const users = this.view.summary()?.invited;
-    if (this.loadedRewards() || !hasBegun(scheme) || !users) return;
+    if (this.loadedRewards() || !isRaisingMoney(scheme) || !users) return;
 
     const usersWithApp = users.filter(({ contact }) => hasApp(contact));
     const requests = Promise.all([

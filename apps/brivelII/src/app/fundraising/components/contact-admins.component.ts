@@ -15,12 +15,12 @@ import { TranslatePipe } from '@ngx-translate/core';
   template: `
     <ion-list>
       @if (forAdmins()) {
-        <ion-item button [detail]="false" (click)="toAdmins()">
+        <ion-item button [detail]="false" (click)="openAdministrators()">
           <ion-icon slot="start" name="people-outline" />
           <ion-label>{{ 'fundraising.ask.admins' | translate }}</ion-label>
         </ion-item>
       }
-      <ion-item button [detail]="false" (click)="toSupport()">
+      <ion-item button [detail]="false" (click)="openSupportChat()">
         <ion-icon slot="start" name="chatbubbles-outline" />
         <ion-label>{{ 'fundraising.ask.support' | translate }}</ion-label>
       </ion-item>
@@ -36,18 +36,18 @@ export class ContactAdminsComponent {
   readonly currentUser = input<CurrentUser>();
   readonly forAdmins = input(false);
 
-  protected async toAdmins(): Promise<void> {
-    await this.leave();
+  protected async openAdministrators(): Promise<void> {
+    await this.closePopoverAndModal();
     await this.navigation.navigateForward('/app/contacts/contactAdmins');
   }
 
-  protected async toSupport(): Promise<void> {
-    await this.leave();
+  protected async openSupportChat(): Promise<void> {
+    await this.closePopoverAndModal();
     await this.chatOpener.openSupportChat();
   }
 
   /** Closes this popover, and the modal from which it was opened. */
-  private async leave(): Promise<void> {
+  private async closePopoverAndModal(): Promise<void> {
     await this.popovers.dismiss();
     await (await this.modalController.getTop())?.dismiss();
   }

@@ -5,11 +5,11 @@ import { ClubCrestComponent } from '@app/shared/components/club-crest.component'
 import { ionic } from '@app/shared/ionic';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
-import { pounds, targetText } from '../data/pounds';
+import { formatPounds, formatTarget } from '../data/pounds';
 import type { RewardAmount } from '../data/reward-amount';
 
 /** How long a spinner replaces the amount, because the rewards partner may still be updating it. */
-const COUNTING = 5000;
+const AMOUNT_DELAY_MS = 5000;
 
 /** Shows how much the whole club has raised. */
 @Component({
@@ -25,11 +25,11 @@ const COUNTING = 5000;
         @if (loading()) {
           <ion-spinner name="dots" />
         } @else {
-          <strong>{{ pounds(rewardAmount()?.clubAmount ?? 0) }}</strong>
+          <strong>{{ formatPounds(rewardAmount()?.clubAmount ?? 0) }}</strong>
         }
         @if (rights().clubAdmin && (rewardAmount()?.clubTarget ?? 0) > 0) {
           <span class="soft"
-            >{{ 'rewards.target' | translate }} {{ targetText(rewardAmount()?.clubTarget) }}</span
+            >{{ 'rewards.target' | translate }} {{ formatTarget(rewardAmount()?.clubTarget) }}</span
           >
         }
       </p>
@@ -91,11 +91,11 @@ export class FundsCardComponent {
   readonly currentUser = input.required<CurrentUser>();
 
   protected readonly loading = signal(true);
-  protected readonly pounds = pounds;
-  protected readonly targetText = targetText;
+  protected readonly formatPounds = formatPounds;
+  protected readonly formatTarget = formatTarget;
 
   constructor() {
-    const counted = setTimeout(() => this.loading.set(false), COUNTING);
+    const counted = setTimeout(() => this.loading.set(false), AMOUNT_DELAY_MS);
     inject(DestroyRef).onDestroy(() => clearTimeout(counted));
   }
 }

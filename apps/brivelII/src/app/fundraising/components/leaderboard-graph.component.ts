@@ -1,14 +1,14 @@
 import { Component, computed, input } from '@angular/core';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import type { PaymentBucket } from '@common/leaderboard';
-import { pounds } from '../data/pounds';
+import { formatPounds } from '../data/pounds';
 
 /** A bar chart of the amounts by week or month. */
 @Component({
   selector: 'app-leaderboard-graph',
   imports: [DateTimePipe],
   template: `
-    <p>{{ pounds(highest()) }}</p>
+    <p>{{ formatPounds(highest()) }}</p>
     <div aria-hidden="true">
       @for (bucket of graphData(); track bucket.timestamp) {
         <span [style.block-size.%]="highest() ? (bucket.total / highest()) * 100 : 0"></span>
@@ -46,6 +46,6 @@ import { pounds } from '../data/pounds';
 })
 export class LeaderboardGraphComponent {
   readonly graphData = input.required<PaymentBucket[]>();
-  protected readonly pounds = pounds;
+  protected readonly formatPounds = formatPounds;
   protected readonly highest = computed(() => Math.max(0, ...this.graphData().map(({ total }) => total)));
 }

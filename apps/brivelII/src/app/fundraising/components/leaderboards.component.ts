@@ -19,16 +19,16 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { FundraisingLeaderboardService } from '../data/fundraising-leaderboard.service';
 import { OpenRewardsService } from '../data/open-rewards.service';
-import { pounds, targetText } from '../data/pounds';
+import { formatPounds, formatTarget } from '../data/pounds';
 import { RewardsOfferService } from '../data/rewards-offer.service';
-import { hasBegun, rewardsOf, RewardsService } from '../data/rewards.service';
+import { isRaisingMoney, RewardsService, rewardsSettingsOf } from '../data/rewards.service';
 import { getInvolved, leaderboardModal } from '../fundraising.screens';
 import { FundraisingPictureComponent } from './fundraising-picture.component';
 import { LeaderboardGraphComponent } from './leaderboard-graph.component';
 import { RewardsActionComponent } from './rewards-action.component';
 import { TeamRanksComponent } from './team-ranks.component';
 
-const TWO_MONTHS = 61 * DAY_MS;
+const TWO_MONTHS_MS = 61 * DAY_MS;
 
 /** Shows in the newsfeed how much the club has raised, and which teams are leading. */
 @Component({
@@ -52,30 +52,30 @@ export class LeaderboardsComponent {
   private readonly rights = inject(RightsService).rights;
   private readonly account = inject(UserAccountService);
   private readonly modals = inject(ModalService);
-  private readonly opener = inject(OpenRewardsService);
+  private readonly rewardsOpener = inject(OpenRewardsService);
   private readonly platform = inject(Platform);
   private readonly rewards = inject(RewardsService);
-  private readonly service = inject(FundraisingLeaderboardService);
+  private readonly leaderboard = inject(FundraisingLeaderboardService);
 
   readonly currentClub = input.required<ClubRecord>();
 
-  protected readonly pounds = pounds;
-  protected readonly targetText = targetText;
+  protected readonly formatPounds = formatPounds;
+  protected readonly formatTarget = formatTarget;
   private readonly isDesktop = !this.platform.is('mobile') && !this.platform.is('hybrid');
   protected readonly isIPhone = !this.isDesktop && !this.platform.is('android');
   protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
-  protected readonly paymentData = toSignal(this.service.paymentDataObs, { requireSync: true });
-  protected readonly isKnown = this.service.isKnown;
-  protected readonly mayAsk = toSignal(inject(RewardsOfferService).mayAsk);
-  protected readonly member = signal<RewardsUser | undefined>(undefined);
+  protected readonly paymentData = toSignal(this.leaderboard.paymentDataObs, { requireSync: true });
+  protected readonly hasLoaded = this.leaderboard.hasLoaded;
+  protected readonly canTakePart = toSignal(inject(RewardsOfferService).canTakePart);
+  protected readonly rewardsUser = signal<RewardsUser | undefined>(undefined);
   /** For each of the two slides, whether it shows the last six weeks or the whole time. */
   protected readonly slideOneSixWeeks = signal(true);
   protected readonly slideTwoSixWeeks = signal(true);
 
-  protected readonly scheme = computed(() => rewardsOf(this.currentClub()));
-  protected readonly target = computed(() => targetText(this.scheme()?.target));
+  protected readonly rewardsSettings = computed(() => rewardsSettingsOf(this.currentClub()));
+  protected readonly target = computed(() => formatTarget(this.rewardsSettings()?.target));
   protected readonly lessThanTwoMonths = computed(
-    () => Date.now() - (this.scheme()?.fundraisingDate ?? Date.now()) < TWO_MONTHS,
+    () => Date.now() - (this.rewardsSettings()?.fundraisingDate ?? Date.now()) < TWO_MONTHS_MS,
   );
   protected readonly graphData = computed(() => {
     const { recentWeeklyPayments = [], allMonthlyPayments = [] } = this.paymentData();
@@ -95,36 +95,38 @@ export class LeaderboardsComponent {
   protected readonly isPreview = computed(() => {
     const payments = this.paymentData();
     const isKnown = Object.keys(payments).length > 0;
-    return isKnown && !payments.totalPayment && !hasBegun(this.scheme()) && this.rights().clubAdmin;
+    return (
+      isKnown && !payments.totalPayment && !isRaisingMoney(this.rewardsSettings()) && this.rights().clubAdmin
+    );
   });
 
   constructor() {
-    effect(() => this.service.getSubs(this.currentUser()));
+    effect(() => this.leaderboard.getSubs(this.currentUser()));
     // Loads the amounts again, because they may have changed since the last visit.
-    void this.service.getPayments();
+    void this.leaderboard.getPayments();
     effect(() => {
       const { userAccountId } = this.currentUser();
-      if (!untracked(this.member)) {
-        void this.findMember(userAccountId);
+      if (!untracked(this.rewardsUser)) {
+        void this.loadRewardsUser(userAccountId);
       }
     });
     // The member may have joined in another window meanwhile.
     inject(AppStateService)
       .resumed.pipe(takeUntilDestroyed())
-      .subscribe(() => void this.findMember(this.currentUser().userAccountId));
-    inject(DestroyRef).onDestroy(() => this.service.unSubs());
+      .subscribe(() => void this.loadRewardsUser(this.currentUser().userAccountId));
+    inject(DestroyRef).onDestroy(() => this.leaderboard.unSubs());
   }
 
-  private async findMember(userAccountId: number): Promise<void> {
+  private async loadRewardsUser(userAccountId: number): Promise<void> {
     const member = await firstValueFrom(this.rewards.getKindredUser(userAccountId)).catch(() => undefined);
     // If the request fails, keep the previous answer. Without any answer, the member isn't invited to join.
     if (member) {
-      this.member.set(member);
+      this.rewardsUser.set(member);
     }
   }
 
-  protected readonly state = computed(() => {
-    const { hasKindred = false, hasKindredDesktop = false } = this.member() ?? {};
+  protected readonly modalInputs = computed(() => {
+    const { hasKindred = false, hasKindredDesktop = false } = this.rewardsUser() ?? {};
     return {
       userHasKindred: hasKindred,
       userHasKindredDesktop: hasKindredDesktop,
@@ -133,8 +135,8 @@ export class LeaderboardsComponent {
     };
   });
 
-  protected lookAgain(): void {
-    this.service.lookAgain();
+  protected retry(): void {
+    this.leaderboard.retry();
   }
 
   protected dateChange(value: unknown, slide: 0 | 1): void {
@@ -146,17 +148,17 @@ export class LeaderboardsComponent {
     await this.modals.open(leaderboardModal, {
       ...inputs,
       lessThanTwoMonths: this.lessThanTwoMonths(),
-      ...this.state(),
+      ...this.modalInputs(),
     });
   }
 
   protected async getInvolved(): Promise<void> {
     const presentingElement = this.account.tabsRouterOutlet?.nativeEl;
     const look = { mode: 'ios', presentingElement, canDismiss: true, cssClass: 'getInvolved' } as const;
-    await this.modals.open(getInvolved, { ...this.state(), currentClub: this.currentClub() }, look);
+    await this.modals.open(getInvolved, { ...this.modalInputs(), currentClub: this.currentClub() }, look);
   }
 
   protected async brivelRewards(): Promise<void> {
-    await this.opener.open();
+    await this.rewardsOpener.openRewards();
   }
 }

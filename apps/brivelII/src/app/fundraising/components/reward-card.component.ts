@@ -4,7 +4,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
-import { pounds } from '../data/pounds';
+import { formatPounds } from '../data/pounds';
 import type { RewardAmount } from '../data/reward-amount';
 
 /** Shows how much the member has raised. */
@@ -18,9 +18,9 @@ import type { RewardAmount } from '../data/reward-amount';
         <app-user-image [width]="29" [contact]="currentUser()" />
       </header>
       <p class="sum">
-        <strong [class.active]="activateRewards()">{{ pounds(rewardAmount()?.total ?? 0) }}</strong><br />{{
-          'rewards.contributed' | translate
-        }}
+        <strong [class.active]="activateRewards()">{{
+          formatPounds(rewardAmount()?.total ?? 0)
+        }}</strong><br />{{ 'rewards.contributed' | translate }}
       </p>
       @if (rewardAmount()?.total === 0) {
         <ion-button fill="clear" [attr.aria-label]="'rewards.help' | translate" (click)="installNow($event)">
@@ -30,7 +30,7 @@ import type { RewardAmount } from '../data/reward-amount';
       @if (rewardAmount()?.thisMonth; as thisMonth) {
         <p class="month">
           <span>{{ 'rewards.thisMonth' | translate }}</span>
-          <strong>{{ pounds(thisMonth) }}</strong>
+          <strong>{{ formatPounds(thisMonth) }}</strong>
         </p>
       }
     </ion-card>
@@ -72,7 +72,7 @@ export class RewardCardComponent {
   readonly currentUser = input.required<CurrentUser>();
   readonly installer = output<Event>();
 
-  protected readonly pounds = pounds;
+  protected readonly formatPounds = formatPounds;
 
   protected installNow(event: Event): void {
     this.installer.emit(event);

@@ -9,12 +9,12 @@ import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { InfiniteScrollCustomEvent } from '@ionic/angular';
 import { Platform } from '@ionic/angular/platform';
 import { TranslatePipe } from '@ngx-translate/core';
-import { pounds } from '../data/pounds';
+import { formatPounds } from '../data/pounds';
 import type { RewardAmount } from '../data/reward-amount';
 import { rewardTransactions } from '../fundraising.screens';
 
-type Rows = RewardAmount['transactions'];
-const PAGE = 30;
+type Transactions = RewardAmount['transactions'];
+const PAGE_SIZE = 30;
 
 /** Lists the member's purchases: the latest ones on the page for rewards, and all of them in a modal. */
 @Component({
@@ -27,16 +27,20 @@ export class RewardTransactionsComponent extends ModalScreen<void> {
   private readonly modals = inject(ModalService);
   private readonly platform = inject(Platform);
 
-  readonly transactions = input<Rows>([]);
+  readonly transactions = input<Transactions>([]);
   readonly showTransactionList = input(false);
   readonly goRetailers = output<true>();
 
   protected readonly isDesktop = !this.platform.is('mobile') && !this.platform.is('hybrid');
-  protected readonly limit = signal(PAGE);
-  protected readonly pounds = pounds;
+  protected readonly visibleCount = signal(PAGE_SIZE);
+  protected readonly formatPounds = formatPounds;
 
   /** Returns the month as a heading above its first purchase. */
-  protected myHeaderFn({ startMonth }: Rows[number], index: number, rows: Rows): string | undefined {
+  protected myHeaderFn(
+    { startMonth }: Transactions[number],
+    index: number,
+    rows: Transactions,
+  ): string | undefined {
     return startMonth === rows[index - 1]?.startMonth ? undefined : startMonth;
   }
 
@@ -50,7 +54,7 @@ export class RewardTransactionsComponent extends ModalScreen<void> {
   }
 
   protected showMore({ target }: InfiniteScrollCustomEvent): void {
-    this.limit.update((limit) => limit + PAGE);
+    this.visibleCount.update((limit) => limit + PAGE_SIZE);
     void target.complete();
   }
 }

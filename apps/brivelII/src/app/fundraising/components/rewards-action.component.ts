@@ -7,8 +7,8 @@ import { TranslatePipe } from '@ngx-translate/core';
   selector: 'app-rewards-action',
   imports: [ionic, TranslatePipe],
   template: `
-    <ion-button expand="block" shape="round" (click)="chosen.emit()">{{
-      'leaderboard.action.' + step() | translate
+    <ion-button expand="block" shape="round" (click)="clicked.emit()">{{
+      'leaderboard.action.' + nextStep() | translate
     }}</ion-button>
   `,
 })
@@ -17,11 +17,11 @@ export class RewardsActionComponent {
   readonly userHasKindred = input.required<boolean>();
   readonly userHasKindredDesktop = input.required<boolean>();
   /** True if the page already explains how to join, so that the button can open the shops. */
-  readonly isLast = input(false);
-  readonly chosen = output();
+  readonly isJoiningExplained = input(false);
+  readonly clicked = output();
 
-  protected readonly step = computed(() => {
-    if (!this.userHasKindred()) return this.isLast() ? 'shop' : 'begin';
+  protected readonly nextStep = computed(() => {
+    if (!this.userHasKindred()) return this.isJoiningExplained() ? 'shop' : 'begin';
     return this.isDesktop() && !this.userHasKindredDesktop() ? 'desktop' : 'open';
   });
 }

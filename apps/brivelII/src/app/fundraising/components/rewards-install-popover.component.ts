@@ -9,11 +9,13 @@ import { TranslatePipe } from '@ngx-translate/core';
   selector: 'app-rewards-install-popover',
   imports: [ionic, TranslatePipe],
   template: `
-    <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="answer(false)">
+    <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="closeWithAnswer(false)">
       <ion-icon slot="icon-only" name="close" />
     </ion-button>
     <p>{{ 'rewards.already' | translate }}</p>
-    <ion-button expand="block" (click)="answer(true)">{{ 'rewards.noActivate' | translate }}</ion-button>
+    <ion-button expand="block" (click)="closeWithAnswer(true)">{{
+      'rewards.noActivate' | translate
+    }}</ion-button>
   `,
   styles: `
     :host {
@@ -33,7 +35,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 export class RewardsInstallPopoverComponent {
   private readonly popovers = inject(PopoverController);
 
-  protected async answer(activate: boolean): Promise<void> {
+  protected async closeWithAnswer(activate: boolean): Promise<void> {
     await this.popovers.dismiss(activate);
   }
 }

@@ -5,11 +5,11 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
-import { LOTTERY, type PayoutMonth, type PayoutStatus } from '../data/club-rewards';
-import { pounds } from '../data/pounds';
+import { LOTTERY_SOURCE, type PayoutMonth, type PayoutStatus } from '../data/club-rewards';
+import { formatPounds } from '../data/pounds';
 
 /** Amounts above this number of pounds are paid by bank transfer, which takes longer. */
-const LARGE = 100;
+const BANK_TRANSFER_ABOVE = 100;
 
 /** Shows the status of one month's payout. */
 @Component({
@@ -25,12 +25,12 @@ const LARGE = 100;
     <ion-content>
       @switch (payOutStatus()) {
         @case ('pending') {
-          <p class="sum">{{ pounds(month.total) }}</p>
+          <p class="sum">{{ formatPounds(month.total) }}</p>
           <ion-list>
-            @for (part of parts; track part) {
+            @for (part of pendingStatuses; track part) {
               <ion-item>
                 <ion-label>{{ 'rewardsAdmin.payouts.' + part | translate }}</ion-label>
-                <strong slot="end">{{ pounds(month[part]) }}</strong>
+                <strong slot="end">{{ formatPounds(month[part]) }}</strong>
               </ion-item>
             }
             @if (!isLottery()) {
@@ -48,8 +48,8 @@ const LARGE = 100;
         @case ('due') {
           @if (month.settled) {
             <p>{{ 'rewardsAdmin.payouts.due' | translate }}</p>
-            <p class="sum">{{ pounds(month.settled) }}</p>
-            @if (month.settled > large) {
+            <p class="sum">{{ formatPounds(month.settled) }}</p>
+            @if (month.settled > bankTransferAbove) {
               <p class="soft">{{ 'rewardsAdmin.payouts.large' | translate }}</p>
             }
           }
@@ -57,7 +57,7 @@ const LARGE = 100;
         @case ('complete') {
           <p>{{ 'rewardsAdmin.payouts.complete' | translate }}</p>
           @if (month.paid) {
-            <p class="sum">{{ pounds(month.paid) }}</p>
+            <p class="sum">{{ formatPounds(month.paid) }}</p>
           }
           @if (month.commissionPaid; as time) {
             <p class="soft">
@@ -79,8 +79,8 @@ export class RewardsPayoutDetailsComponent extends ModalScreen<void> {
   readonly payMonth = input.required<PayoutMonth>();
   readonly back = output();
 
-  protected readonly parts = ['pending', 'approved'] as const;
-  protected readonly large = LARGE;
-  protected readonly pounds = pounds;
-  protected readonly isLottery = () => this.payMonth().source === LOTTERY;
+  protected readonly pendingStatuses = ['pending', 'approved'] as const;
+  protected readonly bankTransferAbove = BANK_TRANSFER_ABOVE;
+  protected readonly formatPounds = formatPounds;
+  protected readonly isLottery = () => this.payMonth().source === LOTTERY_SOURCE;
 }

@@ -7,12 +7,12 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { PayoutMonth, PayoutStatus } from '../data/club-rewards';
-import { pounds } from '../data/pounds';
+import { formatPounds } from '../data/pounds';
 import { payoutDetails } from '../fundraising.screens';
 import { RewardsPayoutDetailsComponent } from './rewards-payout-details.component';
 
 type Segment = 'pending_payouts' | 'completed_payouts' | 'lottery_payouts';
-const parts = ['pending', 'approved', 'settled', 'paid'] as const;
+const statuses = ['pending', 'approved', 'settled', 'paid'] as const;
 
 /** Lists the club's payouts by month: pending ones, completed ones, and those from the lottery. */
 @Component({
@@ -48,20 +48,20 @@ const parts = ['pending', 'approved', 'settled', 'paid'] as const;
         </ion-segment>
         @if (loadingPayments()) {
           <div class="card"><ion-skeleton-text /><ion-skeleton-text /><ion-skeleton-text /></div>
-        } @else if (months().length) {
+        } @else if (visibleMonths().length) {
           <ion-list>
-            @for (month of months(); track month.month) {
-              <ion-item button (click)="open(month)">
+            @for (month of visibleMonths(); track month.month) {
+              <ion-item button (click)="openDetails(month)">
                 <ion-icon slot="start" name="calendar-outline" aria-hidden="true" />
                 <ion-label class="ion-text-wrap">
                   <h3>{{ month.month }}</h3>
                   <p>{{ 'rewardsAdmin.payouts.kind.' + selectedSegment() | translate }}</p>
                   <dl>
-                    @for (part of parts(); track part) {
+                    @for (part of visibleStatuses(); track part) {
                       @if (month[part]) {
                         <div>
                           <dt>{{ 'rewardsAdmin.payouts.' + part | translate }}</dt>
-                          <dd>{{ pounds(month[part]) }}</dd>
+                          <dd>{{ formatPounds(month[part]) }}</dd>
                         </div>
                       }
                     }
@@ -113,7 +113,7 @@ export class RewardsPayoutsComponent extends ModalScreen<void> {
   /** Opens the tab for the lottery first. */
   readonly isLottery = input(false);
 
-  protected readonly pounds = pounds;
+  protected readonly formatPounds = formatPounds;
   protected readonly selectedSegment = linkedSignal((): Segment =>
     this.isLottery() ? 'lottery_payouts' : 'pending_payouts',
   );
@@ -125,7 +125,7 @@ export class RewardsPayoutsComponent extends ModalScreen<void> {
     if (this.isLottery()) return ['lottery_payouts', ...shopping];
     return this.hasLottery() ? [...shopping, 'lottery_payouts'] : shopping;
   });
-  protected readonly months = computed(
+  protected readonly visibleMonths = computed(
     () =>
       ({
         pending_payouts: this.payoutMonths(),
@@ -133,8 +133,8 @@ export class RewardsPayoutsComponent extends ModalScreen<void> {
         lottery_payouts: this.payoutLottery(),
       })[this.selectedSegment()],
   );
-  protected readonly parts = computed(() =>
-    this.selectedSegment() === 'completed_payouts' ? parts.slice(2) : parts,
+  protected readonly visibleStatuses = computed(() =>
+    this.selectedSegment() === 'completed_payouts' ? statuses.slice(2) : statuses,
   );
 
   protected segmentChanged(value: unknown): void {
@@ -144,7 +144,7 @@ export class RewardsPayoutsComponent extends ModalScreen<void> {
     }
   }
 
-  protected open(month: PayoutMonth): void {
+  protected openDetails(month: PayoutMonth): void {
     // The list for the lottery contains all payouts, so find out whether this one is complete.
     const isPending = month.pending || month.approved;
     const completedStatus = month.settled ? 'due' : 'complete';

@@ -20,7 +20,7 @@ import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { Contributor, RewardsUsers, UsersSegment } from '../data/club-rewards';
-import { pounds } from '../data/pounds';
+import { formatPounds } from '../data/pounds';
 import { rewardsPromptModal } from '../fundraising.screens';
 
 /** Lists the members who raise money for the club, and those who could be asked to join them. */
@@ -54,18 +54,18 @@ import { rewardsPromptModal } from '../fundraising.screens';
       </div>
     }
     <ion-content [scrollY]="false">
-      @if (rows().length) {
+      @if (members().length) {
         <cdk-virtual-scroll-viewport [itemSize]="60" [minBufferPx]="1200" [maxBufferPx]="1800">
-          <div *cdkVirtualFor="let member of rows(); trackBy: byId" class="row">
+          <div *cdkVirtualFor="let member of members(); trackBy: trackById" class="row">
             <app-user-image [width]="38" [contact]="member" />
             @if (canSelect()) {
               <ion-checkbox
                 justify="space-between"
-                [checked]="ticks()().has(member.userAccountId)"
-                (ionChange)="tick(member, $event.detail.checked)"
+                [checked]="selectedIds()().has(member.userAccountId)"
+                (ionChange)="setSelected(member, $event.detail.checked)"
               >
                 <b class="clip">{{ member.firstName }} {{ member.lastName }}</b>
-                @if (sinceOf(member); as since) {
+                @if (memberSince(member); as since) {
                   <span class="soft">{{
                     'rewardsAdmin.users.since'
                       | translate: { day: since | dateTime: 'toFormat' : 'd MMM yyyy' }
@@ -76,7 +76,7 @@ import { rewardsPromptModal } from '../fundraising.screens';
               <b class="clip">{{ member.firstName }} {{ member.lastName }}</b>
               <span class="sum"
                 ><small>{{ 'rewardsAdmin.users.contributed' | translate }}</small
-                >{{ pounds(member.contribution ?? 0) }}</span
+                >{{ formatPounds(member.contribution ?? 0) }}</span
               >
             }
           </div>
@@ -148,12 +148,12 @@ export class RewardsUsersComponent extends ModalScreen<void> implements OnInit {
   readonly selectedSegment = input<UsersSegment>('active_users');
   readonly rewardsUsers = input.required<RewardsUsers>();
   /** The ids of the selected members. The parent page stores them, so that they stay when this list is closed. */
-  readonly ticks = input.required<WritableSignal<ReadonlySet<number>>>();
+  readonly selectedIds = input.required<WritableSignal<ReadonlySet<number>>>();
   readonly currentClub = input.required<ClubRecord>();
   readonly selectAndSend = input(false);
   readonly backEvent = output();
 
-  protected readonly pounds = pounds;
+  protected readonly formatPounds = formatPounds;
   protected readonly segment = linkedSignal(() => this.selectedSegment());
   protected readonly hasLottery = computed(() => !!this.rewardsUsers().usingLottery.length);
   protected readonly segments = computed((): UsersSegment[] => [
@@ -162,7 +162,7 @@ export class RewardsUsersComponent extends ModalScreen<void> implements OnInit {
     'unRegistered_users',
   ]);
   protected readonly canSelect = computed(() => this.segment() === 'unRegistered_users');
-  protected readonly rows = computed((): (Contact & Partial<Contributor>)[] => {
+  protected readonly members = computed((): (Contact & Partial<Contributor>)[] => {
     const { usingMembers, usingLottery, notUsingMembers } = this.rewardsUsers();
     const lists = {
       active_users: usingMembers,
@@ -174,22 +174,22 @@ export class RewardsUsersComponent extends ModalScreen<void> implements OnInit {
   private readonly promptIds = computed(() =>
     this.rewardsUsers()
       .notUsingMembers.map(({ userAccountId }) => userAccountId)
-      .filter((id) => this.ticks()().has(id)),
+      .filter((id) => this.selectedIds()().has(id)),
   );
   protected readonly selectedCount = computed(() => this.promptIds().length);
 
   async ngOnInit(): Promise<void> {
     if (!this.selectAndSend()) return;
-    this.tickAll();
+    this.selectEverybody();
     await this.sendNotication();
   }
 
   /** When the member was added to the club, or 0 if the club has no record of them. */
-  protected sinceOf({ address }: { address?: Contact['address'] | null }): number {
+  protected memberSince({ address }: { address?: Contact['address'] | null }): number {
     return Math.max(0, address?.createdTimestamp ?? 0);
   }
 
-  protected readonly byId = (index: number, member?: Contact) => member?.userAccountId ?? index;
+  protected readonly trackById = (index: number, member?: Contact) => member?.userAccountId ?? index;
 
   protected segmentChanged(value: unknown): void {
     const chosen = this.segments().find((one) => one === value);
@@ -198,8 +198,8 @@ export class RewardsUsersComponent extends ModalScreen<void> implements OnInit {
     }
   }
 
-  protected tick({ userAccountId }: Contact, isOn: boolean): void {
-    this.ticks().update((known) => {
+  protected setSelected({ userAccountId }: Contact, isOn: boolean): void {
+    this.selectedIds().update((known) => {
       const ticked = new Set(known);
       if (isOn) {
         ticked.add(userAccountId);
@@ -213,14 +213,16 @@ export class RewardsUsersComponent extends ModalScreen<void> implements OnInit {
   /** Selects everybody, or nobody if all are selected already. */
   protected selectAll(): void {
     if (this.selectedCount() === this.rewardsUsers().notUsingMembers.length) {
-      this.ticks().set(new Set());
+      this.selectedIds().set(new Set());
     } else {
-      this.tickAll();
+      this.selectEverybody();
     }
   }
 
-  private tickAll(): void {
-    this.ticks().set(new Set(this.rewardsUsers().notUsingMembers.map(({ userAccountId }) => userAccountId)));
+  private selectEverybody(): void {
+    this.selectedIds().set(
+      new Set(this.rewardsUsers().notUsingMembers.map(({ userAccountId }) => userAccountId)),
+    );
   }
 
   protected async sendNotication(): Promise<void> {

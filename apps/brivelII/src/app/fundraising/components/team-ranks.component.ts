@@ -4,25 +4,25 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { contributionOf, payerCount, sortByContribution, type TeamContribution } from '@common/leaderboard';
 import { TranslatePipe } from '@ngx-translate/core';
-import { pounds } from '../data/pounds';
+import { formatPounds } from '../data/pounds';
 
 /** Lists the teams by the amount that they have raised. The first three get a medal. */
 @Component({
   selector: 'app-team-ranks',
   imports: [ionic, ContactLabelIconComponent, TranslatePipe],
   template: `
-    @for (team of rows(); track team.contactLabel.contactLabelId) {
+    @for (team of sortedTeams(); track team.contactLabel.contactLabelId) {
       <div>
         <b [class]="'medal-' + $index">{{ $index + 1 }}</b>
         <app-contact-label-icon [contactLabel]="team.contactLabel" />
         <span>
           {{ team.teamName }}
-          <strong>{{ pounds(amountOf(team, showSixWeeks())) }}</strong>
+          <strong>{{ formatPounds(contributionOf(team, showSixWeeks())) }}</strong>
         </span>
         <small
-          [attr.aria-label]="'leaderboard.payers' | translate: { count: payersOf(team, showSixWeeks()) }"
+          [attr.aria-label]="'leaderboard.payers' | translate: { count: payerCount(team, showSixWeeks()) }"
         >
-          <ion-icon size="small" name="people-outline" />{{ payersOf(team, showSixWeeks()) }}
+          <ion-icon size="small" name="people-outline" />{{ payerCount(team, showSixWeeks()) }}
         </small>
       </div>
     }
@@ -92,8 +92,8 @@ export class TeamRanksComponent {
   readonly teams = input.required<TeamContribution[]>();
   readonly showSixWeeks = input(false);
 
-  protected readonly rows = computed(() => sortByContribution(this.teams(), this.showSixWeeks()));
-  protected readonly pounds = pounds;
-  protected readonly amountOf = contributionOf;
-  protected readonly payersOf = payerCount;
+  protected readonly sortedTeams = computed(() => sortByContribution(this.teams(), this.showSixWeeks()));
+  protected readonly formatPounds = formatPounds;
+  protected readonly contributionOf = contributionOf;
+  protected readonly payerCount = payerCount;
 }

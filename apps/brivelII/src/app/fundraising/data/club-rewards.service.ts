@@ -9,11 +9,17 @@ import { DEFAULT_TARGET, sumOfPounds } from '@common/leaderboard';
 import type { LotteryPartnerData, RewardConversion, RewardsPartnerData } from '@common/wire/fundraising';
 import type { ClubRecord } from '@common/wire/session';
 import { firstValueFrom } from 'rxjs';
-import { LOTTERY, type Payouts, payouts, type RewardsUsers, rewardsUsers } from './club-rewards';
-import { rewardsOf, RewardsService } from './rewards.service';
+import {
+  LOTTERY_SOURCE,
+  type Payouts,
+  payoutsByMonth,
+  type RewardsUsers,
+  rewardsUsers,
+} from './club-rewards';
+import { RewardsService, rewardsSettingsOf } from './rewards.service';
 
 /** The results of a club's fundraising, in pounds. */
-export interface ClubFigures extends Payouts {
+export interface FundraisingResults extends Payouts {
   rewardsUsers: RewardsUsers;
   total: number;
   brivelRewardsOnlyAmount: number;
@@ -23,7 +29,7 @@ export interface ClubFigures extends Payouts {
 }
 
 /** Rounds to pence, because adding fractions can leave tiny differences. */
-const inPence = (amount: number) => Math.round(amount * 100) / 100;
+const roundToPence = (amount: number) => Math.round(amount * 100) / 100;
 
 /** Loads the results of a club's fundraising, and saves its settings. */
 @Injectable({ providedIn: 'root' })
@@ -39,8 +45,8 @@ export class ClubRewardsService {
    * Loads the results, or shows an error and returns false. The payouts contain all money that the club has ever
    * received. The totals begin at the start date, but on the lottery's page they contain all tickets.
    */
-  async load(club: ClubRecord, isLottery = false): Promise<ClubFigures | false> {
-    const { fundraisingDate = club.createdDateTimestamp, target } = rewardsOf(club) ?? {};
+  async loadResults(club: ClubRecord, isLottery = false): Promise<FundraisingResults | false> {
+    const { fundraisingDate = club.createdDateTimestamp, target } = rewardsSettingsOf(club) ?? {};
     const members = await this.members.getMembers();
     if (!members) return false;
 
@@ -52,36 +58,40 @@ export class ClubRewardsService {
     if (!found) return false;
 
     const [shoppers, summary] = found;
-    const isTicket = ({ rewardSource }: RewardConversion) => rewardSource === LOTTERY;
+    const isTicket = ({ rewardSource }: RewardConversion) => rewardSource === LOTTERY_SOURCE;
     const tooEarly = summary.rewardConversions.filter(
       (one) => !(isLottery && isTicket(one)) && one.created < fundraisingDate,
     );
     const rewardConversions = summary.rewardConversions.filter((one) => !tooEarly.includes(one));
-    const total = inPence(summary.gbpClubAmount - sumOfPounds(tooEarly));
+    const total = roundToPence(summary.gbpClubAmount - sumOfPounds(tooEarly));
     const lotteryOnlyAmount = sumOfPounds(rewardConversions.filter(isTicket));
     return {
-      ...payouts(summary.rewardConversions, (time) => capitalise(this.dates.toFormat(time, 'LLLL yyyy'))),
+      ...payoutsByMonth(summary.rewardConversions, (time) =>
+        capitalise(this.dates.toFormat(time, 'LLLL yyyy')),
+      ),
       rewardsUsers: rewardsUsers(members, shoppers, rewardConversions),
       total,
-      brivelRewardsOnlyAmount: inPence(total - lotteryOnlyAmount),
+      brivelRewardsOnlyAmount: roundToPence(total - lotteryOnlyAmount),
       lotteryOnlyAmount,
       rewardPercentage: Math.min(100, Math.round((total / (target || DEFAULT_TARGET)) * 100)),
     };
   }
 
   /** Changes some of the settings without overwriting other people's changes. Returns false if the server refuses. */
-  saveRewards(
+  changeRewardsSettings(
     club: string,
     change: (known: RewardsPartnerData | undefined) => RewardsPartnerData,
   ): Promise<boolean> {
-    return this.save(club, ({ brivelKindred }) => ({ brivelKindred: change(brivelKindred) }));
+    return this.changePartnerData(club, ({ brivelKindred }) => ({ brivelKindred: change(brivelKindred) }));
   }
 
-  saveLottery(club: string, changes: LotteryPartnerData): Promise<boolean> {
-    return this.save(club, ({ brivelLottery }) => ({ brivelLottery: { ...brivelLottery, ...changes } }));
+  changeLotterySettings(club: string, changes: LotteryPartnerData): Promise<boolean> {
+    return this.changePartnerData(club, ({ brivelLottery }) => ({
+      brivelLottery: { ...brivelLottery, ...changes },
+    }));
   }
 
-  private save(
+  private changePartnerData(
     club: string,
     change: (known: NonNullable<ClubRecord['partnerData']>) => ClubRecord['partnerData'],
   ): Promise<boolean> {

@@ -9,7 +9,7 @@ import type { RewardConversion } from '@common/wire/fundraising';
 import type { ClubRecord } from '@common/wire/session';
 import { of } from 'rxjs';
 import { expect, it } from 'vitest';
-import { payouts, rewardsUsers } from './club-rewards';
+import { payoutsByMonth, rewardsUsers } from './club-rewards';
 import { ClubRewardsService } from './club-rewards.service';
 import { RewardsService } from './rewards.service';
 
@@ -51,7 +51,7 @@ it('lists who shops, who plays in the lottery, and who could still join', () => 
 it('adds up each month by the status of its payouts', () => {
   const monthOf = (time: number) => new Date(time).toISOString().slice(0, 7);
   const april = Date.UTC(2026, 3, 1);
-  const found = payouts(
+  const found = payoutsByMonth(
     [
       credit(1, 1, { status: 'Pending' }),
       credit(1, 2),
@@ -99,12 +99,12 @@ it('counts lottery tickets from before the start date, but no purchases', async 
   });
   const service = TestBed.inject(ClubRewardsService);
   const club = { partnerData: { brivelKindred: { fundraisingDate: began } } } as unknown as ClubRecord;
-  expect(await service.load(club, true)).toMatchObject({
+  expect(await service.loadResults(club, true)).toMatchObject({
     total: 5.1,
     lotteryOnlyAmount: 5,
     brivelRewardsOnlyAmount: 0.1,
   });
-  const figures = await service.load(club);
+  const figures = await service.loadResults(club);
   expect(figures).toMatchObject({ total: 2.6, lotteryOnlyAmount: 2.5 });
   // The payouts also contain the money from before the start date.
   expect(figures && figures.payoutMonths.reduce((sum, { total }) => sum + total, 0)).toBe(4.1);

@@ -3,7 +3,7 @@ import { fullName, isAdultMember, isDeletedMember, isWaiting } from '@common/mem
 import type { Contact } from '@common/wire/contacts';
 import type { RewardConversion } from '@common/wire/fundraising';
 
-export const LOTTERY = 'LOTTERY';
+export const LOTTERY_SOURCE = 'LOTTERY';
 
 export type Contributor = Contact & { contribution: number };
 
@@ -42,7 +42,7 @@ export interface Payouts {
   completeMonths: PayoutMonth[];
 }
 
-const isTicket = ({ rewardSource }: RewardConversion) => rewardSource === LOTTERY;
+const isLotteryTicket = ({ rewardSource }: RewardConversion) => rewardSource === LOTTERY_SOURCE;
 
 export function rewardsUsers(
   members: readonly Contact[],
@@ -51,8 +51,8 @@ export function rewardsUsers(
 ): RewardsUsers {
   const live = members.filter((member) => !isDeletedMember(member));
   const [here, elsewhere] = [new Set(inThisClub), new Set(inOtherClub)];
-  const shopping = byMember(conversions.filter((one) => !isTicket(one)));
-  const tickets = byMember(conversions.filter(isTicket));
+  const shopping = sumByMember(conversions.filter((one) => !isLotteryTicket(one)));
+  const tickets = sumByMember(conversions.filter(isLotteryTicket));
   const contributors = (who: Contact[], sums: Map<number, number>) =>
     who
       .map((member) => ({ ...member, contribution: sums.get(member.userAccountId) ?? 0 }))
@@ -81,25 +81,25 @@ export function rewardsUsers(
 }
 
 /** Adds up the amounts by month, beginning with the latest. */
-export function payouts(
+export function payoutsByMonth(
   conversions: readonly RewardConversion[],
   monthOf: (time: number) => string,
 ): Payouts {
-  const shopping = conversions.filter((one) => !isTicket(one));
+  const shopping = conversions.filter((one) => !isLotteryTicket(one));
   const isComplete = ({ status }: RewardConversion) => /^(settled|paid)$/i.test(status);
   return {
-    payoutMonths: months(
+    payoutMonths: sumByMonth(
       shopping.filter((one) => !isComplete(one)),
       monthOf,
     ),
-    payoutLottery: months(conversions.filter(isTicket), monthOf),
-    completeMonths: months(shopping.filter(isComplete), monthOf),
+    payoutLottery: sumByMonth(conversions.filter(isLotteryTicket), monthOf),
+    completeMonths: sumByMonth(shopping.filter(isComplete), monthOf),
   };
 }
 
-function months(conversions: RewardConversion[], monthOf: (time: number) => string): PayoutMonth[] {
+function sumByMonth(conversions: RewardConversion[], monthOf: (time: number) => string): PayoutMonth[] {
   const newestFirst = [...conversions].sort((one, other) => other.created - one.created);
-  return [...group(newestFirst, ({ created }) => monthOf(created))].flatMap(([month, all]) => {
+  return [...groupBy(newestFirst, ({ created }) => monthOf(created))].flatMap(([month, all]) => {
     const sum = (wanted: string) => sumOfPounds(all.filter(({ status }) => status.toLowerCase() === wanted));
     const sums = {
       pending: sum('pending'),
@@ -121,12 +121,12 @@ function months(conversions: RewardConversion[], monthOf: (time: number) => stri
   });
 }
 
-function byMember(conversions: readonly RewardConversion[]): Map<number, number> {
-  const all = group(conversions, ({ userAccountId }) => userAccountId);
+function sumByMember(conversions: readonly RewardConversion[]): Map<number, number> {
+  const all = groupBy(conversions, ({ userAccountId }) => userAccountId);
   return new Map([...all].map(([userAccountId, own]) => [userAccountId, sumOfPounds(own)]));
 }
 
-function group<Row, Key>(rows: readonly Row[], keyOf: (row: Row) => Key): Map<Key, Row[]> {
+function groupBy<Row, Key>(rows: readonly Row[], keyOf: (row: Row) => Key): Map<Key, Row[]> {
   const groups = new Map<Key, Row[]>();
   for (const row of rows) {
     const key = keyOf(row);

@@ -1,6 +1,6 @@
 import { fittingFontSize, toPrintableText } from '@app/shared/data/printed-text';
 
-export interface ForecastOnPaper {
+export interface PrintedForecast {
   title: string;
   club: string;
   total: string;
@@ -13,7 +13,7 @@ export interface ForecastOnPaper {
 const [WIDTH, HEIGHT, EDGE] = [595, 842, 56];
 
 /** Creates the forecast as a PDF with one page. */
-export async function makeForecast({ title, club, total, channels, note }: ForecastOnPaper) {
+export async function createForecastPdf({ title, club, total, channels, note }: PrintedForecast) {
   const { PDFDocument, StandardFonts, rgb } = await import('pdf-lib');
   const paper = await PDFDocument.create();
   const page = paper.addPage([WIDTH, HEIGHT]);

@@ -6,10 +6,10 @@ import { FeedbackService } from '@app/shared/data/feedback.service';
 import { Environment } from '@common/environment';
 import { firstValueFrom } from 'rxjs';
 import type { ForecastAnswers, ForecastTotals } from './forecast';
-import { makeForecast } from './forecast-paper';
-import { wholePounds } from './pounds';
+import { createForecastPdf } from './forecast-paper';
+import { formatWholePounds } from './pounds';
 
-export interface ForecastReader {
+export interface ForecastRecipient {
   clubName: string;
   fullName: string;
   email: string;
@@ -24,24 +24,28 @@ export class ForecastService {
   private readonly language = inject(LanguageService);
 
   /** Throws an error if the email couldn't be sent. */
-  async send(reader: ForecastReader, answers: ForecastAnswers, totals: ForecastTotals): Promise<void> {
-    const file = await this.forecastFile(reader, totals);
+  async emailForecast(
+    reader: ForecastRecipient,
+    answers: ForecastAnswers,
+    totals: ForecastTotals,
+  ): Promise<void> {
+    const file = await this.createForecastFile(reader, totals);
     await this.sendEmail(file, file.name, reader, totals);
     const copy = [reader, answers, totals].map((record) => JSON.stringify(record, undefined, 2)).join(' ');
     this.feedback.sendFeedback(`Fundraising ${reader.clubName}`, copy);
   }
 
-  private async forecastFile({ clubName }: ForecastReader, totals: ForecastTotals): Promise<File> {
+  private async createForecastFile({ clubName }: ForecastRecipient, totals: ForecastTotals): Promise<File> {
     const text = (key: string) => this.language.text(`forecast.paper.${key}`);
     const channel = (name: string, amount: number) => ({
       name: text(`${name}.name`),
       how: text(`${name}.how`),
-      amount: wholePounds(Math.max(0, amount)),
+      amount: formatWholePounds(Math.max(0, amount)),
     });
-    const page = await makeForecast({
+    const page = await createForecastPdf({
       title: text('title'),
       club: clubName,
-      total: wholePounds(totals.fundraisingTotal),
+      total: formatWholePounds(totals.fundraisingTotal),
       channels: [
         channel('giveShop', totals.giveShopProfit),
         channel('pizza', totals.profitInPizza),
@@ -61,12 +65,12 @@ export class ForecastService {
   private async sendEmail(
     uploadFile: File,
     fileName: string,
-    { fullName, clubName, email }: ForecastReader,
+    { fullName, clubName, email }: ForecastRecipient,
     totals: ForecastTotals,
   ): Promise<void> {
     const [firstName] = fullName.trim().split(' ');
     const linkUrl = `${Environment.fundraising.initiative}/forecast/${fileName}`;
-    const total = wholePounds(totals.fundraisingTotal);
+    const total = formatWholePounds(totals.fundraisingTotal);
     await this.sendFile(uploadFile, {
       email,
       fileName,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { type ForecastAnswers, forecastOf } from './forecast';
-import { wholePounds } from './pounds';
+import { type ForecastAnswers, calculateForecast } from './forecast';
+import { formatWholePounds } from './pounds';
 
 test.each<[Partial<ForecastAnswers>, pizza: number, total: number]>([
   [{ sport: 'Football' }, 1783.2, 5058.2],
@@ -9,11 +9,11 @@ test.each<[Partial<ForecastAnswers>, pizza: number, total: number]>([
   [{ noOfJuniors: 20, ownClubhouse: false }, 0, 130 * 32.75],
 ])('calculates the forecast for a club like %o', (answers, pizza, total) => {
   const club = { noOfMembers: 100, noOfJuniors: 0, ownClubhouse: true, sport: 'Other', ...answers };
-  const { profitInPizza, fundraisingTotal } = forecastOf(club);
+  const { profitInPizza, fundraisingTotal } = calculateForecast(club);
   expect(profitInPizza).toBeCloseTo(pizza, 6);
   expect(fundraisingTotal).toBeCloseTo(total, 6);
 });
 
 test('formats whole pounds', () => {
-  expect([5058.2, 1310.5, 0].map(wholePounds)).toEqual(['£5,058', '£1,311', '£0']);
+  expect([5058.2, 1310.5, 0].map(formatWholePounds)).toEqual(['£5,058', '£1,311', '£0']);
 });

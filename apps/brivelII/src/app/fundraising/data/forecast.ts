@@ -36,7 +36,7 @@ export const assumptions = {
 /** Clubs for these sports have more evenings in their clubhouse. */
 const summerSports = ['Cricket'];
 
-export function forecastOf({
+export function calculateForecast({
   noOfMembers,
   noOfJuniors,
   ownClubhouse,

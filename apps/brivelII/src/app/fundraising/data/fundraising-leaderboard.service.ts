@@ -19,11 +19,11 @@ import { DAY_MS } from '@common/time';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { BehaviorSubject, combineLatest, firstValueFrom, type Observable, type Subscription } from 'rxjs';
-import { rewardsOf, RewardsService } from './rewards.service';
+import { RewardsService, rewardsSettingsOf } from './rewards.service';
 
-const FILE = 'leaderboard.json';
-const THREE_DAYS = 3 * DAY_MS;
-const GUARD = 1000;
+const LEADERBOARD_FILE = 'leaderboard.json';
+const MAX_LEADERBOARD_AGE_MS = 3 * DAY_MS;
+const MIN_LOAD_INTERVAL_MS = 1000;
 
 /**
  * Knows how much the club has raised, and which teams are leading. The app of an administrator calculates this and
@@ -43,53 +43,53 @@ export class FundraisingLeaderboardService {
   /** Emits the results, or an empty object if there are none. */
   readonly paymentDataObs: Observable<Partial<LeaderboardPayments>> = this.paymentData.asObservable();
   /** True once the results have loaded, undefined while they are loading, and false if that failed. */
-  readonly isKnown = signal<Loadable<true>>(undefined);
+  readonly hasLoaded = signal<Loadable<true>>(undefined);
 
   private currentUser?: CurrentUser;
   private currentClub?: ClubRecord;
   private contactLabels?: ContactLabel[];
-  private latest?: { club: ClubRecord; labels: ContactLabel[] };
+  private loadedClub?: { club: ClubRecord; labels: ContactLabel[] };
   private lastPaymentObj?: { club: string; paymentsObj: Partial<LeaderboardPayments> };
-  private readonly guarded = new Set<string>();
-  private following?: Subscription;
+  private readonly recentlyLoadedClubs = new Set<string>();
+  private clubSubscription?: Subscription;
 
   /** Loads the results of the current club, and loads them again when the person changes to another club. */
   getSubs(member: CurrentUser, force = false): void {
     this.currentUser = member;
-    if (this.following) return this.takeOver(force);
-    this.following = combineLatest([
+    if (this.clubSubscription) return this.updateClub(force);
+    this.clubSubscription = combineLatest([
       this.labels.currentContactLabels,
       this.account.clubService.currentClub,
     ]).subscribe(([labels, club]) => {
       if (this.currentClub && club.club !== this.currentClub.club) {
         // The results of the previous club are removed, and loaded again if the user returns to it.
         this.currentClub = undefined;
-        this.latest = undefined;
+        this.loadedClub = undefined;
         this.paymentData.next({});
-        this.isKnown.set(undefined);
+        this.hasLoaded.set(undefined);
       }
       if (club.club && labels?.length) {
-        this.latest = { club, labels };
+        this.loadedClub = { club, labels };
       }
-      this.takeOver(force);
+      this.updateClub(force);
     });
   }
 
   unSubs(): void {
-    this.following?.unsubscribe();
-    this.following = undefined;
+    this.clubSubscription?.unsubscribe();
+    this.clubSubscription = undefined;
   }
 
   /**
    * Loads the results of a club when its teams and the user's record have arrived, and again if its target or start
    * date changes.
    */
-  private takeOver(force: boolean): void {
-    const { club, labels = [] } = this.latest ?? {};
+  private updateClub(force: boolean): void {
+    const { club, labels = [] } = this.loadedClub ?? {};
     if (!club) return;
 
     const isKnown = club.club === this.currentClub?.club;
-    if (isKnown ? isFor(club, aimOf(this.currentClub)) : labels === this.contactLabels) return;
+    if (isKnown ? isForCurrentGoal(club, goalOf(this.currentClub)) : labels === this.contactLabels) return;
     if (labels[0]?.addressBookId !== this.currentUser?.addressBookId) return;
 
     this.currentClub = club;
@@ -101,38 +101,38 @@ export class FundraisingLeaderboardService {
   async getPayments(force = false): Promise<void> {
     const club = this.currentClub;
     if (!club) return this.paymentData.next({});
-    if (!rewardsOf(club)) return this.show({});
-    if (this.lastPaymentObj?.club === club.club) return this.show(this.lastPaymentObj.paymentsObj);
-    if (this.guarded.has(club.club)) return;
+    if (!rewardsSettingsOf(club)) return this.publishPayments({});
+    if (this.lastPaymentObj?.club === club.club) return this.publishPayments(this.lastPaymentObj.paymentsObj);
+    if (this.recentlyLoadedClubs.has(club.club)) return;
 
-    this.guarded.add(club.club);
-    setTimeout(() => this.guarded.delete(club.club), GUARD);
+    this.recentlyLoadedClubs.add(club.club);
+    setTimeout(() => this.recentlyLoadedClubs.delete(club.club), MIN_LOAD_INTERVAL_MS);
 
     let text = '';
     try {
-      text = await this.files.readText(club, FILE);
+      text = await this.files.readText(club, LEADERBOARD_FILE);
     } catch (failure) {
-      if (!isFileMissingError(failure)) return this.fail(club);
+      if (!isFileMissingError(failure)) return this.markAsFailed(club);
     }
     if (club !== this.currentClub) return;
 
-    const data = parse(text);
+    const data = parseLeaderboard(text);
     if (data?.leaderboard) {
-      this.show(data.leaderboard);
+      this.publishPayments(data.leaderboard);
     }
-    const isRecent = (data?.timestamp ?? 0) >= Date.now() - THREE_DAYS;
-    const isOld = !data?.leaderboard || !isRecent || !isFor(club, data);
+    const isRecent = (data?.timestamp ?? 0) >= Date.now() - MAX_LEADERBOARD_AGE_MS;
+    const isOld = !data?.leaderboard || !isRecent || !isForCurrentGoal(club, data);
     if ((this.rights().clubAdmin && isOld) || (data && force)) {
       await this.buildPaymentsObj();
     } else if (!data?.leaderboard) {
-      this.keep(club, {});
+      this.rememberPayments(club, {});
     }
   }
 
   /** Tries again after an error. */
-  lookAgain(): void {
-    this.guarded.clear();
-    this.isKnown.set(undefined);
+  retry(): void {
+    this.recentlyLoadedClubs.clear();
+    this.hasLoaded.set(undefined);
     void this.getPayments();
   }
 
@@ -141,65 +141,65 @@ export class FundraisingLeaderboardService {
 
   initializeMonthlyPayments(): PaymentBucket[] {
     const club = this.currentClub;
-    return club ? monthlyBuckets(rewardsOf(club)?.fundraisingDate || club.createdDateTimestamp) : [];
+    return club ? monthlyBuckets(rewardsSettingsOf(club)?.fundraisingDate || club.createdDateTimestamp) : [];
   }
 
   private async buildPaymentsObj(): Promise<void> {
     const [club, labels, user] = [this.currentClub, this.contactLabels, this.currentUser];
     if (!club || !labels || !user) return;
 
-    const { fundraisingDate = club.createdDateTimestamp, target } = rewardsOf(club) ?? {};
+    const { fundraisingDate = club.createdDateTimestamp, target } = rewardsSettingsOf(club) ?? {};
     const [members, summary] = await Promise.all([
       this.members.getMembers(),
       firstValueFrom(this.rewards.getManagerSummary(fundraisingDate)).catch(() => undefined),
     ]);
-    if (!members || !summary) return this.fail(club);
+    if (!members || !summary) return this.markAsFailed(club);
     if (club !== this.currentClub) return;
 
     const weeks = this.initialiseWeeklyPayments();
     const months = this.initializeMonthlyPayments();
     const payments = leaderboard(summary.rewardConversions, members, labels, target, weeks, months);
-    this.keep(club, payments);
-    const file: LeaderboardData = { leaderboard: payments, timestamp: Date.now(), ...aimOf(club) };
-    await firstValueFrom(this.saveJson.save(user.userAccountId, club.addressBookId, file, FILE)).catch(
-      (error: unknown) => console.warn('The leaderboard was not kept', error),
-    );
+    this.rememberPayments(club, payments);
+    const file: LeaderboardData = { leaderboard: payments, timestamp: Date.now(), ...goalOf(club) };
+    await firstValueFrom(
+      this.saveJson.save(user.userAccountId, club.addressBookId, file, LEADERBOARD_FILE),
+    ).catch((error: unknown) => console.warn('The leaderboard was not kept', error));
   }
 
-  private keep({ club }: ClubRecord, paymentsObj: Partial<LeaderboardPayments>): void {
+  private rememberPayments({ club }: ClubRecord, paymentsObj: Partial<LeaderboardPayments>): void {
     this.lastPaymentObj = { club, paymentsObj };
-    this.show(paymentsObj);
+    this.publishPayments(paymentsObj);
   }
 
-  private show(payments: Partial<LeaderboardPayments>): void {
+  private publishPayments(payments: Partial<LeaderboardPayments>): void {
     this.paymentData.next(payments);
-    this.isKnown.set(true);
+    this.hasLoaded.set(true);
   }
 
   /** Marks the results as failed, unless there are earlier ones to show. */
-  private fail(club: ClubRecord): void {
+  private markAsFailed(club: ClubRecord): void {
     if (club === this.currentClub) {
-      this.isKnown.update((isKnown) => isKnown ?? false);
+      this.hasLoaded.update((isKnown) => isKnown ?? false);
     }
   }
 }
 
-type Aim = Pick<LeaderboardData, 'fundraisingDate' | 'target'>;
+type FundraisingGoal = Pick<LeaderboardData, 'fundraisingDate' | 'target'>;
 
-function aimOf(club?: ClubRecord): Required<Aim> {
-  const { fundraisingDate = 0, target = 0 } = (club && rewardsOf(club)) ?? {};
+function goalOf(club?: ClubRecord): Required<FundraisingGoal> {
+  const { fundraisingDate = 0, target = 0 } = (club && rewardsSettingsOf(club)) ?? {};
   return { fundraisingDate, target };
 }
 
 /** Whether the results are for the club's current target and start date. Older files don't contain these. */
-function isFor(club: ClubRecord, { fundraisingDate, target }: Aim): boolean {
-  const now = aimOf(club);
+function isForCurrentGoal(club: ClubRecord, { fundraisingDate, target }: FundraisingGoal): boolean {
+  const now = goalOf(club);
   return (
     (fundraisingDate ?? now.fundraisingDate) === now.fundraisingDate && (target ?? now.target) === now.target
   );
 }
 
-function parse(text: string): LeaderboardData | undefined {
+function parseLeaderboard(text: string): LeaderboardData | undefined {
   try {
     return text ? (JSON.parse(text) as LeaderboardData) : undefined;
   } catch {

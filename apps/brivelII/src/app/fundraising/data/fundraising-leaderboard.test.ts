@@ -40,13 +40,13 @@ it('only shows the current club’s results, even after a visit to another club'
   };
   // If the file can't be read, the page must not say that there are no results.
   readText.mockRejectedValueOnce(new Error('offline'));
-  expect(service.isKnown()).toBeUndefined();
+  expect(service.hasLoaded()).toBeUndefined();
   service.getSubs(member(1));
   expect(await shown()).toBeUndefined();
-  expect(service.isKnown()).toBe(false);
-  service.lookAgain();
+  expect(service.hasLoaded()).toBe(false);
+  service.retry();
   expect(await shown()).toBe(5);
-  expect(service.isKnown()).toBe(true);
+  expect(service.hasLoaded()).toBe(true);
 
   // The user leaves this club before its teams have loaded.
   currentClub.next(club('saltmarsh'));

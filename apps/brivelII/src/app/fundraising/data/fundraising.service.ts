@@ -6,7 +6,7 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { lotteryHub } from '../fundraising.screens';
 
-export type Scheme = 'BrivelRewards' | 'BrivelLottery';
+export type FundraisingScheme = 'BrivelRewards' | 'BrivelLottery';
 
 /** Opens the modals and popovers for the pages about fundraising. */
 @Injectable({ providedIn: 'root' })
@@ -15,7 +15,7 @@ export class FundraisingService {
   private readonly modals = inject(ModalService);
   private readonly popovers = inject(PopoverController);
 
-  async explain(event: Event, scheme: Scheme): Promise<void> {
+  async explainScheme(event: Event, scheme: FundraisingScheme): Promise<void> {
     const { FundraisingInfoBoxComponent } = await import('../components/fundraising-info-box.component');
     const popover = await this.popovers.create({
       component: FundraisingInfoBoxComponent,
@@ -27,12 +27,12 @@ export class FundraisingService {
   }
 
   /** Lets an administrator send members a link to the page for fundraising. */
-  async share(title: string): Promise<void> {
+  async shareFundraisingPage(title: string): Promise<void> {
     const link = { priority: 3, title, helpLink: '/app/fundraising', isQuickLink: true } as const;
     await this.general.shareThis(link, shareWithMembers);
   }
 
-  async messageAdmins(event: Event, currentUser: CurrentUser): Promise<void> {
+  async showContactOptions(event: Event, currentUser: CurrentUser): Promise<void> {
     const { ContactAdminsComponent } = await import('../components/contact-admins.component');
     const popover = await this.popovers.create({
       component: ContactAdminsComponent,

@@ -15,7 +15,9 @@ export class GiftAidService {
   private readonly modals = inject(ModalService);
 
   /** Offers Gift Aid after a payment that contains a donation. An error here doesn't affect the donation. */
-  async offer(paid: readonly Pick<Invoice, 'stripeInvoiceId' | 'stripeInvoiceItems'>[]): Promise<void> {
+  async offerGiftAid(
+    paid: readonly Pick<Invoice, 'stripeInvoiceId' | 'stripeInvoiceItems'>[],
+  ): Promise<void> {
     const { countryCode = '' } = this.account.clubService.getCurrentClub();
     const donations = paid.filter(({ stripeInvoiceItems }) =>
       stripeInvoiceItems.some(

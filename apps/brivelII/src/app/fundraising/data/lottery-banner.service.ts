@@ -20,7 +20,7 @@ export class LotteryBannerService {
   private readonly language = inject(LanguageService);
 
   /** Returns the location of the banner. If it can't be created, a message is shown and the result is undefined. */
-  async make(
+  async createBanner(
     { dravoVoucherId, branding }: ClubRecord,
     { userAccountId }: CurrentUser,
   ): Promise<Pick<LotteryPartnerData, 'bannerImgVPId' | 'footerImageUrl'> | undefined> {
@@ -43,7 +43,7 @@ export class LotteryBannerService {
     });
     try {
       const { vimblyPost } = await this.posts.saveVimblyPost(
-        draft(dravoVoucherId, userAccountId, template_id),
+        newBannerPost(dravoVoucherId, userAccountId, template_id),
       );
       const bannerImgVPId = vimblyPost.vimblyPostId;
       const drawn = await this.posts.makeVimblyPostThumbnail(request, 'image/png', bannerImgVPId);
@@ -58,7 +58,11 @@ export class LotteryBannerService {
   }
 }
 
-const draft = (dravoVoucherId: number, userAccountId: number, postTemplateId: string): VimblyPost => ({
+const newBannerPost = (
+  dravoVoucherId: number,
+  userAccountId: number,
+  postTemplateId: string,
+): VimblyPost => ({
   vimblyPostId: -1,
   userAccountId,
   dravoVoucherId,

@@ -6,20 +6,20 @@ import { ageOf, isDeletedMember, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 
 /** The placeholders of a template with their values. */
-export type Fields = Record<string, string>;
+export type TemplateValues = Record<string, string>;
 
 export function isValidEmail(address: string): boolean {
   return /^[\p{L}\d_.+-]+@([\p{L}\d-]+\.)+[\p{L}\d]{2,}$/u.test(address);
 }
 
-const getsMail = (member: Contact) =>
+const acceptsEmails = (member: Contact) =>
   !isDeletedMember(member) && !isWaiting(member) && (member.address.stopBrivelMailTimestamp ?? -1) === -1;
 
 /** Returns the adults who have a valid email address and accept emails. */
-export function recipients(members: readonly Contact[]): Contact[] {
+export function findLotteryEmailRecipients(members: readonly Contact[]): Contact[] {
   return members.filter((member) => {
     const age = ageOf(member.dob);
-    return age !== 'Unknown' && age > 17 && isValidEmail(member.email) && getsMail(member);
+    return age !== 'Unknown' && age > 17 && isValidEmail(member.email) && acceptsEmails(member);
   });
 }
 
@@ -27,7 +27,7 @@ export function recipients(members: readonly Contact[]): Contact[] {
  * Returns the ids of the members and their guardians, without duplicates. Guardians who don't want any emails are left
  * out.
  */
-export function withGuardians(
+export function idsWithGuardians(
   chosen: readonly Contact[],
   members: readonly Contact[],
   addressBookId: number,
@@ -40,13 +40,13 @@ export function withGuardians(
   );
   const reached = guardians.filter((id) => {
     const guardian = known.get(id);
-    return !guardian || getsMail(guardian);
+    return !guardian || acceptsEmails(guardian);
   });
   return [...new Set([...chosen.map(({ userAccountId }) => userAccountId), ...reached])];
 }
 
 /** Replaces the placeholders of a template. The values are escaped, so they can't add any HTML. */
-export function merge(template: string, fields: Fields): string {
+export function fillTemplate(template: string, fields: TemplateValues): string {
   return Object.entries(fields).reduce(
     (page, [placeholder, value]) => page.replaceAll(placeholder, () => escapeMarkup(value)),
     template,
@@ -58,13 +58,13 @@ export function webAddress(address = ''): string {
   return /^https?:/.test(found ?? '') ? (found ?? '') : '';
 }
 
-export function colour(text = '', otherwise = '#14503f'): string {
+export function hexColourOr(text = '', otherwise = '#14503f'): string {
   const found = toHexColour(text);
   return /^#[\da-f]{6}$/.test(found) ? found : otherwise;
 }
 
 /** Returns the body of a page, or the whole text if it has none. */
-export function bodyOf(page: string): string {
+export function extractBody(page: string): string {
   const end = page.indexOf('</body>');
   return page.slice(Math.max(0, page.indexOf('<body ')), end < 0 ? undefined : end + '</body>'.length);
 }

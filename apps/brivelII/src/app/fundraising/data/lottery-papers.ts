@@ -3,38 +3,38 @@ import { lightOrDark, parseColour } from '@common/colours';
 import type { PDFDocument, PDFImage, PDFPage } from 'pdf-lib';
 
 /** The club's data for the poster and the form. Pictures have to be PNG files. */
-export interface ClubOnPaper {
+export interface PrintedClub {
   title: string;
   bgColor?: string;
   crest?: ArrayBuffer;
 }
 
 /** The outlines of the card and of the frame for the QR code, both with round corners. */
-const CARD = 'M35 0h173s35 0 35 35v222s0 35 -35 35h-173s-35 0 -35 -35v-222s0 -35 35 -35';
-const FRAME =
+const CARD_OUTLINE = 'M35 0h173s35 0 35 35v222s0 35 -35 35h-173s-35 0 -35 -35v-222s0 -35 35 -35';
+const FRAME_OUTLINE =
   'M35 15.5h173s19.5 0 19.5 19.5v173s0 19.5 -19.5 19.5h-173s-19.5 0 -19.5 -19.5v-173s0 -19.5 19.5 -19.5';
 
 /** Creates the poster with the club's crest and colour, and a QR code for buying tickets. */
 export async function makePoster(
   template: ArrayBuffer,
-  { bgColor = '', crest }: ClubOnPaper,
+  { bgColor = '', crest }: PrintedClub,
   code: string,
 ): Promise<Uint8Array> {
   const { rgb } = await import('pdf-lib');
-  const { paper, page, font } = await open(template);
-  const image = await embed(paper, crest, 'embedPng');
+  const { paper, page, font } = await openTemplate(template);
+  const image = await embedPicture(paper, crest, 'embedPng');
   if (image) {
-    draw(page, image, 157, 772, 40);
-    draw(page, image, 476, 30, 89);
+    drawPicture(page, image, 157, 772, 40);
+    drawPicture(page, image, 476, 30, 89);
   }
   const [red, green, blue] = parseColour(bgColor) ?? [20, 80, 63];
   page.moveTo(177, 540);
-  page.drawSvgPath(CARD, { color: rgb(red / 256, green / 256, blue / 256) });
-  page.drawSvgPath(FRAME, { color: rgb(251 / 256, 252 / 256, 253 / 256) });
-  page.drawSvgPath(FRAME, { borderColor: rgb(0, 0, 0), borderWidth: 1 });
-  const qr = await embed(paper, code, 'parentElement');
+  page.drawSvgPath(CARD_OUTLINE, { color: rgb(red / 256, green / 256, blue / 256) });
+  page.drawSvgPath(FRAME_OUTLINE, { color: rgb(251 / 256, 252 / 256, 253 / 256) });
+  page.drawSvgPath(FRAME_OUTLINE, { borderColor: rgb(0, 0, 0), borderWidth: 1 });
+  const qr = await embedPicture(paper, code, 'parentElement');
   if (qr) {
-    draw(page, qr, 212, 334, 170);
+    drawPicture(page, qr, 212, 334, 170);
   }
   // On a pale background, white text would be unreadable.
   const isPale = !!bgColor && lightOrDark(bgColor) === 'light';
@@ -46,12 +46,12 @@ export async function makePoster(
 /** Creates the direct debit form with the club's crest and name. */
 export async function makeDirectDebitForm(
   template: ArrayBuffer,
-  { title, crest }: ClubOnPaper,
+  { title, crest }: PrintedClub,
 ): Promise<Uint8Array> {
-  const { paper, page, font } = await open(template);
-  const image = await embed(paper, crest, 'embedPng');
+  const { paper, page, font } = await openTemplate(template);
+  const image = await embedPicture(paper, crest, 'embedPng');
   if (image) {
-    draw(page, image, 72, 1856, 131);
+    drawPicture(page, image, 72, 1856, 131);
   }
   // There is room for two lines beside the crest.
   const [name, maxWidth] = [toPrintableText(title, font), 474];
@@ -60,14 +60,14 @@ export async function makeDirectDebitForm(
   return paper.save();
 }
 
-async function open(template: ArrayBuffer) {
+async function openTemplate(template: ArrayBuffer) {
   const { PDFDocument, StandardFonts } = await import('pdf-lib');
   const paper = await PDFDocument.load(template);
   return { paper, page: paper.getPage(0), font: await paper.embedFont(StandardFonts.HelveticaBold) };
 }
 
 /** Adds a picture. If that fails, the document is created without it. */
-async function embed(
+async function embedPicture(
   paper: PDFDocument,
   picture: ArrayBuffer | string | undefined,
   what: string,
@@ -81,6 +81,6 @@ async function embed(
   }
 }
 
-function draw(page: PDFPage, image: PDFImage, x: number, y: number, width: number): void {
+function drawPicture(page: PDFPage, image: PDFImage, x: number, y: number, width: number): void {
   page.drawImage(image, { x, y, width, height: (width * image.height) / image.width });
 }

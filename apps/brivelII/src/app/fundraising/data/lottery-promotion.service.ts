@@ -19,19 +19,27 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { UserAttribute } from '@common/wire/sign-up';
 import { firstValueFrom } from 'rxjs';
 import { ClubRewardsService } from './club-rewards.service';
-import { lotteryOf, ticketPage } from './lottery';
+import { lotterySettingsOf, ticketPageOf } from './lottery';
 import { LotteryBannerService } from './lottery-banner.service';
-import { bodyOf, colour, merge, prepText, recipients, webAddress, withGuardians } from './lottery-mail';
-import { type ClubOnPaper, makeDirectDebitForm, makePoster } from './lottery-papers';
+import {
+  extractBody,
+  fillTemplate,
+  findLotteryEmailRecipients,
+  hexColourOr,
+  idsWithGuardians,
+  prepText,
+  webAddress,
+} from './lottery-mail';
+import { type PrintedClub, makeDirectDebitForm, makePoster } from './lottery-papers';
 
-const PAPERS = '/drills/Other/email/week/pdf';
-const CLUB_MAIL = '/vel/templates/brivel/lottery/clubEmail';
-const MARKETING_MAIL = '/brivel/email-template/lottery-marketing.html';
+const PDF_FOLDER = '/drills/Other/email/week/pdf';
+const CLUB_EMAIL_TEMPLATE = '/vel/templates/brivel/lottery/clubEmail';
+const MARKETING_EMAIL_TEMPLATE = '/brivel/email-template/lottery-marketing.html';
 
-export type LotteryMail = 'club' | 'marketing';
+export type LotteryEmailKind = 'club' | 'marketing';
 
 /** The attributes of the club that store when each email was last sent. */
-export const sentNames = {
+export const sentAttributeNames = {
   club: 'sentClubLottery',
   marketing: 'sentMarketingClubLottery',
 } as const;
@@ -47,34 +55,34 @@ export class LotteryPromotionService {
   private readonly loader = inject(LoaderService);
   private readonly members = inject(MembersService);
   private readonly modals = inject(ModalService);
-  private readonly settings = inject(ClubRewardsService);
+  private readonly clubRewards = inject(ClubRewardsService);
   private readonly siteSettings = inject(SiteSettingsService);
   private readonly sponsors = inject(SponsorsService);
   private readonly toasts = inject(ToastService);
   private readonly generalUtils = inject(GeneralUtilsService);
 
-  async genPoster(club: ClubRecord, code: string): Promise<void> {
-    await this.makePaper('LotteryPoster.pdf', 'Lottery_Poster.pdf', club, (template, own) =>
+  async downloadPoster(club: ClubRecord, code: string): Promise<void> {
+    await this.downloadDocument('LotteryPoster.pdf', 'Lottery_Poster.pdf', club, (template, own) =>
       makePoster(template, own, code),
     );
   }
 
-  async genDD(club: ClubRecord): Promise<void> {
-    await this.makePaper('blankLotteryDD.pdf', 'Lottery_DD_Form.pdf', club, makeDirectDebitForm);
+  async downloadDirectDebitForm(club: ClubRecord): Promise<void> {
+    await this.downloadDocument('blankLotteryDD.pdf', 'Lottery_DD_Form.pdf', club, makeDirectDebitForm);
   }
 
-  private async makePaper(
+  private async downloadDocument(
     template: string,
     name: string,
     club: ClubRecord,
-    make: (template: ArrayBuffer, club: ClubOnPaper) => Promise<Uint8Array>,
+    make: (template: ArrayBuffer, club: PrintedClub) => Promise<Uint8Array>,
   ): Promise<void> {
     try {
       await this.loader.withLoader(async () => {
-        const answer = await fetch(`${Environment.staticDir}${PAPERS}/${template}`);
+        const answer = await fetch(`${Environment.staticDir}${PDF_FOLDER}/${template}`);
         if (!answer.ok) throw new TypeError(`${template} answers ${answer.status}`);
 
-        const crest = await this.crestOf(club);
+        const crest = await this.loadCrest(club);
         const own = { title: club.title, bgColor: club.branding?.bgColor, ...(crest && { crest }) };
         const paper = await make(await answer.arrayBuffer(), own);
         const type = 'application/pdf';
@@ -88,7 +96,7 @@ export class LotteryPromotionService {
   }
 
   /** Returns the club's crest as a PNG file, because PDFs can't contain all types of images. */
-  private async crestOf({ branding, groupIcon }: ClubRecord): Promise<ArrayBuffer | undefined> {
+  private async loadCrest({ branding, groupIcon }: ClubRecord): Promise<ArrayBuffer | undefined> {
     const address = groupIcon && toMediaUrl(groupIcon);
     const isSafe = address && (address.startsWith('https:') || address.startsWith(`${location.origin}/`));
     if (!branding?.logo || !isSafe) return undefined;
@@ -115,21 +123,24 @@ export class LotteryPromotionService {
    * it wasn't.
    */
   async sendEmail(
-    kind: LotteryMail,
+    kind: LotteryEmailKind,
     user: CurrentUser,
     club: ClubRecord,
     last: UserAttribute | undefined,
   ): Promise<UserAttribute | undefined> {
     const ready = await this.loader.withLoader(async () => {
-      const [members, page] = await Promise.all([this.members.getMembers(), this.page(kind, club)]);
+      const [members, page] = await Promise.all([
+        this.members.getMembers(),
+        this.createEmailPage(kind, club),
+      ]);
       return members && page ? { members, page } : undefined;
     });
     if (!ready) return undefined;
 
     const { members } = ready;
     // The preview shows exactly what will be sent.
-    const page = kind === 'marketing' ? bodyOf(ready.page) : ready.page;
-    const chosen = recipients(members);
+    const page = kind === 'marketing' ? extractBody(ready.page) : ready.page;
+    const chosen = findLotteryEmailRecipients(members);
     const subject = `Support your club || ${club.title}`;
     const sendMessage = this.language.text('fundraising.promote.to', { count: chosen.length });
     const inputs = { subject, html: page, showSend: chosen.length > 0, showTest: true, sendMessage };
@@ -138,7 +149,7 @@ export class LotteryPromotionService {
     if (!answer) return undefined;
 
     const isTest = answer === 'test';
-    const to = isTest ? [user.userAccountId] : withGuardians(chosen, members, club.addressBookId);
+    const to = isTest ? [user.userAccountId] : idsWithGuardians(chosen, members, club.addressBookId);
     const isSent = await this.actuallySendNow(to, subject, page);
     if (!isSent || isTest) return undefined;
 
@@ -148,36 +159,36 @@ export class LotteryPromotionService {
       dravoVoucherId: club.dravoVoucherId,
       created: -1,
       edited: -1,
-      name: sentNames[kind],
+      name: sentAttributeNames[kind],
       value: 'true',
     });
     return saved || undefined;
   }
 
-  private async page(kind: LotteryMail, club: ClubRecord): Promise<string | false> {
+  private async createEmailPage(kind: LotteryEmailKind, club: ClubRecord): Promise<string | false> {
     const { branding, title, groupIcon } = club;
-    const link = ticketPage(club) ?? '';
+    const link = ticketPageOf(club) ?? '';
     if (kind === 'club') {
-      const template = await this.members.getMessageTemplate(CLUB_MAIL);
+      const template = await this.members.getMessageTemplate(CLUB_EMAIL_TEMPLATE);
       return (
         template &&
-        merge(template, {
+        fillTemplate(template, {
           '!lotteryLink': link,
-          '!clubColour': colour(branding?.bgColor),
+          '!clubColour': hexColourOr(branding?.bgColor),
           '!clubTitle': title,
           '!logo': webAddress(toMediaUrl(groupIcon)),
         })
       );
     }
 
-    const lottery = lotteryOf(club);
+    const lottery = lotterySettingsOf(club);
     if (!lottery) return false;
     try {
-      const template = await this.fetchTextFile(`${Environment.staticDir}${MARKETING_MAIL}`);
-      return merge(template, {
+      const template = await this.fetchTextFile(`${Environment.staticDir}${MARKETING_EMAIL_TEMPLATE}`);
+      return fillTemplate(template, {
         '[clublotterylink]': link,
         '[heroImageUrl]': webAddress(lottery.emailImageUrl),
-        '#ff0000': colour(branding?.highlight),
+        '#ff0000': hexColourOr(branding?.highlight),
       });
     } catch {
       void this.toasts.presentToast('fundraising.promote.noMail');
@@ -203,11 +214,12 @@ export class LotteryPromotionService {
   }
 
   /** Turns the banner in the club's emails on or off. Returns false if that failed. */
-  async includeBanner(emailFooterLive: boolean, user: CurrentUser, club: ClubRecord): Promise<boolean> {
-    const isMissing = emailFooterLive && !lotteryOf(club)?.footerImageUrl;
-    const banner = isMissing ? await this.loader.withLoader(() => this.banner.make(club, user)) : {};
+  async switchEmailBanner(emailFooterLive: boolean, user: CurrentUser, club: ClubRecord): Promise<boolean> {
+    const isMissing = emailFooterLive && !lotterySettingsOf(club)?.footerImageUrl;
+    const banner = isMissing ? await this.loader.withLoader(() => this.banner.createBanner(club, user)) : {};
     if (!banner) return false;
-    if (!(await this.settings.saveLottery(club.club, { emailFooterLive, ...banner }))) return false;
+    if (!(await this.clubRewards.changeLotterySettings(club.club, { emailFooterLive, ...banner })))
+      return false;
 
     // If the club has already decided about its sponsors, that setting stays.
     if (emailFooterLive && club.sitesData?.sponsorsInEmail === undefined) {

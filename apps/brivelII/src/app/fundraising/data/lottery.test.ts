@@ -1,8 +1,14 @@
 import type { Contact } from '@common/wire/contacts';
 import { PDFDocument } from 'pdf-lib';
 import { expect, it } from 'vitest';
-import { playPage } from './lottery';
-import { bodyOf, merge, prepText, recipients, withGuardians } from './lottery-mail';
+import { ticketPageForUser } from './lottery';
+import {
+  extractBody,
+  fillTemplate,
+  findLotteryEmailRecipients,
+  idsWithGuardians,
+  prepText,
+} from './lottery-mail';
 import { makeDirectDebitForm, makePoster } from './lottery-papers';
 
 const pixel =
@@ -46,25 +52,25 @@ it('writes only to adults and guardians who accept emails', () => {
     member(6, { address: { ...live, stopBrivelMailTimestamp: 9 } }),
     member(9, { email: 'anna@fc-köln.de' }),
   ];
-  const chosen = recipients(members);
+  const chosen = findLotteryEmailRecipients(members);
   expect(chosen.map(({ userAccountId }) => userAccountId)).toEqual([1, 9]);
-  expect(withGuardians(chosen, members, 7)).toEqual([1, 9, 5]);
+  expect(idsWithGuardians(chosen, members, 7)).toEqual([1, 9, 5]);
 });
 
 it('sells tickets only to adults, and to users whose age is unknown', () => {
   const club = { partnerData: { brivelLottery: { microSiteUrl: 'https://play.example' } } };
   const born = (years: number) => ({ dob: `01/01/${new Date().getFullYear() - years}` });
-  const pages = [born(12), born(19), {}].map((user) => playPage(club, user));
+  const pages = [born(12), born(19), {}].map((user) => ticketPageForUser(club, user));
   expect(pages).toEqual([undefined, 'https://play.example/', 'https://play.example/']);
 });
 
 it('escapes the club’s name in an email', () => {
   const page = '<html><style>p{}</style><body class="x"><p>!clubTitle</p></body></html>';
-  const merged = merge(bodyOf(page), { '!clubTitle': '<b>$& Co' });
+  const merged = fillTemplate(extractBody(page), { '!clubTitle': '<b>$& Co' });
   expect(merged).toBe('<body class="x"><p>&lt;b&gt;$&amp; Co</p></body>');
   expect(prepText(page)).toBe('!clubTitle');
   // The plain text contains the link for tickets as well.
-  const ask = merge(
+  const ask = fillTemplate(
     '<title>Win</title><p>!club</p><p><a href="https://play.example/?a=1&amp;b=2">Buy a ticket</a></p>',
     {
       '!club': 'Otters & Co',

@@ -13,7 +13,7 @@ export class OpenRewardsService {
   private readonly navigation = inject(NavController);
   private readonly platform = inject(Platform);
 
-  async open(fromActivate = false): Promise<void> {
+  async openRewards(fromActivate = false): Promise<void> {
     if (!this.platform.is('mobile') && !this.platform.is('hybrid')) {
       await this.navigation.navigateForward('/app/rewards');
       return;

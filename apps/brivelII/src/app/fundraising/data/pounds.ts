@@ -3,7 +3,7 @@ import { DEFAULT_TARGET } from '@common/leaderboard';
 const formats = new Map<string, Intl.NumberFormat>();
 
 /** Formats an amount in the user's language. Rewards are always paid in pounds, even in other countries. */
-function inPounds(amount: number, options: Intl.NumberFormatOptions): string {
+function formatAmount(amount: number, options: Intl.NumberFormatOptions): string {
   const language = document.documentElement.lang || 'en';
   const key = language + JSON.stringify(options);
   const format =
@@ -19,16 +19,18 @@ function inPounds(amount: number, options: Intl.NumberFormatOptions): string {
 }
 
 /** Formats an amount, such as "£1,234.50". With `isShort`, it has no more decimals than necessary, such as "£2.5". */
-export function pounds(amount: number, isShort = false): string {
-  return inPounds(amount, isShort ? { minimumFractionDigits: 0 } : { maximumFractionDigits: 3 });
+export function formatPounds(amount: number, isShort = false): string {
+  return formatAmount(amount, isShort ? { minimumFractionDigits: 0 } : { maximumFractionDigits: 3 });
 }
 
 /** Rounds an amount to whole pounds, such as "£5,058". */
-export function wholePounds(amount: number): string {
-  return inPounds(Math.floor(amount + 0.5), { maximumFractionDigits: 0 });
+export function formatWholePounds(amount: number): string {
+  return formatAmount(Math.floor(amount + 0.5), { maximumFractionDigits: 0 });
 }
 
 /** Formats a club's target without a separator for thousands, such as "£1000". */
-export function targetText(target: number | undefined): string {
-  return target ? inPounds(target, { minimumFractionDigits: 0, useGrouping: false }) : pounds(DEFAULT_TARGET);
+export function formatTarget(target: number | undefined): string {
+  return target
+    ? formatAmount(target, { minimumFractionDigits: 0, useGrouping: false })
+    : formatPounds(DEFAULT_TARGET);
 }

@@ -1,7 +1,7 @@
 import { DEFAULT_TARGET, sumOfPounds } from '@common/leaderboard';
 import type { FundraisingMethods, RewardsUser, RewardTransaction } from '@common/wire/fundraising';
 import type { ClubRecord } from '@common/wire/session';
-import { rewardsOf } from './rewards.service';
+import { rewardsSettingsOf } from './rewards.service';
 
 /** How much the member and the club have raised, in pounds. */
 export interface RewardAmount {
@@ -14,11 +14,11 @@ export interface RewardAmount {
   fundraisingDate: number;
 }
 
-type Summary = FundraisingMethods['rewardsSummary']['reply'];
+type RewardsSummary = FundraisingMethods['rewardsSummary']['reply'];
 
 export function rewardAmount(
   user: RewardsUser,
-  { gbpClubAmount }: Pick<Summary, 'gbpClubAmount'>,
+  { gbpClubAmount }: Pick<RewardsSummary, 'gbpClubAmount'>,
   club: Pick<ClubRecord, 'partnerData'>,
   monthOf: (time: number) => string,
 ): RewardAmount {
@@ -26,7 +26,7 @@ export function rewardAmount(
     .sort((one, other) => other.created - one.created)
     .map((row) => ({ ...row, startMonth: monthOf(row.created) }));
   const now = monthOf(Date.now());
-  const { target = 0, fundraisingDate = -1 } = rewardsOf(club) ?? {};
+  const { target = 0, fundraisingDate = -1 } = rewardsSettingsOf(club) ?? {};
   return {
     total: sumOfPounds(transactions),
     thisMonth: sumOfPounds(transactions.filter(({ startMonth }) => startMonth === now)),

@@ -5,7 +5,7 @@ import { Environment } from '@common/environment';
 import { isAdultMember } from '@common/members';
 import { Platform } from '@ionic/angular/platform';
 import { catchError, combineLatest, distinctUntilChanged, map, type Observable, of, switchMap } from 'rxjs';
-import { hasBegun, rewardsOf, RewardsService } from './rewards.service';
+import { isRaisingMoney, RewardsService, rewardsSettingsOf } from './rewards.service';
 
 /** Decides where the app shows the rewards. */
 @Injectable({ providedIn: 'root' })
@@ -16,28 +16,28 @@ export class RewardsOfferService {
   private readonly rewards = inject(RewardsService);
 
   /** Whether the user may be asked to take part. Children aren't asked to shop or to play in a lottery. */
-  readonly mayAsk: Observable<boolean> = this.account.member.pipe(
+  readonly canTakePart: Observable<boolean> = this.account.member.pipe(
     map((member) => !!member && isAdultMember(member)),
     distinctUntilChanged(),
   );
 
   /** Whether the menu shows the rewards. On Android, only some clubs have them. */
-  readonly inMenu: Observable<boolean> = combineLatest([
+  readonly isOfferedInMenu: Observable<boolean> = combineLatest([
     this.account.clubService.currentClub,
-    this.mayAsk,
+    this.canTakePart,
   ]).pipe(
     map(
       ([club, mayAsk]) =>
         mayAsk &&
-        hasBegun(rewardsOf(club)) &&
+        isRaisingMoney(rewardsSettingsOf(club)) &&
         (!this.platform.is('android') || Environment.rewards.androidClubs.includes(club.club)),
     ),
     distinctUntilChanged(),
   );
 
   /** Whether the home page invites the user to the rewards. It does so until they join or dismiss the invitation. */
-  readonly onHome: Observable<boolean> = combineLatest([
-    this.inMenu,
+  readonly isOfferedOnHome: Observable<boolean> = combineLatest([
+    this.isOfferedInMenu,
     this.account.clubService.currentClub.pipe(map(({ club }) => club)),
     this.account.member.pipe(map((member) => member?.userAccountId ?? 0)),
     this.userActions.hasAction('dismissedBrivelRewardsAdvert').pipe(map((dismissed) => dismissed === false)),

@@ -4,7 +4,7 @@ import { UserAttributesService } from '@app/shared/data/user-attributes.service'
 import { registerPlugin } from '@capacitor/core';
 import { rewardsUserId } from './rewards.service';
 
-interface RewardsShell {
+interface RewardsPlugin {
   getUserId(options: { suite: string }): Promise<{ userId: string | null }>;
   setUserId(options: { suite: string; userId: string }): Promise<{ userId: string }>;
   openAccessibilitySettings(): Promise<void>;
@@ -19,20 +19,20 @@ const suite = 'group.com.corvane.brivel.share';
 @Injectable({ providedIn: 'root' })
 export class RewardsUserIdService {
   private readonly attributes = inject(UserAttributesService);
-  private readonly shell = inject(PlatformService).isNative
-    ? registerPlugin<RewardsShell>('BrivelRewards')
+  private readonly plugin = inject(PlatformService).isNative
+    ? registerPlugin<RewardsPlugin>('BrivelRewards')
     : undefined;
 
   readonly getCvId = rewardsUserId;
 
   /** Returns the stored id. It is empty if there is none, and always in a browser. */
   async getKindredUserId(): Promise<string> {
-    return (await this.shell?.getUserId({ suite }))?.userId ?? '';
+    return (await this.plugin?.getUserId({ suite }))?.userId ?? '';
   }
 
   async setKindredUserId(userAccountId: number, dravoVoucherId: number): Promise<string> {
     const userId = this.getCvId(userAccountId, dravoVoucherId);
-    return (await this.shell?.setUserId({ suite, userId }))?.userId ?? '';
+    return (await this.plugin?.setUserId({ suite, userId }))?.userId ?? '';
   }
 
   async isCvId(userAccountId: number, dravoVoucherId: number): Promise<boolean> {
@@ -80,6 +80,6 @@ export class RewardsUserIdService {
   }
 
   async openAccessibilitySettings(): Promise<void> {
-    await this.shell?.openAccessibilitySettings();
+    await this.plugin?.openAccessibilitySettings();
   }
 }

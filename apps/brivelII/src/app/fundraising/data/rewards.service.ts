@@ -6,12 +6,14 @@ import type { ClubRecord } from '@common/wire/session';
 import { defer, type Observable } from 'rxjs';
 
 /** The club's settings for the rewards, or undefined if it doesn't take part. */
-export function rewardsOf({ partnerData }: Pick<ClubRecord, 'partnerData'>): RewardsPartnerData | undefined {
+export function rewardsSettingsOf({
+  partnerData,
+}: Pick<ClubRecord, 'partnerData'>): RewardsPartnerData | undefined {
   return partnerData?.brivelKindred;
 }
 
 /** Whether purchases already count for the club. */
-export function hasBegun(
+export function isRaisingMoney(
   scheme: RewardsPartnerData | undefined,
   now = Date.now(),
 ): scheme is RewardsPartnerData {
@@ -71,7 +73,7 @@ export class RewardsService {
   }
 
   /** The id that the rewards partner uses for the user in the current club. */
-  get ownId(): string {
+  get currentRewardsUserId(): string {
     const { dravoVoucherId } = this.account.clubService.getCurrentClub();
     return rewardsUserId(this.account.getCurrentUser().userAccountId, dravoVoucherId);
   }

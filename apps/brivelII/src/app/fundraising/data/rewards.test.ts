@@ -1,11 +1,11 @@
 import type { RewardTransaction } from '@common/wire/fundraising';
 import { expect, it } from 'vitest';
-import { pounds } from './pounds';
+import { formatPounds } from './pounds';
 import { rewardAmount, rewardPercentage } from './reward-amount';
 
 it('formats amounts with all decimals, or as short as possible', () => {
-  expect([0, 1234.5, 2.505].map((amount) => pounds(amount))).toEqual(['£0.00', '£1,234.50', '£2.505']);
-  expect([2.5, 3, 1234.56, 0.1 + 0.2].map((amount) => pounds(amount, true))).toEqual([
+  expect([0, 1234.5, 2.505].map((amount) => formatPounds(amount))).toEqual(['£0.00', '£1,234.50', '£2.505']);
+  expect([2.5, 3, 1234.56, 0.1 + 0.2].map((amount) => formatPounds(amount, true))).toEqual([
     '£2.5',
     '£3',
     '£1,234.56',
@@ -38,9 +38,8 @@ it('adds up purchases exactly, by month', () => {
 
 it('formats amounts in the user’s language', () => {
   document.documentElement.lang = 'es';
-  expect([pounds(1234.5), pounds(12_345.6, true)].map((text) => text.replace(/\s/g, ' '))).toEqual([
-    '1234,50 £',
-    '12.345,6 £',
-  ]);
+  expect(
+    [formatPounds(1234.5), formatPounds(12_345.6, true)].map((text) => text.replace(/\s/g, ' ')),
+  ).toEqual(['1234,50 £', '12.345,6 £']);
   document.documentElement.lang = '';
 });

@@ -13,7 +13,7 @@ export class SwiftAidApiService {
   private readonly wss = inject(WebsocketService);
   /** Whether payments are only tests. No tax is claimed back for these. */
   private readonly sandbox = !inject(StripeService).checkLiveMode();
-  private lastDonation = 0;
+  private lastDonationId = 0;
 
   getCharityId(): Promise<Reply<'getCharityId'>> {
     return this.wss.request('getCharityId', { getWarranted: true, sandbox: this.sandbox });
@@ -52,8 +52,8 @@ export class SwiftAidApiService {
 
   /** Reports a donation. The app doesn't wait for the answer, because an error doesn't affect the donation. */
   makeDonation(charityId: string, donorId: string, stripeInvoiceId: number): void {
-    this.lastDonation = Math.max(Date.now(), this.lastDonation + 1);
-    const donationId = String(this.lastDonation);
+    this.lastDonationId = Math.max(Date.now(), this.lastDonationId + 1);
+    const donationId = String(this.lastDonationId);
     const donation = { charityId, donationId, donorId, stripeInvoiceId, sandbox: this.sandbox };
     this.wss.request('makeDonation', donation).catch((error: unknown) => {
       if (!(error instanceof RequestError)) throw error;

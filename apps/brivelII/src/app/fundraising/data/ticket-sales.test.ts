@@ -1,6 +1,6 @@
 import type { Contact } from '@common/wire/contacts';
 import { expect, it } from 'vitest';
-import { bookedUnheard, placesOnDay, salesOf, validateNames } from './ticket-sales';
+import { findUnconfirmedSales, numberTicketsByBuyer, parseTicketSales, validateNames } from './ticket-sales';
 
 const row = (name: string, email: string, mobile = '') => {
   const cells = [name, ...Array.from({ length: 17 }, () => '')];
@@ -12,7 +12,7 @@ const member = (userAccountId: number, firstName: string, email: string, number 
   ({ userAccountId, firstName, email, deleted, mobiles: [{ number }] }) as unknown as Contact;
 
 it('finds the buyers of tickets, and leaves unclear ones to the user', () => {
-  const sales = salesOf([
+  const sales = parseTicketSales([
     row('First name', 'Email', 'Mobile'),
     row('Ann Lee', 'LEE@club.example'),
     row('Somebody', 'lee@club.example'),
@@ -37,18 +37,18 @@ it('finds the buyers of tickets, and leaves unclear ones to the user', () => {
 it('recognises tickets that were recorded although the answer got lost', () => {
   const [monday, tuesday] = [1, 2];
   const sales = [
-    { cells: ['first'], email: '', userAccountId: 1, booked: monday },
+    { cells: ['first'], email: '', userAccountId: 1, recordedDate: monday },
     { cells: ['second'], email: '', userAccountId: 1 },
     { cells: ['third'], email: '', userAccountId: 1 },
     { cells: ['other'], email: '', userAccountId: 2 },
   ];
   const [, second] = sales;
-  expect(bookedUnheard(sales, monday, [1, 1, 3])).toEqual([second]);
-  expect(bookedUnheard(sales, monday, [1])).toEqual([]);
-  expect(bookedUnheard(sales, tuesday, [1])).toEqual([second]);
+  expect(findUnconfirmedSales(sales, monday, [1, 1, 3])).toEqual([second]);
+  expect(findUnconfirmedSales(sales, monday, [1])).toEqual([]);
+  expect(findUnconfirmedSales(sales, tuesday, [1])).toEqual([second]);
 });
 
 it('continues the numbers of a member’s tickets on that day', () => {
   const sales = [1, 2, 1].map((userAccountId) => ({ cells: [], email: '', userAccountId }));
-  expect([...placesOnDay(sales, [1, 3]).values()]).toEqual([2, 1, 3]);
+  expect([...numberTicketsByBuyer(sales, [1, 3]).values()]).toEqual([2, 1, 3]);
 });

@@ -8,45 +8,45 @@ export const mobileIndex = convertCharasterToIndexInAlphabet('O');
 export const emailIndex = convertCharasterToIndexInAlphabet('Q');
 
 /** A row of the spreadsheet, with the member who has bought the ticket. */
-export interface Sale {
+export interface TicketSale {
   /** The texts of the row as they are in the file. */
   cells: readonly string[];
   email: string;
   userAccountId?: number;
   /** The day to which the ticket was assigned when it was recorded. Undefined before that. */
-  booked?: number;
+  recordedDate?: number;
 }
 
-export const sortByAttentionFirst = (one: Sale, other: Sale): number =>
+export const sortByAttentionFirst = (one: TicketSale, other: TicketSale): number =>
   (one.cells[0] ?? '').localeCompare(other.cells[0] ?? '');
 
-const digitsOf = (phone: string) => phone.replace(/\D/g, '').slice(-9);
-const plain = (text: string) => text.trim().toLowerCase();
+const lastPhoneDigits = (phone: string) => phone.replace(/\D/g, '').slice(-9);
+const normaliseText = (text: string) => text.trim().toLowerCase();
 
 /** Returns the sales in a spreadsheet, without its heading and empty rows. */
-export function salesOf(rows: readonly (readonly string[])[]): Sale[] {
+export function parseTicketSales(rows: readonly (readonly string[])[]): TicketSale[] {
   const filled = rows.filter((cells) => cells.some((cell) => cell.trim()));
   return filled
-    .filter((cells, index) => index > 0 || isBuyer(cells))
-    .map((cells) => ({ cells, email: plain(cells[emailIndex] ?? '') }));
+    .filter((cells, index) => index > 0 || hasContactDetails(cells))
+    .map((cells) => ({ cells, email: normaliseText(cells[emailIndex] ?? '') }));
 }
 
-const isBuyer = (cells: readonly string[]) =>
-  (cells[emailIndex] ?? '').includes('@') || digitsOf(cells[mobileIndex] ?? '').length > 6;
+const hasContactDetails = (cells: readonly string[]) =>
+  (cells[emailIndex] ?? '').includes('@') || lastPhoneDigits(cells[mobileIndex] ?? '').length > 6;
 
 /**
  * Finds the members who have bought the tickets by their email address or phone number. If a family shares these, the
  * first name decides. Former members are only considered if nobody else matches.
  */
-export function validateNames(sales: readonly Sale[], members: readonly Contact[]): Sale[] {
+export function validateNames(sales: readonly TicketSale[], members: readonly Contact[]): TicketSale[] {
   const former = members.filter(isDeletedMember);
   const live = members.filter((member) => !former.includes(member));
   return sales.map((sale) => {
-    const here = buyersOf(sale, live);
-    const found = here.length ? here : buyersOf(sale, former);
-    const words = new Set(sale.cells.slice(0, 5).flatMap((cell) => plain(cell).split(/\s+/)));
+    const here = findBuyers(sale, live);
+    const found = here.length ? here : findBuyers(sale, former);
+    const words = new Set(sale.cells.slice(0, 5).flatMap((cell) => normaliseText(cell).split(/\s+/)));
     const named = found.filter(({ firstName }) =>
-      plain(firstName)
+      normaliseText(firstName)
         .split(/\s+/)
         .every((word) => words.has(word)),
     );
@@ -55,39 +55,41 @@ export function validateNames(sales: readonly Sale[], members: readonly Contact[
   });
 }
 
-function buyersOf({ cells, email }: Sale, members: readonly Contact[]): Contact[] {
-  const byMail = email ? members.filter((member) => plain(member.email) === email) : [];
-  const phone = digitsOf(cells[mobileIndex] ?? '');
+function findBuyers({ cells, email }: TicketSale, members: readonly Contact[]): Contact[] {
+  const byMail = email ? members.filter((member) => normaliseText(member.email) === email) : [];
+  const phone = lastPhoneDigits(cells[mobileIndex] ?? '');
   if (byMail.length || phone.length < 7) return byMail;
-  return members.filter(({ mobiles }) => mobiles.some(({ number }) => digitsOf(String(number)) === phone));
+  return members.filter(({ mobiles }) =>
+    mobiles.some(({ number }) => lastPhoneDigits(String(number)) === phone),
+  );
 }
 
 /**
  * Returns the sales that the server has recorded for this day, but that the app still considers new because the
  * server's answer got lost. `buyers` contains the buyer's id for each recorded ticket.
  */
-export function bookedUnheard(
-  sales: readonly Sale[],
+export function findUnconfirmedSales(
+  sales: readonly TicketSale[],
   date: number,
   buyers: readonly (number | undefined)[],
-): Sale[] {
+): TicketSale[] {
   const unheard = [...buyers];
-  const takesOne = ({ userAccountId }: Sale) => {
+  const takesOne = ({ userAccountId }: TicketSale) => {
     const at = unheard.indexOf(userAccountId);
     if (at >= 0) {
       unheard.splice(at, 1);
     }
     return at >= 0;
   };
-  sales.filter(({ booked }) => booked === date).forEach(takesOne);
-  return sales.filter((sale) => !sale.booked && takesOne(sale));
+  sales.filter(({ recordedDate }) => recordedDate === date).forEach(takesOne);
+  return sales.filter((sale) => !sale.recordedDate && takesOne(sale));
 }
 
 /** Numbers each buyer's tickets of the day. The numbers continue after the tickets that were recorded before. */
-export function placesOnDay(
-  sales: readonly Sale[],
+export function numberTicketsByBuyer(
+  sales: readonly TicketSale[],
   buyers: readonly (number | undefined)[],
-): ReadonlyMap<Sale, number> {
+): ReadonlyMap<TicketSale, number> {
   const taken = [...buyers];
   return new Map(
     sales.map((sale) => {

@@ -24,7 +24,7 @@ import { SwiftAidApiService } from '../data/swift-aid-api.service';
     </ion-header>
     <ion-content>
       <p>{{ 'clubGiftAid.text' | translate }}</p>
-      @if (isKnown()) {
+      @if (isLoaded()) {
         <ion-list>
           <ion-item>
             <ion-icon
@@ -47,28 +47,28 @@ import { SwiftAidApiService } from '../data/swift-aid-api.service';
           [value]="charityId()"
           (ionInput)="charityId.set($event.detail.value ?? '')"
         />
-        @if (update.error() || check.error(); as error) {
+        @if (saveCharityId.error() || checkCharityId.error(); as error) {
           <p class="error" role="alert">{{ error }}</p>
         }
         <ion-button
           expand="block"
-          [disabled]="!charityId().trim() || update.running()"
-          (click)="update.run()"
+          [disabled]="!charityId().trim() || saveCharityId.running()"
+          (click)="saveCharityId.run()"
           >{{ 'clubGiftAid.update' | translate }}</ion-button
         >
         <ion-button
           expand="block"
           fill="outline"
-          [disabled]="!charityId().trim() || check.running()"
-          (click)="check.run()"
+          [disabled]="!charityId().trim() || checkCharityId.running()"
+          (click)="checkCharityId.run()"
           >{{ 'clubGiftAid.getWarranted' | translate }}</ion-button
         >
-      } @else if (load.error()) {
-        <div class="card"><app-loading-state [value]="false" (retry)="load.run()" /></div>
+      } @else if (loadCharityId.error()) {
+        <div class="card"><app-loading-state [value]="false" (retry)="loadCharityId.run()" /></div>
       } @else {
         <app-loading-state [value]="undefined" />
       }
-      @if (login) {
+      @if (loginUrl) {
         <ion-button expand="block" fill="outline" (click)="openLogin()">{{
           'clubGiftAid.login' | translate
         }}</ion-button>
@@ -90,9 +90,9 @@ export class ClubSignUpComponent {
   private readonly browser = inject(SafariViewControllerService);
   private readonly toasts = inject(ToastService);
 
-  protected readonly login = Environment.giftAid.login;
+  protected readonly loginUrl = Environment.giftAid.login;
   /** Whether the club's data have loaded from the agency that claims tax back. */
-  protected readonly isKnown = signal(false);
+  protected readonly isLoaded = signal(false);
   protected readonly charityId = signal('');
   /** The club's number as a charity, once the agency that claims tax back has accepted it. */
   private readonly warrantedId = signal('');
@@ -102,32 +102,32 @@ export class ClubSignUpComponent {
 
   ionViewWillEnter(): void {
     // If the user returns from another tab, the text that they have typed stays.
-    if (!this.isKnown()) {
-      void this.load.run();
+    if (!this.isLoaded()) {
+      void this.loadCharityId.run();
     }
   }
 
-  protected readonly load = new Task(async () => {
+  protected readonly loadCharityId = new Task(async () => {
     const { attributes = [], getWarranted } = await this.api.getCharityId();
     const charityId = attributes.at(-1)?.value ?? '';
     this.charityId.set(charityId);
     this.warrantedId.set(getWarranted?.warranted ? charityId.trim() : '');
-    this.isKnown.set(true);
+    this.isLoaded.set(true);
   });
 
-  protected readonly update = new Task(async () => {
+  protected readonly saveCharityId = new Task(async () => {
     await this.api.setCharityId(this.charityId().trim());
     void this.toasts.presentToast('clubGiftAid.saved');
-    await this.check.run();
+    await this.checkCharityId.run();
   });
 
-  protected readonly check = new Task(async () => {
+  protected readonly checkCharityId = new Task(async () => {
     const charityId = this.charityId().trim();
     const { getWarranted } = await this.api.getWarranted(charityId);
     this.warrantedId.set(getWarranted.warranted ? charityId : '');
   });
 
   protected openLogin(): void {
-    void this.browser.openUrl(this.login);
+    void this.browser.openUrl(this.loginUrl);
   }
 }

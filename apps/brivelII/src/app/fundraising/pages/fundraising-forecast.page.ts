@@ -11,13 +11,17 @@ import { IonInput } from '@ionic/angular/ion-input';
 import { TranslatePipe } from '@ngx-translate/core';
 import { debounceTime } from 'rxjs';
 import { FundraisingPictureComponent } from '../components/fundraising-picture.component';
-import { type ForecastAnswers, forecastOf, type ForecastTotals } from '../data/forecast';
+import { calculateForecast, type ForecastAnswers, type ForecastTotals } from '../data/forecast';
 import { ForecastService } from '../data/forecast.service';
-import { wholePounds } from '../data/pounds';
+import { formatWholePounds } from '../data/pounds';
 
-const MOST = 5000;
-const text = (...more: ValidatorFn[]) => new FormControl('', { nonNullable: true, validators: more });
-const aNumber = [Validators.pattern(/^\s*\d+\s*$/), Validators.min(1), Validators.max(MOST)];
+const MAX_MEMBERS = 5000;
+const textControl = (...more: ValidatorFn[]) => new FormControl('', { nonNullable: true, validators: more });
+const memberCountValidators = [
+  Validators.pattern(/^\s*\d+\s*$/),
+  Validators.min(1),
+  Validators.max(MAX_MEMBERS),
+];
 
 /** Shows visitors how much their club could raise, and emails them the complete forecast. */
 @Component({
@@ -36,17 +40,17 @@ export class FundraisingForecastPage {
   protected readonly scenes = ['rewards', 'lottery', 'story', 'next'] as const;
 
   protected readonly forecastForm = new FormGroup({
-    noOfMembers: text(Validators.required, ...aNumber),
+    noOfMembers: textControl(Validators.required, ...memberCountValidators),
     haveJuniors: new FormControl(false, { nonNullable: true }),
-    noOfJuniors: text(),
-    ownClubhouse: text(Validators.required),
-    sport: text(Validators.required),
-    otherSport: text(),
+    noOfJuniors: textControl(),
+    ownClubhouse: textControl(Validators.required),
+    sport: textControl(Validators.required),
+    otherSport: textControl(),
   });
   protected readonly downloadForm = new FormGroup({
-    clubName: text(Validators.required),
-    fullName: text(Validators.required),
-    email: text(Validators.required, emailValidator),
+    clubName: textControl(Validators.required),
+    fullName: textControl(Validators.required),
+    email: textControl(Validators.required, emailValidator),
   });
 
   private readonly totals = signal<ForecastTotals | undefined>(undefined);
@@ -58,7 +62,7 @@ export class FundraisingForecastPage {
   /** The total as a text, or an empty text while the total is being calculated. */
   protected readonly total = computed(() => {
     const totals = this.totals();
-    return totals && !this.calculating() ? wholePounds(totals.fundraisingTotal) : '';
+    return totals && !this.calculating() ? formatWholePounds(totals.fundraisingTotal) : '';
   });
   private timers: ReturnType<typeof setTimeout>[] = [];
 
@@ -72,7 +76,7 @@ export class FundraisingForecastPage {
     const { forecastForm } = this;
     const { haveJuniors, noOfJuniors, otherSport, sport } = forecastForm.controls;
     haveJuniors.valueChanges.pipe(takeUntilDestroyed()).subscribe((isOn) => {
-      noOfJuniors.setValidators(isOn ? [Validators.required, ...aNumber] : []);
+      noOfJuniors.setValidators(isOn ? [Validators.required, ...memberCountValidators] : []);
       noOfJuniors.updateValueAndValidity();
     });
     sport.valueChanges.pipe(takeUntilDestroyed()).subscribe((chosen) => {
@@ -81,14 +85,14 @@ export class FundraisingForecastPage {
     });
     forecastForm.valueChanges.pipe(takeUntilDestroyed()).subscribe(() => {
       if (forecastForm.valid) return;
-      this.stop();
+      this.clearTimers();
       this.calculating.set(false);
       this.totals.set(undefined);
     });
     forecastForm.valueChanges
       .pipe(debounceTime(1000), takeUntilDestroyed())
       .subscribe(() => forecastForm.valid && this.calculate());
-    this.destroyRef.onDestroy(() => this.stop());
+    this.destroyRef.onDestroy(() => this.clearTimers());
   }
 
   /**
@@ -113,16 +117,16 @@ export class FundraisingForecastPage {
       sport: sport === 'Other' ? otherSport : sport,
     };
     this.answers = answers;
-    this.stop();
+    this.clearTimers();
     this.calculating.set(true);
-    this.totals.set(forecastOf({ ...answers, sport }));
+    this.totals.set(calculateForecast({ ...answers, sport }));
     const after = (time: number, step: () => void) => this.timers.push(setTimeout(step, time));
     after(2000, () => this.calculating.set(false));
     after(3000, () => this.showDownload.set(true));
-    after(4000, () => void this.scroll());
+    after(4000, () => void this.scrollToResult());
   }
 
-  private stop(): void {
+  private clearTimers(): void {
     for (const timer of this.timers) {
       clearTimeout(timer);
     }
@@ -133,7 +137,7 @@ export class FundraisingForecastPage {
    * Scrolls to the result on a phone. On a wide screen, where the result is already visible, it scrolls to the
    * download.
    */
-  private async scroll(): Promise<void> {
+  private async scrollToResult(): Promise<void> {
     const side = this.side().nativeElement;
     const isBeside = getComputedStyle(side).overflowY === 'auto';
     if (isBeside) {
@@ -152,13 +156,13 @@ export class FundraisingForecastPage {
     const totals = this.totals();
     if (!totals || !answers || this.downloadForm.invalid) return;
     try {
-      await this.forecasts.send(this.downloadForm.getRawValue(), answers, totals);
+      await this.forecasts.emailForecast(this.downloadForm.getRawValue(), answers, totals);
       this.thankYou.set(true);
-      this.failed.set(false);
+      this.hasSendingFailed.set(false);
     } catch (error) {
       console.warn('The forecast was not sent', error);
-      this.failed.set(true);
+      this.hasSendingFailed.set(true);
     }
   });
-  protected readonly failed = signal(false);
+  protected readonly hasSendingFailed = signal(false);
 }

@@ -2,7 +2,7 @@ import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { RouterLink } from '@angular/router';
-import { mayUse } from '@app/manage-club/data/club-tools';
+import { canUseTool } from '@app/manage-club/data/club-tools';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -16,11 +16,11 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { Platform } from '@ionic/angular/platform';
 import { TranslatePipe } from '@ngx-translate/core';
 import { FundraisingPictureComponent } from '../components/fundraising-picture.component';
-import { FundraisingService, type Scheme } from '../data/fundraising.service';
-import { lotteryOf, playPage } from '../data/lottery';
+import { FundraisingService, type FundraisingScheme } from '../data/fundraising.service';
+import { lotterySettingsOf, ticketPageForUser } from '../data/lottery';
 import { OpenRewardsService } from '../data/open-rewards.service';
 import { RewardsOfferService } from '../data/rewards-offer.service';
-import { hasBegun, rewardsOf } from '../data/rewards.service';
+import { isRaisingMoney, rewardsSettingsOf } from '../data/rewards.service';
 
 /** Shows the types of fundraising that a club can use. */
 @Component({
@@ -42,9 +42,9 @@ export class FundraisingPage {
   private readonly fundraising = inject(FundraisingService);
   private readonly navigation = inject(NavController);
   private readonly platform = inject(Platform);
-  private readonly rewards = inject(OpenRewardsService);
+  private readonly rewardsOpener = inject(OpenRewardsService);
 
-  protected readonly pages = Environment.fundraising;
+  protected readonly links = Environment.fundraising;
   protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
   protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
@@ -53,38 +53,38 @@ export class FundraisingPage {
   private readonly rights = inject(RightsService).rights;
 
   /** Whether the club has loaded. Before that, its settings aren't known. */
-  private readonly isKnown = computed(() => !!this.currentClub().club);
-  protected readonly waits = computed(() => isWaiting(this.currentUser()));
-  protected readonly lotteryLive = computed(() => !!lotteryOf(this.currentClub())?.live);
-  protected readonly tickets = computed(() => lotteryOf(this.currentClub())?.tickets ?? 0);
-  protected readonly mayAsk = toSignal(inject(RewardsOfferService).mayAsk);
+  private readonly isClubLoaded = computed(() => !!this.currentClub().club);
+  protected readonly isWaitingMember = computed(() => isWaiting(this.currentUser()));
+  protected readonly lotteryLive = computed(() => !!lotterySettingsOf(this.currentClub())?.live);
+  protected readonly tickets = computed(() => lotterySettingsOf(this.currentClub())?.tickets ?? 0);
+  protected readonly canTakePart = toSignal(inject(RewardsOfferService).canTakePart);
   protected readonly ticketPage = computed(
-    () => this.mayAsk() && playPage(this.currentClub(), this.currentUser()),
+    () => this.canTakePart() && ticketPageForUser(this.currentClub(), this.currentUser()),
   );
-  protected readonly rewardsLive = computed(() => !!rewardsOf(this.currentClub())?.live);
-  protected readonly earnsAlready = computed(() => hasBegun(rewardsOf(this.currentClub())));
+  protected readonly rewardsLive = computed(() => !!rewardsSettingsOf(this.currentClub())?.live);
+  protected readonly isRaisingMoney = computed(() => isRaisingMoney(rewardsSettingsOf(this.currentClub())));
   /** Gift Aid only exists in Britain. */
   protected readonly hasGiftAid = computed(() => this.currentClub().countryCode?.toLowerCase() === 'gb');
   /** Whether there is another type of fundraising that the club can start on this device. */
-  protected readonly hasNext = computed(
-    () => this.isKnown() && (!this.rewardsLive() || (this.isDesktop && this.allowedLottery())),
+  protected readonly hasMoreSchemes = computed(
+    () => this.isClubLoaded() && (!this.rewardsLive() || (this.isDesktop && this.allowedLottery())),
   );
-  protected readonly isAdmin = computed(() => this.may('fundraising'));
-  protected readonly mayShare = computed(() => this.may('notifications'));
+  protected readonly isAdmin = computed(() => this.canUseTool('fundraising'));
+  protected readonly canShare = computed(() => this.canUseTool('notifications'));
   protected readonly isDesktop = !this.platform.is('mobile') && !this.platform.is('hybrid');
-  protected readonly allowedLottery = computed(() => this.isKnown() && !this.lotteryLive());
+  protected readonly allowedLottery = computed(() => this.isClubLoaded() && !this.lotteryLive());
   protected readonly showDeactivate = signal(false);
   protected readonly showLogo = computed(() => {
     const { showLogo, dontShowLogoOnTabs } = this.currentClub().branding ?? {};
     return showLogo !== false && !dontShowLogoOnTabs;
   });
 
-  protected explain(event: Event, scheme: Scheme): void {
-    void this.fundraising.explain(event, scheme);
+  protected explain(event: Event, scheme: FundraisingScheme): void {
+    void this.fundraising.explainScheme(event, scheme);
   }
 
   protected share(title: string): void {
-    void this.fundraising.share(title);
+    void this.fundraising.shareFundraisingPage(title);
   }
 
   /** Opens the settings of the rewards, where they can be turned on and off. */
@@ -99,10 +99,10 @@ export class FundraisingPage {
   }
 
   protected openRewards(): void {
-    void this.rewards.open();
+    void this.rewardsOpener.openRewards();
   }
 
-  private may(tool: 'fundraising' | 'notifications'): boolean {
-    return mayUse(tool, this.rights());
+  private canUseTool(tool: 'fundraising' | 'notifications'): boolean {
+    return canUseTool(tool, this.rights());
   }
 }

@@ -6,7 +6,7 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { FundraisingPictureComponent } from '../components/fundraising-picture.component';
 import { RewardsActionComponent } from '../components/rewards-action.component';
-import { lotteryOf, playPage } from '../data/lottery';
+import { lotterySettingsOf, ticketPageForUser } from '../data/lottery';
 import { OpenRewardsService } from '../data/open-rewards.service';
 
 /** Explains how a member can raise money for the club. */
@@ -34,11 +34,11 @@ import { OpenRewardsService } from '../data/open-rewards.service';
           </ion-accordion>
         </ion-accordion-group>
         <app-rewards-action
-          [isLast]="true"
+          [isJoiningExplained]="true"
           [isDesktop]="isDesktop()"
           [userHasKindred]="userHasKindred()"
           [userHasKindredDesktop]="userHasKindredDesktop()"
-          (chosen)="brivelRewards()"
+          (clicked)="brivelRewards()"
         />
       </section>
       @if (lotteryLive()) {
@@ -58,7 +58,7 @@ import { OpenRewardsService } from '../data/open-rewards.service';
               </div>
             </ion-accordion>
           </ion-accordion-group>
-          @if (page(); as page) {
+          @if (ticketPage(); as page) {
             <ion-button expand="block" fill="outline" target="_blank" rel="noopener" [href]="page">{{
               'getInvolved.signUp' | translate
             }}</ion-button>
@@ -77,7 +77,7 @@ import { OpenRewardsService } from '../data/open-rewards.service';
   `,
 })
 export class GetInvolvedComponent extends ModalScreen<void> {
-  private readonly rewards = inject(OpenRewardsService);
+  private readonly rewardsOpener = inject(OpenRewardsService);
 
   readonly isDesktop = input.required<boolean>();
   readonly userHasKindred = input.required<boolean>();
@@ -85,11 +85,11 @@ export class GetInvolvedComponent extends ModalScreen<void> {
   readonly currentUser = input.required<CurrentUser>();
   readonly currentClub = input.required<ClubRecord>();
 
-  protected readonly lotteryLive = computed(() => !!lotteryOf(this.currentClub())?.live);
-  protected readonly page = computed(() => playPage(this.currentClub(), this.currentUser()));
+  protected readonly lotteryLive = computed(() => !!lotterySettingsOf(this.currentClub())?.live);
+  protected readonly ticketPage = computed(() => ticketPageForUser(this.currentClub(), this.currentUser()));
 
   protected async brivelRewards(): Promise<void> {
     await this.close();
-    await this.rewards.open();
+    await this.rewardsOpener.openRewards();
   }
 }

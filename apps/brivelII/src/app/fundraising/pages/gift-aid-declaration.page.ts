@@ -31,7 +31,7 @@ const fields = [
   { name: 'postCode', autocomplete: 'postal-code' },
   { name: 'country', autocomplete: 'country-name' },
 ] as const satisfies { name: keyof GiftAidDonor; autocomplete: string }[];
-const nobody: GiftAidDonor = {
+const emptyDonor: GiftAidDonor = {
   email: '',
   firstName: '',
   lastName: '',
@@ -61,19 +61,21 @@ export class GiftAidDeclarationComponent extends ModalScreen<string> implements 
   protected readonly didDonationConfirm = signal(false);
   protected readonly isOwnMoneyConfirm = signal(false);
   protected readonly isDonationConfirm = signal(false);
-  protected readonly donorCreate = signal(nobody);
+  protected readonly donorCreate = signal(emptyDonor);
   protected readonly isFilled = computed(() =>
     Object.values(this.donorCreate()).every((value: string) => value.trim()),
   );
   /** True if no declaration is possible, for example because the agency didn't answer. The donation is still valid. */
   protected readonly noGiftAid = signal(false);
-  private readonly areConfirmed = computed(() => this.isOwnMoneyConfirm() && this.isDonationConfirm());
+  private readonly areStatementsConfirmed = computed(
+    () => this.isOwnMoneyConfirm() && this.isDonationConfirm(),
+  );
   private donorId = '';
 
   private readonly details = viewChild<ElementRef<HTMLElement>>('details');
 
   async ngOnInit(): Promise<void> {
-    this.fill();
+    this.fillFromProfile();
     try {
       const { donorId = '', activeAuth } = await this.api.getDonorId(this.user().userAccountId, true);
       this.donorId = donorId;
@@ -84,7 +86,7 @@ export class GiftAidDeclarationComponent extends ModalScreen<string> implements 
     }
   }
 
-  private fill(): void {
+  private fillFromProfile(): void {
     const { email, firstName, lastName, address } = this.user();
     const { address1: addressLine1 = '', postCode = '', country = '' } = address ?? {};
     this.donorCreate.set({ email, firstName, lastName, addressLine1, postCode, country });
@@ -99,12 +101,12 @@ export class GiftAidDeclarationComponent extends ModalScreen<string> implements 
     void this.close();
   }
 
-  protected change(name: keyof GiftAidDonor, value: string | null | undefined): void {
+  protected changeField(name: keyof GiftAidDonor, value: string | null | undefined): void {
     this.donorCreate.update((donor) => ({ ...donor, [name]: value ?? '' }));
   }
 
   protected clear(): void {
-    this.donorCreate.set(nobody);
+    this.donorCreate.set(emptyDonor);
   }
 
   protected confirmStatement(which: 'ownMoney' | 'donation', isOn: boolean): void {
@@ -112,23 +114,23 @@ export class GiftAidDeclarationComponent extends ModalScreen<string> implements 
     if (this.page() === 'donorDetails' && which === 'donation' && isOn) {
       this.details()?.nativeElement.scrollIntoView({ behavior: 'smooth' });
     }
-    this.finishActive();
+    this.closeIfConfirmed();
   }
 
-  protected chooseYes(isOn: boolean): void {
+  protected confirmDonation(isOn: boolean): void {
     this.didDonationConfirm.set(isOn);
-    this.finishActive();
+    this.closeIfConfirmed();
   }
 
   /** Closes the modal if the donor has an earlier declaration, and has confirmed it for this donation. */
-  private finishActive(): void {
-    const isDone = this.page() === 'activeAuth' && this.didDonationConfirm() && this.areConfirmed();
+  private closeIfConfirmed(): void {
+    const isDone = this.page() === 'activeAuth' && this.didDonationConfirm() && this.areStatementsConfirmed();
     if (isDone) {
       void this.close(this.donorId);
     }
   }
 
-  protected readonly isReady = computed(() => this.isFilled() && this.areConfirmed());
+  protected readonly canConfirm = computed(() => this.isFilled() && this.areStatementsConfirmed());
 
   protected readonly confirm = new Task(async () => {
     const donor = this.donorCreate();

@@ -13,9 +13,9 @@ import { LeaderboardGraphComponent } from '../components/leaderboard-graph.compo
 import { RewardsActionComponent } from '../components/rewards-action.component';
 import { TeamRanksComponent } from '../components/team-ranks.component';
 import { OpenRewardsService } from '../data/open-rewards.service';
-import { pounds, targetText } from '../data/pounds';
+import { formatPounds, formatTarget } from '../data/pounds';
 import { RewardsOfferService } from '../data/rewards-offer.service';
-import { rewardsOf } from '../data/rewards.service';
+import { rewardsSettingsOf } from '../data/rewards.service';
 import { getInvolved } from '../fundraising.screens';
 
 /** Shows how much the club has raised, over time and by team. */
@@ -36,7 +36,7 @@ import { getInvolved } from '../fundraising.screens';
       <section>
         <h2 class="head"><ion-icon name="trophy-outline" />{{ 'leaderboard.total' | translate }}</h2>
         <ion-segment
-          [value]="showSix() ? 'sixWeeks' : 'allTime'"
+          [value]="isSixWeeks() ? 'sixWeeks' : 'allTime'"
           [class.onlySixWeeks]="lessThanTwoMonths()"
           (ionChange)="dateChange($event.detail.value)"
         >
@@ -46,10 +46,10 @@ import { getInvolved } from '../fundraising.screens';
           }
         </ion-segment>
         <div class="card">
-          <p class="sum">{{ pounds(total()) }}</p>
+          <p class="sum">{{ formatPounds(total()) }}</p>
           <p>{{ 'leaderboard.target' | translate }} {{ target() }}</p>
           <div class="way"><span [style.inline-size.%]="progress()"></span></div>
-          @if (since(); as time) {
+          @if (startDate(); as time) {
             <p class="soft">
               {{ 'rewards.since' | translate }} {{ time | dateTime: 'toFormat' : 'd MMM, yy' }}
             </p>
@@ -64,20 +64,20 @@ import { getInvolved } from '../fundraising.screens';
           <section>
             <h2 class="head">{{ 'leaderboard.teams' | translate }}</h2>
             <div class="card">
-              <app-team-ranks [teams]="teams" [showSixWeeks]="showSix()" />
+              <app-team-ranks [teams]="teams" [showSixWeeks]="isSixWeeks()" />
             </div>
           </section>
         }
       }
     </ion-content>
-    @if (mayAsk()) {
+    @if (canTakePart()) {
       <ion-footer>
         <ion-toolbar>
           <app-rewards-action
             [isDesktop]="isDesktop()"
             [userHasKindred]="userHasKindred()"
             [userHasKindredDesktop]="userHasKindredDesktop()"
-            (chosen)="userHasKindred() ? brivelRewards() : getInvolved()"
+            (clicked)="userHasKindred() ? brivelRewards() : getInvolved()"
           />
         </ion-toolbar>
       </ion-footer>
@@ -108,7 +108,7 @@ import { getInvolved } from '../fundraising.screens';
 export class LeaderboardsModalComponent extends ModalScreen<void> {
   private readonly account = inject(UserAccountService);
   private readonly modals = inject(ModalService);
-  private readonly rewards = inject(OpenRewardsService);
+  private readonly rewardsOpener = inject(OpenRewardsService);
 
   readonly paymentData = input.required<Partial<LeaderboardPayments>>();
   readonly currentClub = input.required<ClubRecord>();
@@ -119,32 +119,34 @@ export class LeaderboardsModalComponent extends ModalScreen<void> {
   readonly userHasKindred = input.required<boolean>();
   readonly userHasKindredDesktop = input.required<boolean>();
 
-  protected readonly mayAsk = toSignal(inject(RewardsOfferService).mayAsk);
-  protected readonly pounds = pounds;
-  protected readonly showSix = linkedSignal(() => this.showSixWeeks());
-  protected readonly target = computed(() => targetText(rewardsOf(this.currentClub())?.target));
+  protected readonly canTakePart = toSignal(inject(RewardsOfferService).canTakePart);
+  protected readonly formatPounds = formatPounds;
+  protected readonly isSixWeeks = linkedSignal(() => this.showSixWeeks());
+  protected readonly target = computed(() => formatTarget(rewardsSettingsOf(this.currentClub())?.target));
   protected readonly total = computed(() => {
     const { lastSixWeeksPayment = 0, totalPayment = 0 } = this.paymentData();
-    return this.showSix() ? lastSixWeeksPayment : totalPayment;
+    return this.isSixWeeks() ? lastSixWeeksPayment : totalPayment;
   });
   protected readonly progress = computed(() =>
-    Math.min(100, (this.total() / (rewardsOf(this.currentClub())?.target || DEFAULT_TARGET)) * 100),
+    Math.min(100, (this.total() / (rewardsSettingsOf(this.currentClub())?.target || DEFAULT_TARGET)) * 100),
   );
   protected readonly graphData = computed(() => {
     const { recentWeeklyPayments = [], allMonthlyPayments = [] } = this.paymentData();
-    return this.showSix() ? recentWeeklyPayments : allMonthlyPayments;
+    return this.isSixWeeks() ? recentWeeklyPayments : allMonthlyPayments;
   });
-  protected readonly since = computed(() =>
-    this.showSix() ? this.graphData()[0]?.timestamp : rewardsOf(this.currentClub())?.fundraisingDate,
+  protected readonly startDate = computed(() =>
+    this.isSixWeeks()
+      ? this.graphData()[0]?.timestamp
+      : rewardsSettingsOf(this.currentClub())?.fundraisingDate,
   );
 
   protected dateChange(value: unknown): void {
-    this.showSix.set(value === 'sixWeeks');
+    this.isSixWeeks.set(value === 'sixWeeks');
   }
 
   protected async brivelRewards(): Promise<void> {
     await this.close();
-    await this.rewards.open();
+    await this.rewardsOpener.openRewards();
   }
 
   protected async getInvolved(): Promise<void> {

@@ -19,16 +19,20 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { UserAttribute } from '@common/wire/sign-up';
 import { TranslatePipe } from '@ngx-translate/core';
 import { FundraisingService } from '../data/fundraising.service';
-import { lotteryOf, ticketPage } from '../data/lottery';
-import { type LotteryMail, LotteryPromotionService, sentNames } from '../data/lottery-promotion.service';
+import { lotterySettingsOf, ticketPageOf } from '../data/lottery';
+import {
+  type LotteryEmailKind,
+  LotteryPromotionService,
+  sentAttributeNames,
+} from '../data/lottery-promotion.service';
 import { lotterySetUp } from '../fundraising.screens';
 
-interface Resource {
+interface Guide {
   label: string;
   icon: string;
   page: string;
   /** Whether this is a web page, and not a file. */
-  isPage?: boolean;
+  isWebPage?: boolean;
 }
 
 /** Explains the club's lottery, and helps to set it up and to promote it. */
@@ -64,19 +68,19 @@ export class LotteryHubComponent extends LinkedModalScreen {
 
   readonly currentUser = input.required<CurrentUser>();
   readonly currentClub = input.required<ClubRecord>();
-  private readonly latest = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  private readonly currentClubRecord = toSignal(inject(ClubService).currentClub, { requireSync: true });
   /** The club with the changes that were made on this page. */
-  private readonly club = computed(() => {
-    const [opened, latest] = [this.currentClub(), this.latest()];
+  private readonly clubWithChanges = computed(() => {
+    const [opened, latest] = [this.currentClub(), this.currentClubRecord()];
     return latest.club === opened.club ? latest : opened;
   });
 
   protected readonly isAdmin = computed(() => this.rights().clubAdmin);
-  protected readonly live = computed(() => !!lotteryOf(this.club())?.live);
+  protected readonly live = computed(() => !!lotterySettingsOf(this.clubWithChanges())?.live);
 
-  protected readonly resources = computed(() => {
+  protected readonly guides = computed(() => {
     const { lottery, onboarding, checklist, story, questions } = Environment.fundraising;
-    const all: (Resource & { isForNew?: boolean })[] = [
+    const all: (Guide & { isForNew?: boolean })[] = [
       { label: 'fundraising.brivelLottery.whatIs', icon: 'ticket-outline', page: lottery },
       {
         label: 'fundraising.brivelLottery.onboarding',
@@ -95,85 +99,87 @@ export class LotteryHubComponent extends LinkedModalScreen {
         label: 'fundraising.brivelLottery.faqs',
         icon: 'help-circle-outline',
         page: questions,
-        isPage: true,
+        isWebPage: true,
       },
     ];
     return all.filter(({ page, isForNew }) => page && !(isForNew && this.live()));
   });
   /** The information for members who only want to know more about the lottery. */
-  protected readonly firstResources = computed(() =>
-    this.resources().filter(({ page }) =>
+  protected readonly introductoryGuides = computed(() =>
+    this.guides().filter(({ page }) =>
       [Environment.fundraising.lottery, Environment.fundraising.questions].includes(page),
     ),
   );
 
-  protected readonly mails = computed<LotteryMail[]>(() =>
-    lotteryOf(this.club())?.emailImageUrl ? ['club', 'marketing'] : ['club'],
+  protected readonly emailKinds = computed<LotteryEmailKind[]>(() =>
+    lotterySettingsOf(this.clubWithChanges())?.emailImageUrl ? ['club', 'marketing'] : ['club'],
   );
-  protected readonly link = computed(() => ticketPage(this.club()));
+  protected readonly ticketPage = computed(() => ticketPageOf(this.clubWithChanges()));
   /** The QR code of the poster as an image. */
-  protected readonly code = resource({
-    params: () => this.link(),
+  protected readonly qrCode = resource({
+    params: () => this.ticketPage(),
     loader: ({ params }) => drawQrCode(params),
   }).value;
-  protected readonly includeEmailBanner = linkedSignal(() => !!lotteryOf(this.club())?.emailFooterLive);
-  private readonly sentNow = signal<Partial<Record<LotteryMail, UserAttribute>>>({});
+  protected readonly includeEmailBanner = linkedSignal(
+    () => !!lotterySettingsOf(this.clubWithChanges())?.emailFooterLive,
+  );
+  private readonly sentFromThisPage = signal<Partial<Record<LotteryEmailKind, UserAttribute>>>({});
   private readonly sentBefore = {
-    club: toSignal(this.clubAttributes.hasAttribute(sentNames.club)),
-    marketing: toSignal(this.clubAttributes.hasAttribute(sentNames.marketing)),
+    club: toSignal(this.clubAttributes.hasAttribute(sentAttributeNames.club)),
+    marketing: toSignal(this.clubAttributes.hasAttribute(sentAttributeNames.marketing)),
   };
   protected readonly lastSent = computed(() => ({
-    club: this.sentNow().club ?? this.sentBefore.club()?.[0],
-    marketing: this.sentNow().marketing ?? this.sentBefore.marketing()?.[0],
+    club: this.sentFromThisPage().club ?? this.sentBefore.club()?.[0],
+    marketing: this.sentFromThisPage().marketing ?? this.sentBefore.marketing()?.[0],
   }));
 
   protected genPoster(code: string): void {
-    void this.promotion.genPoster(this.club(), code);
+    void this.promotion.downloadPoster(this.clubWithChanges(), code);
   }
 
   protected genDD(): void {
-    void this.promotion.genDD(this.club());
+    void this.promotion.downloadDirectDebitForm(this.clubWithChanges());
   }
 
-  protected async sendEmail(kind: LotteryMail): Promise<void> {
+  protected async sendEmail(kind: LotteryEmailKind): Promise<void> {
     const last = this.lastSent()[kind];
-    const sent = await this.promotion.sendEmail(kind, this.currentUser(), this.club(), last);
+    const sent = await this.promotion.sendEmail(kind, this.currentUser(), this.clubWithChanges(), last);
     if (sent) {
-      this.sentNow.update((known) => ({ ...known, [kind]: sent }));
+      this.sentFromThisPage.update((known) => ({ ...known, [kind]: sent }));
     }
   }
 
   /** Turns the banner in emails on or off. If that can't be saved, the switch returns to its old position. */
-  protected readonly changing = new Task(async (isOn: boolean) => {
+  protected readonly switchBanner = new Task(async (isOn: boolean) => {
     this.includeEmailBanner.set(isOn);
-    const isSaved = await this.promotion.includeBanner(isOn, this.currentUser(), this.club());
+    const isSaved = await this.promotion.switchEmailBanner(isOn, this.currentUser(), this.clubWithChanges());
     if (!isSaved) {
       this.includeEmailBanner.set(!isOn);
     }
   });
 
   protected readonly previewEmail = new Task(() =>
-    this.sponsors.previewEmail(this.currentUser(), this.club()),
+    this.sponsors.previewEmail(this.currentUser(), this.clubWithChanges()),
   );
 
-  protected readonly sponsorsInEmail = computed(() => !!this.club().sitesData?.sponsorsInEmail);
+  protected readonly sponsorsInEmail = computed(() => !!this.clubWithChanges().sitesData?.sponsorsInEmail);
   protected readonly publishSponsors = new Task(async () => {
-    const done = await this.promotion.publishSponsors(this.currentUser(), this.club());
+    const done = await this.promotion.publishSponsors(this.currentUser(), this.clubWithChanges());
     if (done) {
       void this.toasts.presentToast('fundraising.promote.updated');
     }
   });
 
   protected share(): void {
-    void this.fundraising.share('BrivelLottery');
+    void this.fundraising.shareFundraisingPage('BrivelLottery');
   }
 
   protected messageAdmins(event: Event): void {
-    void this.fundraising.messageAdmins(event, this.currentUser());
+    void this.fundraising.showContactOptions(event, this.currentUser());
   }
 
   protected async create(): Promise<void> {
-    const inputs = { currentUser: this.currentUser(), clubCode: this.club().club };
+    const inputs = { currentUser: this.currentUser(), clubCode: this.clubWithChanges().club };
     await this.close();
     await this.modals.open(lotterySetUp, inputs, { cssClass: 'fullHeight500' });
   }

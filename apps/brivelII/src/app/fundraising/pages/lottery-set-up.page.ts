@@ -28,8 +28,8 @@ import { TranslatePipe } from '@ngx-translate/core';
           min="1"
           labelPlacement="stacked"
           [label]="'fundraising.setUp.players' | translate"
-          [value]="players()"
-          (ionInput)="players.set($event.detail.value ?? '')"
+          [value]="expectedPlayers()"
+          (ionInput)="expectedPlayers.set($event.detail.value ?? '')"
         />
         <ion-textarea
           autoGrow
@@ -40,7 +40,7 @@ import { TranslatePipe } from '@ngx-translate/core';
           [value]="purpose()"
           (ionInput)="purpose.set($event.detail.value ?? '')"
         />
-        @if (failed()) {
+        @if (hasFailed()) {
           <p role="alert">{{ 'fundraising.setUp.failed' | translate }}</p>
         }
       }
@@ -50,7 +50,7 @@ import { TranslatePipe } from '@ngx-translate/core';
         @if (isSent()) {
           <ion-button expand="block" (click)="close()">{{ 'Close' | translate }}</ion-button>
         } @else {
-          <ion-button expand="block" [disabled]="!purpose().trim() || sending()" (click)="send()">{{
+          <ion-button expand="block" [disabled]="!purpose().trim() || isSending()" (click)="sendRequest()">{{
             'fundraising.setUp.send' | translate
           }}</ion-button>
         }
@@ -72,29 +72,29 @@ export class LotterySetUpComponent extends ModalScreen<void> {
   readonly currentUser = input.required<CurrentUser>();
   readonly clubCode = input.required<string>();
 
-  protected readonly players = signal('');
+  protected readonly expectedPlayers = signal('');
   protected readonly purpose = signal('');
-  protected readonly sending = signal(false);
-  protected readonly failed = signal(false);
+  protected readonly isSending = signal(false);
+  protected readonly hasFailed = signal(false);
   protected readonly isSent = signal(false);
 
-  protected async send(): Promise<void> {
+  protected async sendRequest(): Promise<void> {
     const { firstName, lastName, email } = this.currentUser();
     const lines = [
       `Club: ${this.clubCode()}`,
       `From: ${firstName} ${lastName} <${email}>`,
-      `Expected players: ${this.players() || 'not known'}`,
+      `Expected players: ${this.expectedPlayers() || 'not known'}`,
       this.purpose().trim(),
     ];
-    this.sending.set(true);
-    this.failed.set(false);
+    this.isSending.set(true);
+    this.hasFailed.set(false);
     try {
       await this.feedback.send(`Lottery for ${this.clubCode()}`, lines.join('\n'));
       this.isSent.set(true);
     } catch {
-      this.failed.set(true);
+      this.hasFailed.set(true);
     } finally {
-      this.sending.set(false);
+      this.isSending.set(false);
     }
   }
 }

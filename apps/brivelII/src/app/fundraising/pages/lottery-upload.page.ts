@@ -18,20 +18,20 @@ import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
-import { LOTTERY } from '../data/club-rewards';
+import { LOTTERY_SOURCE } from '../data/club-rewards';
 import { RewardsService } from '../data/rewards.service';
 import {
-  bookedUnheard,
-  placesOnDay,
-  salesOf,
+  findUnconfirmedSales,
+  numberTicketsByBuyer,
+  parseTicketSales,
   sortByAttentionFirst,
   validateNames,
-  type Sale,
+  type TicketSale,
 } from '../data/ticket-sales';
 
 /** The club's share of each ticket, in pounds. */
-const SHARE = 2.5;
-const PAUSE = 300;
+const CLUB_SHARE_PER_TICKET = 2.5;
+const PAUSE_BETWEEN_TICKETS_MS = 300;
 
 /** Records the tickets that the club's lottery has sold, from a spreadsheet. */
 @Component({
@@ -40,7 +40,7 @@ const PAUSE = 300;
   template: `
     <app-modal-head
       [title]="'lotteryUpload.title' | translate"
-      [showBackButton]="canChooseOther()"
+      [showBackButton]="canChooseOtherFile()"
       (backClicked)="currentSegment.set('upload')"
     />
     <ion-content>
@@ -51,10 +51,10 @@ const PAUSE = 300;
         <div class="empty">
           <ion-icon name="cloud-upload-outline" aria-hidden="true" />
           <p>{{ 'lotteryUpload.explain' | translate }}</p>
-          <ion-button [disabled]="reading.running()" (click)="file.click()">{{
+          <ion-button [disabled]="readFile.running()" (click)="file.click()">{{
             'lotteryUpload.choose' | translate
           }}</ion-button>
-          <input #file hidden type="file" [accept]="types" (change)="loadCSVFile($event)" />
+          <input #file hidden type="file" [accept]="acceptedFileTypes" (change)="loadCSVFile($event)" />
         </div>
       } @else {
         <div class="card list table">
@@ -64,7 +64,7 @@ const PAUSE = 300;
                 <tr [class.missing]="!sale.userAccountId">
                   <td>{{ $index + 1 }}.</td>
                   <td>
-                    @if (sale.booked) {
+                    @if (sale.recordedDate) {
                       <ion-icon
                         name="checkmark-circle"
                         [attr.aria-label]="'lotteryUpload.complete' | translate"
@@ -73,14 +73,14 @@ const PAUSE = 300;
                       <button
                         type="button"
                         [attr.aria-label]="'lotteryUpload.leaveOut' | translate: { name: sale.cells[0] }"
-                        (click)="leaveOut(sale)"
+                        (click)="removeSale(sale)"
                       >
                         <ion-icon name="trash-outline" />
                       </button>
                     }
                   </td>
                   <td class="clip">
-                    @if (nameOf(sale); as name) {
+                    @if (buyerName(sale); as name) {
                       {{ name }}
                     } @else {
                       <strong>{{ 'lotteryUpload.notFound' | translate }}</strong>
@@ -101,12 +101,12 @@ const PAUSE = 300;
       <ion-footer>
         <ion-toolbar>
           @if (notFoundCount(); as count) {
-            <ion-button expand="block" (click)="findMembers()">
+            <ion-button expand="block" (click)="chooseMissingBuyers()">
               <ion-icon slot="start" name="person-add-outline" />
               {{ 'lotteryUpload.find' | translate: { count } }}
             </ion-button>
           } @else if (notComplete(); as count) {
-            <ion-button expand="block" [disabled]="booking.running()" (click)="booking.run()">{{
+            <ion-button expand="block" [disabled]="recordTickets.running()" (click)="recordTickets.run()">{{
               'lotteryUpload.import' | translate: { count }
             }}</ion-button>
           } @else {
@@ -146,7 +146,7 @@ const PAUSE = 300;
 export class LotteryUploadComponent extends ModalScreen<boolean> {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
-  private readonly membersService = inject(MembersService);
+  private readonly clubMembers = inject(MembersService);
   private readonly modals = inject(ModalService);
   private readonly progress = inject(ProgressService);
   private readonly rewards = inject(RewardsService);
@@ -155,22 +155,26 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
 
   readonly currentClub = input.required<ClubRecord>();
 
-  protected readonly types = spreadsheetTypes;
+  protected readonly acceptedFileTypes = spreadsheetTypes;
   protected readonly status = signal('');
   protected readonly currentSegment = signal<'upload' | 'names'>('upload');
-  protected readonly namesList = signal<readonly Sale[]>([]);
+  protected readonly namesList = signal<readonly TicketSale[]>([]);
   private readonly members = signal<readonly Contact[]>([]);
-  private readonly names = computed(
+  private readonly memberNames = computed(
     () => new Map(this.members().map((one) => [one.userAccountId, fullName(one)])),
   );
-  private readonly missing = computed(() => this.namesList().filter(({ userAccountId }) => !userAccountId));
+  private readonly salesWithoutMember = computed(() =>
+    this.namesList().filter(({ userAccountId }) => !userAccountId),
+  );
   /** The number of buyers who weren't found. Several tickets with the same email address count as one buyer. */
   protected readonly notFoundCount = computed(
-    () => new Set(this.missing().map((sale) => sale.email || sale)).size,
+    () => new Set(this.salesWithoutMember().map((sale) => sale.email || sale)).size,
   );
-  protected readonly notComplete = computed(() => this.namesList().filter(({ booked }) => !booked).length);
+  protected readonly notComplete = computed(
+    () => this.namesList().filter(({ recordedDate }) => !recordedDate).length,
+  );
   /** Whether the user can still choose another file, because nothing has been recorded yet. */
-  protected readonly canChooseOther = computed(
+  protected readonly canChooseOtherFile = computed(
     () => this.currentSegment() === 'names' && this.notComplete() === this.namesList().length,
   );
 
@@ -179,20 +183,20 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
     const file = field.files?.[0];
     // Resetting the field allows the user to choose the same file again.
     if (file) {
-      await this.reading.run(file);
+      await this.readFile.run(file);
     }
     field.value = '';
   }
 
-  protected readonly reading = new Task(async (file: File) => {
+  protected readonly readFile = new Task(async (file: File) => {
     this.status.set(this.language.text('lotteryUpload.finding'));
     const [first] = (await this.spreadsheets.readSheets(file)) ?? [];
-    const sales = salesOf(first?.rows ?? []);
+    const sales = parseTicketSales(first?.rows ?? []);
     this.status.set(sales.length ? this.language.text('lotteryUpload.found', { count: sales.length }) : '');
     if (first && !sales.length) {
       void this.toasts.presentToast('shared.unreadableFile');
     }
-    const members = sales.length > 0 && (await this.membersService.getMembers());
+    const members = sales.length > 0 && (await this.clubMembers.getMembers());
     this.status.set('');
     if (!members) return;
 
@@ -201,23 +205,23 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
     this.currentSegment.set('names');
   });
 
-  protected nameOf({ userAccountId }: Sale): string | undefined {
-    return userAccountId ? this.names().get(userAccountId) : undefined;
+  protected buyerName({ userAccountId }: TicketSale): string | undefined {
+    return userAccountId ? this.memberNames().get(userAccountId) : undefined;
   }
 
-  protected leaveOut(sale: Sale): void {
+  protected removeSale(sale: TicketSale): void {
     this.namesList.update((sales) => sales.filter((one) => one !== sale));
   }
 
   /** Lets the user choose the missing buyers one after the other, until they cancel. */
-  protected async findMembers(): Promise<void> {
-    for (const sale of [...this.missing()].sort(sortByAttentionFirst)) {
-      if (!this.missing().includes(sale)) continue;
+  protected async chooseMissingBuyers(): Promise<void> {
+    for (const sale of [...this.salesWithoutMember()].sort(sortByAttentionFirst)) {
+      if (!this.salesWithoutMember().includes(sale)) continue;
       const title = [sale.cells[0], sale.cells[1]].filter(Boolean).join(' ') || sale.email;
       const inputs = { members: [...this.members()], title, noneOptionText: 'lotteryUpload.noMember' };
       const chosen = await this.modals.open(selectContact, inputs);
       if (!chosen) return;
-      const isTheirs = (one: Sale) =>
+      const isTheirs = (one: TicketSale) =>
         !one.userAccountId && (one === sale || (!!sale.email && one.email === sale.email));
       this.namesList.update((sales) =>
         chosen === 'none'
@@ -230,7 +234,7 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
   /**
    * This has to be a task, because a task can't run twice at the same time. Otherwise, tickets could be recorded twice.
    */
-  protected readonly booking = new Task(async () => {
+  protected readonly recordTickets = new Task(async () => {
     const chosen = await this.modals.open(
       datePicker,
       { dates: [], multiple: false, proposed: false },
@@ -243,40 +247,51 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
 
   /** Records the tickets that aren't recorded yet, so it can be repeated after an error. */
   private async insertLotteryTransactions(date: number): Promise<void> {
-    const buyers = await this.buyersOn(date);
+    const buyers = await this.loadRecordedBuyers(date);
     if (!buyers) return this.toasts.presentToast('lotteryUpload.unknown');
 
-    const unheard = bookedUnheard(this.namesList(), date, buyers);
-    const all = this.namesList().filter(({ booked }) => !booked);
-    const sales = await this.ask(all, unheard);
+    const unheard = findUnconfirmedSales(this.namesList(), date, buyers);
+    const all = this.namesList().filter(({ recordedDate }) => !recordedDate);
+    const sales = await this.askWhichToRecord(all, unheard);
     if (!sales) return;
 
     if (sales.length < all.length) {
       for (const sale of unheard) {
-        this.complete(sale, date);
+        this.markAsRecorded(sale, date);
       }
     }
     const { dravoVoucherId } = this.currentClub();
-    const places = placesOnDay(sales, buyers);
+    const places = numberTicketsByBuyer(sales, buyers);
     await this.progress.runWithProgress('lotteryUpload.creating', sales, async (sale) => {
       const { userAccountId = -1 } = sale;
       const done = await this.rewards.upsertRewardConversion(
-        ...([date, userAccountId, dravoVoucherId, SHARE, undefined, 'Approved', LOTTERY] as const),
+        ...([
+          date,
+          userAccountId,
+          dravoVoucherId,
+          CLUB_SHARE_PER_TICKET,
+          undefined,
+          'Approved',
+          LOTTERY_SOURCE,
+        ] as const),
         places.get(sale),
       );
       if (done) {
-        this.complete(sale, date);
+        this.markAsRecorded(sale, date);
       } else {
         void this.toasts.presentToast('lotteryUpload.problem');
       }
-      await wait(PAUSE);
+      await wait(PAUSE_BETWEEN_TICKETS_MS);
     });
   }
 
   /**
    * Asks which tickets to record. Some may be recorded already, or the same people may have bought more on that day.
    */
-  private async ask(all: Sale[], unheard: Sale[]): Promise<Sale[] | undefined> {
+  private async askWhichToRecord(
+    all: TicketSale[],
+    unheard: TicketSale[],
+  ): Promise<TicketSale[] | undefined> {
     const header = 'lotteryUpload.header';
     const text = this.language.text('lotteryUpload.confirm', { count: all.length });
     if (!unheard.length) {
@@ -293,17 +308,19 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
   }
 
   /** Returns the buyer of each ticket that is recorded for this day, or false if the request fails. */
-  private async buyersOn(date: number): Promise<number[] | false> {
+  private async loadRecordedBuyers(date: number): Promise<number[] | false> {
     const summary = await firstValueFrom(this.rewards.getManagerSummary(date)).catch(() => undefined);
     return (
       !!summary &&
       summary.rewardConversions
-        .filter(({ rewardSource, created }) => rewardSource === LOTTERY && created === date)
+        .filter(({ rewardSource, created }) => rewardSource === LOTTERY_SOURCE && created === date)
         .map(({ userAccountId }) => userAccountId)
     );
   }
 
-  private complete(sale: Sale, booked: number): void {
-    this.namesList.update((sales) => sales.map((one) => (one === sale ? { ...one, booked } : one)));
+  private markAsRecorded(sale: TicketSale, booked: number): void {
+    this.namesList.update((sales) =>
+      sales.map((one) => (one === sale ? { ...one, recordedDate: booked } : one)),
+    );
   }
 }

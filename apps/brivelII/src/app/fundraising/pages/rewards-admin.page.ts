@@ -32,10 +32,10 @@ import { RewardButtonComponent } from '../components/reward-button.component';
 import { RewardsPayoutsComponent } from '../components/rewards-payouts.component';
 import { RewardsUsersComponent } from '../components/rewards-users.component';
 import type { UsersSegment } from '../data/club-rewards';
-import { type ClubFigures, ClubRewardsService } from '../data/club-rewards.service';
-import { pounds, targetText } from '../data/pounds';
+import { type FundraisingResults, ClubRewardsService } from '../data/club-rewards.service';
+import { formatPounds, formatTarget } from '../data/pounds';
 import { RewardsPromptsService } from '../data/rewards-prompts.service';
-import { rewardsOf } from '../data/rewards.service';
+import { rewardsSettingsOf } from '../data/rewards.service';
 import { lotteryUpload, popularRetailers, rewardsPayouts, rewardsUsersList } from '../fundraising.screens';
 
 /** Lets administrators set up the rewards, invite members and see the results. */
@@ -75,26 +75,26 @@ export class RewardsAdminPage {
   private readonly router = inject(Router);
   private readonly prompts = inject(RewardsPromptsService);
   private readonly route = inject(ActivatedRoute);
-  private readonly settings = inject(ClubRewardsService);
+  private readonly clubRewards = inject(ClubRewardsService);
   private readonly toasts = inject(ToastService);
 
   protected readonly isLottery = !!this.route.snapshot.data['isLottery'];
-  protected readonly about = Environment.rewards;
-  protected readonly pounds = pounds;
-  protected readonly targetText = targetText;
+  protected readonly links = Environment.rewards;
+  protected readonly formatPounds = formatPounds;
+  protected readonly formatTarget = formatTarget;
   protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
     requireSync: true,
   });
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
-  protected readonly scheme = computed(() => rewardsOf(this.currentClub()));
+  protected readonly rewardsSettings = computed(() => rewardsSettingsOf(this.currentClub()));
 
   protected readonly step = signal<'intro' | 'settings' | 'prompt' | 'dashboard' | undefined>(undefined);
-  protected readonly stepBack = signal<(() => void) | undefined>(undefined);
-  protected readonly side = signal<'payouts' | 'users' | 'retailers'>('payouts');
+  protected readonly goToPreviousStep = signal<(() => void) | undefined>(undefined);
+  protected readonly sidePane = signal<'payouts' | 'users' | 'retailers'>('payouts');
   protected readonly showUsersSegment = signal<UsersSegment>('active_users');
   protected readonly selectAndSend = signal(false);
   /** The ids of the members who will get the invitation. The selection stays until the page is closed. */
-  protected readonly ticks = signal<ReadonlySet<number>>(new Set());
+  protected readonly selectedIds = signal<ReadonlySet<number>>(new Set());
 
   protected readonly boostToggled = signal(true);
   protected readonly hasTarget = signal(false);
@@ -104,73 +104,73 @@ export class RewardsAdminPage {
   protected readonly targetDate = signal('');
   protected readonly promptText = signal('');
 
-  protected readonly figures = signal<ClubFigures | undefined>(undefined);
-  protected readonly rewardsUsers = computed(() => this.figures()?.rewardsUsers);
+  protected readonly results = signal<FundraisingResults | undefined>(undefined);
+  protected readonly rewardsUsers = computed(() => this.results()?.rewardsUsers);
   protected readonly promptIds = computed(() =>
     this.rewardsUsers()?.notUsingMembers.map(({ userAccountId }) => userAccountId),
   );
   /** The money that is still with the shops, because members may return what they have bought. */
-  protected readonly withShops = computed(() =>
-    (this.figures()?.payoutMonths ?? []).reduce((sum, { pending }) => sum + pending, 0),
+  protected readonly amountWithShops = computed(() =>
+    (this.results()?.payoutMonths ?? []).reduce((sum, { pending }) => sum + pending, 0),
   );
-  protected readonly onTheWay = computed(() => {
-    const { payoutMonths = [], payoutLottery = [], completeMonths = [] } = this.figures() ?? {};
+  protected readonly amountOnTheWay = computed(() => {
+    const { payoutMonths = [], payoutLottery = [], completeMonths = [] } = this.results() ?? {};
     if (this.isLottery) return payoutLottery.reduce((sum, { total, paid }) => sum + total - paid, 0);
     return [...payoutMonths, ...completeMonths].reduce(
       (sum, { approved, settled }) => sum + approved + settled,
       0,
     );
   });
-  private following?: Subscription;
-  private asked?: number;
+  private clubSubscription?: Subscription;
+  private lastSettingsRequest?: number;
   /** The code of the club whose data the page shows. */
-  private entered = '';
+  private shownClubCode = '';
 
-  protected readonly load = new Task(async () => {
+  protected readonly loadResults = new Task(async () => {
     const club = this.currentClub();
-    const figures = await this.settings.load(club, this.isLottery);
+    const figures = await this.clubRewards.loadResults(club, this.isLottery);
     if (figures && club.club === this.currentClub().club) {
-      this.figures.set(figures);
+      this.results.set(figures);
     }
   });
 
   ionViewDidEnter(): void {
-    this.following?.unsubscribe();
-    this.following = this.account.clubService.currentClubChanges
+    this.clubSubscription?.unsubscribe();
+    this.clubSubscription = this.account.clubService.currentClubChanges
       .pipe(takeUntilDestroyed(this.destroyRef))
-      .subscribe((club) => void this.enter(club));
+      .subscribe((club) => void this.showClub(club));
   }
 
   ionViewWillLeave(): void {
-    this.following?.unsubscribe();
+    this.clubSubscription?.unsubscribe();
   }
 
-  private async enter(club: ClubRecord): Promise<void> {
-    const asksForSettings = this.asksForSettings();
+  private async showClub(club: ClubRecord): Promise<void> {
+    const asksForSettings = this.isNewSettingsRequest();
     const isWriting = this.step() === 'settings' || this.step() === 'prompt';
     // If the user returns from another page, the text that they were writing stays.
-    if (isWriting && !asksForSettings && club.club === this.entered) return;
+    if (isWriting && !asksForSettings && club.club === this.shownClubCode) return;
 
-    this.entered = club.club;
-    this.figures.set(undefined);
-    this.ticks.set(new Set());
+    this.shownClubCode = club.club;
+    this.results.set(undefined);
+    this.selectedIds.set(new Set());
     const hasCurrency = await this.currency.ensureCurrency();
     // The user has opened another club meanwhile.
-    if (club.club !== this.entered) return;
+    if (club.club !== this.shownClubCode) return;
     if (!hasCurrency) {
       void this.toasts.presentToast('rewardsAdmin.currencyRequired');
       await this.navigation.navigateBack('/app/fundraising');
       return;
     }
 
-    const scheme = rewardsOf(club);
-    this.fill(club);
-    this.stepBack.set(undefined);
+    const scheme = rewardsSettingsOf(club);
+    this.fillForm(club);
+    this.goToPreviousStep.set(undefined);
     if (this.isLottery) return this.showPayouts();
 
     // On a wide screen, the results are visible above each step, so load them at once.
     if (!this.isMobile()) {
-      void this.load.run();
+      void this.loadResults.run();
     }
     if (asksForSettings) {
       this.openSettings();
@@ -179,20 +179,20 @@ export class RewardsAdminPage {
     } else if (scheme.lastNotifiedMembers || scheme.skippedPrompts) {
       this.showPayouts();
     } else {
-      this.askMembers();
+      this.showPromptStep();
     }
   }
 
   /** Whether the user has followed a link to the settings. Each link opens them only once. */
-  private asksForSettings(): boolean {
+  private isNewSettingsRequest(): boolean {
     const { asked = 0 } = (history.state ?? {}) as { asked?: number };
-    const isNew = asked !== this.asked;
-    this.asked = asked;
+    const isNew = asked !== this.lastSettingsRequest;
+    this.lastSettingsRequest = asked;
     return isNew && this.route.snapshot.queryParamMap.get('settings') === 'true';
   }
 
-  private fill(club: ClubRecord): void {
-    const scheme = rewardsOf(club);
+  private fillForm(club: ClubRecord): void {
+    const scheme = rewardsSettingsOf(club);
     // If the club has turned the rewards off, don't suggest its old target and start date.
     const { target = 0, fundraisingDate } = scheme?.live ? scheme : {};
     this.promptText.set(this.language.text('rewardsAdmin.prompt.suggestion', { club: club.title }));
@@ -213,8 +213,8 @@ export class RewardsAdminPage {
    */
   protected changeSettings(): void {
     this.openSettings();
-    this.stepBack.set(() => {
-      this.fill(this.currentClub());
+    this.goToPreviousStep.set(() => {
+      this.fillForm(this.currentClub());
       this.showPayouts();
     });
   }
@@ -228,7 +228,7 @@ export class RewardsAdminPage {
     const { club } = this.currentClub();
     const day = this.dates.fromFormat(this.targetDate(), 'yyyy-MM-dd').toMillis();
     const hasBoost = this.boostToggled() && !withoutBoost && !switchOff;
-    const isSaved = await this.settings.saveRewards(club, () => ({
+    const isSaved = await this.clubRewards.changeRewardsSettings(club, () => ({
       live: !switchOff,
       fundraisingDate: Number.isNaN(day) ? Date.now() : day,
       target: switchOff || !this.hasTarget() ? 0 : this.targetAmount(),
@@ -246,7 +246,7 @@ export class RewardsAdminPage {
     if (switchOff) {
       await this.navigation.navigateBack('/app/fundraising');
     } else {
-      this.askMembers();
+      this.showPromptStep();
     }
   }
 
@@ -257,40 +257,40 @@ export class RewardsAdminPage {
     }
   }
 
-  private askMembers(): void {
-    this.stepBack.set(undefined);
+  private showPromptStep(): void {
+    this.goToPreviousStep.set(undefined);
     this.step.set('prompt');
     void this.loadEligibleMembers();
   }
 
   private async loadEligibleMembers(): Promise<void> {
-    await this.load.run();
+    await this.loadResults.run();
   }
 
   protected readonly saveNotificationText = new Task(async () => {
     const club = this.currentClub();
     if (!this.promptIds()) {
-      await this.load.run();
+      await this.loadResults.run();
     }
     const promptIds = this.promptIds();
-    if (!promptIds || !(await this.prompts.send(this.promptText(), promptIds, club))) return;
+    if (!promptIds || !(await this.prompts.sendInvitation(this.promptText(), promptIds, club))) return;
 
-    await this.prompts.showSent();
+    await this.prompts.showSentAnimation();
     void this.toasts.presentToast('rewardsAdmin.prompt.sent');
-    void this.prompts.keepTime(club, 'lastNotifiedMembers');
+    void this.prompts.storeTime(club, 'lastNotifiedMembers');
     this.showPayouts();
   });
 
   protected async skipPrompts(): Promise<void> {
-    await this.prompts.keepTime(this.currentClub(), 'skippedPrompts');
+    await this.prompts.storeTime(this.currentClub(), 'skippedPrompts');
     this.showPayouts();
   }
 
   protected showPayouts(): void {
-    this.stepBack.set(undefined);
+    this.goToPreviousStep.set(undefined);
     this.step.set('dashboard');
-    this.side.set('payouts');
-    void this.load.run();
+    this.sidePane.set('payouts');
+    void this.loadResults.run();
   }
 
   protected async showAllUsers(segment: UsersSegment = 'active_users', selectAndSend = false): Promise<void> {
@@ -301,19 +301,23 @@ export class RewardsAdminPage {
     this.selectAndSend.set(selectAndSend);
     if (!this.isMobile()) {
       // Close the list first, so that it shows its beginning again even if it is already open.
-      this.side.set('payouts');
-      setTimeout(() => this.side.set('users'));
+      this.sidePane.set('payouts');
+      setTimeout(() => this.sidePane.set('users'));
       return;
     }
 
-    const inputs = { selectedSegment: segment, rewardsUsers, ticks: this.ticks, selectAndSend };
-    await this.modals.open(rewardsUsersList, { ...inputs, currentClub: this.currentClub() }, this.card());
+    const inputs = { selectedSegment: segment, rewardsUsers, selectedIds: this.selectedIds, selectAndSend };
+    await this.modals.open(
+      rewardsUsersList,
+      { ...inputs, currentClub: this.currentClub() },
+      this.cardStyle(),
+    );
   }
 
   protected async seeAllPayouts(): Promise<void> {
-    const figures = this.figures();
+    const figures = this.results();
     if (!this.isMobile()) {
-      this.side.set('payouts');
+      this.sidePane.set('payouts');
     } else if (figures) {
       const { payoutMonths, payoutLottery, completeMonths } = figures;
       const months = {
@@ -323,25 +327,25 @@ export class RewardsAdminPage {
         loadingPayments: false,
         isLottery: this.isLottery,
       };
-      await this.modals.open(rewardsPayouts, months, this.card());
+      await this.modals.open(rewardsPayouts, months, this.cardStyle());
     }
   }
 
   protected async seeAllRetailers(): Promise<void> {
     if (this.isMobile()) {
-      await this.modals.open(popularRetailers, {}, this.card());
+      await this.modals.open(popularRetailers, {}, this.cardStyle());
     } else {
-      this.side.set('retailers');
+      this.sidePane.set('retailers');
     }
   }
 
   protected backEvent(): void {
-    this.side.set('payouts');
+    this.sidePane.set('payouts');
   }
 
   protected async importTickets(): Promise<void> {
     await this.modals.open(lotteryUpload, { currentClub: this.currentClub() });
-    await this.load.run();
+    await this.loadResults.run();
   }
 
   protected explain(event: Event, what: 'boost' | 'active' | 'unregistered'): void {
@@ -350,7 +354,7 @@ export class RewardsAdminPage {
   }
 
   /** Opens a modal as a card that can be swiped away. */
-  private card(): ModalStyle {
+  private cardStyle(): ModalStyle {
     const presentingElement = this.account.tabsRouterOutlet?.nativeEl;
     return { mode: 'ios', presentingElement, canDismiss: true };
   }

@@ -11,7 +11,7 @@ import { Task } from '@app/shared/task';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { RewardsPromptsService } from '../data/rewards-prompts.service';
-import { rewardsOf } from '../data/rewards.service';
+import { rewardsSettingsOf } from '../data/rewards.service';
 
 /** Writes the notification that invites members to the rewards. */
 @Component({
@@ -30,14 +30,14 @@ import { rewardsOf } from '../data/rewards.service';
           (ionInput)="promptText.set($event.detail.value ?? '')"
         />
         <p class="soft">{{ 'rewardsAdmin.prompt.to' | translate: { count: promptIds().length } }}</p>
-        @if (lastNotified(); as last) {
+        @if (lastNotifiedAt(); as last) {
           <p class="soft">{{ 'rewardsAdmin.prompt.last' | translate }} {{ last | dateTime: 'toRelative' }}</p>
         }
       </section>
     </ion-content>
     <ion-footer>
       <ion-toolbar>
-        <ion-button expand="block" [disabled]="sending.running()" (click)="sending.run()">{{
+        <ion-button expand="block" [disabled]="sendInvitation.running()" (click)="sendInvitation.run()">{{
           'rewardsAdmin.prompt.sendNotification' | translate
         }}</ion-button>
       </ion-toolbar>
@@ -55,10 +55,12 @@ export class RewardsPromptModalComponent extends ModalScreen<boolean> {
   protected readonly promptText = linkedSignal(() =>
     this.language.text('rewardsAdmin.prompt.suggestion', { club: this.currentClub().title }),
   );
-  protected readonly lastNotified = computed(() => rewardsOf(this.currentClub())?.lastNotifiedMembers);
+  protected readonly lastNotifiedAt = computed(
+    () => rewardsSettingsOf(this.currentClub())?.lastNotifiedMembers,
+  );
 
-  protected readonly sending = new Task(async () => {
-    if (!(await this.prompts.send(this.promptText(), this.promptIds(), this.currentClub()))) return;
+  protected readonly sendInvitation = new Task(async () => {
+    if (!(await this.prompts.sendInvitation(this.promptText(), this.promptIds(), this.currentClub()))) return;
 
     const text = this.language.text('rewardsAdmin.prompt.notificationsSent');
     const alert = await this.alerts.create({
@@ -67,7 +69,7 @@ export class RewardsPromptModalComponent extends ModalScreen<boolean> {
     });
     await alert.present();
     setTimeout(() => void alert.dismiss(), 3000);
-    await this.prompts.keepTime(this.currentClub(), 'lastNotifiedMembers');
+    await this.prompts.storeTime(this.currentClub(), 'lastNotifiedMembers');
     await this.close(true);
   });
 }

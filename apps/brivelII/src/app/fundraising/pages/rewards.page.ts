@@ -28,7 +28,7 @@ import { RewardsInstallPopoverComponent } from '../components/rewards-install-po
 import { type RewardAmount, rewardAmount, rewardPercentage } from '../data/reward-amount';
 import { RewardsOfferService } from '../data/rewards-offer.service';
 import { RewardsUserIdService } from '../data/rewards-user-id.service';
-import { rewardsOf, RewardsService } from '../data/rewards.service';
+import { RewardsService, rewardsSettingsOf } from '../data/rewards.service';
 import { androidRewards, popularRetailers } from '../fundraising.screens';
 
 /** Shows how much the user and the club have raised, and how to activate the rewards. */
@@ -53,7 +53,7 @@ export class RewardsPage extends ModalScreen<void> implements OnInit {
   private readonly account = inject(UserAccountService);
   private readonly dates = inject(DateTimeService);
   private readonly device = inject(PlatformService);
-  private readonly ids = inject(RewardsUserIdService);
+  private readonly rewardsUserIds = inject(RewardsUserIdService);
   private readonly modals = inject(ModalService);
   private readonly browser = inject(SafariViewControllerService);
   private readonly platform = inject(Platform);
@@ -71,31 +71,31 @@ export class RewardsPage extends ModalScreen<void> implements OnInit {
   protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
 
-  protected readonly isLive = computed(() => !!rewardsOf(this.currentClub())?.live);
-  protected readonly mayAsk = toSignal(inject(RewardsOfferService).mayAsk);
-  private readonly member = signal<RewardsUser | undefined>(undefined);
+  protected readonly areRewardsLive = computed(() => !!rewardsSettingsOf(this.currentClub())?.live);
+  protected readonly canTakePart = toSignal(inject(RewardsOfferService).canTakePart);
+  private readonly rewardsUser = signal<RewardsUser | undefined>(undefined);
   protected readonly rewardAmount = signal<RewardAmount | undefined>(undefined);
   protected readonly rewardPercentage = computed(() => {
     const amount = this.rewardAmount();
     return amount ? rewardPercentage(amount) : 0;
   });
-  protected readonly state = computed(() => {
-    const member = this.member();
+  protected readonly activationState = computed(() => {
+    const member = this.rewardsUser();
     if (!member) return 'unknown';
     if (!member.hasKindred) return 'inactive';
     return member.dravoVoucherId === this.currentClub().dravoVoucherId ? 'active' : 'wrongClub';
   });
 
-  protected readonly load = new Task(async () => {
+  protected readonly loadRewards = new Task(async () => {
     // If the app was opened on this page, the club may still be loading.
     const club = await firstValueFrom(this.account.clubService.currentClubChanges);
     const [member, summary] = await Promise.all([
       firstValueFrom(this.rewards.getKindredUser(this.currentUser().userAccountId)),
-      firstValueFrom(this.rewards.getManagerSummary(rewardsOf(club)?.fundraisingDate ?? Date.now())),
+      firstValueFrom(this.rewards.getManagerSummary(rewardsSettingsOf(club)?.fundraisingDate ?? Date.now())),
     ]);
     const monthOf = (time: number) => this.dates.toFormat(time, 'LLLL yyyy');
     this.rewardAmount.set(rewardAmount(member, summary, club, monthOf));
-    this.member.set(member);
+    this.rewardsUser.set(member);
   });
 
   constructor() {
@@ -106,14 +106,14 @@ export class RewardsPage extends ModalScreen<void> implements OnInit {
         filter((paused) => !paused),
         takeUntilDestroyed(),
       )
-      .subscribe(() => void this.load.run());
+      .subscribe(() => void this.loadRewards.run());
   }
 
   async ngOnInit(): Promise<void> {
     if (!this.fromActivate()) return;
     await wait(3000);
-    if (this.state() !== 'active') {
-      await this.load.run();
+    if (this.activationState() !== 'active') {
+      await this.loadRewards.run();
     }
   }
 
@@ -129,17 +129,19 @@ export class RewardsPage extends ModalScreen<void> implements OnInit {
   protected async activateBrivelRewards(): Promise<void> {
     const { userAccountId } = this.currentUser();
     const { dravoVoucherId } = this.currentClub();
-    await this.ids.checkRewardsUserId(userAccountId, dravoVoucherId);
-    await this.ids.checkRewardsUserAttribute(userAccountId, dravoVoucherId);
+    await this.rewardsUserIds.checkRewardsUserId(userAccountId, dravoVoucherId);
+    await this.rewardsUserIds.checkRewardsUserAttribute(userAccountId, dravoVoucherId);
     if (this.device.name === 'android') {
       if (await this.modals.open(androidRewards, {})) {
-        await this.ids.openAccessibilitySettings();
+        await this.rewardsUserIds.openAccessibilitySettings();
       }
       return;
     }
 
     const { activate } = Environment.rewards;
-    await this.browser.openUrl(`${activate}?user=${this.ids.getCvId(userAccountId, dravoVoucherId)}`);
+    await this.browser.openUrl(
+      `${activate}?user=${this.rewardsUserIds.getCvId(userAccountId, dravoVoucherId)}`,
+    );
   }
 
   protected async seeAllRetailers(): Promise<void> {

@@ -82,7 +82,7 @@ export class DashboardComponent {
   private readonly navigation = inject(NavController);
   private readonly family = inject(FamilyService);
   private readonly firstView = inject(FirstViewService);
-  private readonly rewards = inject(OpenRewardsService);
+  private readonly rewardsOpener = inject(OpenRewardsService);
   private readonly registration = inject(RegistrationDeskService);
   private readonly homeSlots = inject(AREA_SLOTS).flatMap(({ home }) => home ?? []);
 
@@ -131,7 +131,9 @@ export class DashboardComponent {
     this.firstView.firstPageVisible,
   );
 
-  private readonly offersRewards = toSignal(inject(RewardsOfferService).onHome, { initialValue: false });
+  private readonly offersRewards = toSignal(inject(RewardsOfferService).isOfferedOnHome, {
+    initialValue: false,
+  });
   protected readonly showRewards = linkedSignal(this.offersRewards);
   private readonly content = viewChild.required<IonContent, ElementRef<HTMLIonContentElement>>(IonContent, {
     read: ElementRef,
@@ -182,7 +184,7 @@ export class DashboardComponent {
   protected async updateRewards(answer: 'clicked' | 'dismissed'): Promise<void> {
     this.showRewards.set(false);
     if (answer === 'clicked') {
-      await this.rewards.open();
+      await this.rewardsOpener.openRewards();
     } else {
       this.userActions.record('dismissedBrivelRewardsAdvert');
     }

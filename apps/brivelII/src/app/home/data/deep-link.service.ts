@@ -56,7 +56,7 @@ export class DeepLinkService {
   }
 
   async openRewards(): Promise<void> {
-    await this.rewards.open(true);
+    await this.rewards.openRewards(true);
   }
 
   private async openLink(address: string): Promise<void> {

@@ -12,7 +12,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   selector: 'app-club-advert-card',
   imports: [ionic, TranslatePipe],
   template: `
-    @if (shown(); as advert) {
+    @if (visibleAdvert(); as advert) {
       <article class="card list">
         @if (media(); as media) {
           @if (media.video) {
@@ -27,8 +27,8 @@ import { TranslatePipe } from '@ngx-translate/core';
             <p>{{ advert.caption }}</p>
           }
           @if (advert.targetUrl) {
-            <ion-button expand="block" fill="outline" (click)="open(advert)">{{
-              advert.cta || hostOf(advert)
+            <ion-button expand="block" fill="outline" (click)="openWebsite(advert)">{{
+              advert.cta || websiteName(advert)
             }}</ion-button>
           }
         </div>
@@ -67,9 +67,9 @@ export class ClubAdvertCardComponent {
   readonly currentClub = input.required<ClubRecord>();
   readonly advert = input<ClubAdvert>();
 
-  protected readonly shown = computed(() => this.advert() ?? liveAdvert(this.currentClub()));
+  protected readonly visibleAdvert = computed(() => this.advert() ?? liveAdvert(this.currentClub()));
   protected readonly media = computed(() => {
-    const media = this.shown()?.clubMedia;
+    const media = this.visibleAdvert()?.clubMedia;
     if (!media?.thumbsDirectory) return undefined;
     const at = (path: string) => `${Environment.mediaStorage}/${path}`;
     const video = media.mimeType.includes('video') && media.previewFileLocations[0]?.path;
@@ -77,11 +77,11 @@ export class ClubAdvertCardComponent {
   });
 
   /** The name of the website, for an advert without a button. */
-  protected hostOf({ targetUrl }: ClubAdvert): string {
+  protected websiteName({ targetUrl }: ClubAdvert): string {
     return parseUrl(targetUrl)?.hostname.replace(/^www\./, '') ?? '';
   }
 
-  protected open({ targetUrl }: ClubAdvert): void {
+  protected openWebsite({ targetUrl }: ClubAdvert): void {
     void this.browser.openUrl(targetUrl);
   }
 }

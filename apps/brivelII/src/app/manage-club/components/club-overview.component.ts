@@ -12,7 +12,7 @@ import { ionic } from '@app/shared/ionic';
 import { sumAmounts } from '@common/money';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
-import { clubTools, mayUse, type ToolName } from '../data/club-tools';
+import { canUseTool, clubTools, type ToolName } from '../data/club-tools';
 import { ManageService } from '../data/manage.service';
 
 /** Shows how many members use the app, and the club's income on each of the last 90 days. */
@@ -32,27 +32,27 @@ export class ClubOverviewComponent {
   protected readonly overview = toSignal(
     toObservable(this.club).pipe(switchMap((club) => this.manage.loadClubOverview(club))),
   );
-  private readonly data = computed(() => this.overview() || undefined);
+  private readonly loadedOverview = computed(() => this.overview() || undefined);
 
-  protected readonly members = clubTools.find(({ name }) => name === 'membersCenter')?.link ?? {};
-  protected readonly payments = clubTools.find(({ name }) => name === 'paymentCenter')?.link ?? {};
+  protected readonly membersPage = clubTools.find(({ name }) => name === 'membersCenter')?.link ?? {};
+  protected readonly paymentsPage = clubTools.find(({ name }) => name === 'paymentCenter')?.link ?? {};
 
   protected readonly slices = computed(() => {
-    const slices = this.data()?.userOverview ?? [];
+    const slices = this.loadedOverview()?.userOverview ?? [];
     const isAny = slices.some(({ value }) => value > 0);
     return isAny ? slices.map((slice) => ({ ...slice, name: `clubTools.overview.${slice.name}` })) : [];
   });
 
-  private readonly lineChartData = computed(() => this.data()?.invoiceOverview ?? []);
-  protected readonly noPaymentData = computed(() => !this.lineChartData().some(({ income }) => income > 0));
-  protected readonly total = computed(() => sumAmounts(this.lineChartData().map(({ income }) => income)));
+  private readonly dailyIncome = computed(() => this.loadedOverview()?.invoiceOverview ?? []);
+  protected readonly hasNoIncome = computed(() => !this.dailyIncome().some(({ income }) => income > 0));
+  protected readonly totalIncome = computed(() => sumAmounts(this.dailyIncome().map(({ income }) => income)));
   protected readonly bars = computed(() => {
-    const days = this.lineChartData();
+    const days = this.dailyIncome();
     const most = Math.max(...days.map(({ income }) => income), 1);
     return days.map(({ income }, index) => ({ x: index, height: (income / most) * 40 }));
   });
-  protected readonly lineChartDates = computed(() => {
-    const [{ length }, end] = [this.lineChartData(), this.data()?.cached ?? 0];
+  protected readonly chartDates = computed(() => {
+    const [{ length }, end] = [this.dailyIncome(), this.loadedOverview()?.cached ?? 0];
     // The first, middle and last day of the chart. It ends on the day on which the figures were counted.
     return [length - 1, Math.floor(length / 2), 0].map((ago) =>
       this.dates.fromMillis(end).minus({ days: ago }).toMillis(),
@@ -60,15 +60,15 @@ export class ClubOverviewComponent {
   });
 
   /** Whether the person can open this tool. For example, treasurers see how many people use the app, but not who. */
-  protected mayUse(name: ToolName): boolean {
-    return mayUse(name, this.rights());
+  protected canUseTool(name: ToolName): boolean {
+    return canUseTool(name, this.rights());
   }
 
-  protected again(): void {
+  protected loadAgain(): void {
     this.manage.loadClubOverview(this.club());
   }
 
-  protected async open(link: PageLink): Promise<void> {
+  protected async openPage(link: PageLink): Promise<void> {
     await this.pageOpener.open(link);
   }
 }

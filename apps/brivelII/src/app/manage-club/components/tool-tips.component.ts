@@ -39,9 +39,9 @@ export class ToolTipsComponent {
 
   protected readonly tips = computed(() => tipsFor(this.tools()));
   protected readonly currentTipsIndex = signal(0);
-  protected readonly tip = computed(() => this.tips()[this.currentTipsIndex()] ?? this.tips()[0]);
+  protected readonly currentTip = computed(() => this.tips()[this.currentTipsIndex()] ?? this.tips()[0]);
   /** Whether the current tip is the first one, about the season. */
-  protected readonly isSeason = computed(() => this.tip()?.name === 'season');
+  protected readonly isSeason = computed(() => this.currentTip()?.name === 'season');
 
   private readonly slider = viewChild<ElementRef<HTMLElement>>('slider');
   protected readonly atStart = signal(true);
@@ -50,7 +50,7 @@ export class ToolTipsComponent {
   constructor() {
     // If all cards fit on the screen, disable the buttons for scrolling.
     afterRenderEffect(() => {
-      this.tip();
+      this.currentTip();
       this.currentSeason();
       this.checkIfNavDisabled();
     });
@@ -62,12 +62,12 @@ export class ToolTipsComponent {
     this.atEnd.set(scrollLeft + clientWidth > scrollWidth - 2);
   }
 
-  protected move(cards: 1 | -1): void {
+  protected scrollByCards(cards: 1 | -1): void {
     const slider = this.slider()?.nativeElement;
     slider?.scrollBy({ left: (cards * slider.scrollWidth) / slider.children.length, behavior: 'smooth' });
   }
 
-  protected async choose(): Promise<void> {
+  protected async chooseTip(): Promise<void> {
     const tips = this.tips().map(({ name }, value) => ({
       label: `clubTools.tips.${name}.heading`,
       value,
@@ -79,7 +79,7 @@ export class ToolTipsComponent {
     this.slider()?.nativeElement.scrollTo({ left: 0 });
   }
 
-  protected learn(feature: string): void {
+  protected openTutorial(feature: string): void {
     void this.tutorials.openTutorial(feature, '');
   }
 }

@@ -21,7 +21,7 @@ export interface MailStatsEntry {
 }
 
 /** The delivery log is read at most once within this time, because reading it is a lot of work for the server. */
-const CURRENT = 180_000;
+const LOG_CACHE_MS = 180_000;
 
 /**
  * Loads reports about the emails that a club sends, and saves who wants to get them. If a request fails, there is only
@@ -34,11 +34,11 @@ export class BrivelMailService {
   private readonly wss = inject(WebsocketService);
 
   /** The last result from the delivery log, by the email's `brivelUuid`. */
-  private readonly scanned = new Map<string, MailStatsEntry>();
+  private readonly loggedEntries = new Map<string, MailStatsEntry>();
 
   /** For each member, what happened to the emails to a team's address. */
   getMailStatusMap(brivelMailAddress: string, from: number): Promise<Record<number, string> | undefined> {
-    return this.quietly('getMailStatusMap', { brivelMailAddress, from });
+    return this.requestOrUndefined('getMailStatusMap', { brivelMailAddress, from });
   }
 
   /** The emails that the club has sent to members, and other events in their history. */
@@ -47,17 +47,17 @@ export class BrivelMailService {
     targetUserAccountIds?: number[],
   ): Promise<TimelineItem[] | false> {
     const asked = { targetUserAccountId, targetUserAccountIds };
-    const answer = await this.quietly('getBrivelEmailEvents', asked);
+    const answer = await this.requestOrUndefined('getBrivelEmailEvents', asked);
     return !!answer && (answer.brivelEmailEvents ?? []);
   }
 
   async getBrivelMailEvents(asked: Request<'getBrivelMailEvents'>): Promise<EmailEventStat[] | undefined> {
-    return (await this.quietly('getBrivelMailEvents', asked))?.brivelMailEvents;
+    return (await this.requestOrUndefined('getBrivelMailEvents', asked))?.brivelMailEvents;
   }
 
   /** The URL of an email's text. Empty if the text isn't stored any more, and false if the request fails. */
   async getMailContent(forwardedEmailId: number): Promise<string | false> {
-    const answer = await this.quietly('getMailContent', { forwardedEmailId });
+    const answer = await this.requestOrUndefined('getMailContent', { forwardedEmailId });
     return !!answer && (answer.url ?? '');
   }
 
@@ -72,7 +72,7 @@ export class BrivelMailService {
   ): Promise<ForwardedEmail[] | undefined> {
     const noOneToOnes = !targetUserAccountIds;
     const asked = { noOneToOnes, offset, getBrivelEmailEvents, targetUserAccountIds };
-    const answer = await this.quietly('getForwardedEmailsReports', asked);
+    const answer = await this.requestOrUndefined('getForwardedEmailsReports', asked);
     return answer && (answer.emails ?? []);
   }
 
@@ -81,7 +81,7 @@ export class BrivelMailService {
     targetUserAccountId?: number,
     brivelUuids?: string[],
   ): Promise<ForwardedEmail[] | false> {
-    const answer = await this.quietly('getForwardedEmails', { brivelUuids, targetUserAccountId });
+    const answer = await this.requestOrUndefined('getForwardedEmails', { brivelUuids, targetUserAccountId });
     return !!answer?.emails?.length && answer.emails;
   }
 
@@ -91,16 +91,16 @@ export class BrivelMailService {
     if (!email.targetSends) return this.statsScanner([email]);
 
     const { forwardedEmailId } = email;
-    const answer = await this.quietly('getEmailEventStats', { forwardedEmailId });
-    const items = answer?.emailEventStats?.map((row) => this.itemOf(row));
+    const answer = await this.requestOrUndefined('getEmailEventStats', { forwardedEmailId });
+    const items = answer?.emailEventStats?.map((row) => this.toMailEventItem(row));
     if (items && email.webhookSpamComplaints > 0) {
-      items.push(...(await this.complaintsOf(email)));
+      items.push(...(await this.loadComplaints(email)));
     }
     return [{ forwardEmail: email, fromWs: 'getEmailEventStats', ...(items && { items }) }];
   }
 
   /** Loads who has reported the email as spam. Only the delivery log contains their names. */
-  private async complaintsOf(email: ForwardedEmail): Promise<MailEventItem[]> {
+  private async loadComplaints(email: ForwardedEmail): Promise<MailEventItem[]> {
     const [entry] = (await this.statsScanner([email])) ?? [];
     return entry?.items?.filter(({ event }) => event === 'complained') ?? [];
   }
@@ -115,8 +115,8 @@ export class BrivelMailService {
     const known: MailStatsEntry[] = [];
     const asked: ForwardedEmail[] = [];
     for (const email of emails) {
-      const entry = this.scanned.get(email.brivelUuid ?? '');
-      const isCurrent = (entry?.forwardEmail.statsLastScanned ?? 0) > Date.now() - CURRENT;
+      const entry = this.loggedEntries.get(email.brivelUuid ?? '');
+      const isCurrent = (entry?.forwardEmail.statsLastScanned ?? 0) > Date.now() - LOG_CACHE_MS;
       if (entry && isCurrent) {
         known.push(entry);
       } else if (email.brivelUuid) {
@@ -126,7 +126,7 @@ export class BrivelMailService {
     if (!asked.length) return known;
 
     const brivelUuids = asked.flatMap(({ brivelUuid }) => brivelUuid ?? []);
-    const answer = await this.quietly('statsScanner', { brivelUuids });
+    const answer = await this.requestOrUndefined('statsScanner', { brivelUuids });
     return answer && [...known, ...this.sportEventsByBrivelId(answer.stats, asked)];
   }
 
@@ -143,14 +143,14 @@ export class BrivelMailService {
       const entry: MailStatsEntry = { forwardEmail, items, fromWs: 'statsScanner' };
       if (brivelUuid) {
         forwardEmail.statsLastScanned = Date.now();
-        this.scanned.set(brivelUuid, entry);
+        this.loggedEntries.set(brivelUuid, entry);
       }
       return entry;
     });
   }
 
   getSubscriptionStatus(singleClub = false): Promise<Reply<'getSubscriptionStatus'> | undefined> {
-    return this.quietly('getSubscriptionStatus', { singleClub });
+    return this.requestOrUndefined('getSubscriptionStatus', { singleClub });
   }
 
   /**
@@ -177,7 +177,7 @@ export class BrivelMailService {
       singleClub,
       returnData: false as const,
     };
-    return this.quietly('updateSubscribe', marks, { club });
+    return this.requestOrUndefined('updateSubscribe', marks, { club });
   }
 
   /** Explains to administrators why an email wasn't sent. */
@@ -188,7 +188,7 @@ export class BrivelMailService {
     return text === key ? this.language.translateServerMessage(reason) : text;
   }
 
-  private itemOf(row: EmailEventStat): MailEventItem {
+  private toMailEventItem(row: EmailEventStat): MailEventItem {
     const { userAccountId, obscuredUserName, tags, created, noSendReason } = row;
     const description = this.convertNoSendReason(noSendReason);
     return {
@@ -215,7 +215,7 @@ export class BrivelMailService {
     };
   }
 
-  private async quietly<M extends Method>(
+  private async requestOrUndefined<M extends Method>(
     method: M,
     fields: Request<M>,
     options?: RequestOptions,

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { cleanRecords } from './clean-records';
+import { cleanExercises } from './clean-records';
 
 it('removes the markup from a list of exercises, and leaves everything else as it was', () => {
   const records = [
@@ -12,7 +12,7 @@ it('removes the markup from a list of exercises, and leaves everything else as i
     },
     { title: null },
   ];
-  expect(JSON.parse(cleanRecords(JSON.stringify(records)) ?? '')).toEqual([
+  expect(JSON.parse(cleanExercises(JSON.stringify(records)) ?? '')).toEqual([
     {
       title: 'Passing',
       description: 'Pass in pairs. Two touchesonly Then run',
@@ -25,5 +25,5 @@ it('removes the markup from a list of exercises, and leaves everything else as i
 });
 
 it.each(['{"title":"a"}', 'title', ''])('refuses a file that contains %s', (json) => {
-  expect(cleanRecords(json)).toBeUndefined();
+  expect(cleanExercises(json)).toBeUndefined();
 });

@@ -1,29 +1,29 @@
-const texts = ['title', 'description', 'coachingPoints'];
+const textFields = ['title', 'description', 'coachingPoints'];
 
 /**
  * Removes the markup from a list of exercises (JSON), and adds missing spaces between words. Returns undefined if the
  * text isn't a list.
  */
-export function cleanRecords(json: string): string | undefined {
+export function cleanExercises(json: string): string | undefined {
   let records: unknown;
   try {
     records = JSON.parse(json);
   } catch {
     return undefined;
   }
-  return Array.isArray(records) ? JSON.stringify(records.map(cleaned)) : undefined;
+  return Array.isArray(records) ? JSON.stringify(records.map(cleanExercise)) : undefined;
 }
 
-function cleaned(record: unknown): unknown {
+function cleanExercise(record: unknown): unknown {
   if (typeof record !== 'object' || !record || Array.isArray(record)) return record;
   const fields = Object.entries(record).map(([name, value]: [string, unknown]) => [
     name,
-    texts.includes(name) && typeof value === 'string' ? plainText(value) : value,
+    textFields.includes(name) && typeof value === 'string' ? removeMarkup(value) : value,
   ]);
   return Object.fromEntries(fields);
 }
 
-const plainText = (text: string) =>
+const removeMarkup = (text: string) =>
   text
     .replace(/<[^>]*(>|$)|\r\n|\n|\r|&nbsp;/g, '')
     .replace(/([^\p{Lu}\s])(?=\p{Lu})/gu, '$1 ')

@@ -3,7 +3,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import type { ClubRecord } from '@common/wire/session';
 import { provideTranslateService } from '@ngx-translate/core';
 import { expect, it, test } from 'vitest';
-import { changedProperties, readDay } from './club-changes';
+import { changedProperties, parseDay } from './club-changes';
 
 it('changes only what was edited, and keeps what others have saved', () => {
   const latest = {
@@ -30,6 +30,6 @@ test.each([
 ])('reads the day %s as %s', (text, day) => {
   TestBed.configureTestingModule({ providers: [provideTranslateService({ lang: 'en' })] });
   const dates = TestBed.inject(DateTimeService);
-  const time = readDay(text, dates);
+  const time = parseDay(text, dates);
   expect(time && dates.fromMillis(time).toISODate()).toBe(day);
 });

@@ -43,7 +43,7 @@ export function changedProperties(latest: ClubRecord, edits: ClubEdits): Partial
 }
 
 /** Reads a date such as "31/08/2026", or "2026-08-31" from a date field. Returns undefined if the text isn't a date. */
-export function readDay(text: string, dates: DateTimeService): number | undefined {
+export function parseDay(text: string, dates: DateTimeService): number | undefined {
   const date = dates.fromFormat(text.trim(), text.includes('/') ? 'dd/MM/yyyy' : 'yyyy-MM-dd');
   return date.isValid ? date.toMillis() : undefined;
 }

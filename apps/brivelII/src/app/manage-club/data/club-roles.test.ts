@@ -2,8 +2,8 @@ import { rightsOf } from '@common/rights';
 import type { AddressLabel, ClubAccesses, ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { expect, it } from 'vitest';
-import { accessesOf, choiceOf, type RoleChoice } from './club-roles';
-import { clubTools, opensPeople } from './club-tools';
+import { clubAccessesFor, roleChoiceOf, type RoleChoice } from './club-roles';
+import { clubTools, startsWithPeopleTools } from './club-tools';
 
 const choice = (more: Partial<RoleChoice>): RoleChoice => ({
   title: '',
@@ -13,16 +13,21 @@ const choice = (more: Partial<RoleChoice>): RoleChoice => ({
 });
 
 it('gives a member only the rights that belong to the chosen role', () => {
-  expect(accessesOf(choice({}))).toEqual({ access: { socialMedia: false } });
+  expect(clubAccessesFor(choice({}))).toEqual({ access: { socialMedia: false } });
   const comms = { specialRole: 'commsOfficer', fixtureRole: 'clubFixtures' } as const;
-  expect(accessesOf(choice(comms)).access).toMatchObject({ clubFixtures: true, clubFixturesReadOnly: false });
-  expect(accessesOf(choice({ specialRole: 'brivelAdmin' })).roleRef).toBe('');
+  expect(clubAccessesFor(choice(comms)).access).toMatchObject({
+    clubFixtures: true,
+    clubFixturesReadOnly: false,
+  });
+  expect(clubAccessesFor(choice({ specialRole: 'brivelAdmin' })).roleRef).toBe('');
   const officer = { specialRole: 'safeGuarding', manages: true } as const;
-  expect(accessesOf(choice(officer)).access?.noTeamAdmin).toBe(true);
-  expect(accessesOf(choice({ ...officer, fixtureRole: 'readOnlyFixtures' })).access?.noTeamAdmin).toBe(false);
+  expect(clubAccessesFor(choice(officer)).access?.noTeamAdmin).toBe(true);
+  expect(clubAccessesFor(choice({ ...officer, fixtureRole: 'readOnlyFixtures' })).access?.noTeamAdmin).toBe(
+    false,
+  );
   // The form shows a saved role in the same way.
   for (const specialRole of ['treasurer', 'commsOfficer', 'brivelAdmin'] as const) {
-    expect(choiceOf(accessesOf(choice({ specialRole, title: 'Jo' })), true)).toMatchObject({
+    expect(roleChoiceOf(clubAccessesFor(choice({ specialRole, title: 'Jo' })), true)).toMatchObject({
       specialRole,
       title: 'Jo',
     });
@@ -31,15 +36,17 @@ it('gives a member only the rights that belong to the chosen role', () => {
 
 it('treats the founder of a club as a full administrator, although they are also its treasurer', () => {
   const founder: ClubAccesses = { title: 'Treasurer', roleRef: 'treasurer', access: { isTreasurer: true } };
-  expect(choiceOf(founder, true).specialRole).toBe('brivelAdmin');
-  expect(choiceOf(founder, false).specialRole).toBe('treasurer');
+  expect(roleChoiceOf(founder, true).specialRole).toBe('brivelAdmin');
+  expect(roleChoiceOf(founder, false).specialRole).toBe('treasurer');
 });
 
 it('explains the tools for people to officers who have few others', () => {
-  const opens = (user: Partial<CurrentUser>) => opensPeople(rightsOf(user, []));
+  const opens = (user: Partial<CurrentUser>) => startsWithPeopleTools(rightsOf(user, []));
   const officer = (specialRole: 'safeGuarding' | 'treasurer') => ({
     voucherAdministrator: true,
-    address: { clubAccesses: accessesOf(choice({ specialRole })) as ClubAccesses } as CurrentUser['address'],
+    address: {
+      clubAccesses: clubAccessesFor(choice({ specialRole })) as ClubAccesses,
+    } as CurrentUser['address'],
   });
   expect(opens({ voucherAdministrator: true })).toBe(false);
   expect(opens(officer('treasurer'))).toBe(false);
@@ -50,11 +57,13 @@ it('explains the tools for people to officers who have few others', () => {
 it('shows each officer the tools for their role', () => {
   const tools = (user: Partial<CurrentUser>, labels: Partial<ContactLabel>[] = []) => {
     const rights = rightsOf(user, labels as ContactLabel[]);
-    return clubTools.filter((tool) => tool.shown(rights)).map(({ name }) => name);
+    return clubTools.filter((tool) => tool.isAvailable(rights)).map(({ name }) => name);
   };
   const officer = (specialRole: 'safeGuarding' | 'treasurer') => ({
     voucherAdministrator: true,
-    address: { clubAccesses: accessesOf(choice({ specialRole })) as ClubAccesses } as CurrentUser['address'],
+    address: {
+      clubAccesses: clubAccessesFor(choice({ specialRole })) as ClubAccesses,
+    } as CurrentUser['address'],
   });
   const guard = tools(officer('safeGuarding'));
   expect(guard).toEqual(expect.arrayContaining(['membersCenter', 'notifications', 'pages']));

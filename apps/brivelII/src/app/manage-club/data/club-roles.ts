@@ -10,33 +10,33 @@ export const specialRoles: { ref: SpecialRole; makesAdmin: boolean; access: Club
     makesAdmin: true,
     access: {
       isAdmin: true,
-      ...off('noPayments', 'isTreasurer', 'noClubAdmin', 'noTeamAdmin', 'kestroOnly'),
+      ...deny('noPayments', 'isTreasurer', 'noClubAdmin', 'noTeamAdmin', 'kestroOnly'),
     },
   },
   {
     ref: 'safeGuarding',
     makesAdmin: true,
-    access: on('isAdmin', 'noPayments', 'noClubAdmin', 'noTeamAdmin'),
+    access: allow('isAdmin', 'noPayments', 'noClubAdmin', 'noTeamAdmin'),
   },
   {
     ref: 'covidOfficer',
     makesAdmin: false,
-    access: { isAdmin: false, ...on('noPayments', 'noClubAdmin', 'noTeamAdmin', 'kestroOnly') },
+    access: { isAdmin: false, ...allow('noPayments', 'noClubAdmin', 'noTeamAdmin', 'kestroOnly') },
   },
   {
     ref: 'treasurer',
     makesAdmin: true,
     access: {
-      ...off('isAdmin', 'noPayments', 'kestroOnly'),
-      ...on('isTreasurer', 'noClubAdmin', 'noTeamAdmin'),
+      ...deny('isAdmin', 'noPayments', 'kestroOnly'),
+      ...allow('isTreasurer', 'noClubAdmin', 'noTeamAdmin'),
     },
   },
   {
     ref: 'commsOfficer',
     makesAdmin: true,
     access: {
-      ...off('isAdmin', 'isTreasurer', 'kestroOnly'),
-      ...on('noPayments', 'noClubAdmin', 'noTeamAdmin', 'clubFixturesReadOnly', 'noUserDetails'),
+      ...deny('isAdmin', 'isTreasurer', 'kestroOnly'),
+      ...allow('noPayments', 'noClubAdmin', 'noTeamAdmin', 'clubFixturesReadOnly', 'noUserDetails'),
     },
   },
 ];
@@ -56,7 +56,7 @@ export interface RoleChoice {
  * Returns the member's rights in the form that the rest of the app reads. They never contain rights from an earlier
  * role.
  */
-export function accessesOf({
+export function clubAccessesFor({
   title,
   specialRole,
   fixtureRole,
@@ -87,7 +87,7 @@ export function accessesOf({
 }
 
 /** The member's current role and rights, which the form shows at first. */
-export function choiceOf(
+export function roleChoiceOf(
   { access = {}, roleRef, title = '' }: ClubAccesses,
   isAdministrator: boolean,
 ): Omit<RoleChoice, 'manages'> {
@@ -107,8 +107,8 @@ export function choiceOf(
 }
 
 /** The title and rights that a member keeps when their role ends, because they were given separately. */
-export function besidePost(accesses: ClubAccesses): RoleChoice {
-  const { title, fixtureRole, socialMedia } = choiceOf(accesses, false);
+export function choiceWithoutRole(accesses: ClubAccesses): RoleChoice {
+  const { title, fixtureRole, socialMedia } = roleChoiceOf(accesses, false);
   const post = specialRoles.find(({ ref }) => ref === accesses.roleRef);
   const isOfPost = fixtureRole === 'readOnlyFixtures' && !!post?.access?.clubFixturesReadOnly;
   return {
@@ -119,16 +119,16 @@ export function besidePost(accesses: ClubAccesses): RoleChoice {
   };
 }
 
-function on(...names: ClubAccess[]): ClubAccesses['access'] {
+function allow(...names: ClubAccess[]): ClubAccesses['access'] {
   return Object.fromEntries(names.map((name) => [name, true]));
 }
 
-function off(...names: ClubAccess[]): ClubAccesses['access'] {
+function deny(...names: ClubAccess[]): ClubAccesses['access'] {
   return Object.fromEntries(names.map((name) => [name, false]));
 }
 
 /** The keys of a member's badges, which show their role and rights. */
-export function rolesOf({ voucherAdministrator, address }: Contact): string[] {
+export function roleBadgesOf({ voucherAdministrator, address }: Contact): string[] {
   const { access = {}, roleRef } = address.clubAccesses ?? {};
   const badge = (name: string, isShown: unknown) => (isShown ? [`badges.${name}`] : []);
   const isFull = voucherAdministrator && !access.noClubAdmin;

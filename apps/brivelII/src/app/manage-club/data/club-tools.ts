@@ -38,134 +38,155 @@ export interface ClubTool {
   link?: PageLink;
   /** Whether phones have too little room for the tool. */
   isWideOnly?: boolean;
-  shown: (rights: Rights) => boolean;
+  isAvailable: (rights: Rights) => boolean;
 }
 
-const both = (path: string): PageLink => ({
+const pageOnAllScreens = (path: string): PageLink => ({
   appPath: `/app/manage/${path}`,
   desktopPath: `/app/manage/md/${path}`,
 });
-const setsUp = ({ canSetUpClub }: Rights) => canSetUpClub;
-const collects = ({ canEditProducts }: Rights) => canEditProducts;
-const leads = ({ clubAdmin, sectionManager }: Rights) => clubAdmin || sectionManager;
+const maySetUpClub = ({ canSetUpClub }: Rights) => canSetUpClub;
+const maySellProducts = ({ canEditProducts }: Rights) => canEditProducts;
+const isClubOrSectionManager = ({ clubAdmin, sectionManager }: Rights) => clubAdmin || sectionManager;
 
 /** All tools for administrators, in the order of the administration page. */
 export const clubTools: ClubTool[] = [
-  tool('editClubDetails', 'setup', 'shield-outline', setsUp, both('editClubDetails')),
-  tool('editTeams', 'setup', 'git-branch-outline', setsUp, both('editTeams')),
-  tool('appDesign', 'setup', 'brush-outline', setsUp, { funcName: 'appDesign' }),
+  createTool('editClubDetails', 'setup', 'shield-outline', maySetUpClub, pageOnAllScreens('editClubDetails')),
+  createTool('editTeams', 'setup', 'git-branch-outline', maySetUpClub, pageOnAllScreens('editTeams')),
+  createTool('appDesign', 'setup', 'brush-outline', maySetUpClub, { funcName: 'appDesign' }),
 
-  tool(
+  createTool(
     'membersCenter',
     'people',
     'people-outline',
     (rights) => (rights.clubAdmin && !rights.noTeamAdmin) || rights.sectionManager || rights.isSafeguarding,
-    both('membersCenter'),
+    pageOnAllScreens('membersCenter'),
   ),
-  tool('selectionManager', 'people', 'shirt-outline', ({ canPickTeams }) => canPickTeams, {
+  createTool('selectionManager', 'people', 'shirt-outline', ({ canPickTeams }) => canPickTeams, {
     appPath: '/app/manage/selectionManager',
   }),
-  tool('clubRoles', 'people', 'ribbon-outline', setsUp, both('clubRoles')),
-  tool(
+  createTool('clubRoles', 'people', 'ribbon-outline', maySetUpClub, pageOnAllScreens('clubRoles')),
+  createTool(
     'regForms',
     'people',
     'clipboard-outline',
     ({ clubAdmin, noTeamAdmin }) => clubAdmin && !noTeamAdmin,
-    both('regForms'),
+    pageOnAllScreens('regForms'),
   ),
-  tool(
+  createTool(
     'notifications',
     'people',
     'megaphone-outline',
-    (rights) => leads(rights) || rights.subSectionManager,
-    both('notifications'),
+    (rights) => isClubOrSectionManager(rights) || rights.subSectionManager,
+    pageOnAllScreens('notifications'),
   ),
 
-  tool(
+  createTool(
     'paymentCenter',
     'finances',
     'wallet-outline',
     ({ canManagePayments, canManageSectionPayments }) => canManagePayments || canManageSectionPayments,
-    both('paymentCenter'),
+    pageOnAllScreens('paymentCenter'),
   ),
-  tool('products', 'finances', 'pricetags-outline', collects, both('products')),
-  tool('brivelPay', 'finances', 'card-outline', collects),
-  tool('accounts', 'finances', 'business-outline', collects, both('accounts/manage')),
-  tool('fundraising', 'finances', 'gift-outline', collects, { appPath: '/app/fundraising' }),
-  tool(
+  createTool('products', 'finances', 'pricetags-outline', maySellProducts, pageOnAllScreens('products')),
+  createTool('brivelPay', 'finances', 'card-outline', maySellProducts),
+  createTool(
+    'accounts',
+    'finances',
+    'business-outline',
+    maySellProducts,
+    pageOnAllScreens('accounts/manage'),
+  ),
+  createTool('fundraising', 'finances', 'gift-outline', maySellProducts, { appPath: '/app/fundraising' }),
+  createTool(
     'xero',
     'finances',
     'calculator-outline',
     ({ clubAdmin, canManagePayments }) => clubAdmin || canManagePayments,
-    both('xero'),
+    pageOnAllScreens('xero'),
   ),
 
-  tool('emailReports', 'communications', 'mail-open-outline', leads, both('emailReports')),
-  tool('vimbly', 'communications', 'videocam-outline', () => true, { appPath: '/app/vimbly' }),
-  tool('sponsors', 'communications', 'star-outline', leads, { appPath: '/app/manage/sponsors' }),
-  tool('pages', 'communications', 'document-text-outline', ({ clubAdmin }) => clubAdmin),
+  createTool(
+    'emailReports',
+    'communications',
+    'mail-open-outline',
+    isClubOrSectionManager,
+    pageOnAllScreens('emailReports'),
+  ),
+  createTool('vimbly', 'communications', 'videocam-outline', () => true, { appPath: '/app/vimbly' }),
+  createTool('sponsors', 'communications', 'star-outline', isClubOrSectionManager, {
+    appPath: '/app/manage/sponsors',
+  }),
+  createTool('pages', 'communications', 'document-text-outline', ({ clubAdmin }) => clubAdmin),
 
-  tool(
+  createTool(
     'adverts',
     'other',
     'pricetag-outline',
     ({ clubAdmin, noTeamAdmin }) => clubAdmin && !noTeamAdmin,
-    both('adverts'),
+    pageOnAllScreens('adverts'),
   ),
-  tool('ticker', 'other', 'notifications-outline', (rights) => !rights.noTeamAdmin && leads(rights)),
+  createTool(
+    'ticker',
+    'other',
+    'notifications-outline',
+    (rights) => !rights.noTeamAdmin && isClubOrSectionManager(rights),
+  ),
   {
-    ...tool(
+    ...createTool(
       'widgets',
       'other',
       'code-slash-outline',
       ({ clubAdmin, noTeamAdmin }) => clubAdmin && !noTeamAdmin,
-      both('widgets'),
+      pageOnAllScreens('widgets'),
     ),
     isWideOnly: true,
   },
   {
-    ...tool(
+    ...createTool(
       'fixtures',
       'other',
       'cloud-upload-outline',
-      (rights) => !rights.noTeamAdmin && leads(rights),
-      both('fixtures'),
+      (rights) => !rights.noTeamAdmin && isClubOrSectionManager(rights),
+      pageOnAllScreens('fixtures'),
     ),
     isWideOnly: true,
   },
-  tool(
+  createTool(
     'kestro',
     'other',
     'qr-code-outline',
     ({ clubAdmin, isSectionTreasurer, kestroOnly }) => clubAdmin || isSectionTreasurer || kestroOnly,
-    both('kestro'),
+    pageOnAllScreens('kestro'),
   ),
   {
-    ...tool('oldBrivel', 'other', 'time-outline', ({ clubAdmin }) => clubAdmin, { funcName: 'olderApp' }),
+    ...createTool('oldBrivel', 'other', 'time-outline', ({ clubAdmin }) => clubAdmin, {
+      funcName: 'olderApp',
+    }),
     isWideOnly: true,
   },
 ];
 
 /** Whether the explanations in the group "People" are open at first. This is for people who have few other tools. */
-export const opensPeople = ({ isTreasurer, canEditProducts, canSetUpClub }: Rights): boolean =>
+export const startsWithPeopleTools = ({ isTreasurer, canEditProducts, canSetUpClub }: Rights): boolean =>
   !isTreasurer && !(canEditProducts && canSetUpClub);
 
 /** The tool that this URL opens beside the administration page. */
-export function toolAt(url: string): ToolName | undefined {
+export function toolOfUrl(url: string): ToolName | undefined {
   const root = /\/md\/([^/?#]+)/.exec(url)?.[1];
   if (root === 'editTeam') return 'editTeams';
   return clubTools.find(({ link }) => link?.desktopPath?.split('/')[4] === root)?.name;
 }
 
-export const mayUse = (name: ToolName, rights: Rights): boolean =>
-  !!clubTools.find((one) => one.name === name)?.shown(rights);
+export const canUseTool = (name: ToolName, rights: Rights): boolean =>
+  !!clubTools.find((one) => one.name === name)?.isAvailable(rights);
 
-function tool(
+function createTool(
   name: ToolName,
   group: ToolGroup,
   icon: string,
-  shown: ClubTool['shown'],
+  shown: ClubTool['isAvailable'],
   link?: PageLink,
 ): ClubTool {
-  return { name, group, icon, shown, link };
+  return { name, group, icon, isAvailable: shown, link };
 }

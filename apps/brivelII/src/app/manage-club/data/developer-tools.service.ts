@@ -7,7 +7,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { toWebUrl } from '@app/platform/data/urls';
 import { ClubService } from '@app/session/data/club.service';
-import { cleanRecords } from './clean-records';
+import { cleanExercises } from './clean-records';
 
 interface LotteryFields {
   microSiteUrl: string;
@@ -23,7 +23,7 @@ export class DeveloperToolsService {
   private readonly clubs = inject(ClubService);
   private readonly files = inject(FilesService);
   private readonly language = inject(LanguageService);
-  private readonly settings = inject(ClubRewardsService);
+  private readonly clubRewards = inject(ClubRewardsService);
   private readonly toasts = inject(ToastService);
 
   /** Edits the details of the club's lottery: its website, the number of tickets, and whether it is active. */
@@ -59,7 +59,7 @@ export class DeveloperToolsService {
     if (role !== 'go' || !data) return;
 
     const { values } = data;
-    await this.settings.saveLottery(club, {
+    await this.clubRewards.changeLotterySettings(club, {
       live: values.live === 'true',
       tickets: Number(values.tickets),
       microSiteUrl: toWebUrl(values.microSiteUrl) ?? '',
@@ -70,7 +70,7 @@ export class DeveloperToolsService {
   async cleanJSONHTML(): Promise<void> {
     const [file] = await this.camera.chooseFiles({ accept: '.json,application/json' });
     if (!file) return;
-    const clean = cleanRecords(await file.text());
+    const clean = cleanExercises(await file.text());
     if (clean === undefined) return this.toasts.presentToast('clubTools.developer.noList');
     await this.files.save('cleaned.json', clean, 'application/json');
   }

@@ -1,14 +1,14 @@
 import { sanitise } from '@app/platform/data/markup';
 
 /** The HTML elements that a message for a group may contain. */
-const allowed = new Set(['DIV', 'P', 'BR', 'B', 'STRONG', 'I', 'EM', 'U', 'UL', 'OL', 'LI', 'A', 'SPAN']);
+const allowedTags = new Set(['DIV', 'P', 'BR', 'B', 'STRONG', 'I', 'EM', 'U', 'UL', 'OL', 'LI', 'A', 'SPAN']);
 
 /** Cleans the markup of a message, so that nothing in it can run or cover the app. */
 export function cleanMessage(text: string): string {
   const template = document.createElement('template');
   template.innerHTML = sanitise(text.replace(/\n\s+/g, '\n').replace(/[^\S\n]+/g, ' '));
   for (const element of [...template.content.querySelectorAll('*')]) {
-    if (!allowed.has(element.tagName)) {
+    if (!allowedTags.has(element.tagName)) {
       element.replaceWith(...element.childNodes);
       continue;
     }

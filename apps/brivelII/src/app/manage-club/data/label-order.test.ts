@@ -1,30 +1,30 @@
 import type { ContactLabel } from '@common/wire/contacts';
 import { expect, it } from 'vitest';
-import { dropPlace, rowsOf } from './label-order';
+import { findDropPosition, flattenTree } from './label-order';
 
 const label = (contactLabelId: number, parentContactLabelId: number, ...childLabels: ContactLabel[]) =>
   ({ contactLabelId, parentContactLabelId, childLabels }) as ContactLabel;
 
 // The club (1) has the seniors (2) with teams 3 and 4, and the juniors (5) with team 6.
 const club = label(1, 0, label(2, 1, label(3, 2), label(4, 2)), label(5, 1, label(6, 5)));
-const rows = rowsOf([{ ...club, displayAddressBook: true }]);
+const rows = flattenTree([{ ...club, displayAddressBook: true }]);
 
 it('sorts the sections of a club that has several at the top', () => {
-  const sections = rowsOf([label(2, 0, label(3, 2)), label(5, 0, label(6, 5))]);
-  expect(dropPlace(sections, 2, 0, 0)).toEqual({ parentContactLabelId: 0, orderIndex: 0 });
-  expect(dropPlace(sections, 0, 3, 0)).toEqual({ parentContactLabelId: 0, orderIndex: 1 });
+  const sections = flattenTree([label(2, 0, label(3, 2)), label(5, 0, label(6, 5))]);
+  expect(findDropPosition(sections, 2, 0, 0)).toEqual({ parentContactLabelId: 0, orderIndex: 0 });
+  expect(findDropPosition(sections, 0, 3, 0)).toEqual({ parentContactLabelId: 0, orderIndex: 1 });
 });
 
 it('can move teams and groups out of another one again', () => {
   const team = (one: ContactLabel) => ({ ...one, displayTeam: true });
-  const young = rowsOf([team(label(2, 0, label(3, 2), team(label(4, 2))))]);
-  expect(dropPlace(young, 1, 1, -1)).toBeUndefined();
-  expect(dropPlace(young, 2, 2, -1)).toEqual({ parentContactLabelId: 0, orderIndex: 1 });
-  expect(dropPlace(young, 1, 2, -1)).toEqual({ parentContactLabelId: 0, orderIndex: 1 });
+  const young = flattenTree([team(label(2, 0, label(3, 2), team(label(4, 2))))]);
+  expect(findDropPosition(young, 1, 1, -1)).toBeUndefined();
+  expect(findDropPosition(young, 2, 2, -1)).toEqual({ parentContactLabelId: 0, orderIndex: 1 });
+  expect(findDropPosition(young, 1, 2, -1)).toEqual({ parentContactLabelId: 0, orderIndex: 1 });
   const section = { ...label(2, 0, team(label(3, 2))), displayAddressBook: true };
-  const sections = rowsOf([section, label(5, 0, label(6, 5))]);
-  expect(dropPlace(sections, 1, 1, -1)).toEqual({ parentContactLabelId: 0, orderIndex: 1 });
-  expect(dropPlace(sections, 3, 3, -1)).toEqual({ parentContactLabelId: 0, orderIndex: 2 });
+  const sections = flattenTree([section, label(5, 0, label(6, 5))]);
+  expect(findDropPosition(sections, 1, 1, -1)).toEqual({ parentContactLabelId: 0, orderIndex: 1 });
+  expect(findDropPosition(sections, 3, 3, -1)).toEqual({ parentContactLabelId: 0, orderIndex: 2 });
 });
 
 it.each([
@@ -37,6 +37,6 @@ it.each([
   ['nowhere', 3, 3, 0, undefined],
   ['not before the club itself', 3, 0, 0, undefined],
 ])('drops a team %s', (_, from, to, sideways, place) => {
-  const { parentContactLabelId, orderIndex } = dropPlace(rows, from, to, sideways) ?? {};
+  const { parentContactLabelId, orderIndex } = findDropPosition(rows, from, to, sideways) ?? {};
   expect(parentContactLabelId === undefined ? undefined : [parentContactLabelId, orderIndex]).toEqual(place);
 });

@@ -36,27 +36,30 @@ export function recipientLists(
 const HALF_HOUR = 30 * MINUTE_MS;
 
 /** Whether the delivery log still contains the email. It goes back three weeks. */
-export const isRecent = ({ sent }: Pick<ForwardedEmail, 'sent'>, now = Date.now()) =>
+export const isInDeliveryLog = ({ sent }: Pick<ForwardedEmail, 'sent'>, now = Date.now()) =>
   sent > now - 21 * DAY_MS;
 
 /**
  * Whether the figures of an email are complete ("counted"), can be read again ("old"), or aren't available any more
  * ("none").
  */
-export function freshness(
+export function figuresState(
   { targetSends, statsLastScanned = 0, sent }: ForwardedEmail,
   now = Date.now(),
 ): 'counted' | 'old' | 'none' {
   const isSettled = statsLastScanned > now - HALF_HOUR || statsLastScanned > sent + 5 * DAY_MS;
   if (targetSends || isSettled) return 'counted';
-  return isRecent({ sent }, now) ? 'old' : 'none';
+  return isInDeliveryLog({ sent }, now) ? 'old' : 'none';
 }
 
 /**
  * How many recipients have opened the email, also as a percentage. One person may open it several times, so the number
  * is limited to that of the recipients.
  */
-export function opensOf({ webhookOpens, recipientCount }: ForwardedEmail): { count: number; share: number } {
+export function countOpens({ webhookOpens, recipientCount }: ForwardedEmail): {
+  count: number;
+  share: number;
+} {
   const count = Math.min(webhookOpens, recipientCount);
   return { count, share: recipientCount ? Math.round((100 * count) / recipientCount) : 0 };
 }

@@ -5,7 +5,7 @@ import { DAY_MS, HOUR_MS } from '@common/time';
 import type { ForwardedEmail } from '@common/wire/manage-club';
 import { afterEach, expect, it, test, vi } from 'vitest';
 import { BrivelMailService } from './brivel-mail.service';
-import { complaintRate, freshness, opensOf, recipientLists } from './mail-lists';
+import { complaintRate, countOpens, figuresState, recipientLists } from './mail-lists';
 
 const email = (fields: Partial<ForwardedEmail>) => ({ sent: Date.now(), ...fields }) as ForwardedEmail;
 
@@ -49,12 +49,12 @@ test.each<[string, Partial<ForwardedEmail>, string]>([
   ],
   ['never read in a month', { sent: Date.now() - 30 * DAY_MS }, 'none'],
 ])('knows the figures of an email %s', (_, fields, state) => {
-  expect(freshness(email(fields))).toBe(state);
+  expect(figuresState(email(fields))).toBe(state);
 });
 
 it('never counts more people than there are, and doesn’t divide by zero', () => {
-  expect(opensOf(email({ webhookOpens: 12, recipientCount: 10 }))).toEqual({ count: 10, share: 100 });
-  expect(opensOf(email({ webhookOpens: 0, recipientCount: 0 }))).toEqual({ count: 0, share: 0 });
+  expect(countOpens(email({ webhookOpens: 12, recipientCount: 10 }))).toEqual({ count: 10, share: 100 });
+  expect(countOpens(email({ webhookOpens: 0, recipientCount: 0 }))).toEqual({ count: 0, share: 0 });
   expect(complaintRate(email({ webhookSpamComplaints: 1, webhookDelivered: 200 }))).toBe('0.50');
   expect(complaintRate(email({ webhookSpamComplaints: 0, webhookDelivered: 0 }))).toBe('0.00');
 });

@@ -50,7 +50,7 @@ export class ManageService {
     if (club.club && (!this.clubOverviewData.value || this.lastClub !== club.club)) {
       this.lastClub = club.club;
       this.clubOverviewData.next(undefined);
-      void this.loadPrepared(club);
+      void this.loadStoredOverview(club);
     }
     return this.clubOverviewData;
   }
@@ -74,7 +74,7 @@ export class ManageService {
   }
 
   /** Shows the last figures at once. If they aren't from today, they are then counted again. */
-  private async loadPrepared({
+  private async loadStoredOverview({
     club,
     dravoVoucherId,
   }: Pick<ClubRecord, 'club' | 'dravoVoucherId'>): Promise<void> {

@@ -4,7 +4,7 @@ import type { Loadable } from '@common/loadable';
 import type { ClubOverview } from '@common/wire/manage-club';
 import { delay, of, throwError } from 'rxjs';
 import { beforeEach, expect, it, vi } from 'vitest';
-import { preparedOverview } from '../../../../../server/src/manage-club/overview';
+import { lastOverview } from '../../../../../server/src/manage-club/overview';
 import { signIn } from '../../../../../server/src/testing/device';
 import { ManageService } from './manage.service';
 
@@ -17,7 +17,7 @@ it('shows yesterday’s figures until today’s are counted, and never those of 
   const shown: Loadable<ClubOverview>[] = [];
   vi.spyOn(console, 'warn').mockReturnValue();
   const [saltmarsh, other] = ['saltmarsh', 'tern'].map((club) => device.world.clubs.get(club)!);
-  const prepared = JSON.stringify(preparedOverview(device.world, 'saltmarsh'));
+  const prepared = JSON.stringify(lastOverview(device.world, 'saltmarsh'));
   vi.spyOn(TestBed.inject(HttpService), 'absoluteGetText').mockImplementation((address) =>
     of(address.includes(`/${saltmarsh!.dravoVoucherId}/`) ? prepared : 'error').pipe(delay(10)),
   );

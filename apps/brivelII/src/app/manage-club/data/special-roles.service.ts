@@ -11,9 +11,9 @@ import { fullName, isDeletedMember } from '@common/members';
 import { canSetUpClub } from '@common/rights';
 import type { Contact, ContactAddress } from '@common/wire/contacts';
 import { firstValueFrom } from 'rxjs';
-import { accessesOf, besidePost, type RoleChoice, specialRoles } from './club-roles';
+import { choiceWithoutRole, clubAccessesFor, type RoleChoice, specialRoles } from './club-roles';
 
-type Post = Pick<ContactAddress, 'clubAccesses' | 'isWebmaster'>;
+type RoleFields = Pick<ContactAddress, 'clubAccesses' | 'isWebmaster'>;
 
 /** Gives members special roles in the club, with the rights that belong to them. */
 @Injectable({ providedIn: 'root' })
@@ -39,22 +39,26 @@ export class SpecialRolesService {
     const makesAdmin = role?.makesAdmin;
     const changes = makesAdmin !== undefined && makesAdmin !== !!contact.voucherAdministrator;
     const promotes = changes && makesAdmin;
-    if (changes && !(await (promotes ? this.mayPromote(contact, choice) : this.mayRevoke(contact)))) {
+    if (
+      changes &&
+      !(await (promotes ? this.confirmPromotion(contact, choice) : this.confirmRemoval(contact)))
+    ) {
       return undefined;
     }
-    if (changes && !promotes) return this.demote(contact, { isWebmaster, clubAccesses: accessesOf(choice) });
+    if (changes && !promotes)
+      return this.removeAdminRights(contact, { isWebmaster, clubAccesses: clubAccessesFor(choice) });
 
     const isLimited = !changes && canSetUpClub(contact) && !!role?.access?.noClubAdmin;
-    if (isLimited && !(await this.mayLimit(contact, role.ref))) return undefined;
+    if (isLimited && !(await this.confirmFewerRights(contact, role.ref))) return undefined;
 
-    const saved = await this.finishSave(contact, choice, isWebmaster);
+    const saved = await this.saveRoleChoice(contact, choice, isWebmaster);
     if (!saved) {
       await this.toasts.presentToast('clubTools.roles.wrong');
       return undefined;
     }
     // Make the member an administrator only after the role is saved. Without the limits of the role, they would have
     // all rights.
-    return promotes ? this.makeAdmin(contact) : saved;
+    return promotes ? this.grantAdminRights(contact) : saved;
   }
 
   /**
@@ -62,13 +66,13 @@ export class SpecialRolesService {
    * first.
    */
   async makeFullAdmin(userAccountId: number): Promise<Contact | undefined> {
-    const contact = await this.latest(userAccountId);
+    const contact = await this.loadLatestContact(userAccountId);
     if (!contact) return undefined;
 
     const { clubAccesses = {}, isWebmaster = false } = contact.address;
-    const choice: RoleChoice = { ...besidePost(clubAccesses), specialRole: 'brivelAdmin' };
-    const saved = await this.finishSave(contact, choice, isWebmaster);
-    if (saved) return this.makeAdmin(contact);
+    const choice: RoleChoice = { ...choiceWithoutRole(clubAccesses), specialRole: 'brivelAdmin' };
+    const saved = await this.saveRoleChoice(contact, choice, isWebmaster);
+    if (saved) return this.grantAdminRights(contact);
 
     await this.toasts.presentToast('clubTools.roles.wrong');
     return undefined;
@@ -78,15 +82,18 @@ export class SpecialRolesService {
    * Ends a member's administrator rights together with their role, because a treasurer would otherwise keep access to
    * the club's money. The caller has to ask for confirmation first.
    */
-  async endAdmin(userAccountId: number): Promise<Contact | undefined> {
-    const contact = await this.latest(userAccountId);
+  async endAdminRole(userAccountId: number): Promise<Contact | undefined> {
+    const contact = await this.loadLatestContact(userAccountId);
     if (!contact) return undefined;
     const { clubAccesses = {}, isWebmaster = false } = contact.address;
-    return this.demote(contact, { isWebmaster, clubAccesses: accessesOf(besidePost(clubAccesses)) });
+    return this.removeAdminRights(contact, {
+      isWebmaster,
+      clubAccesses: clubAccessesFor(choiceWithoutRole(clubAccesses)),
+    });
   }
 
   /** Removes a member's role with all rights, after a confirmation. */
-  async clear(shown: Contact): Promise<Contact | undefined> {
+  async removeRole(shown: Contact): Promise<Contact | undefined> {
     const { userAccountId } = shown;
     const name = fullName(shown);
     const managed = await firstValueFrom(this.labels.getTeamsIManage(shown.addressLabels, true));
@@ -96,39 +103,39 @@ export class SpecialRolesService {
     const header = this.language.text('clubTools.roles.clear', { name });
     if (!(await this.alerts.confirm(header, question, 'clubTools.roles.clearNow'))) return undefined;
 
-    const contact = await this.latest(userAccountId);
+    const contact = await this.loadLatestContact(userAccountId);
     if (!contact) return undefined;
 
     const nothing = { title: '', socialMedia: false, manages: false };
-    if (!contact.voucherAdministrator) return this.finishSave(contact, nothing, false);
-    return this.demote(contact, { isWebmaster: false, clubAccesses: accessesOf(nothing) });
+    if (!contact.voucherAdministrator) return this.saveRoleChoice(contact, nothing, false);
+    return this.removeAdminRights(contact, { isWebmaster: false, clubAccesses: clubAccessesFor(nothing) });
   }
 
   /**
    * Loads the member again, because another administrator may have changed their rights. With old data, limits could
    * get lost, and the member would have all rights. Fails if the server can't be reached.
    */
-  async latest(userAccountId: number): Promise<Contact | undefined> {
+  async loadLatestContact(userAccountId: number): Promise<Contact | undefined> {
     const contact = await this.loader.withLoader(() => this.addressBook.requestContact(userAccountId));
     if (contact && !isDeletedMember(contact)) return contact;
     await this.toasts.presentToast('clubTools.roles.gone');
     return undefined;
   }
 
-  private mayPromote(contact: Contact, { specialRole }: RoleChoice): Promise<boolean> {
+  private confirmPromotion(contact: Contact, { specialRole }: RoleChoice): Promise<boolean> {
     const name = fullName(contact);
     const text = (key: string, values = {}) => this.language.text(`clubTools.roles.${key}`, values);
     const role = markup`<strong>${text(`refs.${specialRole}.title`)}</strong>`;
     const message = specialRole === 'brivelAdmin' ? markup`${text('makeAdminAll')}<br><br>${role}` : role;
-    return this.ask('makeAdmin', text('makeAdminSub', { name }), message, 'makeAdmin');
+    return this.confirmRoleChange('makeAdmin', text('makeAdminSub', { name }), message, 'makeAdmin');
   }
 
   /** Makes a member an administrator. If the server refuses, restores their previous role. */
-  private async makeAdmin(contact: Contact): Promise<Contact | undefined> {
+  private async grantAdminRights(contact: Contact): Promise<Contact | undefined> {
     const { address, userAccountId } = contact;
-    if (!(await this.change(userAccountId, 'add'))) {
+    if (!(await this.changeAdminRight(userAccountId, 'add'))) {
       const { clubAccesses = { access: {} }, isWebmaster = false } = address;
-      await this.write(contact, { clubAccesses, isWebmaster });
+      await this.saveRoleFields(contact, { clubAccesses, isWebmaster });
       return undefined;
     }
     const isAdmin = this.language.text('clubTools.roles.isAdmin', { name: fullName(contact) });
@@ -136,9 +143,9 @@ export class SpecialRolesService {
     return this.addressBook.getContactSync(userAccountId);
   }
 
-  private mayRevoke(contact: Contact): Promise<boolean> {
+  private confirmRemoval(contact: Contact): Promise<boolean> {
     const subHeader = this.language.text('clubTools.roles.removeAdminSub', { name: fullName(contact) });
-    return this.ask(
+    return this.confirmRoleChange(
       'removeAdmin',
       subHeader,
       this.language.text('clubTools.roles.removeAdminText'),
@@ -147,22 +154,22 @@ export class SpecialRolesService {
   }
 
   /** Ends a member's administrator rights, and saves the role that they still have. */
-  private async demote(contact: Contact, record: Post): Promise<Contact | undefined> {
+  private async removeAdminRights(contact: Contact, record: RoleFields): Promise<Contact | undefined> {
     const { address, userAccountId } = contact;
     const name = fullName(contact);
     // People who give up their own rights can't change any roles afterwards. So save their role first.
     const isOwn = userAccountId === this.account.getCurrentUser().userAccountId;
-    if (!isOwn && !(await this.change(userAccountId, 'remove'))) return undefined;
+    if (!isOwn && !(await this.changeAdminRight(userAccountId, 'remove'))) return undefined;
 
-    const saved = await this.write(contact, record).catch(() => undefined);
+    const saved = await this.saveRoleFields(contact, record).catch(() => undefined);
     if (!saved) {
       const text = this.language.text(`clubTools.roles.${isOwn ? 'wrong' : 'keepsPost'}`, { name });
       await this.toasts.presentToastWithOptions(text);
       return undefined;
     }
-    if (isOwn && !(await this.change(userAccountId, 'remove'))) {
+    if (isOwn && !(await this.changeAdminRight(userAccountId, 'remove'))) {
       const { clubAccesses = { access: {} }, isWebmaster = false } = address;
-      await this.write(contact, { clubAccesses, isWebmaster });
+      await this.saveRoleFields(contact, { clubAccesses, isWebmaster });
       return undefined;
     }
 
@@ -171,34 +178,44 @@ export class SpecialRolesService {
   }
 
   /** Asks whether to give a full administrator a role with fewer rights. */
-  private mayLimit(contact: Contact, role: string): Promise<boolean> {
+  private confirmFewerRights(contact: Contact, role: string): Promise<boolean> {
     const text = (key: string, values = {}) => this.language.text(`clubTools.roles.${key}`, values);
     const isOwn = contact.userAccountId === this.account.getCurrentUser().userAccountId;
     const values = { name: contact.firstName, role: text(`refs.${role}.title`) };
-    return this.ask('limit', text(isOwn ? 'limitOwn' : 'limitSub', values), text('limitText'), 'limitYes');
+    return this.confirmRoleChange(
+      'limit',
+      text(isOwn ? 'limitOwn' : 'limitSub', values),
+      text('limitText'),
+      'limitYes',
+    );
   }
 
-  private ask(header: string, subHeader: string, message: string | Markup, yes: string): Promise<boolean> {
+  private confirmRoleChange(
+    header: string,
+    subHeader: string,
+    message: string | Markup,
+    yes: string,
+  ): Promise<boolean> {
     const text = 'clubTools.roles';
     return this.alerts.confirm(`${text}.${header}`, message, `${text}.${yes}`, 'Cancel', { subHeader });
   }
 
   /** Returns false if the server refuses. The person has seen an error then. */
-  private async change(userAccountId: number, action: 'add' | 'remove'): Promise<boolean> {
+  private async changeAdminRight(userAccountId: number, action: 'add' | 'remove'): Promise<boolean> {
     return !!(await this.loader.withLoader(() => this.addressBook.clubAdmin(userAccountId, action)));
   }
 
-  private finishSave(
+  private saveRoleChoice(
     contact: Contact,
     choice: RoleChoice,
     isWebmaster: boolean,
   ): Promise<Contact | undefined> {
-    return this.write(contact, { isWebmaster, clubAccesses: accessesOf(choice) });
+    return this.saveRoleFields(contact, { isWebmaster, clubAccesses: clubAccessesFor(choice) });
   }
 
-  private async write(
+  private async saveRoleFields(
     { address: { addressId }, userAccountId, addressBookId }: Contact,
-    address: Post,
+    address: RoleFields,
   ): Promise<Contact | undefined> {
     const update = {
       addressId,

@@ -64,10 +64,10 @@ it('ends a treasurer’s role together with their rights, and says if that fails
   const roles = TestBed.inject(SpecialRolesService);
   await appoint();
   trouble('updateProfile', { refuse: 'Not today' });
-  expect(await done(roles.endAdmin(wren().userAccountId))).toBeUndefined();
+  expect(await done(roles.endAdminRole(wren().userAccountId))).toBeUndefined();
   expect(said).toHaveBeenLastCalledWith('clubTools.roles.keepsPost');
   await appoint();
-  expect(await done(roles.endAdmin(wren().userAccountId))).toMatchObject({ voucherAdministrator: false });
+  expect(await done(roles.endAdminRole(wren().userAccountId))).toMatchObject({ voucherAdministrator: false });
   expect(place()).toMatchObject({ isAdministrator: false, isTreasurer: false });
   expect(wren().address.clubAccesses).toEqual({ access: { socialMedia: false } });
 });
@@ -92,7 +92,7 @@ it('lets administrators give up their own role, unless they are the last one', a
   for (const other of others) {
     other.isAdministrator = false;
   }
-  expect(await done(roles.endAdmin(userAccountId))).toBeUndefined();
+  expect(await done(roles.endAdminRole(userAccountId))).toBeUndefined();
   expect(own()).toMatchObject({ isAdministrator: true });
   world.membership('saltmarsh', world.personNamed('Noor Haddad').userAccountId)!.isAdministrator = true;
   const post = { title: '', specialRole: 'covidOfficer', socialMedia: false, manages: false } as const;

@@ -16,7 +16,7 @@ export interface Tip {
   cards: TipCard[];
 }
 
-const card = (target: ToolName, icon: string, tutLink?: string): TipCard => ({
+const tipCard = (target: ToolName, icon: string, tutLink?: string): TipCard => ({
   name: target,
   icon,
   target,
@@ -27,25 +27,25 @@ export const tips: Tip[] = [
   {
     name: 'season',
     cards: [
-      card('membersCenter', 'people-outline'),
-      card('products', 'pricetags-outline'),
-      card('regForms', 'clipboard-outline'),
+      tipCard('membersCenter', 'people-outline'),
+      tipCard('products', 'pricetags-outline'),
+      tipCard('regForms', 'clipboard-outline'),
     ],
   },
   {
     name: 'week',
     cards: [
-      card('selectionManager', 'shirt-outline'),
-      card('notifications', 'megaphone-outline'),
-      card('emailReports', 'mail-open-outline'),
+      tipCard('selectionManager', 'shirt-outline'),
+      tipCard('notifications', 'megaphone-outline'),
+      tipCard('emailReports', 'mail-open-outline'),
     ],
   },
   {
     name: 'seen',
     cards: [
-      card('vimbly', 'videocam-outline'),
-      card('sponsors', 'star-outline'),
-      card('ticker', 'notifications-outline'),
+      tipCard('vimbly', 'videocam-outline'),
+      tipCard('sponsors', 'star-outline'),
+      tipCard('ticker', 'notifications-outline'),
     ],
   },
 ];

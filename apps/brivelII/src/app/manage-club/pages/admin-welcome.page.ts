@@ -10,7 +10,7 @@ import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { ToolGroup } from '../data/club-tools';
 
-const parts = [
+const toolGroupIcons = [
   ['setup', 'shield-outline'],
   ['people', 'people-outline'],
   ['finances', 'wallet-outline'],
@@ -32,7 +32,9 @@ export class Brivel2WelcomeComponent extends ModalScreen<'chat' | 'start'> {
 
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  protected readonly parts = computed(() => parts.filter(([group]) => this.groups().includes(group)));
+  protected readonly toolGroupIcons = computed(() =>
+    toolGroupIcons.filter(([group]) => this.groups().includes(group)),
+  );
 
   protected async roadmap(): Promise<void> {
     await this.modals.open(roadMap, { fromAction: undefined }, { cssClass: 'modal-height560' });

@@ -16,7 +16,7 @@ import { MINUTE_MS } from '@common/time';
 import type { AlertTicker } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 
-const isSeen = ({ text, inApp, onWeb, expiry }: Partial<AlertTicker> = {}) =>
+const isVisible = ({ text, inApp, onWeb, expiry }: Partial<AlertTicker> = {}) =>
   !!text && (inApp !== false || !!onWeb) && (expiry ?? 0) > Date.now();
 
 /** Edits a short notice at the top of the app and on the club's website. It ends with a chosen day. */
@@ -34,52 +34,52 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
   private readonly toasts = inject(ToastService);
 
   private readonly club = toSignal(this.account.clubService.currentClub, { requireSync: true });
-  private readonly saved = computed(() => this.club().partnerData?.alertTicker);
+  private readonly savedTicker = computed(() => this.club().partnerData?.alertTicker);
   private readonly edits = signal<Partial<AlertTicker>>({});
   protected readonly ticker = computed<AlertTicker>(() => ({
     text: '',
     inApp: true,
     onWeb: false,
-    expiry: this.today(),
-    ...this.saved(),
+    expiry: this.endOfToday(),
+    ...this.savedTicker(),
     // If the notice has ended, suggest today as its new last day.
-    ...(this.expired() && { expiry: this.today() }),
+    ...(this.expired() && { expiry: this.endOfToday() }),
     ...this.edits(),
   }));
   /** Whether there is nothing to save. A notice that has ended can be shown again without a change. */
   protected readonly notChanged = computed(() => !this.expired() && !Object.keys(this.edits()).length);
-  protected readonly live = computed(() => isSeen(this.saved()));
+  protected readonly live = computed(() => isVisible(this.savedTicker()));
   protected readonly expired = computed(() => {
-    const { text = '', expiry = 0 } = this.saved() ?? {};
+    const { text = '', expiry = 0 } = this.savedTicker() ?? {};
     return !!text && expiry <= Date.now();
   });
-  protected readonly isUnseen = computed(() => !!this.ticker().text.trim() && !isSeen(this.ticker()));
+  protected readonly isHiddenText = computed(() => !!this.ticker().text.trim() && !isVisible(this.ticker()));
   /** Whether the club's website can show the notice. It can't if the website isn't made with this app. */
   protected readonly allowWebsite = computed(() => {
     const { setup, pagesBackupTime } = this.club().sitesData ?? {};
     return !!(setup?.domain || pagesBackupTime);
   });
 
-  private today(): number {
+  private endOfToday(): number {
     return this.dates.fromMillis(Date.now()).endOf('day').toMillis();
   }
 
-  protected change(edit: Partial<AlertTicker>): void {
+  protected changeTicker(edit: Partial<AlertTicker>): void {
     this.edits.update((edits) => ({ ...edits, ...edit }));
   }
 
-  protected async chooseDay(): Promise<void> {
+  protected async chooseLastDay(): Promise<void> {
     const chosen = await this.modals.open(
       datePicker,
       { dates: this.ticker().expiry, multiple: false, proposed: false },
       bottomSheet,
     );
     if (!chosen?.date) return;
-    this.change({ expiry: this.dates.fromMillis(chosen.date).endOf('day').toMillis() });
+    this.changeTicker({ expiry: this.dates.fromMillis(chosen.date).endOf('day').toMillis() });
   }
 
-  protected readonly confirm = new Task(async () => {
-    if (await this.save(this.ticker())) {
+  protected readonly saveAndClose = new Task(async () => {
+    if (await this.saveTicker(this.ticker())) {
       await this.close();
     }
   });
@@ -88,10 +88,12 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
    * Ends the notice a minute ago. The app's clock may be up to a minute late, and would still show the notice
    * otherwise.
    */
-  protected readonly end = new Task(() => this.save({ ...this.ticker(), expiry: Date.now() - MINUTE_MS }));
+  protected readonly endNotice = new Task(() =>
+    this.saveTicker({ ...this.ticker(), expiry: Date.now() - MINUTE_MS }),
+  );
 
   /** Saves the notice without overwriting other changes to the club. */
-  private async save(alertTicker: AlertTicker): Promise<boolean> {
+  private async saveTicker(alertTicker: AlertTicker): Promise<boolean> {
     const { club } = this.club();
     let wasOnWeb = false;
     const saved = await this.account.editClub(club, ({ partnerData }) => {
@@ -102,7 +104,7 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
 
     this.edits.set({});
     if (alertTicker.onWeb || wasOnWeb) {
-      void this.showOnSite();
+      void this.publishOnWebsite();
     }
     return true;
   }
@@ -110,7 +112,7 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
   /**
    * Publishes the footer of the website, which contains the notice. Only people who can edit the website may do this.
    */
-  private async showOnSite(): Promise<void> {
+  private async publishOnWebsite(): Promise<void> {
     if (!this.allowWebsite() || !this.rights().canEditWebsite) return;
     const isDone = await this.sitePages.publishRoutes(['partial=partials/footer.ejs']);
     await this.toasts.presentToast(isDone ? 'clubTools.banner.online' : 'clubTools.banner.notOnline');

@@ -52,15 +52,15 @@ export class ClubAdvertsPage {
   });
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
   protected readonly tab = signal<'live' | 'library'>('live');
-  protected readonly live = computed(() => liveAdvert(this.currentClub()));
+  protected readonly liveAdvert = computed(() => liveAdvert(this.currentClub()));
   protected readonly library = computed(() =>
     [...(this.currentClub().partnerData?.clubAdverts ?? [])]
-      .filter((advert) => advert !== this.live())
+      .filter((advert) => advert !== this.liveAdvert())
       .sort((a, b) => b.id - a.id),
   );
 
   /** The advert that is being edited. */
-  protected readonly currentAdvert = signal<ClubAdvert>(blank());
+  protected readonly currentAdvert = signal<ClubAdvert>(newAdvert());
   protected readonly editingAdvert = signal(false);
   /** The current one of the four steps. */
   protected readonly progress = signal(1);
@@ -68,26 +68,28 @@ export class ClubAdvertsPage {
   protected readonly uploading = signal<number | undefined>(undefined);
   /** How many days the advert is shown. 0 means without an end, and `asBefore` keeps the current end. */
   protected readonly days = signal(14);
-  protected readonly asBefore = -1;
+  protected readonly keepCurrentEnd = -1;
   protected readonly steps = [1, 2, 3, 4];
-  protected readonly spans = computed(() => [
-    ...(this.currentAdvert().expiry > Date.now() ? [this.asBefore] : []),
+  protected readonly durations = computed(() => [
+    ...(this.currentAdvert().expiry > Date.now() ? [this.keepCurrentEnd] : []),
     ...[7, 14, 30, 0],
   ]);
-  private isChanged = false;
-  private readonly field = viewChild<ElementRef<HTMLInputElement>>('file');
+  private hasUnsavedChanges = false;
+  private readonly fileInput = viewChild<ElementRef<HTMLInputElement>>('file');
 
   protected readonly link = computed(() => webAddress(this.currentAdvert().targetUrl));
-  protected readonly linkIsWrong = computed(() => !!this.currentAdvert().targetUrl.trim() && !this.link());
-  protected readonly isReady = computed(() => {
+  protected readonly isLinkInvalid = computed(() => !!this.currentAdvert().targetUrl.trim() && !this.link());
+  protected readonly canPublish = computed(() => {
     const { clubMedia, caption, cta } = this.currentAdvert();
     // Members would see a gap if the advert were published while the server is still processing the file.
     const isOnItsWay = this.uploading() !== undefined || clubMedia?.totalStorageSize === 0;
-    return (!!clubMedia || !!caption.trim()) && !this.linkIsWrong() && !(cta && !this.link()) && !isOnItsWay;
+    return (
+      (!!clubMedia || !!caption.trim()) && !this.isLinkInvalid() && !(cta && !this.link()) && !isOnItsWay
+    );
   });
 
   constructor() {
-    guardUnsavedChanges(() => this.editingAdvert() && this.isChanged, this);
+    guardUnsavedChanges(() => this.editingAdvert() && this.hasUnsavedChanges, this);
     // Close the form after a change of club, because the advert was written for the previous one.
     this.account.clubService.currentClubChanges
       .pipe(skip(1), takeUntilDestroyed())
@@ -111,20 +113,20 @@ export class ClubAdvertsPage {
   }
 
   canDeactivate(): boolean | Promise<boolean> {
-    if (!this.editingAdvert() || !this.isChanged) return true;
+    if (!this.editingAdvert() || !this.hasUnsavedChanges) return true;
     return this.alerts.confirm('clubAdverts.unsaved', 'clubAdverts.unsavedText', 'clubAdverts.leave');
   }
 
-  protected edit(known?: ClubAdvert): void {
-    this.currentAdvert.set(known ?? blank());
+  protected editAdvert(known?: ClubAdvert): void {
+    this.currentAdvert.set(known ?? newAdvert());
     // If the advert hasn't ended yet, suggest keeping its end.
-    const [first = 14] = this.spans();
+    const [first = 14] = this.durations();
     const daysOfNewAdvert = first < 0 ? first : 14;
     const isWithoutEnd = !!known && known.expiry < 0;
     this.days.set(isWithoutEnd ? 0 : daysOfNewAdvert);
     this.progress.set(1);
     this.uploading.set(undefined);
-    this.isChanged = false;
+    this.hasUnsavedChanges = false;
     this.editingAdvert.set(true);
   }
 
@@ -134,13 +136,13 @@ export class ClubAdvertsPage {
     }
   }
 
-  protected change(fields: Partial<ClubAdvert>): void {
-    this.isChanged = true;
+  protected changeAdvert(fields: Partial<ClubAdvert>): void {
+    this.hasUnsavedChanges = true;
     this.currentAdvert.update((advert) => ({ ...advert, ...fields }));
   }
 
   protected chooseFile(): void {
-    this.field()?.nativeElement.click();
+    this.fileInput()?.nativeElement.click();
   }
 
   protected async addMedia(files: FileList | null | undefined): Promise<void> {
@@ -164,7 +166,7 @@ export class ClubAdvertsPage {
       if (!clubMedia) {
         void this.toasts.presentToast(upload?.error() || 'clubAdverts.notTaken');
       } else if (isStillIt()) {
-        this.change({ clubMedia });
+        this.changeAdvert({ clubMedia });
       }
     } catch (error) {
       console.warn('No picture for the advert', error);
@@ -181,20 +183,20 @@ export class ClubAdvertsPage {
   /** Removes the file from the advert, but not from the club's library. */
   protected removeMedia(clubMediaId: number | undefined): void {
     if (this.currentAdvert().clubMedia?.clubMediaId === clubMediaId) {
-      this.change({ clubMedia: undefined });
+      this.changeAdvert({ clubMedia: undefined });
     }
   }
 
-  protected go(step: number): void {
+  protected changeStep(step: number): void {
     this.progress.update((now) => now + step);
   }
 
-  protected readonly publish = new Task(async (live: boolean) => {
+  protected readonly saveAdvert = new Task(async (live: boolean) => {
     const [days, before] = [this.days(), this.currentAdvert()];
     const end = days ? this.dates.getLocal().plus({ days }).endOf('day').toMillis() : -1;
-    const expiry = days === this.asBefore ? before.expiry : end;
+    const expiry = days === this.keepCurrentEnd ? before.expiry : end;
     const advert = { ...before, targetUrl: this.link() ?? '', live, expiry };
-    const saved = await this.save((adverts) => [
+    const saved = await this.changeAdverts((adverts) => [
       ...adverts
         .filter(({ id }) => id !== advert.id)
         .map((other) => (live ? { ...other, live: false } : other)),
@@ -202,24 +204,26 @@ export class ClubAdvertsPage {
     ]);
     if (!saved) return;
 
-    this.isChanged = false;
+    this.hasUnsavedChanges = false;
     this.editingAdvert.set(false);
     this.tab.set(live ? 'live' : 'library');
   });
 
-  protected readonly stop = new Task((advert: ClubAdvert) =>
-    this.save((adverts) => adverts.map((one) => (one.id === advert.id ? { ...one, live: false } : one))),
+  protected readonly stopAdvert = new Task((advert: ClubAdvert) =>
+    this.changeAdverts((adverts) =>
+      adverts.map((one) => (one.id === advert.id ? { ...one, live: false } : one)),
+    ),
   );
 
-  protected readonly remove = new Task(async ({ id }: ClubAdvert) => {
+  protected readonly deleteAdvert = new Task(async ({ id }: ClubAdvert) => {
     const isSure = await this.alerts.confirm('clubAdverts.delete', 'clubAdverts.deleteText', 'Delete');
     if (isSure) {
-      await this.save((adverts) => adverts.filter((one) => one.id !== id));
+      await this.changeAdverts((adverts) => adverts.filter((one) => one.id !== id));
     }
   });
 
   /** Saves the adverts without overwriting other changes to the club. */
-  private async save(change: (adverts: ClubAdvert[]) => ClubAdvert[]): Promise<boolean> {
+  private async changeAdverts(change: (adverts: ClubAdvert[]) => ClubAdvert[]): Promise<boolean> {
     const { club } = this.currentClub();
     return !!(await this.account.editClub(club, ({ partnerData }) => ({
       partnerData: { ...partnerData, clubAdverts: change(partnerData?.clubAdverts ?? []) },
@@ -227,7 +231,7 @@ export class ClubAdvertsPage {
   }
 }
 
-const blank = (): ClubAdvert => ({
+const newAdvert = (): ClubAdvert => ({
   id: Date.now(),
   cta: '',
   caption: '',

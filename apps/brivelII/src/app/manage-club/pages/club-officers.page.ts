@@ -17,7 +17,7 @@ import { isDeletedMember, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { combineLatest, map } from 'rxjs';
-import { rolesOf } from '../data/club-roles';
+import { roleBadgesOf } from '../data/club-roles';
 import { SpecialRolesService } from '../data/special-roles.service';
 import { editClubRoles } from '../manage-club.screens';
 
@@ -29,7 +29,7 @@ import { editClubRoles } from '../manage-club.screens';
   styleUrl: './club-officers.page.css',
 })
 export class ClubOfficersPage {
-  private readonly adding = inject(AddContactService);
+  private readonly contactAdder = inject(AddContactService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly contactUtils = inject(ContactUtilsService);
@@ -46,16 +46,18 @@ export class ClubOfficersPage {
     ),
   );
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  private readonly current = computed(() =>
+  private readonly currentMembers = computed(() =>
     (this.members() ?? []).filter(
       (one) => one.addressBookId === this.club().addressBookId && !isDeletedMember(one) && !isWaiting(one),
     ),
   );
   protected readonly clubOfficers = computed(() => {
-    const officers = this.current().filter((one) => one.address.clubAccesses?.title || rolesOf(one).length);
+    const officers = this.currentMembers().filter(
+      (one) => one.address.clubAccesses?.title || roleBadgesOf(one).length,
+    );
     return this.members() && this.contactUtils.sortContacts(officers);
   });
-  protected readonly rolesOf = rolesOf;
+  protected readonly roleBadgesOf = roleBadgesOf;
 
   constructor() {
     this.addressBook.isMemberListOpen.next(true);
@@ -79,23 +81,23 @@ export class ClubOfficersPage {
   }
 
   protected readonly clear = new Task(async (contact: Contact) => {
-    await this.roles.clear(contact);
+    await this.roles.removeRole(contact);
   });
 
   protected async addRole(): Promise<void> {
     // Include people who already have a role, because one person may have several in a small club.
-    const members = this.current();
+    const members = this.currentMembers();
     const title = this.language.text('clubTools.roles.whom');
     const contact = await this.modals.open(selectContact, { members, title, canAddNewMember: true });
-    if (contact === 'none') return this.addFirst();
+    if (contact === 'none') return this.addMemberWithRole();
     if (contact) {
       await this.edit(contact);
     }
   }
 
-  private async addFirst(): Promise<void> {
+  private async addMemberWithRole(): Promise<void> {
     const added: Contact[] = [];
-    await this.adding.showOptions(undefined, (one) => added.push(one));
+    await this.contactAdder.showOptions(undefined, (one) => added.push(one));
     const [only, another] = added;
     if (only && !another) {
       await this.edit(only);

@@ -24,7 +24,7 @@ import { Task } from '@app/shared/task';
 import { CRICKET } from '@common/sports';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { changedProperties, type ClubEdits, readDay } from '../data/club-changes';
+import { changedProperties, type ClubEdits, parseDay } from '../data/club-changes';
 import { ManageService } from '../data/manage.service';
 
 type Consent = 'photo' | 'publication';
@@ -67,9 +67,9 @@ export class EditClubDetailsPage {
     params: shallowEqualComputed(() => this.currentClub().club),
     loader: () => this.cps.getAllClubSeasons({ emptyOffline: true }),
   });
-  private readonly specs = resource({ loader: () => this.currencyUtils.getOtherCountrySpecs() });
+  private readonly countrySpecs = resource({ loader: () => this.currencyUtils.getOtherCountrySpecs() });
   protected readonly currencyList = computed(() => {
-    const specs = this.specs.hasValue() ? this.specs.value() : [];
+    const specs = this.countrySpecs.hasValue() ? this.countrySpecs.value() : [];
     const codes = new Set(specs.flatMap(({ currency }) => currency));
     const names = new Intl.DisplayNames([this.language.locale()], { type: 'currency' });
     return [...codes]
@@ -78,7 +78,7 @@ export class EditClubDetailsPage {
   });
 
   /** The club with the unsaved changes. */
-  protected readonly club = computed(() => {
+  protected readonly editedClub = computed(() => {
     const club = this.currentClub();
     return { ...club, ...changedProperties(club, this.changeProps()) };
   });
@@ -92,15 +92,15 @@ export class EditClubDetailsPage {
     return ecbOptOut ? 'off' : '';
   });
   protected readonly hasCutOff = computed(
-    () => this.dayIsWrong() || (this.club().registrationSettings?.juniorCutOffDate ?? -1) > 1,
+    () => this.isCutOffDayInvalid() || (this.editedClub().registrationSettings?.juniorCutOffDate ?? -1) > 1,
   );
   protected readonly cutOffDay = computed(() => {
-    const time = this.club().registrationSettings?.juniorCutOffDate ?? -1;
+    const time = this.editedClub().registrationSettings?.juniorCutOffDate ?? -1;
     return time > 1 ? this.dates.fromMillis(time).toFormat('yyyy-MM-dd') : '';
   });
-  protected readonly dayIsWrong = signal(false);
+  protected readonly isCutOffDayInvalid = signal(false);
   protected readonly notChanged = computed(() => !Object.keys(this.changeProps()).length);
-  protected readonly cantSave = computed(() => this.notChanged() || this.dayIsWrong());
+  protected readonly isSavingDisabled = computed(() => this.notChanged() || this.isCutOffDayInvalid());
 
   constructor() {
     guardUnsavedChanges(() => !this.notChanged(), this);
@@ -123,27 +123,27 @@ export class EditClubDetailsPage {
 
   protected setDateValues(isOn: boolean): void {
     if (isOn === this.hasCutOff()) return;
-    this.dayIsWrong.set(false);
+    this.isCutOffDayInvalid.set(false);
     const juniorCutOffDate = isOn ? this.dates.getLocal().startOf('day').toMillis() : -1;
     this.valueChanged({ juniorCutOffDate });
   }
 
   /** Reads the date as it is typed. The previous one stays until the new one is valid. */
   protected dateChanged(text: string): void {
-    const juniorCutOffDate = readDay(text, this.dates);
-    this.dayIsWrong.set(juniorCutOffDate === undefined);
+    const juniorCutOffDate = parseDay(text, this.dates);
+    this.isCutOffDayInvalid.set(juniorCutOffDate === undefined);
     if (juniorCutOffDate !== undefined && text !== this.cutOffDay()) {
       this.valueChanged({ juniorCutOffDate });
     }
   }
 
   /** Whether only administrators can change this consent. Members can do it only if the club has allowed that. */
-  protected consentOf(kind: Consent): boolean {
-    return this.club().clientSettings?.[`${kind}ConsentAdminOnly`] !== false;
+  protected isConsentAdminOnly(kind: Consent): boolean {
+    return this.editedClub().clientSettings?.[`${kind}ConsentAdminOnly`] !== false;
   }
 
-  protected setConsent(kind: Consent, isOn: boolean): void {
-    if (isOn !== this.consentOf(kind)) {
+  protected setConsentAdminOnly(kind: Consent, isOn: boolean): void {
+    if (isOn !== this.isConsentAdminOnly(kind)) {
       this.valueChanged({ [`${kind}ConsentAdminOnly`]: isOn });
     }
   }
@@ -168,12 +168,12 @@ export class EditClubDetailsPage {
   }
 
   protected readonly searchTwitter = new Task(async () => {
-    const handle = withoutAt(this.club().socialHandles?.twitter ?? '');
+    const handle = removeAtSign(this.editedClub().socialHandles?.twitter ?? '');
     if (!handle) return;
 
     const users = await this.account.searchTwitter(handle);
     if (!users.length) return void this.alerts.showMessage('twitter.tryAgain', 'twitter.noUsers');
-    if (users.some(({ screenName }) => withoutAt(screenName) === handle)) {
+    if (users.some(({ screenName }) => removeAtSign(screenName) === handle)) {
       return this.toasts.presentToast(this.language.text('clubTools.details.handleFound', { handle }));
     }
 
@@ -198,19 +198,19 @@ export class EditClubDetailsPage {
     // The person has changed to another club, so drop the changes.
     if (this.currentClub().club !== this.clubCode) {
       this.changeProps.set({});
-      return this.leave();
+      return this.goBack();
     }
 
-    const saved = await this.loader.withLoader(() => this.send(), undefined, { spinner: 'bubbles' });
+    const saved = await this.loader.withLoader(() => this.sendChanges(), undefined, { spinner: 'bubbles' });
     if (!saved) return;
 
     this.userActions.record('savedEditClubDetails');
     this.changeProps.set({});
-    await this.leave();
+    await this.goBack();
   });
 
   /** Saves the changes without overwriting those of other people. */
-  private async send(): Promise<boolean> {
+  private async sendChanges(): Promise<boolean> {
     return !!(await this.account.editClub(this.clubCode, (latest) =>
       changedProperties(latest, this.changeProps()),
     ));
@@ -225,9 +225,9 @@ export class EditClubDetailsPage {
     );
   }
 
-  protected async leave(): Promise<void> {
+  protected async goBack(): Promise<void> {
     await this.navigation.navigateBack('/app/manage');
   }
 }
 
-const withoutAt = (handle: string) => handle.trim().replace(/^@/, '');
+const removeAtSign = (handle: string) => handle.trim().replace(/^@/, '');

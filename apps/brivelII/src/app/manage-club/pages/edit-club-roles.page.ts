@@ -10,7 +10,7 @@ import { Task } from '@app/shared/task';
 import { rightsOf } from '@common/rights';
 import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
-import { choiceOf, fixtureRoles, type SpecialRole, specialRoles } from '../data/club-roles';
+import { fixtureRoles, roleChoiceOf, type SpecialRole, specialRoles } from '../data/club-roles';
 import { SpecialRolesService } from '../data/special-roles.service';
 
 /** Edits a member's role and rights in the club. */
@@ -29,13 +29,13 @@ export class EditClubRolesPage extends FormScreen<Contact> implements OnInit {
 
   protected readonly specialRoles = specialRoles;
   protected readonly fixtureRoles = fixtureRoles;
-  protected readonly extras = ['webmaster', 'socialMedia'] as const;
+  protected readonly extraRights = ['webmaster', 'socialMedia'] as const;
 
   protected readonly choice = linkedSignal(() => {
     const { address, voucherAdministrator } = this.contact();
-    return choiceOf(address.clubAccesses ?? {}, !!voucherAdministrator);
+    return roleChoiceOf(address.clubAccesses ?? {}, !!voucherAdministrator);
   });
-  private readonly setsWebmaster = signal(false);
+  private readonly isWebmasterChanged = signal(false);
   protected readonly isWebmaster = linkedSignal(() => !!this.contact().address.isWebmaster);
   /** The fields that were changed on this page. All others show the stored record. */
   private readonly changes = signal<Partial<ReturnType<typeof this.choice>>>({});
@@ -68,52 +68,52 @@ export class EditClubRolesPage extends FormScreen<Contact> implements OnInit {
 
   ngOnInit(): void {
     const { title, specialRole } = this.choice();
-    this.doneRoleOnce = !!title && title !== this.titleOf(specialRole);
+    this.doneRoleOnce = !!title && title !== this.defaultTitleOf(specialRole);
   }
 
-  protected touchTitle(): void {
+  protected keepTypedTitle(): void {
     this.doneRoleOnce = true;
   }
 
-  private titleOf(role: SpecialRole | undefined): string {
+  private defaultTitleOf(role: SpecialRole | undefined): string {
     return role ? this.language.text(`clubTools.roles.refs.${role}.title`) : '';
   }
 
-  protected change(change: Partial<ReturnType<typeof this.choice>>): void {
+  protected changeChoice(change: Partial<ReturnType<typeof this.choice>>): void {
     const previousRole = this.choice().specialRole;
-    this.take(change);
+    this.applyChange(change);
     const { specialRole } = this.choice();
     if (!this.doneRoleOnce && specialRole !== previousRole) {
-      this.take({ title: this.titleOf(specialRole) });
+      this.applyChange({ title: this.defaultTitleOf(specialRole) });
     }
     this.hasChanges.set(true);
   }
 
-  private take(change: Partial<ReturnType<typeof this.choice>>): void {
+  private applyChange(change: Partial<ReturnType<typeof this.choice>>): void {
     this.choice.update((choice) => ({ ...choice, ...change }));
     this.changes.update((changes) => ({ ...changes, ...change }));
   }
 
-  protected toggle(extra: 'webmaster' | 'socialMedia', isOn: boolean): void {
+  protected toggleExtraRight(extra: 'webmaster' | 'socialMedia', isOn: boolean): void {
     if (extra === 'webmaster') {
       this.isWebmaster.set(isOn);
-      this.setsWebmaster.set(true);
+      this.isWebmasterChanged.set(true);
     }
-    this.change(extra === 'socialMedia' ? { socialMedia: isOn } : {});
+    this.changeChoice(extra === 'socialMedia' ? { socialMedia: isOn } : {});
   }
 
-  protected isOn(extra: 'webmaster' | 'socialMedia'): boolean {
+  protected hasExtraRight(extra: 'webmaster' | 'socialMedia'): boolean {
     return extra === 'webmaster' ? this.isWebmaster() : this.choice().socialMedia;
   }
 
   protected readonly saveChanges = new Task(async () => {
-    const contact = await this.roles.latest(this.contact().userAccountId);
+    const contact = await this.roles.loadLatestContact(this.contact().userAccountId);
     if (!contact) return;
 
     const { address, voucherAdministrator } = contact;
-    const before = choiceOf(address.clubAccesses ?? {}, !!voucherAdministrator);
+    const before = roleChoiceOf(address.clubAccesses ?? {}, !!voucherAdministrator);
     const choice = { ...before, ...this.changes(), manages: this.rights().isTeamManager };
-    const isWebmaster = this.setsWebmaster() ? this.isWebmaster() : !!address.isWebmaster;
+    const isWebmaster = this.isWebmasterChanged() ? this.isWebmaster() : !!address.isWebmaster;
     const saved = await this.roles.saveChanges(contact, choice, isWebmaster);
     if (saved) {
       await this.close(saved);

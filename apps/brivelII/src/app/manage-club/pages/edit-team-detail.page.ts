@@ -55,7 +55,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EditTeamsService } from '../data/edit-teams.service';
 import { cleanMessage } from '../data/group-message';
-import { hasSections, mayStandOnTop, rootOf, rowsOf } from '../data/label-order';
+import { allowsTopLevelRows, flattenTree, hasSections, rootSectionOf } from '../data/label-order';
 import { ManageService } from '../data/manage.service';
 
 const sports = {
@@ -71,7 +71,7 @@ const sports = {
   rounders: ROUNDERS,
   other: OTHER_SPORT,
 };
-const kinds = [
+const purposes = [
   'displayTeam',
   'displaySubSection',
   'displayAddressBook',
@@ -80,8 +80,8 @@ const kinds = [
   'openGroup',
 ] as const;
 /** How far ahead clubs plan their events. */
-const YEAR = 366 * DAY_MS;
-const tools = ['bold', 'italic', 'underline', 'justifyLeft', 'justifyCenter'] as const;
+const PLANNING_PERIOD_MS = 366 * DAY_MS;
+const formatCommands = ['bold', 'italic', 'underline', 'justifyLeft', 'justifyCenter'] as const;
 
 /** The form for a team, group or section, with its name, its place in the club and its purpose. */
 @Component({
@@ -94,7 +94,7 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
   private readonly userActions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);
   private readonly events = inject(EventFixtureService);
-  private readonly edited = inject(EditTeamsService);
+  private readonly editTeams = inject(EditTeamsService);
   private readonly moreInfo = inject(MoreInfoService);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
@@ -112,23 +112,25 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
   readonly createTeamModal = input(false);
 
   protected readonly sports = Object.entries(sports);
-  protected readonly kinds = kinds;
-  protected readonly tools = tools;
+  protected readonly purposes = purposes;
+  protected readonly formatCommands = formatCommands;
   protected readonly mailDomain = Environment.teamMailDomain;
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  protected readonly id = computed(() =>
+  protected readonly labelId = computed(() =>
     this.contactLabelId() === 'new' ? -1 : Number(this.contactLabelId()),
   );
-  private readonly known = toSignal(this.labels.currentContactLabels);
-  private readonly rows = computed(() => (this.known() ? rowsOf(this.labels.getLabelTree()) : undefined));
+  private readonly contactLabels = toSignal(this.labels.currentContactLabels);
+  private readonly rows = computed(() =>
+    this.contactLabels() ? flattenTree(this.labels.getLabelTree()) : undefined,
+  );
 
   private readonly edits = signal<Partial<ContactLabel>>({});
   /** The team with the unsaved changes. Undefined until it is loaded. */
   protected readonly viewContactLabel = computed(() => {
     const rows = this.rows();
     if (!rows) return undefined;
-    const label = rows.find((row) => row.label.contactLabelId === this.id())?.label;
-    return label || this.id() < 0 ? { ...(label ?? this.newLabel()), ...this.edits() } : undefined;
+    const label = rows.find((row) => row.label.contactLabelId === this.labelId())?.label;
+    return label || this.labelId() < 0 ? { ...(label ?? this.createNewLabel()), ...this.edits() } : undefined;
   });
   /** Whether the team doesn't exist any more, for example because somebody has deleted it. */
   protected readonly isGone = computed(() => !!this.rows()?.length && !this.viewContactLabel());
@@ -138,21 +140,23 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
   /** The rows to which the team can be moved. This leaves out the team itself and everything below it. */
   protected readonly listContactLabels = computed(() => {
     const rows = this.rows() ?? [];
-    const own = rows.findIndex(({ label }) => label.contactLabelId === this.id());
+    const own = rows.findIndex(({ label }) => label.contactLabelId === this.labelId());
     const depth = rows[own]?.depth ?? 0;
     const end = rows.findIndex((row, index) => index > own && row.depth <= depth);
     const isOwn = (index: number) => own >= 0 && index >= own && (end < 0 || index < end);
     return rows.filter((_, index) => !isOwn(index));
   });
-  protected readonly isRoot = computed(() => rootOf(this.rows() ?? [])?.contactLabelId === this.id());
-  protected readonly mayStandOnTop = computed(() => {
+  protected readonly isRoot = computed(
+    () => rootSectionOf(this.rows() ?? [])?.contactLabelId === this.labelId(),
+  );
+  protected readonly canBeTopLevel = computed(() => {
     const label = this.viewContactLabel();
     if (!label) return false;
-    const isOnTop = this.id() > 0 && !(Number(label.parentContactLabelId) > 0);
-    return isOnTop || mayStandOnTop(this.rows() ?? []);
+    const isOnTop = this.labelId() > 0 && !(Number(label.parentContactLabelId) > 0);
+    return isOnTop || allowsTopLevelRows(this.rows() ?? []);
   });
-  private touchedMailName = false;
-  private touchedTeam = false;
+  private isEmailNameTyped = false;
+  private isTeamPurposeTouched = false;
 
   protected readonly editHTML = signal(false);
   protected readonly tempHTML = linkedSignal(
@@ -174,42 +178,42 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     return this.canDeactivate();
   }
 
-  private newLabel(): Partial<ContactLabel> {
+  private createNewLabel(): Partial<ContactLabel> {
     const rows = this.rows() ?? [];
-    const chosen = this.createTeamModal() ? -1 : this.edited.selectedContactLabel;
+    const chosen = this.createTeamModal() ? -1 : this.editTeams.selectedContactLabel;
     // The chosen group may have been deleted, or belong to another club.
     const above = rows.find(({ label }) => label.contactLabelId === chosen)?.label;
     // If the club has sections, a new team has to be in one of them, or it would appear in no section's calendar.
-    const usualParentId = hasSections(rows) ? undefined : (rootOf(rows)?.contactLabelId ?? 0);
+    const usualParentId = hasSections(rows) ? undefined : (rootSectionOf(rows)?.contactLabelId ?? 0);
     return {
       contactLabelId: -1,
       name: '',
       parentContactLabelId: above?.contactLabelId ?? usualParentId,
       sportCodeId: this.currentClub().sportCodeId,
       displayCommunications: true,
-      ...Object.fromEntries(kinds.map((kind) => [kind, kind === 'displayTeam'])),
+      ...Object.fromEntries(purposes.map((kind) => [kind, kind === 'displayTeam'])),
     };
   }
 
   protected valueChanged(change: Partial<ContactLabel>): void {
     this.edits.update((edits) => ({ ...edits, ...change }));
-    if (change.name !== undefined && this.id() < 0 && !this.touchedMailName) {
+    if (change.name !== undefined && this.labelId() < 0 && !this.isEmailNameTyped) {
       const emailUserName = teamEmailName(change.name);
       this.edits.update((edits) => ({ ...edits, emailUserName }));
     }
   }
 
-  protected toggle(kind: (typeof kinds)[number], isOn: boolean): void {
+  protected togglePurpose(kind: (typeof purposes)[number], isOn: boolean): void {
     if (kind === 'displayTeam') {
-      this.touchedTeam = true;
+      this.isTeamPurposeTouched = true;
     }
     // A new entry is a team at first. It stops being one if the person chooses another type.
-    const isOther = this.id() < 0 && !this.touchedTeam && isOn && kind !== 'openGroup';
+    const isOther = this.labelId() < 0 && !this.isTeamPurposeTouched && isOn && kind !== 'openGroup';
     this.valueChanged({ ...(isOther && { displayTeam: false }), [kind]: isOn });
   }
 
-  protected nameMail(field: HTMLIonInputElement): void {
-    this.touchedMailName = true;
+  protected changeEmailName(field: HTMLIonInputElement): void {
+    this.isEmailNameTyped = true;
     const emailUserName = String(field.value)
       .toLowerCase()
       .replace(/[^a-z\d._-]/g, '');
@@ -218,14 +222,14 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     this.valueChanged({ emailUserName });
   }
 
-  protected exclude(excludeFromClubFixtures: boolean): void {
+  protected setExcludedFromFixtures(excludeFromClubFixtures: boolean): void {
     const sitesData = this.viewContactLabel()?.sitesData;
     if (sitesData) {
       this.valueChanged({ sitesData: { ...sitesData, excludeFromClubFixtures } });
     }
   }
 
-  protected explain(tap: Event, name: string): void {
+  protected explainPurpose(tap: Event, name: string): void {
     void this.moreInfo.moreInfo(tap, {
       heading: `clubTools.team.kinds.${name}`,
       message: `clubTools.team.about.${name}`,
@@ -237,7 +241,7 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     this.isWriting.set(false);
   }
 
-  protected format(command: (typeof tools)[number]): void {
+  protected formatText(command: (typeof formatCommands)[number]): void {
     this.editor()?.nativeElement.focus();
     formatSelection(command);
     this.isWriting.set(true);
@@ -261,25 +265,25 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
       return this.toasts.presentToast('clubTools.team.choosePlace');
     }
 
-    const fields = this.id() < 0 ? { ...this.viewContactLabel(), name } : await this.changedFields();
+    const fields = this.labelId() < 0 ? { ...this.viewContactLabel(), name } : await this.getChangedFields();
     if (!fields || !(await this.labels.updateContactLabel(fields))) return;
 
     this.edits.set({});
     await this.toasts.presentToast('clubTools.team.saved');
-    await this.leave();
+    await this.goBack();
   });
 
   /**
    * Returns the changed fields of the team, or undefined if the team has been deleted in the meantime. The page then
    * says so.
    */
-  private async changedFields(): Promise<Partial<ContactLabel> | undefined> {
+  private async getChangedFields(): Promise<Partial<ContactLabel> | undefined> {
     if (!(await this.labels.refreshLabels()) || this.isGone()) return undefined;
     const { name, sitesData, ...edits } = this.edits();
     const { excludeFromClubFixtures } = sitesData ?? {};
-    const latest = this.rows()?.find(({ label }) => label.contactLabelId === this.id())?.label;
+    const latest = this.rows()?.find(({ label }) => label.contactLabelId === this.labelId())?.label;
     return {
-      contactLabelId: this.id(),
+      contactLabelId: this.labelId(),
       ...edits,
       ...(name !== undefined && { name: name.trim() }),
       ...(sitesData && { sitesData: { ...latest?.sitesData, excludeFromClubFixtures } }),
@@ -290,7 +294,7 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     const label = this.viewContactLabel();
     const teamName = label?.name ?? '';
     const text = (key: string, values: object) => this.language.text(`clubTools.team.${key}`, { ...values });
-    const count = await this.loader.withLoader(() => this.plannedAlone());
+    const count = await this.loader.withLoader(() => this.countEventsOfOnlyThisTeam());
     // The question has to say how many events would be deleted. If this isn't known, don't ask.
     if (count === false) return;
 
@@ -299,32 +303,32 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
       return;
 
     const labels = await firstDefinedValue(this.labels.currentContactLabels);
-    const members = await this.loader.withLoader(() => this.labelUtils.checkEmpty(this.id(), labels));
+    const members = await this.loader.withLoader(() => this.labelUtils.checkEmpty(this.labelId(), labels));
     // If the members can't be loaded, stop, because some of them might have no other team.
     if (!members) return;
-    if (members.length) return this.alerts.showMessage(undefined, this.nobodyElse(members));
+    if (members.length) return this.alerts.showMessage(undefined, this.membersLeftText(members));
 
-    const answer = await this.labels.deleteContactLabel(this.id());
+    const answer = await this.labels.deleteContactLabel(this.labelId());
     if (answer === 'hasChildLabels') return this.alerts.showMessage(undefined, text('hasChildren', {}));
     if (!answer) return;
 
     this.edits.set({});
     void this.toasts.presentToast(text('deleted', { teamName }));
-    await this.leave();
+    await this.goBack();
   });
 
   /**
    * The number of upcoming events that are only for this team, and would be deleted with it. Returns false if the
    * server doesn't say.
    */
-  private async plannedAlone(): Promise<number | false> {
-    const [now, id] = [Date.now(), this.id()];
-    const events = await this.events.getClubEvents(now, now + YEAR, [], [id]);
+  private async countEventsOfOnlyThisTeam(): Promise<number | false> {
+    const [now, id] = [Date.now(), this.labelId()];
+    const events = await this.events.getClubEvents(now, now + PLANNING_PERIOD_MS, [], [id]);
     return events && events.filter((event) => event.contactLabelIds.every((other) => other === id)).length;
   }
 
   /** Names the people who would be left without a team. Only the first two are named. */
-  private nobodyElse(members: readonly Contact[]): string {
+  private membersLeftText(members: readonly Contact[]): string {
     const names = members.map(fullName);
     const others = names.length - 2;
     const list =
@@ -340,10 +344,10 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     return this.alerts.confirm('clubTools.team.back', 'clubTools.team.backText', 'clubTools.team.goBack');
   }
 
-  protected async leave(): Promise<void> {
+  protected async goBack(): Promise<void> {
     if (this.createTeamModal()) return this.close();
     const list = `/app/manage/${this.resolution.isMobileResolution ? '' : 'md/'}editTeams`;
-    if (this.id() < 0 && wasOpenedFrom(this.router, list)) return this.navigation.back();
+    if (this.labelId() < 0 && wasOpenedFrom(this.router, list)) return this.navigation.back();
     await this.navigation.navigateBack(list);
   }
 }

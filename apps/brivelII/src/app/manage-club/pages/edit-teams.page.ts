@@ -23,14 +23,20 @@ import type { ContactLabel } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EditTeamsService } from '../data/edit-teams.service';
-import { dropPlace, endOf, type LabelRow, rootOf, rowsOf } from '../data/label-order';
+import {
+  endOfSubtree,
+  findDropPosition,
+  flattenTree,
+  type LabelRow,
+  rootSectionOf,
+} from '../data/label-order';
 import { structureExplained } from '../manage-club.screens';
 
 /** A row changes its group when it is moved sideways by this distance, in pixels. */
-const STEP = 28;
-const RELOAD_TIME = 4000;
+const INDENT_PX = 28;
+const RELOAD_TIME_MS = 4000;
 /** A row can also be dropped this far outside the list, in pixels. */
-const NEAR = 60;
+const DROP_MARGIN_PX = 60;
 
 /** The club's sections, teams and groups as a tree, in which they can be sorted. */
 @Component({
@@ -49,7 +55,7 @@ const NEAR = 60;
   styleUrl: './edit-teams.page.css',
 })
 export class EditTeamsPage {
-  private readonly edited = inject(EditTeamsService);
+  private readonly editTeams = inject(EditTeamsService);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly labels = inject(ContactLabelService);
   private readonly loader = inject(LoaderService);
@@ -58,10 +64,10 @@ export class EditTeamsPage {
   private readonly resolution = inject(ResolutionService);
   private readonly tutorials = inject(TutorialOpenerService);
 
-  private readonly known = toSignal(this.labels.currentContactLabels);
-  protected readonly rows = computed(() => this.known() && rowsOf(this.labels.getLabelTree()));
+  private readonly contactLabels = toSignal(this.labels.currentContactLabels);
+  protected readonly rows = computed(() => this.contactLabels() && flattenTree(this.labels.getLabelTree()));
 
-  protected readonly hasRoot = computed(() => !!rootOf(this.rows() ?? []));
+  protected readonly hasRoot = computed(() => !!rootSectionOf(this.rows() ?? []));
 
   protected badgesOf(label: ContactLabel): string[] {
     const badge = (name: string, isShown: unknown) => (isShown ? [name] : []);
@@ -76,22 +82,26 @@ export class EditTeamsPage {
   }
 
   /** Moves a row to its new place. If it was dropped outside the list, it goes back to the old one. */
-  protected async drop(dropped: CdkDragDrop<LabelRow[]>): Promise<void> {
+  protected async dropRow(dropped: CdkDragDrop<LabelRow[]>): Promise<void> {
     const { top, bottom } = dropped.container.element.nativeElement.getBoundingClientRect();
     const { y } = dropped.dropPoint;
-    if (!dropped.isPointerOverContainer && (y < top - NEAR || y > bottom + NEAR)) return;
-    await this.move(dropped.previousIndex, dropped.currentIndex, Math.round(dropped.distance.x / STEP));
+    if (!dropped.isPointerOverContainer && (y < top - DROP_MARGIN_PX || y > bottom + DROP_MARGIN_PX)) return;
+    await this.moveRow(
+      dropped.previousIndex,
+      dropped.currentIndex,
+      Math.round(dropped.distance.x / INDENT_PX),
+    );
   }
 
   /**
    * Moves a row with the arrow keys: up and down within its group, left out of the group, and right into the group
    * above.
    */
-  protected async key(event: KeyboardEvent, at: number): Promise<void> {
+  protected async moveWithArrowKey(event: KeyboardEvent, at: number): Promise<void> {
     const rows = this.rows() ?? [];
     const moves: Record<string, [to: number, sideways: number]> = {
       ArrowUp: [Math.max(0, at - 1), 0],
-      ArrowDown: [endOf(rows, at), 0],
+      ArrowDown: [endOfSubtree(rows, at), 0],
       ArrowLeft: [at, -1],
       ArrowRight: [at, 1],
     };
@@ -100,15 +110,15 @@ export class EditTeamsPage {
     if (!move || !id) return;
 
     event.preventDefault();
-    await this.move(at, ...move);
+    await this.moveRow(at, ...move);
     // The row loses the keyboard's focus when it moves, so move the focus back.
     setTimeout(() => this.element.querySelector<HTMLElement>(`[data-label="${id}"] .handle`)?.focus());
   }
 
-  private async move(from: number, to: number, sideways: number): Promise<void> {
+  private async moveRow(from: number, to: number, sideways: number): Promise<void> {
     const rows = this.rows() ?? [];
     const label = rows[from]?.label;
-    const place = dropPlace(rows, from, to, sideways);
+    const place = findDropPosition(rows, from, to, sideways);
     if (!label || !place) return;
 
     const { contactLabelId, parentContactLabelId } = label;
@@ -124,31 +134,31 @@ export class EditTeamsPage {
 
   protected async editTeam(label: ContactLabel): Promise<void> {
     if (isLive(label)) {
-      await this.navigation.navigateForward(`${this.path}editTeam/${label.contactLabelId}`);
+      await this.navigation.navigateForward(`${this.managePath}editTeam/${label.contactLabelId}`);
     }
   }
 
   protected async newTeam(contactLabelId = -1): Promise<void> {
-    this.edited.selectedContactLabel = contactLabelId;
-    await this.navigation.navigateForward(`${this.path}editTeam/new`);
+    this.editTeams.selectedContactLabel = contactLabelId;
+    await this.navigation.navigateForward(`${this.managePath}editTeam/new`);
   }
 
-  protected readonly reloading = new Task(() =>
+  protected readonly reloadTeams = new Task(() =>
     this.loader.withLoader(async () => {
       this.labels.getLatestContactLabels();
-      await wait(RELOAD_TIME);
+      await wait(RELOAD_TIME_MS);
     }),
   );
 
-  protected async explain(): Promise<void> {
+  protected async explainStructure(): Promise<void> {
     await this.modals.open(structureExplained, {});
   }
 
-  protected learnMore(): void {
+  protected openTutorial(): void {
     void this.tutorials.openTutorial('teams', '');
   }
 
-  private get path(): string {
+  private get managePath(): string {
     return `/app/manage/${this.resolution.isMobileResolution ? '' : 'md/'}`;
   }
 }

@@ -26,17 +26,17 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { BrivelMailService } from '../data/brivel-mail.service';
 import {
   complaintRate,
-  freshness,
-  isRecent,
+  countOpens,
+  figuresState,
+  isInDeliveryLog,
   type MailList,
   mailLists,
-  opensOf,
   recipientLists,
 } from '../data/mail-lists';
 import { ManageService } from '../data/manage.service';
 import { ReasonPipe } from '../pipes/reason.pipe';
 
-const PAGE = 50;
+const PAGE_SIZE = 50;
 
 /** Reports about the emails that the club has sent to many people. */
 @Component({
@@ -65,14 +65,16 @@ export class EmailReportsPage {
   private readonly toasts = inject(ToastService);
 
   private readonly clubMembers = inject(ClubMembersService);
-  private readonly book = toSignal(inject(AddressBookService).viewAddressBook);
+  private readonly addressBookMembers = toSignal(inject(AddressBookService).viewAddressBook);
   /** The club's members. Those without a team are missing until they have been requested. */
   private readonly members = toSignal(this.clubMembers.members);
   protected readonly contactMap = computed(() => {
     const standing = this.members()?.filter((member) => !isDeletedMember(member)) ?? [];
-    return new Map([...standing, ...(this.book() ?? [])].map((member) => [member.userAccountId, member]));
+    return new Map(
+      [...standing, ...(this.addressBookMembers() ?? [])].map((member) => [member.userAccountId, member]),
+    );
   });
-  protected readonly knowsAll = computed(() => !!this.members() || this.clubMembers.membersFailed());
+  protected readonly areMembersLoaded = computed(() => !!this.members() || this.clubMembers.membersFailed());
 
   protected readonly search = signal('');
   /** The loaded emails. Undefined until the first page is there, and if that fails. */
@@ -96,19 +98,21 @@ export class EmailReportsPage {
 
   /** The email whose details are open. */
   protected readonly email = signal<ForwardedEmail | undefined>(undefined);
-  protected readonly openId = computed(() => this.email()?.forwardedEmailId);
+  protected readonly openEmailId = computed(() => this.email()?.forwardedEmailId);
   protected readonly selected = signal<MailList>('Sent');
-  private readonly items = signal<MailEventItem[]>([]);
-  protected readonly reading = signal(false);
+  private readonly recipientItems = signal<MailEventItem[]>([]);
+  protected readonly isReadingStats = signal(false);
   protected readonly hasFailed = signal(false);
-  protected readonly isSorted = signal(false);
-  protected readonly lists = computed(() => recipientLists(this.items(), !!this.email()?.targetSends));
-  protected readonly shown = computed(() => {
-    const list = this.lists()[this.selected()];
+  protected readonly isSortedByReason = signal(false);
+  protected readonly recipientLists = computed(() =>
+    recipientLists(this.recipientItems(), !!this.email()?.targetSends),
+  );
+  protected readonly visibleRecipients = computed(() => {
+    const list = this.recipientLists()[this.selected()];
     const reason = (item: MailEventItem) => item.reason ?? '';
-    return this.isSorted() ? [...list].sort((a, b) => reason(a).localeCompare(reason(b))) : list;
+    return this.isSortedByReason() ? [...list].sort((a, b) => reason(a).localeCompare(reason(b))) : list;
   });
-  protected readonly hasReasons = computed(
+  protected readonly showsReasons = computed(
     () => this.selected() === 'Bounced' || this.selected() === 'NotSent',
   );
   protected readonly counters = computed(() => {
@@ -117,7 +121,7 @@ export class EmailReportsPage {
     const { targetSends, recipientCount, fails, webhookSpamComplaints } = email;
     const counts: Record<MailList, number> = {
       Sent: recipientCount,
-      Opens: opensOf(email).count,
+      Opens: countOpens(email).count,
       Bounced: fails,
       NotSent: Math.max(0, (targetSends ?? recipientCount) - recipientCount),
       Complaints: webhookSpamComplaints,
@@ -125,16 +129,16 @@ export class EmailReportsPage {
     return mailLists.map((name) => ({ name, count: counts[name] }));
   });
   protected readonly mode = signal<'' | 'select'>('');
-  private readonly chosen = signal<ReadonlySet<string>>(new Set());
-  protected readonly selectingCount = computed(() => this.chosen().size);
+  private readonly selectedItemIds = signal<ReadonlySet<string>>(new Set());
+  protected readonly selectingCount = computed(() => this.selectedItemIds().size);
 
-  protected readonly previewed = signal<ForwardedEmail | undefined>(undefined);
+  protected readonly previewedEmail = signal<ForwardedEmail | undefined>(undefined);
   /** The URL of the email's text. False if the text isn't stored, and undefined until that is known. */
   protected readonly processedStoredContentUrl = signal<string | false | undefined>(undefined);
 
-  protected readonly freshness = freshness;
-  protected readonly isRecent = isRecent;
-  protected readonly opensOf = opensOf;
+  protected readonly figuresState = figuresState;
+  protected readonly isInDeliveryLog = isInDeliveryLog;
+  protected readonly countOpens = countOpens;
   protected readonly complaintRate = complaintRate;
 
   constructor() {
@@ -145,7 +149,7 @@ export class EmailReportsPage {
         this.hasMore.set(false);
         this.closeEmail();
         this.closeModal();
-        this.round++;
+        this.clubChangeCount++;
         void this.loadMore.run();
       });
   }
@@ -163,23 +167,23 @@ export class EmailReportsPage {
   }
 
   /** Increases with each change of club, so that `loadMore` recognises answers for the previous club. */
-  private round = 0;
+  private clubChangeCount = 0;
   protected readonly loadMore = new Task(async () => {
-    for (let round = NaN; round !== this.round;) {
-      round = this.round;
+    for (let round = NaN; round !== this.clubChangeCount;) {
+      round = this.clubChangeCount;
       const known = this.emails() ?? [];
       const page = await this.mail.getForwardedEmailsReports(known.length);
       if (!page && known.length) {
         void this.toasts.presentToast('clubTools.mail.failed');
       }
       // Ignore the answer if the person has changed to another club.
-      if (!page || round !== this.round) continue;
-      this.hasMore.set(page.length === PAGE);
+      if (!page || round !== this.clubChangeCount) continue;
+      this.hasMore.set(page.length === PAGE_SIZE);
       this.emails.set([...known, ...page]);
     }
   });
 
-  protected async more({ target }: Event): Promise<void> {
+  protected async loadMoreOnScroll({ target }: Event): Promise<void> {
     await this.loadMore.run();
     await (target as HTMLIonInfiniteScrollElement).complete();
   }
@@ -187,14 +191,14 @@ export class EmailReportsPage {
   protected async openBounceData(email: ForwardedEmail, list: MailList = 'Sent'): Promise<void> {
     this.email.set(email);
     this.selected.set(list);
-    this.items.set([]);
-    this.stopChase();
+    this.recipientItems.set([]);
+    this.stopSelecting();
     await this.readStats(email);
   }
 
   /** Loads the details of an email. If another one is open by then, they aren't shown. */
   protected async readStats(email: ForwardedEmail): Promise<void> {
-    this.reading.set(true);
+    this.isReadingStats.set(true);
     const answer = await this.mail.getEmailEventStats(email);
     const [entry] = answer ?? [];
     // `getEmailEventStats()` has changed the email itself. Replace the list, so that Angular draws it again.
@@ -202,26 +206,26 @@ export class EmailReportsPage {
     if (this.email() !== email) return;
 
     const items = entry?.items ?? [];
-    this.items.set(items);
+    this.recipientItems.set(items);
     if (items.some(({ userAccountId = 0 }) => !this.contactMap().has(userAccountId))) {
       this.clubMembers.getMembers();
     }
     this.hasFailed.set(!answer || (!!entry && !entry.items));
-    this.reading.set(false);
+    this.isReadingStats.set(false);
   }
 
   protected closeEmail(): void {
     this.email.set(undefined);
-    this.stopChase();
+    this.stopSelecting();
   }
 
-  protected select(list: MailList): void {
+  protected selectList(list: MailList): void {
     this.selected.set(list);
-    this.stopChase();
+    this.stopSelecting();
   }
 
   protected sortBy(): void {
-    this.isSorted.update((isSorted) => !isSorted);
+    this.isSortedByReason.update((isSorted) => !isSorted);
   }
 
   /** Explains why somebody didn't get the email. Without `item`, explains the figures. */
@@ -245,12 +249,12 @@ export class EmailReportsPage {
   protected async checkUser(tap: Event, item: MailEventItem): Promise<void> {
     const member = this.contactMap().get(item.userAccountId ?? 0);
     // Only current members can be selected, because nobody else can get a message.
-    if (this.mode() === 'select') return member && this.toggle(item);
+    if (this.mode() === 'select') return member && this.toggleSelected(item);
 
     const way = await this.sheets.ask(member ? fullName(member) : item.obscuredUserName, {
       view: member && 'clubTools.mail.viewProfile',
       chat: member && 'clubTools.mail.chat',
-      info: this.hasReasons() ? 'clubTools.mail.bouncedInfo' : undefined,
+      info: this.showsReasons() ? 'clubTools.mail.bouncedInfo' : undefined,
     });
     if (way === 'info') {
       this.reason(tap, item);
@@ -266,61 +270,63 @@ export class EmailReportsPage {
     }
   }
 
-  protected isChosen({ id }: MailEventItem): boolean {
-    return this.chosen().has(id);
+  protected isSelected({ id }: MailEventItem): boolean {
+    return this.selectedItemIds().has(id);
   }
 
-  private toggle({ id }: MailEventItem): void {
-    const chosen = new Set(this.chosen());
+  private toggleSelected({ id }: MailEventItem): void {
+    const chosen = new Set(this.selectedItemIds());
     if (!chosen.delete(id)) {
       chosen.add(id);
     }
-    this.chosen.set(chosen);
+    this.selectedItemIds.set(chosen);
   }
 
   protected toggleChase(): void {
     if (this.mode()) {
-      this.stopChase();
+      this.stopSelecting();
     } else {
       this.mode.set('select');
     }
   }
 
-  private stopChase(): void {
+  private stopSelecting(): void {
     this.mode.set('');
-    this.chosen.set(new Set());
+    this.selectedItemIds.set(new Set());
   }
 
   protected selectAll(): void {
-    const members = this.shown().filter(({ userAccountId = 0 }) => this.contactMap().has(userAccountId));
-    this.chosen.set(new Set(members.map(({ id }) => id)));
+    const members = this.visibleRecipients().filter(({ userAccountId = 0 }) =>
+      this.contactMap().has(userAccountId),
+    );
+    this.selectedItemIds.set(new Set(members.map(({ id }) => id)));
   }
 
   /** Writes to the selected people. */
   protected async pushNotifications(): Promise<void> {
-    const recipientUserAccounts = this.shown().flatMap((item) =>
-      this.isChosen(item) ? (this.contactMap().get(item.userAccountId ?? 0) ?? []) : [],
+    const recipientUserAccounts = this.visibleRecipients().flatMap((item) =>
+      this.isSelected(item) ? (this.contactMap().get(item.userAccountId ?? 0) ?? []) : [],
     );
     const inputs = { sendType: 'broadcast', showChoice: true, isModal: true } as const;
     await this.modals.open(broadcastComposer, { ...inputs, recipientUserAccounts }, sidePanel);
-    this.stopChase();
+    this.stopSelecting();
   }
 
-  protected async preview(tap: Event, email: ForwardedEmail): Promise<void> {
+  protected async openPreview(tap: Event, email: ForwardedEmail): Promise<void> {
     tap.stopPropagation();
-    this.previewed.set(email);
+    this.previewedEmail.set(email);
     await this.readContent(email);
   }
 
   protected async readContent(email: ForwardedEmail): Promise<void> {
     this.processedStoredContentUrl.set(undefined);
     const url = await this.mail.getMailContent(email.forwardedEmailId);
-    if (this.previewed() === email) {
+    if (this.previewedEmail() === email) {
       this.processedStoredContentUrl.set(url);
     }
   }
 
   protected closeModal(): void {
-    this.previewed.set(undefined);
+    this.previewedEmail.set(undefined);
   }
 }

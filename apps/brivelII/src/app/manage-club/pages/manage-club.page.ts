@@ -34,7 +34,7 @@ import { ToolTipsComponent } from '../components/tool-tips.component';
 import {
   type ClubTool,
   clubTools,
-  opensPeople,
+  startsWithPeopleTools,
   type ToolGroup,
   toolGroups,
   type ToolName,
@@ -42,10 +42,10 @@ import {
 import { ManageService } from '../data/manage.service';
 import { adminWelcome, alertBannerSettings, manageClubOptions } from '../manage-club.screens';
 
-const watchedReel = 'watchedReel';
-const seenWelcome = 'seenAdminWelcome';
-const noRewardsBanner = 'dismissedRewardsBanner';
-const BEFORE_PEOPLE = 1000;
+const WATCHED_REEL_PREFIX = 'watchedReel';
+const SEEN_WELCOME = 'seenAdminWelcome';
+const DISMISSED_REWARDS = 'dismissedRewardsBanner';
+const PEOPLE_TOOLS_DELAY_MS = 1000;
 
 /** The administration page, with all tools that the person can use and an overview of the club. */
 @Component({
@@ -80,7 +80,7 @@ export class ManageClubPage {
   private readonly account = inject(UserAccountService);
 
   /** The tool that is open beside this page, on a wide screen. */
-  readonly child = input<ToolName>();
+  readonly openToolName = input<ToolName>();
 
   protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
     requireSync: true,
@@ -92,64 +92,68 @@ export class ManageClubPage {
   protected readonly openMenu = signal<ToolGroup | ''>('');
   protected readonly reelsOpen = signal(true);
 
-  private readonly hasAccount = computed(() => {
+  private readonly hasPaymentAccount = computed(() => {
     const { stripeConnectedAccountId = 0, goCardlessAccountId = 0 } = this.club();
     return stripeConnectedAccountId > 0 || goCardlessAccountId > 0;
   });
   /** The tools that the person can use, by group. */
-  protected readonly groups = computed(() => {
+  protected readonly availableGroups = computed(() => {
     const rights = this.rights();
-    const tools = rights ? clubTools.filter((tool) => tool.shown(rights) && this.isThere(tool)) : [];
+    const tools = rights
+      ? clubTools.filter((tool) => tool.isAvailable(rights) && this.isOfferedHere(tool))
+      : [];
     return toolGroups
       .map((name) => ({ name, tools: tools.filter(({ group }) => group === name) }))
       .filter((group) => group.tools.length);
   });
   protected readonly showsOverview = computed(() => {
     const { clubAdmin = false, canManagePayments = false } = this.rights() ?? {};
-    return this.isLarge() && !this.child() && (clubAdmin || canManagePayments);
+    return this.isLarge() && !this.openToolName() && (clubAdmin || canManagePayments);
   });
   /** The names of all tools that the person can use. */
-  protected readonly tools = computed<ReadonlySet<ToolName>>(
-    () => new Set(this.groups().flatMap(({ tools }) => tools.map(({ name }) => name))),
+  protected readonly availableToolNames = computed<ReadonlySet<ToolName>>(
+    () => new Set(this.availableGroups().flatMap(({ tools }) => tools.map(({ name }) => name))),
   );
   protected readonly currentSeason = signal<Loadable<ClubSeason | null>>(undefined);
-  private readonly marks = toSignal(inject(ActionsAndAttributesService).actionsAndAttributes);
-  private readonly isNew = (name: string) =>
-    !!this.marks() && !this.marks()?.actions.some((action) => action.name === name);
-  protected readonly showsWelcome = computed(() => !!this.rights()?.clubAdmin && this.isNew(seenWelcome));
+  private readonly userRecords = toSignal(inject(ActionsAndAttributesService).actionsAndAttributes);
+  private readonly hasNoRecordOf = (name: string) =>
+    !!this.userRecords() && !this.userRecords()?.actions.some((action) => action.name === name);
+  protected readonly showsWelcome = computed(
+    () => !!this.rights()?.clubAdmin && this.hasNoRecordOf(SEEN_WELCOME),
+  );
   protected readonly showsRewards = computed(
-    () => this.tools().has('fundraising') && this.isNew(noRewardsBanner),
+    () => this.availableToolNames().has('fundraising') && this.hasNoRecordOf(DISMISSED_REWARDS),
   );
 
   protected readonly watchedBrivelReels = computed(() =>
-    this.marks()?.actions.flatMap(({ name }) =>
-      name.startsWith(watchedReel) ? [name.slice(watchedReel.length)] : [],
+    this.userRecords()?.actions.flatMap(({ name }) =>
+      name.startsWith(WATCHED_REEL_PREFIX) ? [name.slice(WATCHED_REEL_PREFIX.length)] : [],
     ),
   );
 
-  private opening?: ReturnType<typeof setTimeout>;
+  private peopleToolsTimer?: ReturnType<typeof setTimeout>;
 
   ionViewWillEnter(): void {
-    if (!this.child()) {
+    if (!this.openToolName()) {
       this.manage.setChildOpen('');
     }
     void this.products.getCurrentClubSeason().then((season) => this.currentSeason.set(season));
-    this.opening = setTimeout(() => {
+    this.peopleToolsTimer = setTimeout(() => {
       const rights = this.rights();
-      if (rights && opensPeople(rights) && !this.openMenu()) {
+      if (rights && startsWithPeopleTools(rights) && !this.openMenu()) {
         this.openMenu.set('people');
       }
-    }, BEFORE_PEOPLE);
+    }, PEOPLE_TOOLS_DELAY_MS);
   }
 
   ionViewWillLeave(): void {
-    clearTimeout(this.opening);
+    clearTimeout(this.peopleToolsTimer);
   }
 
-  private isThere({ name, isWideOnly }: ClubTool): boolean {
+  private isOfferedHere({ name, isWideOnly }: ClubTool): boolean {
     if (isWideOnly && this.isMobile()) return false;
-    if (name === 'accounts' && !this.hasAccount()) return false;
-    if (name === 'brivelPay') return !this.hasAccount();
+    if (name === 'accounts' && !this.hasPaymentAccount()) return false;
+    if (name === 'brivelPay') return !this.hasPaymentAccount();
     return name !== 'oldBrivel' || !!oldBrivelLoginUrl(Environment.oldWebApp);
   }
 
@@ -157,7 +161,7 @@ export class ManageClubPage {
     this.openMenu.update((open) => (open === name ? '' : name));
   }
 
-  protected readonly open = new Task(async ({ name, link }: ClubTool) => {
+  protected readonly openTool = new Task(async ({ name, link }: ClubTool) => {
     if (link) return this.pageOpener.open(link);
     const own: Partial<Record<ToolName, () => Promise<unknown>>> = {
       brivelPay: async () => (await this.paySetup.openSetupPage()) || this.manage.setChildOpen(''),
@@ -167,15 +171,15 @@ export class ManageClubPage {
     await own[name]?.();
   });
 
-  protected async use(name: ToolName): Promise<void> {
+  protected async openToolByName(name: ToolName): Promise<void> {
     const tool = clubTools.find((one) => one.name === name);
     if (tool) {
-      await this.open.run(tool);
+      await this.openTool.run(tool);
     }
   }
 
-  protected async welcome(): Promise<void> {
-    const groups = this.groups().map(({ name }) => name);
+  protected async showWelcome(): Promise<void> {
+    const groups = this.availableGroups().map(({ name }) => name);
     const choice = await this.modals.open(adminWelcome, { groups });
     this.dismiss('welcome');
     if (choice === 'chat') {
@@ -187,7 +191,7 @@ export class ManageClubPage {
   }
 
   protected dismiss(what: 'welcome' | 'rewards'): void {
-    this.userActions.record(what === 'welcome' ? seenWelcome : noRewardsBanner);
+    this.userActions.record(what === 'welcome' ? SEEN_WELCOME : DISMISSED_REWARDS);
   }
 
   protected async activateRewards(): Promise<void> {
@@ -223,7 +227,7 @@ export class ManageClubPage {
   }
 
   protected recordViewed({ customPracticeId }: Reel): void {
-    this.userActions.recordOnce(`${watchedReel}${customPracticeId}`);
+    this.userActions.recordOnce(`${WATCHED_REEL_PREFIX}${customPracticeId}`);
   }
 
   protected async shareThis({ title, helpLink }: Reel): Promise<void> {

@@ -8,7 +8,7 @@ import { administrationRights } from '@common/rights';
 import type { ViewWillEnter, ViewWillLeave } from '@ionic/angular';
 import { IonRouterOutlet } from '@ionic/angular/ion-router-outlet';
 import { filter, map, startWith } from 'rxjs';
-import { toolAt } from '../data/club-tools';
+import { toolOfUrl } from '../data/club-tools';
 import { ManageClubPage } from './manage-club.page';
 
 /** One of the administration tools. On a wide screen, the list of all tools stands beside it. */
@@ -19,7 +19,7 @@ import { ManageClubPage } from './manage-club.page';
     <div class="panes open" [class.alone]="!hasTools()">
       <div>
         @if (hasTools()) {
-          <app-manage-club class="ion-page" [child]="child()" />
+          <app-manage-club class="ion-page" [openToolName]="openToolName()" />
         }
       </div>
       <ion-router-outlet [animated]="false" />
@@ -35,31 +35,31 @@ export class ManagePanesPage implements ViewWillEnter, ViewWillLeave {
   private readonly router = inject(Router);
 
   private readonly outlet = viewChild(IonRouterOutlet);
-  private readonly tools = viewChild(ManageClubPage);
+  private readonly toolList = viewChild(ManageClubPage);
 
-  private readonly isCramped = toSignal(inject(ResolutionService).isTooNarrowForTables, {
+  private readonly isTooNarrow = toSignal(inject(ResolutionService).isTooNarrowForTables, {
     requireSync: true,
   });
   private readonly rights = toSignal(inject(RightsService).loadedRights);
   /** Whether to show the list of tools. Managers may open a single tool to write to their team, but have no others. */
   protected readonly hasTools = computed(() => {
     const rights = this.rights();
-    return !this.isCramped() && !!rights && administrationRights.some((right) => rights[right]);
+    return !this.isTooNarrow() && !!rights && administrationRights.some((right) => rights[right]);
   });
-  protected readonly child = toSignal(
+  protected readonly openToolName = toSignal(
     this.router.events.pipe(
       filter((event) => event instanceof NavigationEnd),
       map(({ urlAfterRedirects: url }) => url),
       startWith(this.router.url),
       filter((url) => url.includes('/md/')),
-      map(toolAt),
+      map(toolOfUrl),
     ),
   );
   private wasLeft = false;
 
   constructor() {
     effect(() => {
-      const tools = this.tools();
+      const tools = this.toolList();
       untracked(() => tools?.ionViewWillEnter());
     });
   }
@@ -67,21 +67,21 @@ export class ManagePanesPage implements ViewWillEnter, ViewWillLeave {
   ionViewWillEnter(): void {
     if (!this.wasLeft) return;
     this.wasLeft = false;
-    this.tools()?.ionViewWillEnter();
-    this.tool()?.ionViewWillEnter?.();
+    this.toolList()?.ionViewWillEnter();
+    this.openTool()?.ionViewWillEnter?.();
   }
 
   ionViewWillLeave(): void {
     this.wasLeft = true;
-    this.tools()?.ionViewWillLeave();
-    this.tool()?.ionViewWillLeave?.();
+    this.toolList()?.ionViewWillLeave();
+    this.openTool()?.ionViewWillLeave?.();
   }
 
   /**
    * The open tool. Ionic only tells it about changes within its pane, so this page has to tell it when the whole page
    * opens and closes.
    */
-  private tool() {
+  private openTool() {
     const outlet = this.outlet();
     return outlet?.isActivated ? (outlet.component as Partial<ViewWillEnter & ViewWillLeave>) : undefined;
   }

@@ -42,16 +42,16 @@ export class StructureExplainedComponent extends ModalScreen<void> {
     inject(UserActionService).record('seenClubStuctureExplained');
   }
 
-  protected isShown(slide: (typeof slides)[number], name: string): boolean {
+  protected isExplained(slide: (typeof slides)[number], name: string): boolean {
     return !slide.shown.length || (slide.shown as readonly string[]).includes(name);
   }
 
-  protected moved(): void {
+  protected updateIndex(): void {
     const { scrollLeft, clientWidth } = this.slider().nativeElement;
     this.index.set(Math.round(scrollLeft / clientWidth));
   }
 
-  protected go(index: number): void {
+  protected scrollToSlide(index: number): void {
     const slider = this.slider().nativeElement;
     slider.scrollTo({ left: index * slider.clientWidth, behavior: 'smooth' });
   }

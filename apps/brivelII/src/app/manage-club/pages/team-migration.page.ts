@@ -51,14 +51,14 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
   protected readonly sides: Side[] = ['team1', 'team2'];
   protected readonly itemHeight = 60;
   protected readonly identify = (_: number, { userAccountId }: Contact) => userAccountId;
-  private readonly people = linkedSignal(() => this.members());
+  private readonly membersWithChanges = linkedSignal(() => this.members());
   protected readonly team1 = signal<ContactLabel | undefined>(undefined);
   protected readonly team2 = signal<ContactLabel | undefined>(undefined);
-  protected readonly team1List = computed(() => this.on(this.team1()));
-  protected readonly team2List = computed(() => this.on(this.team2()));
-  private readonly ticked = signal<ReadonlySet<number>>(new Set());
+  protected readonly team1List = computed(() => this.membersOfTeam(this.team1()));
+  protected readonly team2List = computed(() => this.membersOfTeam(this.team2()));
+  private readonly selectedIds = signal<ReadonlySet<number>>(new Set());
   protected readonly selected = computed(
-    () => this.team1List()?.filter(({ userAccountId }) => this.ticked().has(userAccountId)) ?? [],
+    () => this.team1List()?.filter(({ userAccountId }) => this.selectedIds().has(userAccountId)) ?? [],
   );
   protected readonly sendNotifications = signal(true);
   private changes = 0;
@@ -82,33 +82,33 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
     if (side === 'team2') return this.team2.set(team);
 
     this.team1.set(team);
-    this.ticked.set(new Set());
+    this.selectedIds.set(new Set());
   }
 
-  protected toggle({ userAccountId }: Contact): void {
-    const ticked = new Set(this.ticked());
+  protected toggleSelected({ userAccountId }: Contact): void {
+    const ticked = new Set(this.selectedIds());
     if (!ticked.delete(userAccountId)) {
       ticked.add(userAccountId);
     }
-    this.ticked.set(ticked);
+    this.selectedIds.set(ticked);
   }
 
-  protected isTicked({ userAccountId }: Contact): boolean {
-    return this.ticked().has(userAccountId);
+  protected isSelected({ userAccountId }: Contact): boolean {
+    return this.selectedIds().has(userAccountId);
   }
 
   /** Ticks all players, or removes all ticks. Coaches rarely change teams with all their players. */
   protected toggleAll(): void {
     const [list, team] = [this.team1List() ?? [], this.team1()];
-    const players = team ? list.filter((member) => placeOn(member, team)?.clubRole.isPlayer) : [];
+    const players = team ? list.filter((member) => membershipOf(member, team)?.clubRole.isPlayer) : [];
     const all = players.length ? players : list;
-    const isAll = all.every((member) => this.isTicked(member));
-    this.ticked.set(new Set(isAll ? [] : all.map(({ userAccountId }) => userAccountId)));
+    const isAll = all.every((member) => this.isSelected(member));
+    this.selectedIds.set(new Set(isAll ? [] : all.map(({ userAccountId }) => userAccountId)));
   }
 
   /** The role of somebody who doesn't play. */
-  protected roleOf(member: Contact, team: ContactLabel | undefined): string {
-    const role = team && placeOn(member, team)?.clubRole;
+  protected nonPlayerRoleOf(member: Contact, team: ContactLabel | undefined): string {
+    const role = team && membershipOf(member, team)?.clubRole;
     return role && !role.isPlayer ? role.name : '';
   }
 
@@ -129,12 +129,12 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
     const members = this.selected();
     const left = new Set(members);
     const work = async (member: Contact) => {
-      if (await this.move(member, from, to)) {
+      if (await this.moveMember(member, from, to)) {
         left.delete(member);
       }
     };
     await this.progress.runWithProgress('teamMigration.moving', members, work, { canStop: true });
-    this.ticked.set(new Set([...left].map(({ userAccountId }) => userAccountId)));
+    this.selectedIds.set(new Set([...left].map(({ userAccountId }) => userAccountId)));
     const stayed = members.filter((member) => left.has(member)).length;
     const result = this.language.text('teamMigration.moved', { count: members.length - stayed });
     if (!left.size) return void this.toasts.presentToast(result);
@@ -151,13 +151,13 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
     return { changes: this.changes };
   }
 
-  private async move(member: Contact, from: ContactLabel, to: ContactLabel): Promise<boolean> {
+  private async moveMember(member: Contact, from: ContactLabel, to: ContactLabel): Promise<boolean> {
     const { userAccountId } = member;
-    const place = placeOn(member, from);
+    const place = membershipOf(member, from);
     if (!place) return true;
 
     const { clubRoleId } = place.clubRole;
-    const known = placeOn(member, to);
+    const known = membershipOf(member, to);
     // A coach may be in the new team already, but only as the parent of a player. Then add them with their role, too.
     const added =
       known && !isGuardian(known)
@@ -166,18 +166,21 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
     if (!added) return false;
 
     this.changes++;
-    this.update(member, (places) => [...places.filter((other) => other !== known), added]);
+    this.updateTeamsOf(member, (places) => [...places.filter((other) => other !== known), added]);
     if (!(await this.roles.unLabelUser(userAccountId, from.contactLabelId, place.addressLabelId)))
       return false;
 
-    this.update(member, (places) =>
+    this.updateTeamsOf(member, (places) =>
       places.filter(({ addressLabelId }) => addressLabelId !== place.addressLabelId),
     );
     return true;
   }
 
-  private update({ userAccountId }: Contact, change: (places: AddressLabel[]) => AddressLabel[]): void {
-    this.people.update((people) =>
+  private updateTeamsOf(
+    { userAccountId }: Contact,
+    change: (places: AddressLabel[]) => AddressLabel[],
+  ): void {
+    this.membersWithChanges.update((people) =>
       people.map((member) =>
         member.userAccountId === userAccountId
           ? { ...member, addressLabels: change(member.addressLabels) }
@@ -186,11 +189,11 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
     );
   }
 
-  private on(team: ContactLabel | undefined): Contact[] | undefined {
+  private membersOfTeam(team: ContactLabel | undefined): Contact[] | undefined {
     return (
       team &&
-      this.people().filter((member) => {
-        const place = placeOn(member, team);
+      this.membersWithChanges().filter((member) => {
+        const place = membershipOf(member, team);
         return !!place && !isGuardian(place) && !isWaiting(member);
       })
     );
@@ -199,5 +202,5 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
 
 const isGuardian = (place: AddressLabel | undefined) => place?.clubRole.name === 'Guardian';
 
-const placeOn = ({ addressLabels }: Contact, { contactLabelId }: ContactLabel) =>
+const membershipOf = ({ addressLabels }: Contact, { contactLabelId }: ContactLabel) =>
   addressLabels.find((place) => isLive(place) && place.contactLabelId === contactLabelId);

@@ -42,28 +42,28 @@ import { ManageService } from '../data/manage.service';
           [placeholder]="'clubTools.widgets.sample' | translate"
           [label]="'clubTools.widgets.domain' | translate"
           [value]="websiteDomain()"
-          (ionInput)="domain.set($event.detail.value ?? '')"
+          (ionInput)="typedDomain.set($event.detail.value ?? '')"
         />
-        <p class="trouble" role="alert">{{ load.error() }}</p>
-        @if (load.running()) {
+        <p class="trouble" role="alert">{{ loadSnippet.error() }}</p>
+        @if (loadSnippet.running()) {
           <ion-spinner name="dots" />
-        } @else if (!loaded()) {
-          <ion-button fill="outline" (click)="load.run()">{{
+        } @else if (!loadedSnippet()) {
+          <ion-button fill="outline" (click)="loadSnippet.run()">{{
             'clubTools.widgets.get' | translate
           }}</ion-button>
         }
-        @if (loaded(); as widget) {
+        @if (loadedSnippet(); as widget) {
           <h2>{{ 'clubTools.widgets.granted' | translate }}</h2>
           <p>
             {{ 'clubTools.widgets.add' | translate }}
             <b>{{ widget.origin || ('clubTools.widgets.yourSite' | translate) }}</b>
           </p>
           <pre>{{ widget.snippet }}</pre>
-          <ion-button fill="outline" (click)="copy(widget.snippet)">
+          <ion-button fill="outline" (click)="copySnippet(widget.snippet)">
             <ion-icon slot="start" name="copy-outline" />{{ 'clubTools.widgets.copy' | translate }}
           </ion-button>
           <p class="soft">{{ 'clubTools.widgets.resize' | translate }}</p>
-          <pre>{{ css }}</pre>
+          <pre>{{ sampleCss }}</pre>
         }
       </section>
     </ion-content>
@@ -100,12 +100,12 @@ export class WebsiteWidgetsPage {
   private readonly wss = inject(WebsocketService);
 
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  protected readonly domain = signal<string | undefined>(undefined);
-  protected readonly websiteDomain = computed(() => this.domain() ?? this.club().websiteDomain ?? '');
+  protected readonly typedDomain = signal<string | undefined>(undefined);
+  protected readonly websiteDomain = computed(() => this.typedDomain() ?? this.club().websiteDomain ?? '');
   /** The code for the website that was entered last. */
   private readonly loadedSnippets = signal<ReadonlyMap<string, Reply<'websiteWidget'>>>(new Map());
-  protected readonly loaded = computed(() => this.loadedSnippets().get(this.websiteDomain().trim()));
-  protected readonly css = `#day-cal {
+  protected readonly loadedSnippet = computed(() => this.loadedSnippets().get(this.websiteDomain().trim()));
+  protected readonly sampleCss = `#day-cal {
   margin-left: -20px;
 }
 #day-cal iframe {
@@ -113,7 +113,7 @@ export class WebsiteWidgetsPage {
   min-height: 600px!important;
 }`;
 
-  protected readonly load = new Task(async () => {
+  protected readonly loadSnippet = new Task(async () => {
     const websiteDomain = this.websiteDomain().trim();
     const widget = 'day-cal-brivel-widget';
     const snippet = await this.wss.request('websiteWidget', { widget, websiteDomain });
@@ -128,7 +128,7 @@ export class WebsiteWidgetsPage {
     this.manage.setChildOpen('');
   }
 
-  protected copy(string: string): Promise<void> {
+  protected copySnippet(string: string): Promise<void> {
     return this.clipboard.write({ string }, 'Widget');
   }
 

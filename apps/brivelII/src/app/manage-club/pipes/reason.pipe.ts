@@ -1,7 +1,7 @@
 import { inject, Pipe, type PipeTransform } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 
-const words: Record<string, string> = {
+const reasonKeys: Record<string, string> = {
   'suppress-bounce': 'bounced',
   'suppress-complaint': 'complaint',
   'suppress-unsubscribe': 'unsubscribe',
@@ -16,7 +16,7 @@ export class ReasonPipe implements PipeTransform {
   private readonly language = inject(LanguageService);
 
   transform(reason: string | undefined): string {
-    const word = reason && Object.hasOwn(words, reason) ? words[reason] : undefined;
+    const word = reason && Object.hasOwn(reasonKeys, reason) ? reasonKeys[reason] : undefined;
     return word ? this.language.text(`clubTools.mail.words.${word}`) : (reason ?? '');
   }
 }

@@ -108,7 +108,7 @@ export class MemberAdminService {
     const isSure = await this.confirmAdminChange(contact, 'revokeAdmin');
     if (!isSure) return false;
 
-    const formerAdmin = await this.roles.endAdmin(contact.userAccountId);
+    const formerAdmin = await this.roles.endAdminRole(contact.userAccountId);
     return !!formerAdmin;
   }
 

@@ -44,7 +44,7 @@ export class NotificationLinksService {
   private readonly pageOpener = inject(GotoPageService);
   private readonly resolution = inject(ResolutionService);
   private readonly rights = inject(RightsService).rights;
-  private readonly rewards = inject(OpenRewardsService);
+  private readonly rewardsOpener = inject(OpenRewardsService);
   private readonly roles = inject(ClubRolesService);
   private readonly slots = inject(AREA_SLOTS);
 
@@ -77,7 +77,7 @@ export class NotificationLinksService {
     if (contactLabel && notification.interactionType.name === 'asked')
       return this.openJoinRequest(notification);
     if (contactLabel) return this.linkToTeamPage(contactLabel.contactLabelId);
-    if (directMessage?.targetUrl === 'brivel:rewards') return this.rewards.open();
+    if (directMessage?.targetUrl === 'brivel:rewards') return this.rewardsOpener.openRewards();
     if (directMessage?.targetUrl === 'contact:myProfile')
       return this.joining.openProfileFromNotification(notification.dependants);
 

@@ -1,5 +1,5 @@
 import type { PageLink } from '@app/home/data/goto-page.service';
-import { clubTools, mayUse, type ToolName } from '@app/manage-club/data/club-tools';
+import { canUseTool, clubTools, type ToolName } from '@app/manage-club/data/club-tools';
 import { administrationRights, type Rights } from '@common/rights';
 import type { ContactLabel } from '@common/wire/contacts';
 
@@ -107,7 +107,7 @@ export const appPages: readonly PageRecord[] = [
     '/app/manage/products',
     'pricetags-outline',
     'memberships fees tickets shop deferred precios cuotas entradas aplazado',
-    { isAllowed: (rights) => mayUse('products', rights) },
+    { isAllowed: (rights) => canUseTool('products', rights) },
   ),
   createPage(
     'search.payments',
@@ -191,7 +191,7 @@ export function toolPages(isWideScreen: boolean, describeTool: (name: ToolName) 
       headingTranslateString: `clubTools.tools.${tool.name}`,
       altNames: `${describeTool(tool.name)} ${searchWords}`,
       icon: tool.icon,
-      isAllowed: tool.shown,
+      isAllowed: tool.isAvailable,
       ...tool.link,
     });
   }

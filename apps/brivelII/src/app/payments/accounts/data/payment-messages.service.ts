@@ -195,7 +195,7 @@ export class PaymentMessagesService {
     } else if (paymentsMade.length && !isSuccessShown) {
       await this.showPaymentSuccess(paymentsMade);
     }
-    await this.giftAid.offer(paymentsMade);
+    await this.giftAid.offerGiftAid(paymentsMade);
     return { ...outcome, needsReload: needsReload || outcome.needsReload };
   }
 

@@ -2,7 +2,7 @@ import { Session } from '../handlers';
 import type { World } from '../world';
 
 /** The members who manage the club’s payments. With `isMeant`, other rights decide who is included. */
-export const keepersOf = (
+export const memberIdsWithRight = (
   world: World,
   club: string,
   isMeant = ({ canManagePayments }: Session): boolean => canManagePayments,
