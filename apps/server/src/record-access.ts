@@ -17,7 +17,7 @@ export type DeepReadonly<Kept> = Kept extends string | number | boolean | null |
  * club, and that the person has the right that the handler names. People who may not `see` the record get the same
  * answer as if it didn’t exist.
  *
- *     const { roles } = member(session, targetUserId, 'decide');
+ *     const { roles } = member(session, targetUserId, 'manage');
  */
 export const defineRecordAccess =
   <Kept extends object, Name extends string = never>(

@@ -11,13 +11,13 @@ import { isChildsWord } from '../registration/kept-answers';
 import type { Member } from '../world';
 import { allowedChanges } from '../writing';
 import { isLastAdministrator } from './administrators';
-import { isOfficer, member as memberAccess } from './record-access';
+import { isOfficer, member as openMember } from './record-access';
 import type { MemberView } from './records';
 import { type AddressChange, storeAddressFields } from './stored-address';
 import { announceDecision, applyDecision, readDecision } from './waiting-room';
 
 /** A member before a change, and what the signed-in person may see of the club. */
-interface MemberProfile {
+export interface MemberProfile {
   member: Member;
   contact: ServerOnly<Contact>;
   view: MemberView;
@@ -132,7 +132,7 @@ function setPayer(change: AddressChange): void {
   } else if (isFamily && stopsPaying) {
     fields.autoPayerId = 0;
   } else if (fields.autoPayerId && !isMissingId(payerId)) {
-    fields.autoPayerId = memberAccess(session, payerId, 'see').userAccountId;
+    fields.autoPayerId = openMember(session, payerId, 'see').userAccountId;
   }
 }
 

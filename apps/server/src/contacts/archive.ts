@@ -9,37 +9,44 @@ import { directoryOf } from './state';
  */
 export function archiveTeams(world: World, club: string, archiveSeasonId: number): void {
   const { labels } = directoryOf(world);
-  const current = labelsOf(world, club).filter((label) => isLive(label) && isInCurrentSeason(label));
-  const copies = new Map(current.map(({ contactLabelId }) => [contactLabelId, world.nextId('team')]));
-  const copyOf = (id: number | undefined) => copies.get(id ?? 0) ?? 0;
-  for (const label of current) {
-    const contactLabelId = copyOf(label.contactLabelId);
+  const currentLabels = labelsOf(world, club).filter((label) => isLive(label) && isInCurrentSeason(label));
+  const copyIds = new Map(currentLabels.map(({ contactLabelId }) => [contactLabelId, world.nextId('team')]));
+  const copyIdOf = (contactLabelId: number | undefined) => copyIds.get(contactLabelId ?? 0) ?? 0;
+  for (const label of currentLabels) {
+    const contactLabelId = copyIdOf(label.contactLabelId);
     labels.set(contactLabelId, {
       ...label,
       contactLabelId,
       archiveSeasonId,
       newSeasonId: label.contactLabelId,
-      parentContactLabelId: copyOf(label.parentContactLabelId),
-      parentSectionContactLabelId: copyOf(label.parentSectionContactLabelId),
-      parentSubSectionContactLabelId: copyOf(label.parentSubSectionContactLabelId),
+      parentContactLabelId: copyIdOf(label.parentContactLabelId),
+      parentSectionContactLabelId: copyIdOf(label.parentSectionContactLabelId),
+      parentSubSectionContactLabelId: copyIdOf(label.parentSubSectionContactLabelId),
       displayRegistration: false,
       // The team’s page on the website and its fitness league also continue in the new season.
       sitesData: undefined,
       fitnessLeague: -1,
     });
   }
-  for (const member of world.members(club)) {
-    const places = member.roles.filter(({ teamId }) => copies.has(teamId));
-    if (!places.length) continue;
-    for (const place of places) {
-      const [addressLabelId, teamId] = [world.nextId('addressLabel'), copyOf(place.teamId)];
-      member.roles.push({ ...place, addressLabelId, teamId });
-    }
-    member.edited = Date.now();
+  addMembersToCopies(world, club, copyIds);
+
+  const clubRecord = world.clubs.get(club);
+  if (clubRecord) {
+    // Other devices load the teams again when the club’s record is newer than theirs.
+    clubRecord.lastEditedTimestamp = Date.now();
   }
-  const record = world.clubs.get(club);
-  // Other devices load the teams again when the club’s record is newer than theirs.
-  if (record) {
-    record.lastEditedTimestamp = Date.now();
+}
+
+/** Gives each member the same roles in the archived copies of their teams. */
+function addMembersToCopies(world: World, club: string, copyIds: ReadonlyMap<number, number>): void {
+  for (const member of world.members(club)) {
+    const archivedRoles = member.roles.flatMap((role) => {
+      const teamId = copyIds.get(role.teamId);
+      return teamId ? { ...role, addressLabelId: world.nextId('addressLabel'), teamId } : [];
+    });
+    if (archivedRoles.length) {
+      member.roles.push(...archivedRoles);
+      member.edited = Date.now();
+    }
   }
 }

@@ -4,191 +4,248 @@ import { labelWriters } from '@common/writers';
 import { chatsOf } from '../chats/state';
 import { createCalendarUrl } from '../events/calendar-file';
 import { removeFromFutureEvents, removeTeamFromFutureEvents } from '../events/state';
-import { allow, type Handlers, refuseUnless, type Session } from '../handlers';
+import { allow, type HandlerRequest, type Handlers, refuseUnless, type Session } from '../handlers';
 import { isMissingId } from '../record-access';
+import type { Team, World } from '../world';
 import { allowedChanges, mergeIntoLatest } from '../writing';
-import { canManageTeamMembers, label } from './record-access';
+import { canManageTeamMembers, label as openLabel } from './record-access';
 import { labelsOf } from './records';
 import { createLabel, directoryOf } from './state';
 
 export const labelHandlers: Handlers<ContactsMethods> = {
   getContactLabels: allow('waiting', (_, { world, club, pass }) => {
-    const teams = pass?.drawnPage?.teams;
-    const asPublished = (one: ContactLabel) =>
-      teams?.has(one.contactLabelId) ? { ...one, sitesData: teams.get(one.contactLabelId) } : one;
+    const publishedTeams = pass?.drawnPage?.teams;
+    const asPublished = (label: ContactLabel) => {
+      const isPublished = publishedTeams?.has(label.contactLabelId);
+      return isPublished ? { ...label, sitesData: publishedTeams?.get(label.contactLabelId) } : label;
+    };
     return { contactLabels: labelsOf(world, club).map(asPublished) };
   }),
 
-  saveUpdateContactLabel: ({ contactLabelId, before: had, ...asked }, session) => {
-    const { world, club, clubRecord, rights } = session;
-    const known = isMissingId(contactLabelId) ? undefined : label(session, contactLabelId, 'see');
-    refuseUnless(!known || isLive(known), 'This team or group has been deleted');
-    const above = isMissingId(asked.parentContactLabelId)
+  saveUpdateContactLabel: (request, session) => {
+    const { contactLabelId, parentContactLabelId } = request;
+    const existing = isMissingId(contactLabelId) ? undefined : openLabel(session, contactLabelId, 'see');
+    refuseUnless(!existing || isLive(existing), 'This team or group has been deleted');
+    const parent = isMissingId(parentContactLabelId)
       ? undefined
-      : label(session, asked.parentContactLabelId, 'see');
-    // A manager may also describe a new group that they create below their own.
-    const manages = canManageTeamMembers(session, (known ?? above)?.contactLabelId ?? 0);
-    const allowed = allowedChanges(
-      asked as Partial<ContactLabel>,
-      labelWriters,
-      (who) => (who === 'manager' || !known ? manages || rights.canSetUpClub : rights[who]),
-      'Only managers of this group can do this',
-    );
-    const fields = mergeIntoLatest<ContactLabel>(
-      known ?? {},
-      allowed,
-      had as Partial<ContactLabel> | undefined,
-    );
-    const name = fields.name ?? known?.name ?? '';
+      : openLabel(session, parentContactLabelId, 'see');
+    const changes = allowedLabelChanges(session, request, existing, parent);
+    const name = changes.name ?? existing?.name ?? '';
     refuseUnless(name.trim(), 'A team or group needs a name');
-    refuseUnless(
-      !known || !above || !isUnder(session, above.contactLabelId, known.contactLabelId),
-      'A group can’t be inside itself',
-    );
+    if (!existing) return { contactLabel: addLabel(session, { ...changes, name }, parent) };
 
-    const parentId = above?.contactLabelId ?? 0;
-    const kindWithoutPlayers = fields.displayAddressBook ? 'section' : 'group';
-    const kind = fields.displayTeam ? 'team' : kindWithoutPlayers;
-    const id = known?.contactLabelId ?? world.addTeam({ club, name, kind, parentId }).teamId;
-    const before = known ?? {
-      ...createLabel(id, clubRecord.addressBookId, name, id),
-      createdDateTimestamp: Date.now(),
-    };
-    // Payments are shown by section, and a new club has no section yet. So its first team is also a section.
-    const isFirst =
-      !known &&
-      kind === 'team' &&
-      !world.isDemo(club) &&
-      !world.teamsOf(club).some(({ kind, teamId }) => kind === 'team' && teamId !== id);
-    if (isFirst) {
-      fields.displayAddressBook = true;
-    }
-    const moved =
-      fields.parentContactLabelId === undefined ? {} : { parentSectionContactLabelId: sectionAt(above) };
-    const mailNames = new Set(
-      labelsOf(world, club).flatMap((other) =>
-        isLive(other) && isInCurrentSeason(other) && other.contactLabelId !== id
-          ? (other.emailUserName ?? [])
-          : [],
-      ),
-    );
-    if (!known) {
-      fields.emailUserName = freeName(fields.emailUserName || (before.emailUserName ?? ''), mailNames);
-    }
-    const isTaken = !!fields.emailUserName && mailNames.has(fields.emailUserName);
-    const isAsked = fields.emailUserName !== known?.emailUserName;
-    refuseUnless(!isTaken || !isAsked, 'Another team has this email address');
-    const contactLabel = storeLabel(session, { ...before, ...fields, ...moved, name });
-    const isPlaced = known && fields.parentContactLabelId !== undefined && fields.orderIndex !== undefined;
-    const others = [
-      ...(isPlaced ? place(session, contactLabel) : []),
-      ...(known ? settleBelow(session, contactLabel) : []),
-    ];
-    return { contactLabel, ...(others.length && { contactLabels: others }) };
+    const isParentInside = !!parent && isInside(session, parent.contactLabelId, existing.contactLabelId);
+    refuseUnless(!isParentInside, 'A group can’t be inside itself');
+    return changeLabel(session, existing, { ...changes, name }, parent);
   },
 
   reorderContactLabel: ({ contactLabelId, parentContactLabelId, orderIndex }, session) => {
-    const known = label(session, contactLabelId, 'setUp');
-    const above = isMissingId(parentContactLabelId) ? undefined : label(session, parentContactLabelId, 'see');
-    const parentId = above?.contactLabelId ?? 0;
+    const label = openLabel(session, contactLabelId, 'setUp');
+    const parent = isMissingId(parentContactLabelId)
+      ? undefined
+      : openLabel(session, parentContactLabelId, 'see');
+    const parentId = parent?.contactLabelId ?? 0;
     // Another administrator may have moved one of these groups meanwhile.
-    refuseUnless(!isUnder(session, parentId, known.contactLabelId), 'A group can’t be inside itself');
-    const moved = {
-      ...known,
+    refuseUnless(!isInside(session, parentId, label.contactLabelId), 'A group can’t be inside itself');
+    const movedLabel = {
+      ...label,
       parentContactLabelId: parentId,
       orderIndex,
-      parentSectionContactLabelId: sectionAt(above),
+      parentSectionContactLabelId: sectionIdBelow(parent),
     };
-    return { contactLabels: [...place(session, moved), ...settleBelow(session, moved)] };
+    return {
+      contactLabels: [...insertAtPosition(session, movedLabel), ...updateSectionsBelow(session, movedLabel)],
+    };
   },
 
-  deleteContactLabel: ({ contactLabelId }, session) => {
+  deleteContactLabel: ({ contactLabelId: requestedId }, session) => {
     const { world, club } = session;
-    const gone = label(session, contactLabelId, 'setUp');
-    const id = gone.contactLabelId;
+    const label = openLabel(session, requestedId, 'setUp');
+    const { contactLabelId } = label;
     const childLabels = labelsOf(world, club).filter(
-      (other) => isLive(other) && other.parentContactLabelId === id,
+      (otherLabel) => isLive(otherLabel) && otherLabel.parentContactLabelId === contactLabelId,
     );
     if (childLabels.length) return { childLabels };
 
-    removeTeamFromFutureEvents(world, club, id, () => {
-      world.teams.delete(id);
-      const left = world.members(club).filter(({ roles }) => roles.some(({ teamId }) => teamId === id));
-      for (const member of left) {
-        const roles = member.roles.filter(({ teamId }) => teamId !== id);
-        Object.assign(member, { roles, edited: Date.now() });
-      }
-      removeFromFutureEvents(world, club, left, id);
-    });
-    chatsOf(world).detachFromTeam(id);
+    removeTeamFromFutureEvents(world, club, contactLabelId, () =>
+      removeAllMembers(world, club, contactLabelId),
+    );
+    chatsOf(world).detachFromTeam(contactLabelId);
     // Store this last: ending the invitations to events of the section above still needs the team.
-    storeLabel(session, { ...gone, deletedDate: Date.now() });
-    return { deletedContactLabelIds: [id] };
+    storeLabel(session, { ...label, deletedDate: Date.now() });
+    return { deletedContactLabelIds: [contactLabelId] };
   },
 
   showMembershipSeason: ({ contactLabelId }, session) => ({
-    contactLabel: label(session, contactLabelId, 'setUp'),
+    contactLabel: openLabel(session, contactLabelId, 'setUp'),
   }),
 
   getTeamCalendar: ({ contactLabelId }, session) => {
-    const url = createCalendarUrl(session, label(session, contactLabelId, 'follow').contactLabelId);
+    const label = openLabel(session, contactLabelId, 'follow');
+    const url = createCalendarUrl(session, label.contactLabelId);
     refuseUnless(url, 'Team has no ics file');
     return { url };
   },
 };
 
+/** Returns the requested changes if the person may make them. What others have changed in the meantime stays. */
+function allowedLabelChanges(
+  session: Session,
+  request: HandlerRequest<'saveUpdateContactLabel'>,
+  existing: ContactLabel | undefined,
+  parent: ContactLabel | undefined,
+): Partial<ContactLabel> {
+  const { rights } = session;
+  // A manager may also describe a new group that they create below their own.
+  const relevantId = (existing ?? parent)?.contactLabelId ?? 0;
+  const isManager = canManageTeamMembers(session, relevantId) || rights.canSetUpClub;
+  const changes = allowedChanges(
+    request as Partial<ContactLabel>,
+    labelWriters,
+    (writer) => (writer === 'manager' || !existing ? isManager : rights[writer]),
+    'Only managers of this group can do this',
+  );
+  return mergeIntoLatest<ContactLabel>(
+    existing ?? {},
+    changes,
+    request.before as Partial<ContactLabel> | undefined,
+  );
+}
+
+function addLabel(
+  session: Session,
+  fields: Partial<ContactLabel> & Pick<ContactLabel, 'name'>,
+  parent: ContactLabel | undefined,
+): ContactLabel {
+  const { world, club, clubRecord } = session;
+  const { name } = fields;
+  const kind = kindOf(fields);
+  const isFirstTeam = kind === 'team' && !world.teamsOf(club).some((team) => team.kind === 'team');
+  const { teamId } = world.addTeam({ club, name, kind, parentId: parent?.contactLabelId ?? 0 });
+  const defaultLabel = createLabel(teamId, clubRecord.addressBookId, name, teamId);
+  const emailName = fields.emailUserName || defaultLabel.emailUserName || '';
+  const label: ContactLabel = {
+    ...defaultLabel,
+    createdDateTimestamp: Date.now(),
+    ...fields,
+    emailUserName: findFreeName(emailName, emailNamesOfOthers(session, teamId)),
+  };
+  if (isFirstTeam && !world.isDemo(club)) {
+    // Payments are shown by section, and a new club has no section yet. So its first team is also a section.
+    label.displayAddressBook = true;
+  }
+  if (fields.parentContactLabelId !== undefined) {
+    label.parentSectionContactLabelId = sectionIdBelow(parent);
+  }
+  return storeLabel(session, label);
+}
+
+function kindOf({ displayTeam, displayAddressBook }: Partial<ContactLabel>): Team['kind'] {
+  if (displayTeam) return 'team';
+  return displayAddressBook ? 'section' : 'group';
+}
+
+/** Stores a changed label, and returns it with all other labels that change because of it. */
+function changeLabel(
+  session: Session,
+  existing: ContactLabel,
+  changes: Partial<ContactLabel>,
+  parent: ContactLabel | undefined,
+) {
+  const { emailUserName, parentContactLabelId, orderIndex } = changes;
+  const hasNewEmailName = !!emailUserName && emailUserName !== existing.emailUserName;
+  const isTaken = hasNewEmailName && emailNamesOfOthers(session, existing.contactLabelId).has(emailUserName);
+  refuseUnless(!isTaken, 'Another team has this email address');
+
+  const changedLabel = { ...existing, ...changes };
+  const hasParent = parentContactLabelId !== undefined;
+  if (hasParent) {
+    changedLabel.parentSectionContactLabelId = sectionIdBelow(parent);
+  }
+  const contactLabel = storeLabel(session, changedLabel);
+  const isMoved = hasParent && orderIndex !== undefined;
+  const movedLabels = isMoved ? insertAtPosition(session, contactLabel) : [];
+  const contactLabels = [...movedLabels, ...updateSectionsBelow(session, contactLabel)];
+  return contactLabels.length ? { contactLabel, contactLabels } : { contactLabel };
+}
+
+/** The names in the email addresses of the club’s other teams and groups. */
+function emailNamesOfOthers({ world, club }: Session, contactLabelId: number): ReadonlySet<string> {
+  const otherLabels = labelsOf(world, club).filter(
+    (label) => isLive(label) && isInCurrentSeason(label) && label.contactLabelId !== contactLabelId,
+  );
+  return new Set(otherLabels.flatMap(({ emailUserName }) => emailUserName ?? []));
+}
+
 /**
  * Returns an email name that no other team has, such as "under12otters2". The simple name may be taken, because a team
  * keeps its email name when it is renamed.
  */
-function freeName(name: string, taken: ReadonlySet<string>): string {
-  let free = name;
-  for (let next = 2; taken.has(free); next++) {
-    free = `${name}${next}`;
+function findFreeName(name: string, takenNames: ReadonlySet<string>): string {
+  let freeName = name;
+  for (let number = 2; takenNames.has(freeName); number++) {
+    freeName = `${name}${number}`;
   }
-  return free;
+  return freeName;
 }
 
-/** The section to which the children of this label belong. */
-const sectionAt = (above?: ContactLabel): number =>
-  (above?.displayAddressBook ? above.contactLabelId : above?.parentSectionContactLabelId) ?? 0;
+function removeAllMembers(world: World, club: string, teamId: number): void {
+  world.teams.delete(teamId);
+  const formerMembers = world
+    .members(club)
+    .filter(({ roles }) => roles.some((role) => role.teamId === teamId));
+  for (const member of formerMembers) {
+    member.roles = member.roles.filter((role) => role.teamId !== teamId);
+    member.edited = Date.now();
+  }
+  removeFromFutureEvents(world, club, formerMembers, teamId);
+}
+
+/** The id of the section to which everything below this label belongs, or 0. */
+const sectionIdBelow = (label?: ContactLabel): number =>
+  (label?.displayAddressBook ? label.contactLabelId : label?.parentSectionContactLabelId) ?? 0;
 
 /** Updates the section of everything below a label after that label has moved or changed. */
-function settleBelow(session: Session, above: ContactLabel): ContactLabel[] {
-  const parentSectionContactLabelId = sectionAt(above);
-  return labelsOf(session.world, session.club)
-    .filter((label) => isLive(label) && label.parentContactLabelId === above.contactLabelId)
-    .filter((label) => label.parentSectionContactLabelId !== parentSectionContactLabelId)
-    .flatMap((label) => {
-      const settled = storeLabel(session, { ...label, parentSectionContactLabelId });
-      return [settled, ...settleBelow(session, settled)];
-    });
+function updateSectionsBelow(session: Session, parent: ContactLabel): ContactLabel[] {
+  const parentSectionContactLabelId = sectionIdBelow(parent);
+  const outdatedLabels = labelsOf(session.world, session.club).filter(
+    (label) =>
+      isLive(label) &&
+      label.parentContactLabelId === parent.contactLabelId &&
+      label.parentSectionContactLabelId !== parentSectionContactLabelId,
+  );
+  return outdatedLabels.flatMap((label) => {
+    const updatedLabel = storeLabel(session, { ...label, parentSectionContactLabelId });
+    return [updatedLabel, ...updateSectionsBelow(session, updatedLabel)];
+  });
 }
 
 /** Moves a label to its new position. The labels after it move down. */
-function place(session: Session, moved: ContactLabel): ContactLabel[] {
-  const { contactLabelId, parentContactLabelId, orderIndex } = moved;
-  const siblings = labelsOf(session.world, session.club)
-    .filter((other) => isLive(other) && !other.archiveSeasonId && other.contactLabelId !== contactLabelId)
-    .filter((other) => other.parentContactLabelId === parentContactLabelId)
-    .sort((a, b) => a.orderIndex - b.orderIndex);
-  siblings.splice(orderIndex, 0, moved);
-  return siblings.map((other, index) => storeLabel(session, { ...other, orderIndex: index }));
+function insertAtPosition(session: Session, movedLabel: ContactLabel): ContactLabel[] {
+  const { contactLabelId, parentContactLabelId, orderIndex } = movedLabel;
+  const siblings = labelsOf(session.world, session.club).filter((label) => {
+    const isSibling =
+      label.contactLabelId !== contactLabelId && label.parentContactLabelId === parentContactLabelId;
+    return isSibling && isLive(label) && !label.archiveSeasonId;
+  });
+  siblings.sort((one, other) => one.orderIndex - other.orderIndex);
+  siblings.splice(orderIndex, 0, movedLabel);
+  return siblings.map((label, index) => storeLabel(session, { ...label, orderIndex: index }));
 }
 
 /** Stores a changed label, and makes other devices load it. */
 export function storeLabel({ world, club, clubRecord }: Session, label: ContactLabel): ContactLabel {
   const { contactLabelId: teamId, name, parentContactLabelId: parentId, orderIndex } = label;
   const { labels } = directoryOf(world);
-  const { name: before = name } = labels.get(teamId) ?? {};
+  const previousName = labels.get(teamId)?.name ?? name;
   labels.set(teamId, label);
   const team = world.teams.get(teamId);
   if (team) {
     Object.assign(team, { name, parentId, orderIndex });
   }
-  if (name !== before) {
-    for (const follow of world.teamRenamedListeners) {
-      follow(club, { teamId, previousName: before, name });
+  if (name !== previousName) {
+    for (const onTeamRenamed of world.teamRenamedListeners) {
+      onTeamRenamed(club, { teamId, previousName, name });
     }
   }
   // Other devices load the labels again when the club’s record is newer than theirs.
@@ -196,13 +253,15 @@ export function storeLabel({ world, club, clubRecord }: Session, label: ContactL
   return label;
 }
 
-function isUnder(session: Session, contactLabelId: number, above: number): boolean {
-  const climbed = new Set<number>();
+/** Whether a label is the same as another one, or somewhere below it. */
+function isInside({ world }: Session, contactLabelId: number, containerId: number): boolean {
+  const visitedIds = new Set<number>();
   let id = contactLabelId;
-  while (id > 0 && !climbed.has(id)) {
-    if (id === above) return true;
-    climbed.add(id);
-    id = session.world.teams.get(id)?.parentId ?? 0;
+  while (id > 0 && !visitedIds.has(id)) {
+    if (id === containerId) return true;
+
+    visitedIds.add(id);
+    id = world.teams.get(id)?.parentId ?? 0;
   }
   return false;
 }

@@ -1,13 +1,13 @@
 import type { Language, LetterTemplate, RecipientDetails } from '../letters';
 
-interface Joining extends RecipientDetails {
+interface DecisionLetterValues extends RecipientDetails {
   /** The first name of the person whose membership the letter is about. */
   member: string;
   link: string;
 }
 
 /** Tells people whether the club has accepted their request to join. */
-export const decisionLetters: Record<'accepted' | 'declined', LetterTemplate<Joining>> = {
+export const decisionLetters: Record<'accepted' | 'declined', LetterTemplate<DecisionLetterValues>> = {
   accepted: {
     en: ({ member, club, link, address }) => ({
       subject: `${member} has joined ${club}`,
@@ -54,14 +54,16 @@ export const registeredLetter: LetterTemplate<RecipientDetails & { link: string 
   }),
 };
 
-interface Wish {
+/** A change of how somebody signs in, as letters and pages show it. An empty text means that it would be removed. */
+export interface VisibleSignInChange {
   email?: string;
   numbers?: string;
+  /** Whether the address or number is only shown in part. */
   isHidden?: boolean;
 }
 
 /** Describes the new email address or phone number with which somebody would sign in. */
-export const signInChangeTexts: Record<Language, (wish: Wish) => string> = {
+export const signInChangeTexts: Record<Language, (change: VisibleSignInChange) => string> = {
   en: ({ email, numbers, isHidden }) =>
     [
       email !== undefined && `The email address would be ${email || 'removed'}.`,
@@ -93,29 +95,29 @@ export const signInLetters = {
     }),
   } satisfies LetterTemplate<{ link: string }>,
   codeElsewhere: {
-    en: ({ isMail, link, release }) => ({
-      subject: isMail ? 'We’ve sent your Brivel code to your phone' : 'We’ve emailed you your Brivel code',
-      text: `We sent it by ${isMail ? 'text message' : 'email'}, because you haven’t confirmed this ${isMail ? 'address' : 'number'} yet. Once you’re logged in, you can confirm it here: ${link}
+    en: ({ isEmail, confirmLink, removeLink }) => ({
+      subject: isEmail ? 'We’ve sent your Brivel code to your phone' : 'We’ve emailed you your Brivel code',
+      text: `We sent it by ${isEmail ? 'text message' : 'email'}, because you haven’t confirmed this ${isEmail ? 'address' : 'number'} yet. Once you’re logged in, you can confirm it here: ${confirmLink}
 
-If you didn’t ask for a code, somebody else may have this ${isMail ? 'address' : 'number'} in their account by mistake. You can remove it from there: ${release}`,
+If you didn’t ask for a code, somebody else may have this ${isEmail ? 'address' : 'number'} in their account by mistake. You can remove it from there: ${removeLink}`,
     }),
-    es: ({ isMail, link, release }) => ({
-      subject: isMail ? 'Tu código de Brivel está en tu teléfono' : 'Tu código de Brivel está en tu correo',
-      text: `Te lo hemos enviado por ${isMail ? 'SMS' : 'correo'}, porque nunca confirmaste ${isMail ? 'esta dirección' : 'este número'}. Cuando hayas entrado, puedes confirmarlo aquí: ${link}
+    es: ({ isEmail, confirmLink, removeLink }) => ({
+      subject: isEmail ? 'Tu código de Brivel está en tu teléfono' : 'Tu código de Brivel está en tu correo',
+      text: `Te lo hemos enviado por ${isEmail ? 'SMS' : 'correo'}, porque nunca confirmaste ${isEmail ? 'esta dirección' : 'este número'}. Cuando hayas entrado, puedes confirmarlo aquí: ${confirmLink}
 
-Si no has pedido ningún código, puede que otra persona tenga por error ${isMail ? 'esta dirección' : 'este número'} en su cuenta. Puedes quitarlo de ella aquí: ${release}`,
+Si no has pedido ningún código, puede que otra persona tenga por error ${isEmail ? 'esta dirección' : 'este número'} en su cuenta. Puedes quitarlo de ella aquí: ${removeLink}`,
     }),
-  } satisfies LetterTemplate<{ isMail: boolean; link: string; release: string }>,
+  } satisfies LetterTemplate<{ isEmail: boolean; confirmLink: string; removeLink: string }>,
   released: {
-    en: ({ way }) => ({
+    en: ({ removedAddress }) => ({
       subject: 'Please check your details',
-      text: `We’ve removed ${way} from your account, because the person who gets its messages says it isn’t yours. You can enter the right one in your profile.`,
+      text: `We’ve removed ${removedAddress} from your account, because the person who gets its messages says it isn’t yours. You can enter the right one in your profile.`,
     }),
-    es: ({ way }) => ({
+    es: ({ removedAddress }) => ({
       subject: 'Revisa tus datos',
-      text: `Hemos quitado ${way} de tu cuenta, porque la persona que recibe sus mensajes dice que no es tuyo. Puedes poner el correcto en tu perfil.`,
+      text: `Hemos quitado ${removedAddress} de tu cuenta, porque la persona que recibe sus mensajes dice que no es tuyo. Puedes poner el correcto en tu perfil.`,
     }),
-  } satisfies LetterTemplate<{ way: string }>,
+  } satisfies LetterTemplate<{ removedAddress: string }>,
   newAddress: {
     en: ({ address }) => ({
       subject: 'Your new email address',
@@ -127,45 +129,52 @@ Si no has pedido ningún código, puede que otra persona tenga por error ${isMai
     }),
   } satisfies LetterTemplate<{ address: string }>,
   confirmChange: {
-    en: ({ club, wish, link, name }) => ({
-      subject: `Please confirm ${name ? `the new details of ${name}` : 'your new details'}`,
-      text: `${club} wants to change how ${name ? `${name} signs` : 'you sign'} in. ${signInChangeTexts.en(wish)}\n\nIf this is right, please confirm it here: ${link}`,
+    en: ({ club, change, link, childName }) => ({
+      subject: `Please confirm ${childName ? `the new details of ${childName}` : 'your new details'}`,
+      text: `${club} wants to change how ${childName ? `${childName} signs` : 'you sign'} in. ${signInChangeTexts.en(change)}\n\nIf this is right, please confirm it here: ${link}`,
     }),
-    es: ({ club, wish, link, name }) => ({
-      subject: `Confirma ${name ? `los nuevos datos de ${name}` : 'tus nuevos datos'}`,
-      text: `${club} quiere cambiar con qué ${name ? `entra ${name}` : 'entras'} en la app. ${signInChangeTexts.es(wish)}\n\nSi es correcto, confírmalo aquí: ${link}`,
+    es: ({ club, change, link, childName }) => ({
+      subject: `Confirma ${childName ? `los nuevos datos de ${childName}` : 'tus nuevos datos'}`,
+      text: `${club} quiere cambiar con qué ${childName ? `entra ${childName}` : 'entras'} en la app. ${signInChangeTexts.es(change)}\n\nSi es correcto, confírmalo aquí: ${link}`,
     }),
-  } satisfies LetterTemplate<{ club: string; wish: Wish; link: string; name?: string }>,
+  } satisfies LetterTemplate<{
+    club: string;
+    change: VisibleSignInChange;
+    link: string;
+    /** Undefined if the letter goes to the owner of the account, and not to a parent. */
+    childName?: string;
+  }>,
 };
 
-interface ConfirmPage {
-  ask: string;
-  yes: string;
-  foreign: string;
-  release: string;
+interface ConfirmPageTexts {
+  question: string;
+  changeButton: string;
+  /** Explains to readers that somebody else’s account has their address. */
+  foreignAddress: string;
+  removeButton: string;
   thanks: string;
-  back: string;
+  backToApp: string;
 }
 
 /**
  * The page behind the link in a letter. People confirm their new details there, or say that an account with their
  * address isn’t theirs.
  */
-export const confirmPages: Record<Language, ConfirmPage> = {
+export const confirmPages: Record<Language, ConfirmPageTexts> = {
   en: {
-    ask: 'Is that right?',
-    yes: 'Yes, change it',
-    foreign: 'Somebody else has your email address or phone number in their account.',
-    release: 'Yes, remove it',
+    question: 'Is that right?',
+    changeButton: 'Yes, change it',
+    foreignAddress: 'Somebody else has your email address or phone number in their account.',
+    removeButton: 'Yes, remove it',
     thanks: 'Thank you',
-    back: 'You can go back to the app.',
+    backToApp: 'You can go back to the app.',
   },
   es: {
-    ask: '¿Es correcto?',
-    yes: 'Sí, cambiarlo',
-    foreign: 'Otra persona tiene tu correo o tu teléfono en su cuenta.',
-    release: 'Sí, quitarlo',
+    question: '¿Es correcto?',
+    changeButton: 'Sí, cambiarlo',
+    foreignAddress: 'Otra persona tiene tu correo o tu teléfono en su cuenta.',
+    removeButton: 'Sí, quitarlo',
     thanks: 'Gracias',
-    back: 'Puedes volver a la app.',
+    backToApp: 'Puedes volver a la app.',
   },
 };

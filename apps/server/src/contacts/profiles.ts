@@ -4,94 +4,136 @@ import { refuseUnless, type Session } from '../handlers';
 import { addressesAndNumbersOf, isConfirmedByOwner } from '../sign-up/accounts';
 import type { Account, Member } from '../world';
 
-type Who = Pick<Session, 'world' | 'userId' | 'pass'>;
+/** The person who changes a record, and the pass if they do so through a link. */
+type Editor = Pick<Session, 'world' | 'userId' | 'pass'>;
 
 /**
  * Whether somebody may speak for a person in all clubs: the person themselves, and the parents of a child or of
  * somebody who hasn’t confirmed an address yet.
  */
-export function canSpeakFor({ world, userId, pass }: Who, account: Account): boolean {
+export function canSpeakFor({ world, userId, pass }: Editor, account: Account): boolean {
   if (pass) return false;
   if (account.userAccountId === userId) return true;
-  const isProvenThere = addressesAndNumbersOf(account).some((way) => isConfirmedByOwner(world, account, way));
-  const isInCare = !isAdult(ageOf(account.dob)) || !isProvenThere;
-  return isInCare && world.parentIdsOf(account.userAccountId).includes(userId);
+
+  const hasConfirmedAddress = addressesAndNumbersOf(account).some((address) =>
+    isConfirmedByOwner(world, account, address),
+  );
+  const needsParents = !isAdult(ageOf(account.dob)) || !hasConfirmedAddress;
+  return needsParents && world.parentIdsOf(account.userAccountId).includes(userId);
 }
 
 /**
  * Whether the person never signed up and only this club knows them. Then their guardians in this club speak for them,
  * or if they have none, everybody who may edit them.
  */
-const isClubs = (
-  { world, userId, pass }: Who,
-  { userAccountId, registered }: Account,
-  club: string,
-): boolean =>
-  registered === -1 &&
-  world
-    .openedMembershipsOf(userAccountId)
-    .every(
-      ({ club: knows, guardianIds }) =>
-        knows === club && (!guardianIds.length || (!pass && guardianIds.includes(userId))),
-    );
+function canSpeakForUnregistered({ world, userId, pass }: Editor, account: Account, club: string): boolean {
+  const hasSignedUp = account.registered !== -1;
+  if (hasSignedUp) return false;
+
+  return world.openedMembershipsOf(account.userAccountId).every((membership) => {
+    const isGuardian = !pass && membership.guardianIds.includes(userId);
+    const canSpeak = isGuardian || !membership.guardianIds.length;
+    return membership.club === club && canSpeak;
+  });
+}
 
 /**
  * Stores changed details of a member. Changes by the person’s family apply in all clubs, and other changes only in this
  * club. Returns true if they apply in all clubs. Forms send all their fields, so unchanged ones are ignored.
  */
-export function storePersonalDetails(who: Who, member: Member, said: Partial<PersonalFields>): boolean {
-  const { world, userId, pass } = who;
+export function storePersonalDetails(
+  editor: Editor,
+  member: Member,
+  requestedDetails: Partial<PersonalFields>,
+): boolean {
+  const { world, userId, pass } = editor;
   const { club, userAccountId } = member;
-  const entered = !pass && userAccountId === userId ? undefined : member.detailsTypedByClub;
-  const record = entered ?? (world.accounts.get(userAccountId) as Account);
-  const shown = { ...record, ...member.correctedDetails };
-  const isForAll = !entered && (canSpeakFor(who, record) || isClubs(who, record, club));
-  const changed = Object.fromEntries(
-    Object.entries(said).filter(
-      ([name, value]) => value != null && value !== shown[name as keyof PersonalFields],
-    ),
-  ) as Partial<PersonalFields>;
-  const isCared = () =>
-    world.openedMembershipsOf(userAccountId).some(({ guardianIds }) => guardianIds.length);
-  const comesOfAge = changed.dob !== undefined && !isAdult(ageOf(record.dob)) && isAdult(ageOf(changed.dob));
-  // Children mustn’t make themselves adults, because they would lose the protection of their parents.
-  const isOwnWord = comesOfAge && userAccountId === userId && isCared();
-  refuseUnless(!isOwnWord, 'Please ask a parent to change your date of birth');
+  const isOwnAccount = !pass && userAccountId === userId;
+  const clubsOwnRecord = isOwnAccount ? undefined : member.detailsTypedByClub;
+  const record = clubsOwnRecord ?? (world.accounts.get(userAccountId) as Account);
+  const changes = selectChangedDetails({ ...record, ...member.correctedDetails }, requestedDetails);
+  refuseToMakeOneselfAdult(editor, record, changes);
+
   const edited = Date.now();
-  if (entered) {
-    Object.assign(entered, changed, { edited });
-  } else if (isForAll) {
-    Object.assign(record, changed, { edited });
-    for (const { correctedDetails = {} } of world.openedMembershipsOf(userAccountId)) {
-      for (const name of Object.keys(changed)) {
-        delete correctedDetails[name as keyof PersonalFields];
-      }
-    }
-  } else {
-    Object.assign(member, { edited, correctedDetails: { ...member.correctedDetails, ...changed } });
-    // If the person never signed up, only their club can say that they are a child. So the birthday is also stored in
-    // their account.
-    const isChilds = !isAdult(ageOf(changed.dob));
-    if (isChilds && record.registered === -1) {
-      Object.assign(record, { dob: changed.dob, edited });
+  if (clubsOwnRecord) {
+    Object.assign(clubsOwnRecord, changes, { edited });
+    return false;
+  }
+  const appliesInAllClubs = canSpeakFor(editor, record) || canSpeakForUnregistered(editor, record, club);
+  if (appliesInAllClubs) {
+    Object.assign(record, changes, { edited });
+    removeCorrections(editor, userAccountId, changes);
+    return true;
+  }
+
+  Object.assign(member, { edited, correctedDetails: { ...member.correctedDetails, ...changes } });
+  // If the person never signed up, only their club can say that they are a child. So the birthday is also stored in
+  // their account.
+  const isChild = !isAdult(ageOf(changes.dob));
+  if (isChild && record.registered === -1) {
+    Object.assign(record, { dob: changes.dob, edited });
+  }
+  return false;
+}
+
+function selectChangedDetails(
+  currentDetails: Partial<PersonalFields>,
+  requestedDetails: Partial<PersonalFields>,
+): Partial<PersonalFields> {
+  const changedEntries = Object.entries(requestedDetails).filter(([name, value]) => {
+    const isSent = value !== undefined && value !== null;
+    return isSent && value !== currentDetails[name as keyof PersonalFields];
+  });
+  return Object.fromEntries(changedEntries) as Partial<PersonalFields>;
+}
+
+/** Children mustn’t make themselves adults, because they would lose the protection of their parents. */
+function refuseToMakeOneselfAdult(
+  { world, userId }: Editor,
+  { userAccountId, dob }: Account,
+  changes: Partial<PersonalFields>,
+): void {
+  const becomesAdult = changes.dob !== undefined && !isAdult(ageOf(dob)) && isAdult(ageOf(changes.dob));
+  if (!becomesAdult || userAccountId !== userId) return;
+
+  const hasGuardians = world.openedMembershipsOf(userAccountId).some(({ guardianIds }) => guardianIds.length);
+  refuseUnless(!hasGuardians, 'Please ask a parent to change your date of birth');
+}
+
+/** Removes the corrections of clubs for details that the family has now entered itself. */
+function removeCorrections(
+  { world }: Editor,
+  userAccountId: number,
+  newDetails: Partial<PersonalFields>,
+): void {
+  for (const { correctedDetails = {} } of world.openedMembershipsOf(userAccountId)) {
+    for (const name of Object.keys(newDetails)) {
+      delete correctedDetails[name as keyof PersonalFields];
     }
   }
-  return isForAll;
 }
 
 /**
  * A guardian confirms that a child belongs to a club. Missing details are filled in with what the guardian says, or
  * else with what the club typed.
  */
-export function confirmChildMembership(who: Who, member: Member, said: Partial<PersonalFields> = {}): void {
+export function confirmChildMembership(
+  editor: Editor,
+  member: Member,
+  detailsFromGuardian: Partial<PersonalFields> = {},
+): void {
   const { detailsTypedByClub, club, userAccountId } = member;
   delete member.detailsTypedByClub;
   delete member.confirmedAddresses;
   member.edited = Date.now();
-  const known = who.world.personIn(club, userAccountId);
-  const missing = (['dob', 'gender', 'occupation'] as const).flatMap((name) => {
-    const value = !known?.[name] && (said[name] || detailsTypedByClub?.[name]);
-    return value ? [[name, value]] : [];
-  });
-  storePersonalDetails(who, member, Object.fromEntries(missing) as Partial<PersonalFields>);
+
+  const currentDetails = editor.world.personIn(club, userAccountId);
+  const missingDetails: Partial<PersonalFields> = {};
+  for (const name of ['dob', 'gender', 'occupation'] as const) {
+    const newValue = detailsFromGuardian[name] || detailsTypedByClub?.[name];
+    if (!currentDetails?.[name] && newValue) {
+      missingDetails[name] = newValue;
+    }
+  }
+  storePersonalDetails(editor, member, missingDetails);
 }

@@ -6,82 +6,90 @@ import { Contacts, labelsOf, MemberView } from './records';
 /** Opens a member of the club, if the signed-in person may know of them. */
 export const member = defineRecordAccess(
   'member',
-  ({ world, club }, id) => world.membership(club, id),
-  (session, found) => {
+  ({ world, club }, userAccountId) => world.membership(club, userAccountId),
+  (session, foundMember) => {
     const view = new MemberView(session);
-    return view.canKnowOf(view.contacts.contactOf(found));
+    return view.canKnowOf(view.contacts.contactOf(foundMember));
   },
   {
     // Somebody who uses the app as another member can’t give rights to people.
-    appoint: [({ pass, rights }) => !pass && rights.canSetUpClub, 'Only administrators can do this'],
-    relate: [
+    giveRights: [({ pass, rights }) => !pass && rights.canSetUpClub, 'Only administrators can do this'],
+    changeFamily: [
       ({ rights }) => rights.canSeeAllDetails,
       'Only administrators who can see members’ details can do this',
     ],
-    speak: [
+    actFor: [
       (session, { userAccountId }) => session.canActFor(userAccountId) || session.rights.canSeeAllDetails,
       'You can’t change this',
     ],
-    details: [
-      (session, found) => {
+    seeDetails: [
+      (session, foundMember) => {
         const view = new MemberView(session);
-        return view.canSeeDetails(view.contacts.contactOf(found));
+        return view.canSeeDetails(view.contacts.contactOf(foundMember));
       },
       'You can’t see this',
     ],
     // Managing the member isn’t enough, because any coach can add any member to their team.
     remove: [
-      (session, found) =>
-        session.rights.canManageMembers && (!isOfficer(session, found) || session.rights.canSetUpClub),
+      (session, foundMember) => {
+        const { canManageMembers, canSetUpClub } = session.rights;
+        return canManageMembers && (canSetUpClub || !isOfficer(session, foundMember));
+      },
       'You can’t do this with this member',
     ],
-    decide: [(session, found) => canManageMember(session, found.userAccountId), 'You can’t see this'],
+    manage: [
+      (session, foundMember) => canManageMember(session, foundMember.userAccountId),
+      'You can’t see this',
+    ],
   },
 );
 
 /** Also opens people who have left the club, because what they did there still has their name. */
 export const currentOrFormerMember = defineRecordAccess(
   'member',
-  ({ world, club }, id) => new Contacts(world, club).find(id),
-  (session, found) => new MemberView(session).canKnowOf(found),
+  ({ world, club }, userAccountId) => new Contacts(world, club).find(userAccountId),
+  (session, contact) => new MemberView(session).canKnowOf(contact),
 );
 
 /** Opens the account of anybody, in any club. Only support staff may do this. */
 export const account = defineRecordAccess(
   'member',
-  ({ world }, id) => world.accounts.get(id),
+  ({ world }, userAccountId) => world.accounts.get(userAccountId),
   ({ user }) => user.isSupportUser,
 );
 
 /** Returns the accepted members among these ids. */
 export function acceptedMembersAmong(
   { world, club }: Pick<Session, 'world' | 'club'>,
-  named: readonly (UntrustedId | number)[],
+  requestedIds: readonly (UntrustedId | number)[],
 ): Member[] {
-  const isAsked = matchesAnyId(named);
-  return world.members(club).filter(({ userAccountId, waiting }) => !waiting && isAsked(userAccountId));
+  const isRequested = matchesAnyId(requestedIds);
+  return world.members(club).filter(({ userAccountId, waiting }) => !waiting && isRequested(userAccountId));
 }
 
 /**
  * Returns the members among these ids to whom somebody may write. People who are waiting to be accepted are only
  * included if the sender may know of them.
  */
-export function reachableMembersAmong(session: Session, named: readonly (UntrustedId | number)[]): Member[] {
+export function reachableMembersAmong(
+  session: Session,
+  requestedIds: readonly (UntrustedId | number)[],
+): Member[] {
   const { world, club } = session;
-  const isAsked = matchesAnyId(named);
+  const isRequested = matchesAnyId(requestedIds);
   const view = new MemberView(session);
+  const isReachable = (clubMember: Member) =>
+    !clubMember.waiting || view.canKnowOf(view.contacts.contactOf(clubMember));
   return world
     .members(club)
-    .filter(
-      (found) =>
-        isAsked(found.userAccountId) && (!found.waiting || view.canKnowOf(view.contacts.contactOf(found))),
-    );
+    .filter((clubMember) => isRequested(clubMember.userAccountId) && isReachable(clubMember));
 }
 
 /** Whether a member has special rights. Then only people who can set up the club may change or remove them. */
-export function isOfficer({ world, club }: Session, found: Member): boolean {
-  const { access = {} } = new Contacts(world, club).contactOf(found).address.clubAccesses ?? {};
-  return found.isAdministrator || found.isTreasurer || Object.values(access).some(Boolean);
+export function isOfficer({ world, club }: Session, clubMember: Member): boolean {
+  const { address } = new Contacts(world, club).contactOf(clubMember);
+  const specialRights = Object.values(address.clubAccesses?.access ?? {});
+  return clubMember.isAdministrator || clubMember.isTreasurer || specialRights.some(Boolean);
 }
 
 /** Whether the person looks after a team: its managers, and administrators who may manage members. */
@@ -113,11 +121,11 @@ export const team = defineRecordAccess(
 /** Opens a member’s place on a team. */
 export const placeOnTeam = defineRecordAccess(
   'place on a team',
-  ({ world, club }, id) =>
+  ({ world, club }, addressLabelId) =>
     world
       .members(club)
       .flatMap((holder) => holder.roles.map((role) => ({ holder, role })))
-      .find(({ role }) => role.addressLabelId === id),
+      .find(({ role }) => role.addressLabelId === addressLabelId),
   () => true,
   {
     leave: [
@@ -136,14 +144,16 @@ export const label = defineRecordAccess(
     setUp: [({ rights }) => rights.canSetUpClub, 'Only administrators can do this'],
     follow: [
       (session, { contactLabelId }) =>
-        session.canManageTeam(contactLabelId) ||
-        session.world
-          .members(session.club)
-          .some(
-            ({ userAccountId, roles }) =>
-              session.canActFor(userAccountId) && roles.some(({ teamId }) => teamId === contactLabelId),
-          ),
+        session.canManageTeam(contactLabelId) || isFamilyOnTeam(session, contactLabelId),
       'You aren’t in this team',
     ],
   },
 );
+
+/** Whether the person or one of their children is on a team. */
+function isFamilyOnTeam(session: Session, teamId: number): boolean {
+  const family = session.world
+    .members(session.club)
+    .filter(({ userAccountId }) => session.canActFor(userAccountId));
+  return family.some(({ roles }) => roles.some((role) => role.teamId === teamId));
+}

@@ -49,43 +49,49 @@ export function labelsOf(world: World, club: string): ContactLabel[] {
 function labelOf(world: World, team: Team): ContactLabel {
   const { teamId, club, name, kind, parentId, orderIndex } = team;
   const { addressBookId = 0, sportCodeId = -1 } = world.clubs.get(club) ?? {};
-  return {
+  const label: ContactLabel = {
     ...createLabel(teamId, addressBookId, name, orderIndex),
     parentContactLabelId: parentId,
     parentSectionContactLabelId: parentId,
     displayTeam: kind === 'team',
     displayAddressBook: kind === 'section',
     displayManagement: kind === 'group' && /committee/i.test(name),
-    sportCodeId: sportOf(name) ?? sportCodeId,
-    ...(club === 'saltmarsh' && kind === 'team' && { sitesData: teamSite(world, team) }),
-    ...(club === 'saltmarsh' && name === fitnessLeagueTeam && { fitnessLeague: Date.now() - 30 * DAY_MS }),
+    sportCodeId: findSportCode(name) ?? sportCodeId,
   };
+  if (club === 'saltmarsh' && kind === 'team') {
+    label.sitesData = teamSite(world, team);
+  }
+  if (club === 'saltmarsh' && name === fitnessLeagueTeam) {
+    label.fitnessLeague = Date.now() - 30 * DAY_MS;
+  }
+  return label;
 }
 
 /** Finds the sport in a team’s name, for clubs with several sports. */
-function sportOf(team: string): number | undefined {
-  const found = Object.entries(sports).find(
-    ([code, sport]) => Number(code) !== SCHOOL && team.includes(sport),
-  );
-  return found && Number(found[0]);
+function findSportCode(teamName: string): number | undefined {
+  const sportCodes = Object.keys(sports).map(Number);
+  return sportCodes.find((code) => code !== SCHOOL && teamName.includes(sports[code] as string));
 }
 
 /** Makes up which device and version of the app somebody in a demo club uses. */
-function demoDevice({ userAccountId, brivelSettings }: Account) {
-  const versions = [Environment.appVersion.ios, Environment.appVersion.ios, '2.1.60', '2.0.12', '1.9.4'];
-  const device = [
-    { iosApp: true, name: 'iPhone' },
-    { androidApp: true, name: 'Pixel 8' },
-  ][userAccountId % 3];
+function createDemoDevice({ userAccountId, brivelSettings }: Account) {
+  const devices = [
+    { iosApp: true, deviceName: 'iPhone' },
+    { androidApp: true, deviceName: 'Pixel 8' },
+    undefined,
+  ];
+  const device = devices[userAccountId % devices.length];
   if (!device) return {};
 
-  const { name, ...app } = device;
-  const appVersions = { [name]: versions[userAccountId % versions.length] ?? '' };
-  return { ...app, brivelSettings: { appVersions, ...brivelSettings } };
+  const { deviceName, ...usedApp } = device;
+  const latestVersion = Environment.appVersion.ios;
+  const versions = [latestVersion, latestVersion, '2.1.60', '2.0.12', '1.9.4'];
+  const version = versions[userAccountId % versions.length] ?? '';
+  return { ...usedApp, brivelSettings: { appVersions: { [deviceName]: version }, ...brivelSettings } };
 }
 
 /** The fields of an account that its clubs may see. Others are private, such as the club that was opened last. */
-function profileOf(account: Account) {
+function visibleAccountFields(account: Account) {
   const { userAccountId, firstName, lastName, email, dob, gender, occupation, mobiles } = account;
   const { portraitSource, hasProfileImage, countryId, countryName, timezoneOffset, registered } = account;
   const { isSupportUser, notificationSettings } = account;
@@ -113,8 +119,8 @@ function profileOf(account: Account) {
 export class Contacts {
   private readonly directory: Directory;
   private readonly addressBookId: number;
-  /** The ids of the children of each guardian. */
-  private readonly children = new Map<number, number[]>();
+  /** The ids of each guardian’s children, and of the members to whom somebody is related in another way. */
+  private readonly dependantIds = new Map<number, number[]>();
 
   constructor(
     private readonly world: World,
@@ -123,26 +129,31 @@ export class Contacts {
     this.directory = directoryOf(world);
     this.addressBookId = world.clubs.get(club)?.addressBookId ?? 0;
     for (const { userAccountId, guardianIds, addressId } of world.members(club)) {
-      for (const id of [...guardianIds, ...(this.directory.relatives.get(addressId) ?? [])]) {
-        this.children.set(id, [...(this.children.get(id) ?? []), userAccountId]);
+      const relativeIds = this.directory.relatives.get(addressId) ?? [];
+      for (const id of [...guardianIds, ...relativeIds]) {
+        this.dependantIds.set(id, [...(this.dependantIds.get(id) ?? []), userAccountId]);
       }
     }
   }
 
-  /** All members, and with `deleted` also people who have left. */
+  /** All members, and with `deleted` also people who have left. With `among`, only those whose id fits. */
   all({ deleted = false, among = (id: number) => id > 0 } = {}): ServerOnly<Contact>[] {
-    const left = deleted
-      ? [...(this.directory.formerMembers.get(this.club)?.values() ?? [])].filter(
-          ({ userAccountId }) => among(userAccountId) && !this.world.membership(this.club, userAccountId),
-        )
-      : [];
-    const members = this.world.members(this.club).filter(({ userAccountId }) => among(userAccountId));
-    return [...members.map((member) => this.contactOf(member)), ...left];
+    const { world, club, directory } = this;
+    const members = world.members(club).filter(({ userAccountId }) => among(userAccountId));
+    const contacts = members.map((member) => this.contactOf(member));
+    if (!deleted) return contacts;
+
+    const formerContacts = [...(directory.formerMembers.get(club)?.values() ?? [])].filter(
+      ({ userAccountId }) => among(userAccountId) && !world.membership(club, userAccountId),
+    );
+    return [...contacts, ...formerContacts];
   }
 
+  /** Finds a member, or somebody who has left the club. */
   find(userAccountId: number): ServerOnly<Contact> | undefined {
-    const member = this.world.membership(this.club, userAccountId);
-    return member ? this.contactOf(member) : this.directory.formerMembers.get(this.club)?.get(userAccountId);
+    const { world, club, directory } = this;
+    const member = world.membership(club, userAccountId);
+    return member ? this.contactOf(member) : directory.formerMembers.get(club)?.get(userAccountId);
   }
 
   contactOf(member: Member): ServerOnly<Contact> {
@@ -150,103 +161,116 @@ export class Contacts {
     const account = this.world.personIn(this.club, userAccountId);
     if (!account) throw new Error(`Member ${userAccountId} has no account`);
 
-    const { lastActive, edited: accountEdited } = account;
-    const relatives = this.directory.relatives.get(member.addressId) ?? [];
+    const usesDemoDevice = this.world.isDemo(this.club) && account.registered > -1;
     return {
       unseen: true,
-      ...profileOf(account),
+      ...visibleAccountFields(account),
       fullName: fullName(account),
       addressBookId: this.addressBookId,
-      address: this.address(member),
-      addressLabels: roles.map((role) => this.addressLabel(role)),
-      dependants: this.relations(this.children.get(userAccountId) ?? [], (id) => ({
-        userRelationId: relationId(userAccountId, id),
-        dependant: true,
-        guardian: !!this.world.membership(this.club, id)?.guardianIds.includes(userAccountId),
-        relationshipType: this.relationship(userAccountId, id),
-      })),
-      guardians: this.relations(
-        [...member.guardianIds, ...relatives].filter((id) => !this.hasLeft(id)),
-        (id) => ({
-          userRelationId: relationId(id, userAccountId),
-          guardian: member.guardianIds.includes(id),
-          relationshipType: this.relationship(id, userAccountId),
-        }),
-      ),
+      address: this.addressOf(member),
+      addressLabels: roles.map((role) => this.addressLabelOf(role)),
+      dependants: this.dependantsOf(member),
+      guardians: this.guardiansOf(member),
       voucherAdministrator: isAdministrator,
       iosApp: false,
       androidApp: false,
       brivelSettings: account.brivelSettings,
-      ...(this.world.isDemo(this.club) && account.registered > -1 && demoDevice(account)),
-      lastActiveTimestamp: lastActive,
-      lastEditedTimestamp: Math.max(edited, accountEdited),
+      ...(usesDemoDevice ? createDemoDevice(account) : undefined),
+      lastActiveTimestamp: account.lastActive,
+      lastEditedTimestamp: Math.max(edited, account.edited),
       deleted: -1,
       regData: { checked: checkedAt(this.world, member) },
     };
   }
 
-  private address(member: Member): ContactAddress {
-    const { addressId, joined, waiting, isTreasurer } = member;
-    const kept =
-      this.directory.addresses.get(addressId) ??
-      (this.world.isDemo(this.club) ? createDemoAddress(member) : {});
-    this.directory.addresses.set(addressId, kept);
-    return {
+  /** What the club stores about a member. In a demo club, it is made up when somebody first needs it. */
+  private addressOf(member: Member): ContactAddress {
+    const { world, club, directory, addressBookId } = this;
+    const { addressId, userAccountId, joined, waiting, isTreasurer } = member;
+    const storedFields =
+      directory.addresses.get(addressId) ?? (world.isDemo(club) ? createDemoAddress(member) : {});
+    directory.addresses.set(addressId, storedFields);
+
+    const registeredAt = world.personIn(club, userAccountId)?.registered ?? -1;
+    const officerFields: Partial<ContactAddress> = isTreasurer
+      ? { clubAccesses: { title: 'Treasurer', roleRef: 'treasurer', access: { isTreasurer: true } } }
+      : {};
+    const address: ContactAddress = {
       addressId,
-      addressBookId: this.addressBookId,
+      addressBookId,
       deleted: -1,
       inactive: -1,
       invitationDateTimestamp: -1,
       createdTimestamp: joined,
-      contactAccount: (this.world.personIn(this.club, member.userAccountId)?.registered ?? -1) === -1,
+      contactAccount: registeredAt === -1,
       acceptedById: 0,
-      ...(isTreasurer && {
-        clubAccesses: { title: 'Treasurer', roleRef: 'treasurer', access: { isTreasurer: true } } as const,
-      }),
-      ...kept,
-      ...(waiting && {
-        waitingData: {
-          registered: waiting.since,
-          groupToJoin: waiting.teamId,
-          message: waiting.message,
-          ...kept.waitingData,
-        },
-        acceptedById: 0,
-      }),
+      ...officerFields,
+      ...storedFields,
     };
+    if (waiting) {
+      address.acceptedById = 0;
+      address.waitingData = {
+        registered: waiting.since,
+        groupToJoin: waiting.teamId,
+        message: waiting.message,
+        ...storedFields.waitingData,
+      };
+    }
+    return address;
   }
 
-  private addressLabel({ addressLabelId, teamId, ...role }: TeamRole): AddressLabel {
-    const stopped = this.directory.teamNotificationStops.get(addressLabelId);
+  private addressLabelOf({ addressLabelId, teamId, ...role }: TeamRole): AddressLabel {
+    const clubRoles = this.directory.roles.get(this.club) ?? [];
     return {
       addressLabelId,
       contactLabelId: teamId,
-      clubRole: this.clubRole(role),
+      clubRole: clubRoles.find(({ name }) => name === role.name) ?? { clubRoleId: -1, ...role },
       deletedTimestamp: -1,
       stopEventNotifications: -1,
       stopEventMessages: -1,
-      ...stopped,
+      ...this.directory.teamNotificationStops.get(addressLabelId),
     };
   }
 
-  private clubRole(role: Omit<ClubRole, 'clubRoleId'>): ClubRole {
-    const roles = this.directory.roles.get(this.club) ?? [];
-    return roles.find(({ name }) => name === role.name) ?? { clubRoleId: -1, ...role };
+  private dependantsOf({ userAccountId }: Member): Relations {
+    const dependantIds = this.dependantIds.get(userAccountId) ?? [];
+    return this.createRelations(dependantIds, (dependantId) => {
+      const guardianIds = this.world.membership(this.club, dependantId)?.guardianIds ?? [];
+      return {
+        userRelationId: relationId(userAccountId, dependantId),
+        dependant: true,
+        guardian: guardianIds.includes(userAccountId),
+        relationshipType: this.relationshipOf(userAccountId, dependantId),
+      };
+    });
+  }
+
+  private guardiansOf({ userAccountId, addressId, guardianIds }: Member): Relations {
+    const relativeIds = this.directory.relatives.get(addressId) ?? [];
+    const presentIds = [...guardianIds, ...relativeIds].filter((id) => !this.hasLeftClub(id));
+    return this.createRelations(presentIds, (guardianId) => ({
+      userRelationId: relationId(guardianId, userAccountId),
+      guardian: guardianIds.includes(guardianId),
+      relationshipType: this.relationshipOf(guardianId, userAccountId),
+    }));
   }
 
   /** Whether a guardian has left the club. If they come back, they are a guardian again. */
-  private hasLeft(userAccountId: number): boolean {
+  private hasLeftClub(userAccountId: number): boolean {
     const { world, club, directory } = this;
-    return !world.membership(club, userAccountId) && !!directory.formerMembers.get(club)?.has(userAccountId);
+    const isFormerMember = !!directory.formerMembers.get(club)?.has(userAccountId);
+    return isFormerMember && !world.membership(club, userAccountId);
   }
 
-  private relations(ids: number[], link: (id: number) => object): Relations {
-    if (!ids.length) return {};
-    const links = ids.map((id) => [id, { userAccountId: id, ...link(id) }]);
-    return { [this.addressBookId]: Object.fromEntries(links) };
+  private createRelations(userIds: number[], createRelation: (userId: number) => object): Relations {
+    if (!userIds.length) return {};
+
+    const relations = userIds.map((id) => [id, { userAccountId: id, ...createRelation(id) }]);
+    return { [this.addressBookId]: Object.fromEntries(relations) };
   }
 
-  private relationship(guardianId: number, childId: number): string {
+  /** How a guardian is related to a child. If nobody has said it, it follows from the guardian’s gender. */
+  private relationshipOf(guardianId: number, childId: number): string {
     const storedRelationship = this.directory.relationships.get(`${guardianId} ${childId}`);
     if (storedRelationship !== undefined) return storedRelationship;
 
@@ -260,9 +284,10 @@ export class Contacts {
 const relationId = (guardianId: number, childId: number) => guardianId * 100_000 + childId;
 
 /** Removes the list of people whom a member has blocked. Nobody else may see it. */
-function withoutBlocked(contact: ServerOnly<Contact>): ServerOnly<Contact> {
+function withoutBlockedPeople(contact: ServerOnly<Contact>): ServerOnly<Contact> {
   const { brivelSettings } = contact;
   if (!brivelSettings?.contactsFilter) return contact;
+
   return { ...contact, brivelSettings: { ...brivelSettings, contactsFilter: undefined } };
 }
 
@@ -271,46 +296,55 @@ export class MemberView {
   readonly contacts: Contacts;
   readonly ownContact: ServerOnly<Contact>;
   private readonly labels: Map<number, ContactLabel>;
-  private readonly managed: Set<number>;
-  private readonly family: ReadonlySet<number>;
-  private readonly sight: (contact: ServerOnly<Contact>) => Visibility;
+  private readonly managedLabelIds: Set<number>;
+  private readonly familyIds: ReadonlySet<number>;
+  private readonly visibilityOf: (contact: ServerOnly<Contact>) => Visibility;
   /** All guardians of the person’s own children. */
-  private readonly parents: Set<number>;
+  private readonly guardianIdsOfChildren: Set<number>;
 
   constructor(private readonly session: Session) {
-    const { world, club, member } = session;
+    const { world, club, member, pass } = session;
     this.contacts = new Contacts(world, club);
-    const me = this.contacts.contactOf(member);
+    const contact = this.contacts.contactOf(member);
     // An emailed link can be passed on, so it never shows what an officer may see.
-    const isMailed = session.pass?.purpose === 'registration';
-    this.ownContact = isMailed ? { ...me, address: { ...me.address, clubAccesses: undefined } } : me;
+    const isFromEmail = pass?.purpose === 'registration';
+    this.ownContact = isFromEmail
+      ? { ...contact, address: { ...contact.address, clubAccesses: undefined } }
+      : contact;
     this.labels = labelsById(labelsOf(world, club));
     // A page that everybody can open shows nobody’s details, whoever created it.
-    const isPage = session.pass && !isPersonalPass(session.pass);
-    this.sight = isPage ? () => NOTHING_VISIBLE : visibilityFor(this.ownContact, this.labels);
-    this.managed = currentManagerLabelIds(this.ownContact.addressLabels, this.labels);
-    const { dependants, addressBookId } = this.ownContact;
-    this.family = familyMemberIds(this.ownContact);
-    const children = relativeIds(dependants, addressBookId).filter(
-      (id) => dependants[addressBookId]?.[id]?.guardian,
+    const isForPublicPage = !!pass && !isPersonalPass(pass);
+    this.visibilityOf = isForPublicPage ? () => NOTHING_VISIBLE : visibilityFor(this.ownContact, this.labels);
+    this.managedLabelIds = currentManagerLabelIds(this.ownContact.addressLabels, this.labels);
+    this.familyIds = familyMemberIds(this.ownContact);
+    this.guardianIdsOfChildren = new Set(
+      this.findChildIds().flatMap((id) => world.membership(club, id)?.guardianIds ?? []),
     );
-    this.parents = new Set(children.flatMap((id) => world.membership(club, id)?.guardianIds ?? []));
+  }
+
+  /** The people whose guardian the person is. Other relatives don’t count. */
+  private findChildIds(): number[] {
+    const { dependants, addressBookId } = this.ownContact;
+    return relativeIds(dependants, addressBookId).filter((id) => dependants[addressBookId]?.[id]?.guardian);
   }
 
   isFamily({ userAccountId }: ServerOnly<Contact>): boolean {
-    return this.family.has(userAccountId);
+    return this.familyIds.has(userAccountId);
   }
 
   /** Whether the person manages a team of this member, or the team that the member is waiting to join. */
   managesTeamOf({ addressLabels, address }: ServerOnly<Contact>): boolean {
-    const places = addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId);
-    const hoped = Number(address.waitingData?.groupToJoin ?? 0);
-    return managesAnyLabel(this.managed, hoped ? [...places, hoped] : places, this.labels);
+    const labelIds = addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId);
+    const requestedLabelId = Number(address.waitingData?.groupToJoin ?? 0);
+    if (requestedLabelId) {
+      labelIds.push(requestedLabelId);
+    }
+    return managesAnyLabel(this.managedLabelIds, labelIds, this.labels);
   }
 
   /** Whether the person may see the member’s address, phone number, notes and similar details. */
   canSeeDetails(contact: ServerOnly<Contact>): boolean {
-    return this.sight(contact).details;
+    return this.visibilityOf(contact).details;
   }
 
   /**
@@ -318,13 +352,20 @@ export class MemberView {
    * family and to those who decide about them.
    */
   canKnowOf(contact: ServerOnly<Contact>): boolean {
-    if (this.isFamily(contact) || this.parents.has(contact.userAccountId)) return true;
+    const isRelated = this.isFamily(contact) || this.guardianIdsOfChildren.has(contact.userAccountId);
+    if (isRelated) return true;
     if (this.session.member.waiting) return false;
-    return !contact.address.waitingData || contact.address.acceptedById > 0 || this.canManageMember(contact);
+
+    const { waitingData, acceptedById } = contact.address;
+    const isAccepted = !waitingData || acceptedById > 0;
+    return isAccepted || this.canManageMember(contact);
   }
 
+  /** Whether the person may decide about a member: as their manager, or as an administrator who manages all members. */
   canManageMember(contact: ServerOnly<Contact>): boolean {
-    return !this.session.member.waiting && (canManageMembers(this.ownContact) || this.managesTeamOf(contact));
+    if (this.session.member.waiting) return false;
+
+    return canManageMembers(this.ownContact) || this.managesTeamOf(contact);
   }
 
   /** A current member, with only what the person may see. */
@@ -334,10 +375,13 @@ export class MemberView {
 
   show(contact: ServerOnly<Contact>): Contact {
     const isOwn = contact.userAccountId === this.ownContact.userAccountId;
-    const shown = visibleContact(this.sight(contact), isOwn ? contact : withoutBlocked(contact));
+    const visibleFields = isOwn ? contact : withoutBlockedPeople(contact);
+    const shownContact = visibleContact(this.visibilityOf(contact), visibleFields);
     // Notes about a member are only for managers.
-    if (this.canManageMember(contact) || !shown.address.notes) return shown;
-    return { ...shown, address: { ...shown.address, notes: '' } };
+    const hasHiddenNotes = !!shownContact.address.notes && !this.canManageMember(contact);
+    if (!hasHiddenNotes) return shownContact;
+
+    return { ...shownContact, address: { ...shownContact.address, notes: '' } };
   }
 }
 
@@ -346,12 +390,12 @@ export function pushMember(
   session: Session,
   method: 'acceptedUser' | 'activateUser' | 'labelUser',
   member: Member,
-  readers: number[],
+  receiverIds: number[],
 ): void {
   const { world, club } = session;
-  for (const id of new Set(readers)) {
-    if (!world.membership(club, id)) continue;
-    const contact = new MemberView(session.forMember(id)).member(member);
-    session.push(method, { contact }, [id]);
+  const currentReceiverIds = [...new Set(receiverIds)].filter((id) => world.membership(club, id));
+  for (const receiverId of currentReceiverIds) {
+    const contact = new MemberView(session.forMember(receiverId)).member(member);
+    session.push(method, { contact }, [receiverId]);
   }
 }

@@ -3,18 +3,25 @@ import { labelsById } from '@common/members';
 import type { AddressLabel, ClubRole, ContactsMethods, MembersAddressLabel } from '@common/wire/contacts';
 import { chatsOf } from '../chats/state';
 import { inviteToFutureEvents, removeFromFutureEvents, updateRoleInFutureEvents } from '../events/state';
-import { allow, type Handlers, refuseUnless, type Session, type UntrustedId } from '../handlers';
+import {
+  allow,
+  type HandlerRequest,
+  type Handlers,
+  refuseUnless,
+  type Session,
+  type UntrustedId,
+} from '../handlers';
 import { recipientsOf } from '../letters';
 import { notificationsOf } from '../newsfeed/notifications';
 import { isMissingId, matchesId } from '../record-access';
 import { askAnewAfter } from '../registration/questions';
 import { mayNeedGuardian } from '../sign-up/accounts';
 import type { Member, TeamRole, World } from '../world';
-import { member, placeOnTeam, team } from './record-access';
+import { member as openMember, team as openTeam, placeOnTeam } from './record-access';
 import { Contacts, labelsOf, pushMember } from './records';
 import { directoryOf } from './state';
 
-type Place = Pick<Session, 'world' | 'club'>;
+type ClubContext = Pick<Session, 'world' | 'club'>;
 
 export const roleHandlers: Handlers<ContactsMethods> = {
   getClubRoles: allow('waiting', (_, { world, club }) => ({ clubRoles: rolesOf(world, club) })),
@@ -25,108 +32,136 @@ export const roleHandlers: Handlers<ContactsMethods> = {
   },
 
   labelUser: (request, session) => {
-    const {
-      targetUserId,
-      contactLabelId,
-      clubRoleId,
-      conversationMessageId,
-      sendNotifications,
-      keepsRole,
-      ...described
-    } = request;
-    const { world, club } = session;
-    const holder = member(session, targetUserId, 'see');
-    const { teamId } = team(session, contactLabelId, 'see');
-    const isAsked = asksToJoin(session, conversationMessageId, teamId) && isOfFamily(session, holder);
-    if (!isAsked && !isSentBack(session, holder, teamId)) {
-      team(session, contactLabelId, 'manage');
+    const { world } = session;
+    const member = openMember(session, request.targetUserId, 'see');
+    const { teamId } = openTeam(session, request.contactLabelId, 'see');
+    const isInvited =
+      wasInvitedToTeam(session, request.conversationMessageId, teamId) && isInFamily(session, member);
+    if (!isInvited && !isReturningToSection(session, member, teamId)) {
+      openTeam(session, request.contactLabelId, 'manage');
     }
-    const { name, isManager = false, isPlayer = false } = described;
-    const isNew = isMissingId(clubRoleId);
-    const known = rolesOf(world, club).find((role) =>
-      isNew ? role.name === name : matchesId(clubRoleId, role.clubRoleId),
-    );
-    refuseUnless(known || (isNew && name?.trim()), 'We can’t find this role');
-    if (!known || known.isManager) {
-      team(session, contactLabelId, 'manage');
+    const existingRole = findRequestedRole(session, request);
+    if (!existingRole || existingRole.isManager) {
+      openTeam(session, request.contactLabelId, 'manage');
     }
-    refuseUnlessCanGiveRole(session, known?.name ?? name);
-    const before = holder.roles.find((one) => one.teamId === teamId);
-    // Somebody who answers an invitation may already have another role in the team, which stays.
-    const isThere = keepsRole && before?.name !== 'Guardian';
-    // A parent who was added to the team for a child can also become a player.
-    const joins = isAsked && (!before || (before.name === 'Guardian' && !!known?.isPlayer));
-    const keepsPlace =
-      before && !joins && (isThere || !isMissingId(conversationMessageId) || !session.canManageTeam(teamId));
-    if (keepsPlace) return { addressLabel: addressLabel(session, holder, before.addressLabelId) };
+    refuseUnlessCanGiveRole(session, existingRole?.name ?? request.name);
 
-    const role = known ?? addRole(session, { name: name as string, isManager, isPlayer });
-    const addressLabelId = putOnTeam(world, holder, teamId, role);
+    const previousRole = member.roles.find((role) => role.teamId === teamId);
+    // A parent who was added to the team for a child can also become a player.
+    const isGuardianWhoWillPlay = previousRole?.name === 'Guardian' && !!existingRole?.isPlayer;
+    const joinsByInvitation = isInvited && (!previousRole || isGuardianWhoWillPlay);
+    if (previousRole && !joinsByInvitation && keepsRoleInTeam(session, request, previousRole)) {
+      return { addressLabel: findAddressLabel(session, member, previousRole.addressLabelId) };
+    }
+
+    const role = existingRole ?? addRole(session, readNewRole(request));
+    const addressLabelId = putOnTeam(world, member, teamId, role);
     if (role.isPlayer) {
-      addGuardiansToTeam(world, holder, teamId);
+      addGuardiansToTeam(world, member, teamId);
     }
-    tellConcerned(session, holder, teamId);
-    if (sendNotifications && !before) {
-      tellOfTeam(session, holder, teamId);
+    pushTeamChange(session, member, teamId);
+    if (request.sendNotifications && !previousRole) {
+      notifyOfNewTeam(session, member, teamId);
     }
-    if (joins && role.name !== 'Guardian') {
-      tellWhoAsked(session, holder, teamId);
+    if (joinsByInvitation && role.name !== 'Guardian') {
+      notifyManagersOfNewMember(session, member, teamId);
     }
-    return { addressLabel: addressLabel(session, holder, addressLabelId) };
+    return { addressLabel: findAddressLabel(session, member, addressLabelId) };
   },
 
   unLabelUser: ({ addressLabelId }, session) => {
-    const { holder, role } = placeOnTeam(session, addressLabelId, 'leave');
-    removeFromTeam(session.world, holder, role);
-    tellConcerned(session, holder, role.teamId);
-    return { targetUserId: holder.userAccountId, contactLabelId: role.teamId };
+    const { holder: member, role } = placeOnTeam(session, addressLabelId, 'leave');
+    removeFromTeam(session.world, member, role);
+    pushTeamChange(session, member, role.teamId);
+    return { targetUserId: member.userAccountId, contactLabelId: role.teamId };
   },
 
   updateTeamNotifications: ({ targetUserAccountId, contactLabelId, type, disable }, session) => {
-    const holder = member(session, targetUserAccountId, 'speak');
-    const { teamId } = team(session, contactLabelId, 'see');
-    const field = type === 'EVENT_MESSAGES' ? 'stopEventMessages' : 'stopEventNotifications';
+    const member = openMember(session, targetUserAccountId, 'actFor');
+    const { teamId } = openTeam(session, contactLabelId, 'see');
+    const setting = type === 'EVENT_MESSAGES' ? 'stopEventMessages' : 'stopEventNotifications';
     const { teamNotificationStops } = directoryOf(session.world);
-    const places = holder.roles.filter((role) => role.teamId === teamId);
-    for (const { addressLabelId } of places) {
-      const known = teamNotificationStops.get(addressLabelId) ?? {
+    const rolesInTeam = member.roles.filter((role) => role.teamId === teamId);
+    for (const { addressLabelId } of rolesInTeam) {
+      const stops = teamNotificationStops.get(addressLabelId) ?? {
         stopEventNotifications: -1,
         stopEventMessages: -1,
       };
       // The person may have changed this on another device after sending this request.
-      if (!session.isOlderThan(known[field])) {
-        teamNotificationStops.set(addressLabelId, { ...known, [field]: disable ? session.requestedAt : -1 });
+      const isOutdated = session.isOlderThan(stops[setting]);
+      if (!isOutdated) {
+        const stoppedAt = disable ? session.requestedAt : -1;
+        teamNotificationStops.set(addressLabelId, { ...stops, [setting]: stoppedAt });
       }
     }
-    holder.edited = Date.now();
-    return { addressLabels: places.map((role) => addressLabel(session, holder, role.addressLabelId)) };
+    member.edited = Date.now();
+    return {
+      addressLabels: rolesInTeam.map((role) => findAddressLabel(session, member, role.addressLabelId)),
+    };
   },
 };
 
+/**
+ * Finds the role that a request names, by its id or by the name of a new role. Returns undefined if the role still has to
+ * be created.
+ */
+function findRequestedRole(
+  { world, club }: Session,
+  { clubRoleId, name }: HandlerRequest<'labelUser'>,
+): ClubRole | undefined {
+  const isNewRole = isMissingId(clubRoleId);
+  const existingRole = rolesOf(world, club).find((role) =>
+    isNewRole ? role.name === name : matchesId(clubRoleId, role.clubRoleId),
+  );
+  const canBeCreated = isNewRole && !!name?.trim();
+  refuseUnless(existingRole || canBeCreated, 'We can’t find this role');
+  return existingRole;
+}
+
+const readNewRole = (request: HandlerRequest<'labelUser'>): Omit<ClubRole, 'clubRoleId'> => ({
+  name: request.name ?? '',
+  isManager: request.isManager ?? false,
+  isPlayer: request.isPlayer ?? false,
+});
+
+/** Whether somebody who is already on the team keeps their role there, although a request names another one. */
+function keepsRoleInTeam(
+  session: Session,
+  { keepsRole, conversationMessageId }: HandlerRequest<'labelUser'>,
+  { name, teamId }: TeamRole,
+): boolean {
+  // Somebody who answers an invitation may already have another role in the team, which stays.
+  const isAnswer = !isMissingId(conversationMessageId) || (!!keepsRole && name !== 'Guardian');
+  return isAnswer || !session.canManageTeam(teamId);
+}
+
 /** Removes a member from a team. Their guardians leave the team, too, unless they have another child there. */
-export function removeFromTeam(world: World, holder: Member, role: TeamRole): void {
-  const { club, userAccountId, guardianIds } = holder;
+export function removeFromTeam(world: World, member: Member, role: TeamRole): void {
+  const { club, userAccountId, guardianIds } = member;
   const { teamId, name, isPlayer } = role;
-  note(world, holder, teamId, name, false);
-  holder.roles = holder.roles.filter((other) => other !== role);
-  holder.edited = Date.now();
-  removeFromFutureEvents(world, club, [holder], teamId);
+  recordTeamLeft(world, member, role);
+  member.roles = member.roles.filter((otherRole) => otherRole !== role);
+  member.edited = Date.now();
+  removeFromFutureEvents(world, club, [member], teamId);
   if (isPlayer) {
-    releaseGuardians({ world, club }, guardianIds, teamId);
+    removeUnneededGuardians({ world, club }, guardianIds, teamId);
   }
   if (name !== 'Guardian') {
-    keepForChild(world, holder, teamId);
+    keepAsGuardian(world, member, teamId);
   }
-  leaveChats({ world, club }, [userAccountId, ...guardianIds], [teamId]);
+  updateTeamChatsOf({ world, club }, [userAccountId, ...guardianIds], [teamId]);
 }
 
 /**
  * Refuses to give somebody a treasurer’s role, unless the person manages the club’s money. The name of the role alone
  * gives these rights.
  */
-export function refuseUnlessCanGiveRole({ rights }: Session, role = ''): void {
-  const isAllowed = !/treasurer/i.test(role) || rights.canManagePayments;
-  refuseUnless(isAllowed, 'Only people who manage the club’s payments can appoint treasurers');
+export function refuseUnlessCanGiveRole({ rights }: Session, roleName = ''): void {
+  const isTreasurerRole = /treasurer/i.test(roleName);
+  refuseUnless(
+    !isTreasurerRole || rights.canManagePayments,
+    'Only people who manage the club’s payments can appoint treasurers',
+  );
 }
 
 /**
@@ -134,39 +169,47 @@ export function refuseUnlessCanGiveRole({ rights }: Session, role = ''): void {
  * calendars and lists are up to date. The guardians’ records are sent as well, because they may have joined or left the
  * team with the child.
  */
-function tellConcerned(session: Session, { userAccountId, guardianIds }: Member, teamId: number): void {
+function pushTeamChange(session: Session, { userAccountId, guardianIds }: Member, teamId: number): void {
   const { world, club } = session;
-  const ids = [userAccountId, ...guardianIds];
-  const managers = world.members(club).filter((one) => world.isManagerOfTeam(one, teamId));
-  const managerIds = managers.map((manager) => manager.userAccountId);
-  for (const member of ids.flatMap((id) => world.membership(club, id) ?? [])) {
-    const family = member.userAccountId === userAccountId ? ids : [member.userAccountId];
-    pushMember(session, 'labelUser', member, [...family, ...managerIds]);
+  const managerIds = managersOfTeam(session, teamId).map((manager) => manager.userAccountId);
+  const member = world.membership(club, userAccountId);
+  if (member) {
+    pushMember(session, 'labelUser', member, [userAccountId, ...guardianIds, ...managerIds]);
+  }
+  const guardians = guardianIds.flatMap((id) => world.membership(club, id) ?? []);
+  for (const guardian of guardians) {
+    pushMember(session, 'labelUser', guardian, [guardian.userAccountId, ...managerIds]);
   }
 }
 
-function named({ world }: Session, teamId: number) {
+const managersOfTeam = ({ world, club }: ClubContext, teamId: number): Member[] =>
+  world.members(club).filter((member) => world.isManagerOfTeam(member, teamId));
+
+/** Describes a team in a notification. */
+function describeTeam({ world }: Session, teamId: number) {
   const { name = '', kind } = world.teams.get(teamId) ?? {};
-  return { contactLabelId: teamId, name, displayTeam: kind === 'team' };
+  return {
+    contentType: 'ContactLabel',
+    contactLabel: { contactLabelId: teamId, name, displayTeam: kind === 'team' },
+  };
 }
 
 /** Notifies the team’s managers that somebody has accepted an invitation to the team. */
-function tellWhoAsked(session: Session, { userAccountId }: Member, teamId: number): void {
+function notifyManagersOfNewMember(session: Session, { userAccountId }: Member, teamId: number): void {
   const { world, club, userId } = session;
-  const news = { contentType: 'ContactLabel', contactLabel: named(session, teamId) };
-  for (const manager of world.members(club).filter((one) => world.isManagerOfTeam(one, teamId))) {
-    if (manager.userAccountId !== userId) {
-      notificationsOf(world).addOrExtend(manager.userAccountId, club, 'joined', userAccountId, news);
-    }
+  const otherManagers = managersOfTeam(session, teamId).filter((manager) => manager.userAccountId !== userId);
+  for (const manager of otherManagers) {
+    const news = describeTeam(session, teamId);
+    notificationsOf(world).addOrExtend(manager.userAccountId, club, 'joined', userAccountId, news);
   }
 }
 
-function tellOfTeam(session: Session, { userAccountId }: Member, teamId: number): void {
-  const contactLabel = named(session, teamId);
-  for (const reader of recipientsOf(session, [userAccountId])) {
-    if (reader.id === session.userId) continue;
-    const news = reader.id === userAccountId ? 'added' : 'addedChild';
-    reader.notify(news, { contentType: 'ContactLabel', contactLabel });
+/** Notifies a member and their guardians that somebody has added the member to a team. */
+function notifyOfNewTeam(session: Session, { userAccountId }: Member, teamId: number): void {
+  const readers = recipientsOf(session, [userAccountId]).filter(({ id }) => id !== session.userId);
+  for (const reader of readers) {
+    const notificationName = reader.id === userAccountId ? 'added' : 'addedChild';
+    reader.notify(notificationName, describeTeam(session, teamId));
   }
 }
 
@@ -175,57 +218,61 @@ export function addGuardiansToTeam(
   world: World,
   { club, userAccountId, guardianIds }: Member,
   teamId: number,
-  only = guardianIds,
+  addedGuardianIds = guardianIds,
 ): void {
   const record = world.familyRecordOf(club, userAccountId);
-  if (!record || !mayNeedGuardian(record)) return;
-  const role = rolesOf(world, club).find(({ name }) => name === 'Guardian');
-  for (const id of role ? only : []) {
-    const guardian = world.membership(club, id);
-    const isThere = guardian?.roles.some((place) => place.teamId === teamId);
-    if (role && guardian && !isThere) {
-      putOnTeam(world, guardian, teamId, role);
+  const guardianRole = rolesOf(world, club).find(({ name }) => name === 'Guardian');
+  if (!record || !mayNeedGuardian(record) || !guardianRole) return;
+
+  for (const guardianId of addedGuardianIds) {
+    const guardian = world.membership(club, guardianId);
+    const isOnTeam = guardian?.roles.some((role) => role.teamId === teamId);
+    if (guardian && !isOnTeam) {
+      putOnTeam(world, guardian, teamId, guardianRole);
     }
   }
 }
 
 /** Keeps parents on the team as guardians if they stop coaching or playing there while their child still plays. */
-function keepForChild(world: World, { club, userAccountId }: Member, teamId: number): void {
-  const children = world.members(club).filter((one) => one.guardianIds.includes(userAccountId));
-  for (const child of children) {
-    const plays = child.roles.some((place) => place.teamId === teamId && place.isPlayer);
-    if (plays && !child.waiting) {
-      addGuardiansToTeam(world, child, teamId, [userAccountId]);
-    }
+function keepAsGuardian(world: World, { club, userAccountId }: Member, teamId: number): void {
+  const childrenOnTeam = world.members(club).filter(({ guardianIds, roles, waiting }) => {
+    const isOwnChild = guardianIds.includes(userAccountId);
+    return isOwnChild && !waiting && roles.some((role) => role.teamId === teamId && role.isPlayer);
+  });
+  for (const child of childrenOnTeam) {
+    addGuardiansToTeam(world, child, teamId, [userAccountId]);
   }
 }
 
 /** Adds the guardians of a child to all its teams, for example if they are new. */
 export function addGuardiansToAllTeams(world: World, child: Member): void {
   // The teams of earlier seasons stay as they were.
-  const teams = child.roles.filter(({ teamId, isPlayer }) => isPlayer && world.teams.has(teamId));
-  for (const { teamId } of teams) {
+  const currentTeams = child.roles.filter(({ teamId, isPlayer }) => isPlayer && world.teams.has(teamId));
+  for (const { teamId } of currentTeams) {
     addGuardiansToTeam(world, child, teamId);
   }
 }
 
 /** Removes somebody who is no longer a child’s guardian from the child’s teams and chats. */
 export function removeFormerGuardian(session: Session, guardianId: number, child: Member): void {
-  const teamIds = child.roles.map(({ teamId }) => teamId).filter((id) => session.world.teams.has(id));
+  const { world, club } = session;
+  const teamIds = child.roles.map(({ teamId }) => teamId).filter((id) => world.teams.has(id));
   for (const teamId of teamIds) {
-    releaseGuardians(session, [guardianId], teamId);
+    removeUnneededGuardians(session, [guardianId], teamId);
   }
-  leaveChats(session, [guardianId], teamIds);
-  chatsOf(session.world).removeFormerGuardian(session.club, child.userAccountId, guardianId);
+  updateTeamChatsOf(session, [guardianId], teamIds);
+  chatsOf(world).removeFormerGuardian(club, child.userAccountId, guardianId);
 }
 
 /** Updates the team chats of people who may have left these teams. */
-function leaveChats({ world, club }: Place, ids: readonly number[], teamIds: readonly number[]): void {
-  for (const id of ids) {
-    const member = world.membership(club, id);
-    if (member) {
-      chatsOf(world).updateTeamChats(member, teamIds);
-    }
+function updateTeamChatsOf(
+  { world, club }: ClubContext,
+  userIds: readonly number[],
+  teamIds: readonly number[],
+): void {
+  const members = userIds.flatMap((id) => world.membership(club, id) ?? []);
+  for (const member of members) {
+    chatsOf(world).updateTeamChats(member, teamIds);
   }
 }
 
@@ -233,22 +280,23 @@ function leaveChats({ world, club }: Place, ids: readonly number[], teamIds: rea
  * Removes guardians from a team if none of their children is on it any more. Children who are waiting to be accepted
  * don’t count.
  */
-function releaseGuardians({ world, club }: Place, guardianIds: readonly number[], teamId: number): void {
-  for (const id of guardianIds) {
-    const guardian = world.membership(club, id);
-    const place = guardian?.roles.find((one) => one.teamId === teamId && one.name === 'Guardian');
-    if (!guardian || !place) continue;
-    const stays = world
-      .members(club)
-      .some(
-        (member) =>
-          !member.waiting &&
-          member.guardianIds.includes(id) &&
-          member.roles.some((one) => one.teamId === teamId),
-      );
-    if (stays) continue;
-    note(world, guardian, teamId, place.name, false);
-    guardian.roles = guardian.roles.filter((one) => one !== place);
+function removeUnneededGuardians(
+  { world, club }: ClubContext,
+  guardianIds: readonly number[],
+  teamId: number,
+): void {
+  const hasChildOnTeam = (guardianId: number) =>
+    world.members(club).some((member) => {
+      const isOwnChild = !member.waiting && member.guardianIds.includes(guardianId);
+      return isOwnChild && member.roles.some((role) => role.teamId === teamId);
+    });
+  for (const guardianId of guardianIds) {
+    const guardian = world.membership(club, guardianId);
+    const guardianRole = guardian?.roles.find((role) => role.teamId === teamId && role.name === 'Guardian');
+    if (!guardian || !guardianRole || hasChildOnTeam(guardianId)) continue;
+
+    recordTeamLeft(world, guardian, guardianRole);
+    guardian.roles = guardian.roles.filter((role) => role !== guardianRole);
     guardian.edited = Date.now();
     removeFromFutureEvents(world, club, [guardian], teamId);
   }
@@ -258,96 +306,110 @@ function releaseGuardians({ world, club }: Place, guardianIds: readonly number[]
  * Whether the member is on a team that the person manages in this section. Managers may add such members to the
  * section, so that nobody is left without a group after leaving the team.
  */
-function isSentBack(session: Session, { roles }: Member, sectionId: number): boolean {
+function isReturningToSection(session: Session, { roles }: Member, sectionId: number): boolean {
   const labels = labelsById(labelsOf(session.world, session.club));
-  return roles.some(
-    ({ teamId }) =>
-      labels.get(teamId)?.parentSectionContactLabelId === sectionId && session.canManageTeam(teamId),
-  );
+  return roles.some(({ teamId }) => {
+    const isInSection = labels.get(teamId)?.parentSectionContactLabelId === sectionId;
+    return isInSection && session.canManageTeam(teamId);
+  });
 }
 
 /** Whether a manager of the team has invited the person, by the given message or by a notification. */
-function asksToJoin(
+function wasInvitedToTeam(session: Session, messageId: UntrustedId | undefined, teamId: number): boolean {
+  return isMissingId(messageId)
+    ? wasInvitedByNotification(session, teamId)
+    : wasInvitedByMessage(session, messageId, teamId);
+}
+
+function wasInvitedByNotification({ world, club, userId }: Session, teamId: number): boolean {
+  const notifications = notificationsOf(world).visibleFor(userId);
+  return notifications.some(({ directMessage, interactionUsers: [sender] }) => {
+    const isInvitation = directMessage?.targetUrl === `join:team:${teamId}`;
+    const senderId = sender && 'userAccount' in sender ? sender.userAccount.userAccountId : undefined;
+    return isInvitation && !!senderId && world.canManageTeam(club, senderId, teamId);
+  });
+}
+
+function wasInvitedByMessage(
   { world, club, userId }: Session,
-  asked: UntrustedId | undefined,
+  messageId: UntrustedId | undefined,
   teamId: number,
 ): boolean {
-  if (isMissingId(asked)) {
-    return notificationsOf(world)
-      .visibleFor(userId)
-      .some(({ directMessage, interactionUsers: [sender] }) => {
-        const id = sender && 'userAccount' in sender ? sender.userAccount.userAccountId : undefined;
-        return (
-          directMessage?.targetUrl === `join:team:${teamId}` && !!id && world.canManageTeam(club, id, teamId)
-        );
-      });
-  }
   const chats = chatsOf(world);
   const message = chats
     .visibleTo(userId)
     .flatMap((chat) => chats.messagesVisibleTo(chat, userId))
-    .find(({ conversationMessageId }) => matchesId(asked, conversationMessageId));
-  const isInvitation =
-    !!message &&
-    !isDeletedMessage(message) &&
-    new RegExp(`data-link="join:team.${teamId}"`).test(message.message);
+    .find(({ conversationMessageId }) => matchesId(messageId, conversationMessageId));
+  if (!message || isDeletedMessage(message)) return false;
+
+  const isInvitation = new RegExp(`data-link="join:team.${teamId}"`).test(message.message);
   return isInvitation && world.canManageTeam(club, message.userAccountId, teamId);
 }
 
 /** Whether the member is the person, their child, or another guardian of their child. */
-function isOfFamily(session: Session, { userAccountId }: Member): boolean {
+function isInFamily(session: Session, { userAccountId }: Member): boolean {
   if (session.canActFor(userAccountId)) return true;
-  return session.world
-    .members(session.club)
-    .some(({ guardianIds }) => guardianIds.includes(userAccountId) && guardianIds.includes(session.userId));
+
+  const { world, club, userId } = session;
+  return world
+    .members(club)
+    .some(({ guardianIds }) => guardianIds.includes(userAccountId) && guardianIds.includes(userId));
 }
 
 export function rolesOf(world: World, club: string): ClubRole[] {
   return directoryOf(world).roles.get(club) ?? [];
 }
 
-/** Adds a member to a team or changes their role there. The id of their place stays the same. */
+/** Adds a member to a team or changes their role there. Returns the id of their place on the team, which stays the same. */
 export function putOnTeam(
   world: World,
   member: Member,
   teamId: number,
   { name, isManager, isPlayer }: ClubRole,
-) {
-  const role = { name, isManager, isPlayer };
-  const known = member.roles.find((place) => place.teamId === teamId);
-  const joins = !known || (known.name === 'Guardian' && isPlayer);
-  const place = known ?? { addressLabelId: world.nextId('addressLabel'), teamId, ...role };
-  askAnewAfter(world, member, () => (known ? Object.assign(known, role) : member.roles.push(place)));
-  if (!known) {
-    note(world, member, teamId, name, true);
+): number {
+  const roleFields = { name, isManager, isPlayer };
+  const previousRole = member.roles.find((role) => role.teamId === teamId);
+  const wasOnlyGuardian = previousRole?.name === 'Guardian';
+  const role = previousRole ?? { addressLabelId: world.nextId('addressLabel'), teamId, ...roleFields };
+  askAnewAfter(world, member, () => {
+    if (previousRole) {
+      Object.assign(previousRole, roleFields);
+    } else {
+      member.roles.push(role);
+    }
+  });
+
+  if (previousRole) {
+    updateRoleInFutureEvents(world, member, teamId);
+  } else {
+    recordTeamChange(world, member, role, true);
     inviteToFutureEvents(world, member, [teamId]);
     chatsOf(world).updateTeamChats(member, [teamId]);
-  } else {
-    updateRoleInFutureEvents(world, member, teamId);
   }
-  if (joins) {
+  const isNewOnTeam = !previousRole || (wasOnlyGuardian && isPlayer);
+  if (isNewOnTeam) {
     notificationsOf(world).removeTeamRequests(member.userAccountId, teamId);
   }
   member.edited = Date.now();
-  return place.addressLabelId;
+  return role.addressLabelId;
 }
 
-function note(
+/** Remembers when a member joined or left a team. */
+function recordTeamChange(
   world: World,
-  { club, userAccountId, addressId }: Member,
-  teamId: number,
-  role: string,
+  { addressId }: Member,
+  { teamId, name: role }: TeamRole,
   added: boolean,
-) {
+): void {
   const { teamHistory } = directoryOf(world);
-  teamHistory.set(addressId, [
-    ...(teamHistory.get(addressId) ?? []),
-    { teamId, role, added, time: Date.now() },
-  ]);
-  if (!added) {
-    for (const follow of world.teamLeftListeners) {
-      follow(club, userAccountId, teamId);
-    }
+  const earlierChanges = teamHistory.get(addressId) ?? [];
+  teamHistory.set(addressId, [...earlierChanges, { teamId, role, added, time: Date.now() }]);
+}
+
+function recordTeamLeft(world: World, member: Member, role: TeamRole): void {
+  recordTeamChange(world, member, role, false);
+  for (const onTeamLeft of world.teamLeftListeners) {
+    onTeamLeft(member.club, member.userAccountId, role.teamId);
   }
 }
 
@@ -359,8 +421,13 @@ function addRole({ world, club }: Session, role: Omit<ClubRole, 'clubRoleId'>): 
   return clubRole;
 }
 
-function addressLabel({ world, club }: Session, member: Member, addressLabelId: number): MembersAddressLabel {
-  const places = new Contacts(world, club).contactOf(member).addressLabels;
-  const place = places.find((known) => known.addressLabelId === addressLabelId) as AddressLabel;
-  return { ...place, userAccountId: member.userAccountId };
+/** A member’s place on a team, in the form that the app uses. */
+function findAddressLabel(
+  { world, club }: Session,
+  member: Member,
+  addressLabelId: number,
+): MembersAddressLabel {
+  const { addressLabels } = new Contacts(world, club).contactOf(member);
+  const addressLabel = addressLabels.find((label) => label.addressLabelId === addressLabelId) as AddressLabel;
+  return { ...addressLabel, userAccountId: member.userAccountId };
 }

@@ -18,155 +18,231 @@ import {
   rememberConfirmedInvitations,
 } from '../sign-up/accounts';
 import { type Account, areaState, type World } from '../world';
-import { confirmPages, signInChangeTexts, signInLetters } from './letters';
+import { confirmPages, signInChangeTexts, signInLetters, type VisibleSignInChange } from './letters';
 
-/** The email address and phone numbers with which somebody signs in. */
-interface SignIn {
+// In this file, an “address” is an email address or a phone number with which somebody signs in.
+
+/** The email address and phone numbers with which somebody signs in, or only those that change. */
+interface SignInDetails {
   email?: string;
   mobiles?: Mobile[];
 }
 
 /**
- * Who wants to change how somebody signs in. An `owner` changes their own address or number. A `club` needs the owner’s
- * agreement. A `reader` gets emails for an account that isn’t theirs, and can remove their address from it.
+ * Who has to confirm a change of how somebody signs in:
+ *
+ * - `owner`: people who change their own address, to show that it is right
+ * - `club`: the owner of an account whose address a club wants to change
+ * - `reader`: somebody who gets messages for an account that isn’t theirs. They can remove their address from it.
  */
-type Whose = 'owner' | 'club' | 'reader';
+type ConfirmationKind = 'owner' | 'club' | 'reader';
 
-interface Wish extends SignIn {
-  whose: Whose;
+interface PendingChange extends SignInDetails {
+  kind: ConfirmationKind;
   /** Whether the new address is shown only in part, because the readers may no longer be the person’s parents. */
   isHidden?: boolean;
   /** The account’s shared credential. When it is renewed, earlier requests are no longer valid. */
-  owner: string;
-  until: number;
+  sharedCredential: string;
+  expiresAt: number;
 }
 
 /** The changes that still have to be confirmed, by the secret in their link. */
-const wishesOf = areaState(() => new Map<string, Wish>());
+const pendingChangesOf = areaState(() => new Map<string, PendingChange>());
 
-const fortnight = 14 * DAY_MS;
-const numbersOf = (mobiles: Mobile[]) => String(mobiles.map(({ number }) => number).sort());
+const CONFIRMATION_PERIOD_MS = 14 * DAY_MS;
 
 /**
  * Changes the address or numbers with which somebody signs in. Some changes wait until the owner has confirmed them,
  * because a typing error could lock the owner out and let a stranger in. Returns true in this case.
  */
-export function changeSignIn(session: Session, account: Account, asked: SignIn): boolean {
-  const { email, mobiles } = asked;
-  const wish: SignIn = {
-    ...(email !== undefined && email.toLowerCase() !== account.email.toLowerCase() && { email }),
-    ...(mobiles &&
-      numbersOf(mobiles) !== numbersOf(account.mobiles) && { mobiles: asProven(mobiles, account) }),
-  };
-  if (!wish.email && wish.email !== '' && !wish.mobiles) return false;
+export function changeSignIn(session: Session, account: Account, requested: SignInDetails): boolean {
+  const { world, userId, pass } = session;
+  const changes = selectChanges(account, requested);
+  if (!Object.keys(changes).length) return false;
 
-  const { world, clubRecord } = session;
-  if (!session.pass && account === world.accounts.get(session.userId)) {
-    return changeOwn(session, account, wish);
-  }
+  const isOwnAccount = !pass && account === world.accounts.get(userId);
+  if (isOwnAccount) return changeOwnSignIn(session, account, changes);
 
-  const [first] = addressesAndNumbersOf(account);
-  const { ways, areParted = false } = first
-    ? { ways: [addressForCode(world, account, first)] }
-    : waysToParents(session, account);
-  if ((canChangeSignIn(session, account) && !givesUpProven(world, account, wish)) || !ways.length) {
-    const member = world.membership(session.club, account.userAccountId);
-    // Remember the invited address. Otherwise somebody with an emailed link could lock out the invited person by
-    // changing it.
-    if (member?.detailsTypedByClub === account) {
-      member.invitedAddresses = session.pass && [
-        ...(member.invitedAddresses ?? []),
-        ...addressesAndNumbersOf(account),
-      ];
-    }
-    change(world, account, wish);
+  const { addresses, areFormerParents } = findConfirmingAddresses(session, account);
+  const canChangeAlone =
+    canChangeSignIn(session, account) && !removesConfirmedAddress(world, account, changes);
+  if (canChangeAlone || !addresses.length) {
+    rememberInvitedAddresses(session, account);
+    applyChanges(world, account, changes);
     return false;
   }
 
-  const link = linkFor(world, account, 'club', wish, areParted);
-  const name = first ? undefined : safeName(account.firstName);
-  const shown = named({ ...wish, isHidden: areParted });
-  const about = { club: safeName(clubRecord.title), wish: shown, link, name };
-  const letter = signInLetters.confirmChange[websiteLanguage(clubRecord)](about);
-  for (const way of ways) {
-    world.outbox.sendMessage(way, letter);
-  }
+  askToConfirmChange(session, account, changes, addresses, areFormerParents);
   return true;
+}
+
+function selectChanges(account: Account, { email, mobiles }: SignInDetails): SignInDetails {
+  const changes: SignInDetails = {};
+  if (email !== undefined && email.toLowerCase() !== account.email.toLowerCase()) {
+    changes.email = email;
+  }
+  if (mobiles && listNumbers(mobiles) !== listNumbers(account.mobiles)) {
+    changes.mobiles = withStoredVerification(mobiles, account);
+  }
+  return changes;
+}
+
+const listNumbers = (mobiles: Mobile[]) =>
+  mobiles
+    .map(({ number }) => number)
+    .sort()
+    .join();
+
+/**
+ * Takes from the account which of these numbers are verified, whatever the request says. A number is only verified if a
+ * code was sent to it.
+ */
+function withStoredVerification(mobiles: Mobile[], account: Account): Mobile[] {
+  const verifiedNumbers = account.mobiles
+    .filter(({ mobileVerified }) => mobileVerified)
+    .map(({ number }) => number);
+  return mobiles.map((mobile) => ({
+    ...mobile,
+    mobileVerified: verifiedNumbers.includes(mobile.number),
+  }));
+}
+
+/**
+ * If a club changes an address before the invited person has opened the club, remembers the address that it invited.
+ * Otherwise somebody with an emailed link could lock out the invited person by changing it.
+ */
+function rememberInvitedAddresses({ world, club, pass }: Session, account: Account): void {
+  const member = world.membership(club, account.userAccountId);
+  if (member?.detailsTypedByClub !== account) return;
+
+  const earlierAddresses = member.invitedAddresses ?? [];
+  member.invitedAddresses = pass ? [...earlierAddresses, ...addressesAndNumbersOf(account)] : undefined;
+}
+
+/** Asks the owner of an account, or a child’s parents, whether the club may change how they sign in. */
+function askToConfirmChange(
+  session: Session,
+  account: Account,
+  changes: SignInDetails,
+  addresses: readonly string[],
+  areFormerParents: boolean,
+): void {
+  const { world, clubRecord } = session;
+  const isOwnerAsked = addressesAndNumbersOf(account).length > 0;
+  const createLetter = signInLetters.confirmChange[websiteLanguage(clubRecord)];
+  const letter = createLetter({
+    club: safeName(clubRecord.title),
+    change: describeChange({ ...changes, isHidden: areFormerParents }),
+    link: createConfirmationLink(world, account, 'club', changes, areFormerParents),
+    childName: isOwnerAsked ? undefined : safeName(account.firstName),
+  });
+  for (const address of addresses) {
+    world.outbox.sendMessage(address, letter);
+  }
 }
 
 /**
  * Whether the change would remove an address or number that the owner has confirmed. Only the owner can agree to that.
  */
-function givesUpProven(world: World, account: Account, wish: SignIn): boolean {
-  const stays = addressesAndNumbersOf({ ...account, ...wish });
-  const isTheirs = account === world.accounts.get(account.userAccountId);
-  return (
-    isTheirs &&
-    addressesAndNumbersOf(account).some(
-      (way) => !stays.includes(way) && isConfirmedByOwner(world, account, way),
-    )
+function removesConfirmedAddress(world: World, account: Account, changes: SignInDetails): boolean {
+  const isClubsOwnRecord = account !== world.accounts.get(account.userAccountId);
+  if (isClubsOwnRecord) return false;
+
+  const remainingAddresses = addressesAndNumbersOf({ ...account, ...changes });
+  return addressesAndNumbersOf(account).some(
+    (address) => !remainingAddresses.includes(address) && isConfirmedByOwner(world, account, address),
   );
 }
 
 /**
- * Finds where to ask the parents of somebody who has no address of their own. Former parents, whom the clubs no longer
- * list as guardians, are only asked if there are no others. A club may have had a good reason to remove them, or a
- * stranger may have created that club.
+ * Finds where to ask whether a change is right: at an address of the account, or else at those of the parents. Former
+ * parents, whom the clubs no longer list as guardians, are only asked if there are no others. A club may have had a good
+ * reason to remove them, or a stranger may have created that club.
  */
-function waysToParents({ world, userId }: Session, { userAccountId, parentIds = [] }: Account) {
-  const waysTo = (ids: readonly number[]) =>
-    ids
+function findConfirmingAddresses(
+  { world, userId }: Session,
+  account: Account,
+): { addresses: string[]; areFormerParents: boolean } {
+  const [ownAddress] = addressesAndNumbersOf(account);
+  if (ownAddress) {
+    return { addresses: [addressForCode(world, account, ownAddress)], areFormerParents: false };
+  }
+
+  const findAddressesOf = (parentIds: readonly number[]) =>
+    parentIds
       .filter((id) => id !== userId)
-      .flatMap((id) => {
-        const parent = world.accounts.get(id);
-        const [first] = parent ? addressesAndNumbersOf(parent) : [];
-        return parent && first ? addressForCode(world, parent, first) : [];
+      .flatMap((id) => world.accounts.get(id) ?? [])
+      .flatMap((parent) => {
+        const [address] = addressesAndNumbersOf(parent);
+        return address ? addressForCode(world, parent, address) : [];
       });
-  const ways = waysTo(world.parentIdsOf(userAccountId));
-  return ways.length ? { ways } : { ways: waysTo(parentIds), areParted: true };
+  const addressesOfParents = findAddressesOf(world.parentIdsOf(account.userAccountId));
+  return addressesOfParents.length
+    ? { addresses: addressesOfParents, areFormerParents: false }
+    : { addresses: findAddressesOf(account.parentIds ?? []), areFormerParents: true };
 }
 
-function changeOwn(session: Session, account: Account, wish: SignIn): boolean {
+/** Changes somebody’s own address or numbers. Returns true if the change has to be confirmed first. */
+function changeOwnSignIn(session: Session, account: Account, changes: SignInDetails): boolean {
   const { world, clubRecord } = session;
+  const currentAddresses = addressesAndNumbersOf(account);
   const isLockedOut =
-    addressesAndNumbersOf(account).length > 0 && !addressesAndNumbersOf({ ...account, ...wish }).length;
+    currentAddresses.length > 0 && !addressesAndNumbersOf({ ...account, ...changes }).length;
   refuseUnless(!isLockedOut, 'You need an email address or a phone number to sign in with');
-  const { email, mobiles } = wish;
-  const before = account.email;
-  const [mobile] = mobiles ?? [];
-  const staysIn =
-    !addressesAndNumbersOf(account).length ||
-    (!!before && isConfirmedByOwner(world, account, before.toLowerCase()));
-  const waits = { email: !!before && !!email, mobiles: !staysIn && !!mobile && !mobile.mobileVerified };
-  change(world, account, {
-    ...(email !== undefined && !waits.email && { email }),
-    ...(mobiles && !waits.mobiles && { mobiles }),
-  });
-  const language = websiteLanguage(clubRecord);
-  const confirm = (way: string, wish: SignIn) => {
-    const link = linkFor(world, account, 'owner', wish);
-    sendLetterToAddress(session, way, language, signInLetters.confirmOwn, { link });
-  };
+
+  const { email, mobiles } = changes;
+  const { email: previousEmail } = account;
+  const newMobile = mobiles?.[0];
+  const canSignInByEmail = !!previousEmail && isConfirmedByOwner(world, account, previousEmail.toLowerCase());
+  const needsNumber = currentAddresses.length > 0 && !canSignInByEmail;
+  const isEmailPending = !!previousEmail && !!email;
+  const isNumberPending = needsNumber && !!newMobile && !newMobile.mobileVerified;
+
+  const immediateChanges = { ...changes };
+  if (isEmailPending) {
+    delete immediateChanges.email;
+  }
+  if (isNumberPending) {
+    delete immediateChanges.mobiles;
+  }
+  applyChanges(world, account, immediateChanges);
+
   if (email) {
-    confirm(email, { email });
+    sendOwnConfirmation(session, account, email, { email });
   }
-  if (mobile && waits.mobiles) {
-    confirm(mobile.number, { mobiles: [mobile] });
+  if (isNumberPending) {
+    sendOwnConfirmation(session, account, newMobile.number, { mobiles: [newMobile] });
   }
-  if (email && waits.email) {
-    world.outbox.sendMessage(before, signInLetters.newAddress[language]({ address: email }));
+  if (isEmailPending) {
+    const letter = signInLetters.newAddress[websiteLanguage(clubRecord)]({ address: email });
+    world.outbox.sendMessage(previousEmail, letter);
   }
-  return waits.email || waits.mobiles;
+  return isEmailPending || isNumberPending;
+}
+
+/** Sends a link to somebody’s new address, with which they show that it is right. */
+function sendOwnConfirmation(
+  session: Session,
+  account: Account,
+  newAddress: string,
+  changes: SignInDetails,
+): void {
+  const language = websiteLanguage(session.clubRecord);
+  const link = createConfirmationLink(session.world, account, 'owner', changes);
+  sendLetterToAddress(session, newAddress, language, signInLetters.confirmOwn, { link });
 }
 
 /** Stores a new address or number, which still has to be confirmed. */
-function change(world: World, account: Account, wish: SignIn): void {
-  const isTheirs = account === world.accounts.get(account.userAccountId);
-  if (isTheirs) {
-    rememberConfirmedInvitations(world, account);
+function applyChanges(world: World, account: Account, changes: SignInDetails): void {
+  const isClubsOwnRecord = account !== world.accounts.get(account.userAccountId);
+  if (isClubsOwnRecord) {
+    Object.assign(account, changes);
+    return;
   }
-  Object.assign(account, wish);
-  if (wish.email && isTheirs) {
+
+  rememberConfirmedInvitations(world, account);
+  Object.assign(account, changes);
+  if (changes.email) {
     world.unverifiedAccountIds.add(account.userAccountId);
   }
 }
@@ -176,45 +252,48 @@ function change(world: World, account: Account, wish: SignIn): void {
  * code itself went to a confirmed address. If the reader isn’t the owner, they can remove their address from the
  * account.
  */
-export function explainWhereCodeWent(world: World, account: Account, way: string, language: Language): void {
-  const isMail = way.includes('@');
-  const known = account.mobiles.filter(({ number }) => plainPhoneNumber(number) === way);
-  const wish = isMail ? { email: way } : { mobiles: known };
-  const links = {
-    link: linkFor(world, account, 'owner', wish),
-    release: linkFor(world, account, 'reader', wish),
-  };
-  world.outbox.sendMessage(way, signInLetters.codeElsewhere[language]({ isMail, ...links }));
+export function explainWhereCodeWent(
+  world: World,
+  account: Account,
+  address: string,
+  language: Language,
+): void {
+  const isEmail = address.includes('@');
+  const mobiles = account.mobiles.filter(({ number }) => plainPhoneNumber(number) === address);
+  const unconfirmedDetails = isEmail ? { email: address } : { mobiles };
+  const letter = signInLetters.codeElsewhere[language]({
+    isEmail,
+    confirmLink: createConfirmationLink(world, account, 'owner', unconfirmedDetails),
+    removeLink: createConfirmationLink(world, account, 'reader', unconfirmedDetails),
+  });
+  world.outbox.sendMessage(address, letter);
 }
 
-/** A number only counts as confirmed if a code was sent to it, whatever the request says. */
-const asProven = (mobiles: Mobile[], { mobiles: known }: Account): Mobile[] =>
-  mobiles.map((mobile) => ({
-    ...mobile,
-    mobileVerified: known.some(({ number, mobileVerified }) => mobileVerified && number === mobile.number),
-  }));
-
 /** Creates the link that confirms a change. A newer change replaces an earlier one of the same kind. */
-function linkFor(
+function createConfirmationLink(
   world: World,
   { userAccountId }: Account,
-  whose: Whose,
-  wish: SignIn,
+  kind: ConfirmationKind,
+  changes: SignInDetails,
   isHidden = false,
 ): string {
-  const wishes = wishesOf(world);
-  const owner = world.sharedCredentialOf(userAccountId);
-  for (const [secret, known] of wishes) {
-    const isSame = known.owner === owner && known.whose === whose;
-    if (isSame && Object.keys(wish).some((key) => key in known)) {
-      wishes.delete(secret);
+  const pendingChanges = pendingChangesOf(world);
+  const sharedCredential = world.sharedCredentialOf(userAccountId);
+  for (const [secret, pendingChange] of pendingChanges) {
+    const isSameKind = pendingChange.sharedCredential === sharedCredential && pendingChange.kind === kind;
+    const isReplaced = isSameKind && Object.keys(changes).some((field) => field in pendingChange);
+    if (isReplaced) {
+      pendingChanges.delete(secret);
     }
   }
+
   const secret = randomUUID();
-  wishes.set(secret, { ...wish, whose, isHidden, owner, until: Date.now() + fortnight });
+  const expiresAt = Date.now() + CONFIRMATION_PERIOD_MS;
+  pendingChanges.set(secret, { ...changes, kind, isHidden, sharedCredential, expiresAt });
   // An owner’s new address may be mistyped, and a stranger may read the letter. So this link opens the app, where only
   // the signed-in owner can confirm the change.
-  return `${world.origin}${whose === 'owner' ? '/app/confirm/' : '/brivel/profile/confirm/'}${secret}`;
+  const path = kind === 'owner' ? '/app/confirm/' : '/brivel/profile/confirm/';
+  return `${world.origin}${path}${secret}`;
 }
 
 /**
@@ -223,121 +302,154 @@ function linkFor(
  */
 export function canChangeSignIn({ world, club, userId, pass }: Session, account: Account): boolean {
   const { userAccountId, registered, dob, parentIds } = account;
-  if (world.membership(club, userAccountId)?.detailsTypedByClub === account) return true;
+  const isClubsOwnRecord = world.membership(club, userAccountId)?.detailsTypedByClub === account;
+  if (isClubsOwnRecord) return true;
   if (pass) return false;
+  if (userAccountId === userId) return true;
 
-  const clubs = world.openedMembershipsOf(userAccountId);
-  const hasNoWay = !addressesAndNumbersOf(account).length;
+  const memberships = world.openedMembershipsOf(userAccountId);
+  const canSignIn = addressesAndNumbersOf(account).length > 0;
   const age = ageOf(dob);
-  const isGrownUp = age !== 'Unknown' && isAdult(age);
-  const isInCare = hasNoWay || !isAdult(age);
+
   // No other club knows this person, and no family has said whose child they are.
-  const isClubs = clubs.every((member) => member.club === club) && (isGrownUp || !parentIds?.length);
-  return (
-    userId === userAccountId ||
-    ((hasNoWay || registered === -1) && isClubs) ||
-    (isInCare &&
-      clubs.every(({ guardianIds }) => guardianIds.includes(userId)) &&
-      world.parentIdsOf(userAccountId).includes(userId))
-  );
+  const isKnownAdult = age !== 'Unknown' && isAdult(age);
+  const isOnlyInThisClub = memberships.every((member) => member.club === club);
+  const belongsToClub = isOnlyInThisClub && (isKnownAdult || !parentIds?.length);
+  const hasNeverSignedIn = !canSignIn || registered === -1;
+  if (belongsToClub && hasNeverSignedIn) return true;
+
+  const needsParents = !canSignIn || !isAdult(age);
+  const isGuardianEverywhere = memberships.every(({ guardianIds }) => guardianIds.includes(userId));
+  return needsParents && isGuardianEverywhere && world.parentIdsOf(userAccountId).includes(userId);
 }
 
-const named = ({ email, mobiles, isHidden }: SignIn & Pick<Wish, 'isHidden'>) => {
-  const shown = (way: string) => (isHidden ? hinted(way) : way);
-  return {
-    ...(email !== undefined && { email: shown(email) }),
-    ...(mobiles && { numbers: mobiles.map(({ number }) => shown(number)).join(', ') }),
-    isHidden: isHidden && !!(email || mobiles?.length),
-  };
-};
+/** Says what would change, in the form in which the letters and pages show it. */
+function describeChange({
+  email,
+  mobiles,
+  isHidden,
+}: SignInDetails & Pick<PendingChange, 'isHidden'>): VisibleSignInChange {
+  const show = (address: string) => (isHidden ? abbreviateAddress(address) : address);
+  const change: VisibleSignInChange = { isHidden: !!isHidden && !!(email || mobiles?.length) };
+  if (email !== undefined) {
+    change.email = show(email);
+  }
+  if (mobiles) {
+    change.numbers = mobiles.map(({ number }) => show(number)).join(', ');
+  }
+  return change;
+}
 
 /** Shortens an address or number so that only people who know it recognise it, such as "k…@m…e" or "…23". */
-const hinted = (way: string): string =>
-  way.includes('@') ? way.replace(/(?<=^.|@.).*?(?=@|.$)/g, '…') : way && `…${way.slice(-2)}`;
+function abbreviateAddress(address: string): string {
+  if (!address) return '';
 
-function find(world: World, secret: string) {
-  const wish = wishesOf(world).get(secret);
-  const account = world.accounts.get(world.ownerOf(wish?.owner ?? ''));
-  refuseUnless(
-    wish && account && wish.until > Date.now(),
-    'This link has expired, or you have already confirmed it',
-  );
-  return { account, wish };
+  const isEmail = address.includes('@');
+  return isEmail ? address.replace(/(?<=^.|@.).*?(?=@|.$)/g, '…') : `…${address.slice(-2)}`;
 }
 
-function fulfil(world: World, secret: string, language: Language = 'en'): void {
-  const { account, wish } = find(world, secret);
-  const { whose, email, mobiles } = wish;
-  const isOne = ({ number }: Mobile) =>
-    !!mobiles?.some((other) => plainPhoneNumber(other.number) === plainPhoneNumber(number));
-  if (whose === 'reader') {
-    if (email && account.email.toLowerCase() === email) {
-      account.email = '';
-    }
-    account.mobiles = account.mobiles.filter((mobile) => !isOne(mobile));
-    const [place] = addressesAndNumbersOf(account);
-    const way = email ?? mobiles?.[0]?.number ?? '';
-    if (place) {
-      world.outbox.sendMessage(place, signInLetters.released[language]({ way }));
-    }
+/** Finds the change behind a link that hasn’t expired, and the account that it belongs to. */
+function findPendingChange(world: World, secret: string): { account: Account; change: PendingChange } {
+  const change = pendingChangesOf(world).get(secret);
+  const account = world.accounts.get(world.ownerOf(change?.sharedCredential ?? ''));
+  const isValid = !!change && !!account && change.expiresAt > Date.now();
+  refuseUnless(isValid, 'This link has expired, or you have already confirmed it');
+  return { account, change };
+}
+
+function confirmChange(world: World, secret: string, language: Language = 'en'): void {
+  const { account, change } = findPendingChange(world, secret);
+  if (change.kind === 'reader') {
+    removeForeignAddress(world, account, change, language);
   } else {
-    const isTaken = email && registeredAccount(world, email.toLowerCase());
-    refuseUnless(!isTaken || isTaken === account, 'Another account now has this email address');
-    const owners = (mobiles ?? []).map(({ number }) => accountWithNumber(world, number) ?? account);
-    refuseUnless(
-      owners.every((owner) => owner === account),
-      'Another account now has this phone number',
-    );
-    const isKnown = whose === 'owner' && account.mobiles.some(isOne);
-    change(world, account, {
-      ...(email !== undefined && { email }),
-      ...(mobiles && !isKnown && { mobiles }),
-    });
-    const [way] = [
-      email?.toLowerCase(),
-      ...(mobiles ?? []).map(({ number }) => plainPhoneNumber(number)),
-    ].filter(Boolean);
-    if (whose === 'owner' && way) {
-      recordConfirmation(world, account, way, account.userAccountId);
-    }
+    applyConfirmedChange(world, account, change);
   }
   account.edited = Date.now();
-  wishesOf(world).delete(secret);
+  pendingChangesOf(world).delete(secret);
+}
+
+const hasNumber = (mobiles: Mobile[] = [], { number }: Mobile): boolean =>
+  mobiles.some((mobile) => plainPhoneNumber(mobile.number) === plainPhoneNumber(number));
+
+/** Removes an address from an account, because the person who reads its messages isn’t the owner of the account. */
+function removeForeignAddress(
+  world: World,
+  account: Account,
+  { email, mobiles }: PendingChange,
+  language: Language,
+): void {
+  if (email && account.email.toLowerCase() === email) {
+    account.email = '';
+  }
+  account.mobiles = account.mobiles.filter((mobile) => !hasNumber(mobiles, mobile));
+
+  const [remainingAddress] = addressesAndNumbersOf(account);
+  if (remainingAddress) {
+    const removedAddress = email ?? mobiles?.[0]?.number ?? '';
+    world.outbox.sendMessage(remainingAddress, signInLetters.released[language]({ removedAddress }));
+  }
+}
+
+function applyConfirmedChange(world: World, account: Account, { kind, email, mobiles }: PendingChange): void {
+  const accountWithEmail = email ? registeredAccount(world, email.toLowerCase()) : undefined;
+  const isEmailTaken = !!accountWithEmail && accountWithEmail !== account;
+  refuseUnless(!isEmailTaken, 'Another account now has this email address');
+  const isNumberTaken = mobiles?.some(({ number }) => {
+    const otherAccount = accountWithNumber(world, number);
+    return !!otherAccount && otherAccount !== account;
+  });
+  refuseUnless(!isNumberTaken, 'Another account now has this phone number');
+
+  const changes: SignInDetails = {};
+  if (email !== undefined) {
+    changes.email = email;
+  }
+  // Owners may also confirm a number that is already in their account. Then their other numbers stay.
+  const isAlreadyStored = kind === 'owner' && account.mobiles.some((mobile) => hasNumber(mobiles, mobile));
+  if (mobiles && !isAlreadyStored) {
+    changes.mobiles = mobiles;
+  }
+  applyChanges(world, account, changes);
+
+  const confirmedAddress = email?.toLowerCase() || plainPhoneNumber(mobiles?.[0]?.number ?? '');
+  if (kind === 'owner' && confirmedAddress) {
+    recordConfirmation(world, account, confirmedAddress, account.userAccountId);
+  }
 }
 
 export const signInHandlers: Handlers<ContactsMethods> = {
   confirmSignIn: allow('account', ({ secret }, { world, userId, pass }) => {
-    const { account, wish } = find(world, secret);
-    const isOwner = !pass && wish.whose === 'owner' && account.userAccountId === userId;
+    const { account, change } = findPendingChange(world, secret);
+    const isOwner = !pass && change.kind === 'owner' && account.userAccountId === userId;
     refuseUnless(isOwner, 'This link is for another account. Log in there, and open it again.');
-    fulfil(world, secret);
+    confirmChange(world, secret);
     return {};
   }),
 };
 
 export const signInChangePaths = (world: World): Paths => {
-  const outside = (secret: string) => {
-    const { wish } = find(world, secret);
-    refuseUnless(wish.whose !== 'owner', 'Please confirm this in the app');
-    return wish;
+  const findChangeForPage = (secret: string) => {
+    const { change } = findPendingChange(world, secret);
+    refuseUnless(change.kind !== 'owner', 'Please confirm this in the app');
+    return change;
   };
   return {
     // Some email programs open all links to check them. So only the button changes anything.
-    'GET /brivel/profile/confirm/': ({ subpath, language }) => {
-      const { whose, ...wish } = outside(subpath);
-      const { ask, yes, foreign, release } = confirmPages[language];
-      const isForeign = whose === 'reader';
-      const text = isForeign ? foreign : signInChangeTexts[language](named(wish));
-      return new FileResponse(
-        'text/html',
-        externalFormPage(ask, text, { yes: isForeign ? release : yes }, language),
-      );
+    'GET /brivel/profile/confirm/': ({ subpath: secret, language }) => {
+      const change = findChangeForPage(secret);
+      const texts = confirmPages[language];
+      const isForeignAddress = change.kind === 'reader';
+      const explanation = isForeignAddress
+        ? texts.foreignAddress
+        : signInChangeTexts[language](describeChange(change));
+      const buttons = { yes: isForeignAddress ? texts.removeButton : texts.changeButton };
+      return new FileResponse('text/html', externalFormPage(texts.question, explanation, buttons, language));
     },
-    'POST /brivel/profile/confirm/': ({ subpath, language }) => {
-      outside(subpath);
-      fulfil(world, subpath, language);
-      const { thanks, back } = confirmPages[language];
-      return new FileResponse('text/html', externalFormPage(thanks, back, {}, language));
+    'POST /brivel/profile/confirm/': ({ subpath: secret, language }) => {
+      findChangeForPage(secret);
+      confirmChange(world, secret, language);
+      const { thanks, backToApp } = confirmPages[language];
+      return new FileResponse('text/html', externalFormPage(thanks, backToApp, {}, language));
     },
   };
 };

@@ -1,7 +1,14 @@
 import { teamEmailName } from '@common/mail-name';
 import { websiteLanguage } from '@common/site-pages';
 import type { ServerOnly } from '@common/visibility';
-import type { AddressLabel, ClubRole, Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
+import type {
+  AddressLabel,
+  ClubData,
+  ClubRole,
+  Contact,
+  ContactAddress,
+  ContactLabel,
+} from '@common/wire/contacts';
 import { ENGLAND } from '../demo/clubs';
 import { daysFromToday, Dice } from '../demo/tools';
 import { createDemoSeasons } from '../payments/products/seasons';
@@ -53,20 +60,16 @@ export const directoryOf = areaState((world: World): Directory => {
   };
   for (const { club, addressBookId } of world.demoClubs()) {
     directory.roles.set(club, [...defaultRoles]);
-    if (!world.teamsOf(club).length) continue;
-    const group = addNewcomers(world, directory, club, addressBookId);
-    for (const member of world.members(club)) {
-      if (member.waiting && !member.roles.length) {
-        world.assignToTeam(member, group.teamId, 'Player');
-      }
+    if (world.teamsOf(club).length) {
+      addNewMembersGroup(world, directory, club, addressBookId);
+      addTeamsOfLastSeason(world, directory, club, addressBookId);
     }
-    lastSeason(world, directory, club, addressBookId);
   }
-  monthlyPayers(world, directory);
-  newcomers(world);
-  voice(world, directory);
-  strivers(world, directory);
-  webmasters(world, directory);
+  setUpMonthlyPayments(world, directory);
+  addNewDemoMembers(world);
+  appointCommunicationsOfficer(world, directory);
+  joinFitnessLeague(world, directory);
+  appointWebmasters(world, directory);
   return directory;
 });
 
@@ -74,15 +77,24 @@ export const directoryOf = areaState((world: World): Directory => {
 export function createClubDirectory(world: World, club: string, addressBookId: number): void {
   const directory = directoryOf(world);
   directory.roles.set(club, [...defaultRoles]);
-  addNewcomers(world, directory, club, addressBookId, Date.now());
+  createNewMembersGroup(world, directory, club, addressBookId, Date.now());
 }
 
-function addNewcomers(
+/** Creates the group for people who join without a team, and adds those who are already waiting to join. */
+function addNewMembersGroup(world: World, directory: Directory, club: string, addressBookId: number): void {
+  const group = createNewMembersGroup(world, directory, club, addressBookId, daysFromToday(-400));
+  const waitingMembers = world.members(club).filter(({ waiting, roles }) => waiting && !roles.length);
+  for (const member of waitingMembers) {
+    world.assignToTeam(member, group.teamId, 'Player');
+  }
+}
+
+function createNewMembersGroup(
   world: World,
   { labels }: Directory,
   club: string,
   addressBookId: number,
-  createdDateTimestamp = daysFromToday(-400),
+  createdDateTimestamp: number,
 ): Team {
   const { countryCode = '' } = world.clubs.get(club) ?? {};
   const name = websiteLanguage({ countryCode }) === 'es' ? 'Nuevos miembros' : 'New members';
@@ -93,22 +105,32 @@ function addNewcomers(
 }
 
 /** In demo clubs with monthly payments, parents pay for their children, and most people have chosen how to pay. */
-function monthlyPayers(world: World, { addresses }: Directory): void {
-  for (const { club, currency, autoPayLimit: upTo = 0 } of world.demoClubs()) {
-    for (const member of upTo ? world.members(club) : []) {
-      const { addressId, userAccountId, guardianIds } = member;
-      const { clubData, ...address } = addresses.get(addressId) ?? createDemoAddress(member);
-      const autoPay = { paymentMethod: 'STRIPE' } as const;
-      addresses.set(addressId, {
-        ...address,
+function setUpMonthlyPayments(world: World, directory: Directory): void {
+  const clubsWithPayments = world.demoClubs().filter(({ autoPayLimit }) => autoPayLimit);
+  for (const { club, currency, autoPayLimit = 0 } of clubsWithPayments) {
+    for (const member of world.members(club)) {
+      const { userAccountId, guardianIds } = member;
+      const hasChosenMethod = userAccountId % 5 !== 0;
+      const paymentFields: ClubData = hasChosenMethod ? { autoPay: { paymentMethod: 'STRIPE' } } : {};
+      const { clubData } = demoAddressOf(directory, member);
+      changeDemoAddress(directory, member, {
         autoPayerId: guardianIds[0] ?? userAccountId,
-        autoPayAgreed: { upTo, currency },
-        clubData: { ...clubData, ...(userAccountId % 5 && { autoPay }) },
+        autoPayAgreed: { upTo: autoPayLimit, currency },
+        clubData: { ...clubData, ...paymentFields },
       });
     }
   }
 }
 
+const demoAddressOf = ({ addresses }: Directory, member: Member): Partial<ContactAddress> =>
+  addresses.get(member.addressId) ?? createDemoAddress(member);
+
+function changeDemoAddress(directory: Directory, member: Member, changes: Partial<ContactAddress>): void {
+  const address = demoAddressOf(directory, member);
+  directory.addresses.set(member.addressId, { ...address, ...changes });
+}
+
+/** Creates a team, section or group with default settings. */
 export function createLabel(
   contactLabelId: number,
   addressBookId: number,
@@ -137,88 +159,94 @@ export function createLabel(
 }
 
 /** Adds two teams of the previous season to a demo club. Some players have changed teams since. */
-function lastSeason(world: World, { labels }: Directory, club: string, addressBookId: number) {
+function addTeamsOfLastSeason(
+  world: World,
+  { labels }: Directory,
+  club: string,
+  addressBookId: number,
+): void {
+  const [, lastSeason] = createDemoSeasons(world, club);
+  if (!lastSeason) return;
+
   const teams = world.teamsOf(club).filter(({ kind }) => kind === 'team');
-  const [, season] = createDemoSeasons(world, club);
-  if (!season) return;
-  const archived = teams.slice(0, 2).map((team) => {
-    const contactLabelId = world.nextId('team');
-    labels.set(contactLabelId, {
-      ...createLabel(contactLabelId, addressBookId, team.name, team.orderIndex),
+  const archivedTeams = teams.slice(0, 2).map((team) => {
+    const archivedId = world.nextId('team');
+    labels.set(archivedId, {
+      ...createLabel(archivedId, addressBookId, team.name, team.orderIndex),
       displayTeam: true,
-      archiveSeasonId: season.clubSeasonId,
+      archiveSeasonId: lastSeason.clubSeasonId,
       newSeasonId: team.teamId,
       createdDateTimestamp: daysFromToday(-760),
     });
-    return { now: team.teamId, then: contactLabelId };
+    return { currentId: team.teamId, archivedId };
   });
   for (const { userAccountId, roles } of world.members(club)) {
-    const role = roles.find(({ teamId }) => archived.some(({ now }) => now === teamId));
-    const changed = userAccountId % 5 === 0;
-    const place = archived.find(({ now }) => (now === role?.teamId) !== changed);
-    if (role && place) {
-      roles.push({ ...role, addressLabelId: world.nextId('addressLabel'), teamId: place.then });
+    const role = roles.find(({ teamId }) => archivedTeams.some(({ currentId }) => currentId === teamId));
+    const hasChangedTeam = userAccountId % 5 === 0;
+    const lastTeam = archivedTeams.find(({ currentId }) => {
+      const isCurrentTeam = currentId === role?.teamId;
+      return hasChangedTeam ? !isCurrentTeam : isCurrentTeam;
+    });
+    if (role && lastTeam) {
+      const addressLabelId = world.nextId('addressLabel');
+      roles.push({ ...role, addressLabelId, teamId: lastTeam.archivedId });
     }
   }
 }
 
 /** Adds two people who joined this week and aren’t on a team yet. */
-function newcomers(world: World) {
+function addNewDemoMembers(world: World): void {
   const group = world.teamsOf('saltmarsh').find(({ name }) => name === 'New members');
   if (!group) return;
+
   const people = [
     { firstName: 'Kitty', lastName: 'Marlow-Teague', gender: 'Female', dob: '14/02/1998' },
     { firstName: 'Ravi', lastName: 'Solanki', gender: 'Male', dob: '30/09/2001' },
   ];
   for (const [index, person] of people.entries()) {
     const email = `${person.firstName}.${person.lastName}@club.example`.toLowerCase();
-    const { userAccountId } = world.addAccount({
-      ...person,
-      ...ENGLAND,
-      email,
-      registered: daysFromToday(-index - 1),
-    });
-    const member = world.joinClub('saltmarsh', userAccountId, { joined: daysFromToday(-index - 1) });
+    const joined = daysFromToday(-index - 1);
+    const { userAccountId } = world.addAccount({ ...person, ...ENGLAND, email, registered: joined });
+    const member = world.joinClub('saltmarsh', userAccountId, { joined });
     world.assignToTeam(member, group.teamId, 'Player');
   }
 }
 
 /** Makes a demo member responsible for the club’s social media. */
-function voice(world: World, { addresses }: Directory) {
-  const member = world.membership('saltmarsh', world.personNamed('Maëlle Kowalczyk').userAccountId);
+function appointCommunicationsOfficer(world: World, directory: Directory): void {
+  const member = findDemoMember(world, 'Maëlle Kowalczyk');
   if (!member) return;
-  const clubAccesses = {
-    title: 'Communications',
-    roleRef: 'commsOfficer',
-    access: { socialMedia: true },
-  } as const;
-  const address = addresses.get(member.addressId) ?? createDemoAddress(member);
-  addresses.set(member.addressId, { ...address, clubAccesses });
+
+  changeDemoAddress(directory, member, {
+    clubAccesses: { title: 'Communications', roleRef: 'commsOfficer', access: { socialMedia: true } },
+  });
 }
 
 /** Makes two demo members webmasters, so that both can edit the same page. */
-function webmasters(world: World, { addresses }: Directory) {
+function appointWebmasters(world: World, directory: Directory): void {
   for (const name of ['Gwenllian Prys-Abercrombie', 'Maëlle Kowalczyk']) {
-    const member = world.membership('saltmarsh', world.personNamed(name).userAccountId);
-    if (!member) continue;
-    const address = addresses.get(member.addressId) ?? createDemoAddress(member);
-    addresses.set(member.addressId, { ...address, isWebmaster: true });
+    const member = findDemoMember(world, name);
+    if (member) {
+      changeDemoAddress(directory, member, { isWebmaster: true });
+    }
   }
 }
+
+const findDemoMember = (world: World, name: string): Member | undefined =>
+  world.membership('saltmarsh', world.personNamed(name).userAccountId);
 
 /** The demo team that takes part in a fitness league. */
 export const fitnessLeagueTeam = 'Women’s 2nds';
 
-function strivers(world: World, { addresses }: Directory): void {
+/** Four of five members of the demo team have joined the fitness league. */
+function joinFitnessLeague(world: World, directory: Directory): void {
   const team = world.teamsOf('saltmarsh').find(({ name }) => name === fitnessLeagueTeam);
-  const members = world
+  const teamMembers = world
     .members('saltmarsh')
     .filter(({ roles }) => roles.some(({ teamId }) => teamId === team?.teamId));
-  for (const [index, member] of members.entries()) {
-    if (index % 5 === 4) continue;
-    const address = addresses.get(member.addressId) ?? createDemoAddress(member);
-    addresses.set(member.addressId, {
-      ...address,
+  const participants = teamMembers.filter((_, index) => index % 5 !== 4);
+  for (const member of participants) {
+    changeDemoAddress(directory, member, {
       fitnessLeagueOptIn: daysFromToday(-30),
       fitnessLeagueOptOut: -1,
     });
@@ -231,8 +259,7 @@ const streets = ['Harbour Lane', 'Mill Street', 'Chapel Rise', 'Station Road', '
 /** Makes up a member’s address, consents and position. They are the same at every start. */
 export function createDemoAddress({ addressId, roles, club }: Member): Partial<ContactAddress> {
   const dice = new Dice(addressId);
-  const plays = roles.some(({ isPlayer }) => isPlayer);
-  return {
+  const address: Partial<ContactAddress> = {
     address1: `${dice.between(1, 90)} ${dice.pick(streets)}`,
     city: club === 'tern' ? 'Tern Point' : 'Saltmarsh',
     postCode: `SM${dice.between(1, 9)} ${dice.between(1, 9)}QT`,
@@ -241,9 +268,15 @@ export function createDemoAddress({ addressId, roles, club }: Member): Partial<C
     publicationConsent: dice.chance(0.7),
     hasMedicalData: dice.chance(0.2),
     isFirstAider: dice.chance(0.06),
-    ...(plays && { position: { shirtNo: String(dice.between(1, 40)), position: dice.pick(positions) } }),
-    ...(club === 'tern' && plays && { clubData: { playCricket: { memberId: playCricketId(addressId) } } }),
   };
+  const isPlayer = roles.some((role) => role.isPlayer);
+  if (!isPlayer) return address;
+
+  address.position = { shirtNo: String(dice.between(1, 40)), position: dice.pick(positions) };
+  if (club === 'tern') {
+    address.clubData = { playCricket: { memberId: playCricketId(addressId) } };
+  }
+  return address;
 }
 
 /** The member’s id in Play-Cricket. */
@@ -251,9 +284,9 @@ export const playCricketId = (addressId: number) => 6_000_000 + addressId;
 
 /** Stores when somebody who has come back first joined the club. */
 export function restoreFirstJoined(world: World, member: Member): void {
-  const before = directoryOf(world).formerMembers.get(member.club)?.get(member.userAccountId);
-  if (before) {
-    member.firstJoined = before.address.createdTimestamp;
+  const formerContact = directoryOf(world).formerMembers.get(member.club)?.get(member.userAccountId);
+  if (formerContact) {
+    member.firstJoined = formerContact.address.createdTimestamp;
   }
 }
 
@@ -266,12 +299,12 @@ export function addressFieldsOnReturn(
   club: string,
   userAccountId: number,
 ): Partial<ContactAddress> {
-  const before = directoryOf(world).formerMembers.get(club)?.get(userAccountId)?.address;
-  if (!before) return {};
+  const formerContact = directoryOf(world).formerMembers.get(club)?.get(userAccountId);
+  if (!formerContact) return {};
 
-  const { photoPermission, publicationConsent, hasMedicalData } = before;
-  const { stopBrivelMailTimestamp, stopBrivelNewMessageTimestamp } = before;
-  const { stopBrivelSummaryEmailTimestamp, stopEventPrompts } = before;
+  const { photoPermission, publicationConsent, hasMedicalData } = formerContact.address;
+  const { stopBrivelMailTimestamp, stopBrivelNewMessageTimestamp } = formerContact.address;
+  const { stopBrivelSummaryEmailTimestamp, stopEventPrompts } = formerContact.address;
   return {
     ...(photoPermission === false && { photoPermission }),
     ...(publicationConsent === false && { publicationConsent }),

@@ -70,7 +70,10 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
 
 /** Opens both members. Guardians can read everything about a child, so only certain administrators may do this. */
 function both(session: Session, guardianUserId: UntrustedId, dependantUserId: UntrustedId) {
-  return [member(session, guardianUserId, 'relate'), member(session, dependantUserId, 'relate')] as const;
+  return [
+    member(session, guardianUserId, 'changeFamily'),
+    member(session, dependantUserId, 'changeFamily'),
+  ] as const;
 }
 
 /** The relatives of a member who aren’t guardians. */

@@ -1,0 +1,454 @@
+import { countries } from '@common/countries';
+import { parsePosition } from '@common/members';
+import { mergeChanges } from '@common/merge-changes';
+import type {
+  BrivelSettings,
+  ClubData,
+  ProfileFieldsUpdate,
+  ProfileUpdate,
+  SettingsBefore,
+} from '@common/wire/contacts';
+import { chatsOf } from '../chats/state';
+import { calendarOf, inviteToFutureEvents } from '../events/state';
+import { Refusal, refuseUnless, type Session, type UntrustedId, type WithUntrustedIds } from '../handlers';
+import { moveInvoicesToMember } from '../payments/invoices/handing-on';
+import { matchesId } from '../record-access';
+import { handOnAnswers } from '../registration/questions';
+import { checkPassword, mayNeedGuardian, plainPhoneNumber } from '../sign-up/accounts';
+import type { Account, Member } from '../world';
+import { changeAddress, type MemberProfile } from './address-changes';
+import { isLastAdministrator } from './administrators';
+import { storePersonalDetails } from './profiles';
+import { member as openMember } from './record-access';
+import { Contacts, MemberView, pushMember } from './records';
+import { canChangeSignIn, changeSignIn } from './sign-in-changes';
+import { directoryOf } from './state';
+import { reportHiddenMember, storeAddressFields } from './stored-address';
+
+function openProfile(session: Session, requestedId: UntrustedId | number): MemberProfile {
+  const member = openMember(session, requestedId, 'see');
+  const view = new MemberView(session);
+  return { member, contact: view.contacts.contactOf(member), view };
+}
+
+/** Returns the person’s own account, or the record of a member that the club may see and change. */
+export function findEditableAccount({ world, club, userId, pass }: Session, userAccountId: number): Account {
+  const isOwnAccount = !pass && userAccountId === userId;
+  const ownAccount = isOwnAccount ? world.accounts.get(userId) : undefined;
+  return ownAccount ?? (world.familyRecordOf(club, userAccountId) as Account);
+}
+
+/**
+ * Whether the person may edit a profile: their own, their dependants’, and those of people whom the club entered and
+ * who haven’t signed up.
+ */
+function canEditProfile(session: Session, { contact, view }: MemberProfile): boolean {
+  const isEnteredByClub = contact.address.contactAccount;
+  return (
+    session.canActFor(contact.userAccountId) ||
+    session.rights.canSeeAllDetails ||
+    (isEnteredByClub && view.canManageMember(contact))
+  );
+}
+
+/**
+ * Whether the person may change how a member signs in. A member’s coach may not: any coach can add any member to their
+ * team, and could then take over the account.
+ */
+const canChangeAddresses = (session: Session, userAccountId: number): boolean =>
+  session.canActFor(userAccountId) || session.rights.canSeeAllDetails;
+
+/** Stores a profile that the app sends as a whole. */
+export function saveProfile(update: WithUntrustedIds<ProfileUpdate>, session: Session) {
+  const { userId } = session;
+  const profile = openProfile(session, update.targetUserAccountId ?? userId);
+  const { member, contact } = profile;
+  const { userAccountId } = contact;
+  refuseUnless(canEditProfile(session, profile), 'You can’t change this profile');
+  refuseUnless(update.firstName.trim(), 'A member needs a name');
+  const hasNewEmail = update.email.trim().toLowerCase() !== contact.email.toLowerCase();
+  refuseUnless(
+    !hasNewEmail || canChangeAddresses(session, userAccountId),
+    'Only administrators who can see members’ details can do this',
+  );
+  const otherAccount =
+    hasNewEmail && !member.detailsTypedByClub
+      ? findOtherAccount(session, update.email, userAccountId)
+      : undefined;
+  if (otherAccount) return moveToOtherAccount(session, member, otherAccount, update);
+
+  const account = findEditableAccount(session, userAccountId);
+  const edited = Date.now();
+  savePersonalDetails(session, member, update);
+  const toConfirm = changeSignIn(session, account, { email: update.email.trim() });
+  account.edited = edited;
+  saveAddress(session, profile, update);
+
+  const isOwnProfile = userAccountId === userId;
+  if (isOwnProfile) {
+    // People who fill in their own profile no longer count as entered by the club.
+    storeAddressFields(session, member, { contactAccount: false });
+  }
+  return {
+    userAccountId,
+    ...(isOwnProfile ? { lastEdited: edited } : { targetUserAccountId: userAccountId }),
+    ...(toConfirm && { toConfirm }),
+    contacts: [new MemberView(session).member(member)],
+  };
+}
+
+function findOtherAccount({ world }: Session, email: string, userAccountId: number): Account | undefined {
+  const searchedEmail = email.trim().toLowerCase();
+  if (!searchedEmail) return undefined;
+
+  return [...world.accounts.values()].find(
+    (account) => account.email.toLowerCase() === searchedEmail && account.userAccountId !== userAccountId,
+  );
+}
+
+function savePersonalDetails(
+  session: Session,
+  member: Member,
+  update: WithUntrustedIds<ProfileUpdate>,
+): void {
+  const { firstName, lastName, gender, dob, occupation, countryId } = update;
+  const country = countries.find(({ id }) => matchesId(countryId, id));
+  const countryFields = country ? { countryId: country.id, countryName: country.name } : {};
+  const details = { firstName, lastName, gender, dob, occupation, ...countryFields };
+  storePersonalDetails(session, member, details);
+}
+
+function saveAddress(
+  session: Session,
+  profile: MemberProfile,
+  { address }: WithUntrustedIds<ProfileUpdate>,
+): void {
+  if (!address) return;
+
+  // Another parent may have taken over the payments since the app loaded the profile, so the payer isn’t changed here.
+  const changes: Partial<typeof address> = { ...address };
+  delete changes.autoPayerId;
+  delete changes.autoPayAgreed;
+  changeAddress(session, profile, changes);
+}
+
+/** Changes only some fields of a profile. */
+export function changeProfileFields(update: WithUntrustedIds<ProfileFieldsUpdate>, session: Session) {
+  const { updateFields: fields } = update;
+  const profile = openProfile(session, update.targetUserAccountId);
+  const { member, contact, view } = profile;
+  const { userAccountId } = contact;
+  refuseUnless(
+    session.canActFor(userAccountId) || view.canManageMember(contact),
+    'You can’t change this profile',
+  );
+
+  const account = findEditableAccount(session, userAccountId);
+  const toConfirm = changePhoneNumbers(session, member, account, fields);
+  changePersonalFields(session, member, fields);
+  rememberLastClub(session, userAccountId, fields);
+  changeAccountSettings(session, profile, account, update);
+  account.edited = Date.now();
+  changeAddressFields(session, profile, update);
+  return {
+    userAccountId: session.userId,
+    targetUserAccountId: userAccountId,
+    ...(toConfirm && { toConfirm }),
+    contacts: [new MemberView(session).member(member)],
+  };
+}
+
+type RequestedFields = WithUntrustedIds<ProfileFieldsUpdate>['updateFields'];
+
+/** Changes a member’s phone numbers. Returns true if the new number has to be confirmed first. */
+function changePhoneNumbers(
+  session: Session,
+  member: Member,
+  account: Account,
+  { mobiles }: RequestedFields,
+): boolean {
+  if (!mobiles) return false;
+
+  // Anybody who has the phone number can sign in with it.
+  refuseUnless(canChangeAddresses(session, member.userAccountId), 'You can’t change this phone number');
+  const newNumbers = new Set(mobiles.map(({ number }) => plainPhoneNumber(number)));
+  const isTaken = [...session.world.accounts.values()].some(
+    (otherAccount) =>
+      otherAccount !== account &&
+      otherAccount.mobiles.some(({ number }) => newNumbers.has(plainPhoneNumber(number))),
+  );
+  refuseUnless(!isTaken || member.detailsTypedByClub, 'Somebody else has this phone number');
+  return changeSignIn(session, account, { mobiles });
+}
+
+function changePersonalFields(session: Session, member: Member, fields: RequestedFields): void {
+  const { firstName, lastName, gender, dob, occupation, portraitSource } = fields;
+  const details = { firstName, lastName, gender, dob, occupation };
+  const isPortraitRemoved = portraitSource === '';
+  if (!isPortraitRemoved) {
+    storePersonalDetails(session, member, details);
+    return;
+  }
+
+  const detailsWithoutPortrait = { ...details, portraitSource, hasProfileImage: false };
+  const appliesInAllClubs = storePersonalDetails(session, member, detailsWithoutPortrait);
+  const { world } = session;
+  const { userAccountId } = member;
+  const clubs = appliesInAllClubs ? world.clubsOf(userAccountId).map(({ club }) => club) : [member.club];
+  for (const club of clubs) {
+    reportHiddenMember(world, club, userAccountId);
+  }
+}
+
+function rememberLastClub(
+  session: Session,
+  userAccountId: number,
+  { lastDravoVoucherId }: RequestedFields,
+): void {
+  const { world, userId } = session;
+  const lastClub = world
+    .clubsOf(userId)
+    .find(({ dravoVoucherId }) => matchesId(lastDravoVoucherId, dravoVoucherId));
+  if (lastClub && userAccountId === userId) {
+    session.user.lastDravoVoucherId = lastClub.dravoVoucherId;
+  }
+}
+
+function changeAccountSettings(
+  session: Session,
+  profile: MemberProfile,
+  account: Account,
+  { updateFields, before }: WithUntrustedIds<ProfileFieldsUpdate>,
+): void {
+  const { brivelSettings, notificationSettings } = updateFields;
+  if (canEditProfile(session, profile)) {
+    if (brivelSettings) {
+      changeSettings(session, account, brivelSettings, before);
+    }
+    if (notificationSettings) {
+      account.notificationSettings = notificationSettings;
+    }
+    return;
+  }
+
+  // A coach may not change which notifications a member gets.
+  if (brivelSettings && profile.view.canManageMember(profile.contact)) {
+    account.brivelSettings = { ...account.brivelSettings, ...selectGoverningBodyFields(brivelSettings) };
+  }
+}
+
+/** Keeps only the fields about governing bodies, which managers of the member may change. */
+function selectGoverningBodyFields(settings: BrivelSettings): BrivelSettings {
+  const { ngbRegistration, ngbMembershipId, ehParticipation } = settings;
+  return {
+    ...(ngbRegistration !== undefined && { ngbRegistration }),
+    ...(ngbMembershipId !== undefined && { ngbMembershipId }),
+    ...(ehParticipation !== undefined && { ehParticipation }),
+  };
+}
+
+/** Changes a person’s settings. Only the person themselves sees and changes whom they have blocked. */
+export function changeSettings(
+  { userId }: Session,
+  account: Account,
+  requestedSettings: BrivelSettings,
+  before?: SettingsBefore,
+): BrivelSettings {
+  const latestSettings = account.brivelSettings ?? {};
+  const settings = before
+    ? mergeChanges(before.brivelSettings, requestedSettings, latestSettings)
+    : requestedSettings;
+  const isOwnAccount = account.userAccountId === userId;
+  if (isOwnAccount) {
+    account.brivelSettings = settings;
+    return settings;
+  }
+
+  const { contactsFilter } = latestSettings;
+  account.brivelSettings = { ...settings, ...(contactsFilter && { contactsFilter }) };
+  return requestedSettings;
+}
+
+function changeAddressFields(
+  session: Session,
+  profile: MemberProfile,
+  { updateFields, sendConfirmationEmail }: WithUntrustedIds<ProfileFieldsUpdate>,
+): void {
+  const { address } = updateFields;
+  if (!address) return;
+
+  const { member } = profile;
+  const { position, ...otherFields } = address;
+  const positionFields = position === undefined ? {} : { position: parsePosition(position) ?? null };
+  const changes = { ...otherFields, ...positionFields };
+  const hasChangedAddress = changeAddress(session, profile, changes, sendConfirmationEmail);
+  const hasChangedPayment = changePaymentMethod(session, member, address.clubData);
+  refuseUnless(hasChangedAddress || hasChangedPayment, 'Your role doesn’t cover this');
+
+  // Updates the menu on the member’s devices, because their rights have changed.
+  if (address.clubAccesses) {
+    pushMember(session, 'activateUser', member, [member.userAccountId]);
+  }
+}
+
+/**
+ * Sets how somebody makes their monthly payments. Only the payers themselves can choose this. The club’s treasurers can
+ * only end it.
+ */
+function changePaymentMethod(
+  session: Session,
+  payer: Member,
+  { autoPay }: Pick<ClubData, 'autoPay'> = {},
+): boolean {
+  const { rights, pass, userId, world } = session;
+  const { paymentMethod } = autoPay ?? {};
+  if (paymentMethod === undefined) return false;
+
+  const isPayer = payer.userAccountId === userId && !pass;
+  const isEnded = !paymentMethod;
+  const canChange = isPayer || (isEnded && rights.canManagePayments);
+  if (!canChange) return false;
+
+  const { clubData } = directoryOf(world).addresses.get(payer.addressId) ?? {};
+  storeAddressFields(session, payer, { clubData: { ...clubData, autoPay: { paymentMethod } } });
+  return true;
+}
+
+/**
+ * Gives a member’s place in the club to the other account that has this email address. The owner of that account has to
+ * prove it with a password or credential.
+ */
+function moveToOtherAccount(
+  session: Session,
+  member: Member,
+  otherAccount: Account,
+  ownerProof: Pick<ProfileUpdate, 'password' | 'ownerHash'>,
+) {
+  const { world, club, userId } = session;
+  const { userAccountId: previousId } = member;
+  const { userAccountId: newId, firstName } = otherAccount;
+  const previousAccount = world.accounts.get(previousId) as Account;
+  refuseUnless(canChangeSignIn(session, previousAccount), 'Somebody else has this email address');
+  refuseUnlessOwner(session, otherAccount, ownerProof);
+  refuseUnless(!world.membership(club, newId), `${firstName} is already part of this club`);
+  // The other account doesn’t get the member’s rights. So the club’s last administrator can’t hand over their place.
+  refuseUnless(!isLastAdministrator(session, previousId), 'A club needs an administrator');
+
+  storeRelationships(session, member, newId);
+  removeRightsAndPayment(session, member);
+  calendarOf(world, club).moveInvitations(previousId, newId);
+  world.leaveClub(club, previousId);
+  const newMember = world.joinClub(club, newId, {
+    ...member,
+    userAccountId: newId,
+    isAdministrator: false,
+    isTreasurer: false,
+    noPayments: false,
+    roles: member.roles.filter(({ isManager }) => !isManager),
+    edited: Date.now(),
+  });
+  replaceInFamilies(session, previousId, newId);
+  moveParentsAndChildren(session, previousId, otherAccount);
+
+  const teamIds = newMember.roles.map(({ teamId }) => teamId);
+  inviteToFutureEvents(world, newMember, teamIds);
+  chatsOf(world).updateTeamChats(newMember, teamIds);
+  handOnAnswers(session, previousId, newId);
+  moveInvoicesToMember(session, previousId, newId);
+
+  const isOwnPlace = previousId === userId;
+  if (!isOwnPlace) {
+    const contacts = [new MemberView(session).member(newMember)];
+    return { userAccountId: newId, targetUserAccountId: newId, contacts };
+  }
+  const contacts = [new MemberView(session.forMember(newId)).member(newMember)];
+  return { userAccountId: newId, userHash: world.createCredential(newId), contacts };
+}
+
+/** Refuses a request if the person hasn’t shown that the other account is theirs. The app then asks for the password. */
+function refuseUnlessOwner(
+  { world }: Session,
+  { userAccountId }: Account,
+  { password = '', ownerHash = '' }: Pick<ProfileUpdate, 'password' | 'ownerHash'>,
+): void {
+  const hasCredential = world.ownerOf(ownerHash) === userAccountId;
+  if (hasCredential) return;
+
+  const hasRightPassword = !!password && checkPassword(world, userAccountId, password);
+  if (!hasRightPassword) {
+    throw new Refusal('Somebody else has this email address', {
+      existing: password ? 'passwordIncorrect' : 'passwordRequired',
+      existingUserId: userAccountId,
+    });
+  }
+}
+
+/** Removes what the owner of the other account mustn’t inherit: the member’s rights, and their way to pay. */
+function removeRightsAndPayment({ world }: Session, { addressId }: Member): void {
+  const { addresses } = directoryOf(world);
+  const address = { ...addresses.get(addressId) };
+  delete address.clubAccesses;
+  delete address.isWebmaster;
+  // The owner of the other account hasn’t agreed to payments from their card.
+  address.clubData = { ...address.clubData, autoPay: undefined };
+  addresses.set(addressId, address);
+}
+
+/** Replaces a member’s previous account wherever they are the guardian, relative or payer of somebody else. */
+function replaceInFamilies({ world, club }: Session, previousId: number, newId: number): void {
+  const { addresses, relatives } = directoryOf(world);
+  const currentIdOf = (userId: number) => (userId === previousId ? newId : userId);
+  for (const member of world.members(club)) {
+    const { addressId } = member;
+    member.guardianIds = member.guardianIds.map(currentIdOf);
+    const relativeIds = relatives.get(addressId);
+    if (relativeIds) {
+      relatives.set(addressId, new Set([...relativeIds].map(currentIdOf)));
+    }
+    const address = addresses.get(addressId);
+    if (address?.autoPayerId === previousId) {
+      // The new account hasn’t agreed to any monthly payment yet.
+      addresses.set(addressId, { ...address, autoPayerId: newId, autoPayAgreed: null });
+    }
+  }
+}
+
+/**
+ * Passes on the parents and children of an account. People who continue with their own second account keep both. If a
+ * parent gives a child its own account, only the child’s parents are passed on.
+ */
+function moveParentsAndChildren({ world, userId }: Session, previousId: number, newAccount: Account): void {
+  const isOwnAccount = previousId === userId;
+  const parentIds = world.accounts.get(previousId)?.parentIds;
+  if (parentIds && (isOwnAccount || mayNeedGuardian(newAccount))) {
+    newAccount.parentIds ??= parentIds;
+  }
+  if (!isOwnAccount) return;
+
+  // The previous account may still be in other clubs, so it also stays a parent.
+  const isPreviousStillUsed = world.clubsOf(previousId).length > 0;
+  const newId = newAccount.userAccountId;
+  const replacingIds = isPreviousStillUsed ? [previousId, newId] : [newId];
+  for (const child of world.accounts.values()) {
+    child.parentIds = child.parentIds?.flatMap((id) => (id === previousId ? replacingIds : id));
+  }
+}
+
+/**
+ * Keeps how the member is related to others. For example, a mother stays the mother, whatever gender the new account
+ * has.
+ */
+function storeRelationships({ world, club }: Session, member: Member, newId: number): void {
+  const { relationships } = directoryOf(world);
+  const { dependants, guardians, addressBookId } = new Contacts(world, club).contactOf(member);
+  for (const [childId, relation] of Object.entries(dependants[addressBookId] ?? {})) {
+    if (relation?.relationshipType) {
+      relationships.set(`${newId} ${childId}`, relation.relationshipType);
+    }
+  }
+  for (const [guardianId, relation] of Object.entries(guardians[addressBookId] ?? {})) {
+    if (relation?.relationshipType) {
+      relationships.set(`${guardianId} ${newId}`, relation.relationshipType);
+    }
+  }
+}
