@@ -74,7 +74,7 @@ export const message = defineRecordAccess(
     ask: [
       ({ userId }, { access, message: { userAccountId: senderId } }) =>
         isInConversation(access.ownMember) && senderId === userId,
-      'Only who sent the message can ask in it',
+      'Only the sender of a message can add a poll to it',
     ],
   },
 );

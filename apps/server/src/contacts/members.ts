@@ -265,7 +265,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
   }),
 
   clubAdmin: ({ targetUserAccountId, action }, session) => {
-    refuseUnless(action === 'add' || action === 'remove', 'Somebody is an administrator, or not');
+    refuseUnless(action === 'add' || action === 'remove', 'An administrator can only be added or removed');
     const willBeAdministrator = action === 'add';
     const isResigning =
       !willBeAdministrator && !session.pass && matchesId(targetUserAccountId, session.userId);
