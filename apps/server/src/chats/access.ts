@@ -7,7 +7,7 @@ import { defineRecordAccess } from '../record-access';
 import { type Chat, type ChatMember, type Chats, findMember, type StoredMessage } from './chats';
 import { chatsOf } from './state';
 
-/** A conversation, together with the place that the signed-in person has in it. */
+/** A conversation, and the signed-in person as one of its members. */
 export interface ChatAccess {
   chats: Chats;
   chat: Chat;

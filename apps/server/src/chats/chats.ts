@@ -172,18 +172,21 @@ export class Chats {
   private findParentIds(account: Account, membership: Member | undefined, isByChoice: boolean): number[] {
     const { world } = this;
     const earlierMemberships = this.findEarlierMemberships(account.userAccountId, membership);
-    // If no family has named the parents, the guardians in the child’s first club count as parents. This isn’t needed
-    // in the chats of teams and matches, where nobody can choose the members.
-    const usesFirstClub = isByChoice && !account.parentIds;
-    const [firstMembership] = usesFirstClub ? earlierMemberships : [];
-    if (!firstMembership) return world.parentIdsOf(account.userAccountId, earlierMemberships);
+    const [firstMembership] = earlierMemberships;
+    const hasFamilyNamedParents = !!account.parentIds;
+    // In the chats of teams and matches, nobody can choose the members, so the parents named by the clubs are enough.
+    if (hasFamilyNamedParents || !isByChoice || !firstMembership) {
+      return world.parentIdsOf(account.userAccountId, earlierMemberships);
+    }
 
+    // If no family has named the parents, the guardians in the child’s first club count as parents.
+    const { club } = firstMembership;
     return world
       .currentGuardianIds(firstMembership)
-      .filter((id) => !world.membership(firstMembership.club, id)?.isAdministrator);
+      .filter((id) => !world.membership(club, id)?.isAdministrator);
   }
 
-  /** The clubs that somebody joined before this one, with the first at the beginning. */
+  /** Somebody’s memberships in the clubs that they joined before this one, in the order in which they joined them. */
   private findEarlierMemberships(userAccountId: number, membership: Member | undefined): Member[] {
     const firstJoinedAt = ({ joined, firstJoined }: Member) => firstJoined ?? joined;
     // Until the family has opened this club, all their other clubs count as earlier ones.
@@ -410,14 +413,34 @@ export class Chats {
       this.updateGuardians(chat, time);
     }
     const sender = findMember(chat, newMessage.userAccountId);
-    const sentTimestamp = findNextSentTime(chat, time);
     // People who send a message to many people, or who wrote it without a network, may not have read the latest
     // messages yet.
     const hasReadAll = !isNewNow || !sender || !this.hasUnreadMessages(chat, sender);
 
+    const message = this.createMessage(chat, newMessage, sender, time);
+    const { conversationMessageId, sentTimestamp } = message;
+    chat.messages.push(message);
+    chat.editedAt = time;
+    if (sender) {
+      sender.sentId = conversationMessageId;
+      sender.sentDateTimestamp = sentTimestamp;
+    }
+    if (sender && hasReadAll) {
+      this.markAsViewed(chat, sender, conversationMessageId, sentTimestamp);
+    }
+    return message;
+  }
+
+  private createMessage(
+    chat: Chat,
+    newMessage: NewMessage,
+    sender: ChatMember | undefined,
+    time: number,
+  ): StoredMessage {
+    const sentTimestamp = findNextSentTime(chat, time);
     const conversationMessageId = this.world.nextId('conversationMessage');
     const attachments = newMessage.attachments ?? [];
-    const message: StoredMessage = {
+    return {
       unseen: true,
       message: '',
       sentLocal: sentTimestamp,
@@ -433,16 +456,6 @@ export class Chats {
       conversationUserId: sender?.conversationUserId ?? -1,
       previousMessageId: chat.messages.at(-1)?.conversationMessageId ?? 0,
     };
-    chat.messages.push(message);
-    chat.editedAt = time;
-    if (sender) {
-      sender.sentId = conversationMessageId;
-      sender.sentDateTimestamp = sentTimestamp;
-    }
-    if (sender && hasReadAll) {
-      this.markAsViewed(chat, sender, conversationMessageId, sentTimestamp);
-    }
-    return message;
   }
 
   /** Brings a conversation up to date if people have become guardians, or children have come of age. */
@@ -543,8 +556,8 @@ export class Chats {
   }
 
   /**
-   * The club in which somebody finds a conversation. If parents aren’t in the club that writes to their child, it is
-   * another club of the child.
+   * The club in which somebody finds a conversation. Parents may not be in the club that writes to their child. They find
+   * the conversation in another club of the child.
    */
   clubFor({ club, members }: Chat, userId: number): string {
     const { world } = this;
@@ -709,8 +722,12 @@ function findNextSentTime({ members, messages }: Chat, time: number): number {
  * exactly to it, or further.
  */
 function asReaderOf(message: StoredMessage, copy: StoredMessage, member: ChatMember): ConversationUser {
-  const relativeToMessage = (lastId: number) =>
-    message.conversationMessageId + Math.sign(lastId - copy.conversationMessageId);
+  const { conversationMessageId: messageId } = message;
+  const { conversationMessageId: copyId } = copy;
+  const relativeToMessage = (lastId: number) => {
+    if (lastId === copyId) return messageId;
+    return lastId > copyId ? messageId + 1 : messageId - 1;
+  };
   return {
     ...withoutPrivateMarks(member),
     joinedDateTimestamp: 0,
@@ -726,7 +743,7 @@ function sendableMessage({ unseen, ...message }: StoredMessage): ConversationMes
   return message;
 }
 
-/** A member’s own place in a conversation, with their private marks. */
+/** A member of a conversation with their private marks, which only the member may see. */
 export function withPrivateMarks({ unseen, ...member }: ChatMember): ConversationUser {
   void unseen; // This field only marks stored members.
   return member;

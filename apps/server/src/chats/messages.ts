@@ -29,7 +29,15 @@ import { canRequestPayment } from '../payments/invoices/rights';
 import { isMissingId, isNewerId, matchesAnyId, matchesId } from '../record-access';
 import type { Member } from '../world';
 import { type ChatAccess, openToRead, openToWrite, pushToChat } from './access';
-import { type Chat, type Chats, isUserInChat, type NewMessage, type StoredMessage, support } from './chats';
+import {
+  type Chat,
+  type Chats,
+  findMember,
+  isUserInChat,
+  type NewMessage,
+  type StoredMessage,
+  support,
+} from './chats';
 import { copyLetter } from './letters';
 import { attachedFile } from './record-access';
 import { chatsOf } from './state';
@@ -471,7 +479,8 @@ function findOrStartOutbox(
       record.title === title,
   );
   const outbox = existingOutbox ?? chats.startChat(club, [userId], { title, broadcast: true });
-  outbox.record.description = `${receiverIds.length}`;
+  // The app shows the number of receivers below the title.
+  outbox.record.description = String(receiverIds.length);
   rememberTeams(outbox, session, request);
   if (listName && !isTest) {
     rememberReceivers(outbox, session, request, receiverIds);
@@ -583,12 +592,13 @@ export function findOrStartOneToOneChat(
   otherId: number,
 ): Chat {
   const familyIds = chats.withGuardians(club, [userId, otherId], true);
-  const existingChat = [...chats.all.values()].find(
-    (chat) =>
-      chat.club === club &&
-      chat.record.conversationType === 'Standard' &&
-      isChatBetween(chats, chat, [userId, otherId], familyIds),
-  );
+  const sharedChats = [...chats.all.values()].filter((chat) => {
+    const isOneToOne = chat.club === club && chat.record.conversationType === 'Standard';
+    return isOneToOne && !!findMember(chat, userId) && !!findMember(chat, otherId);
+  });
+  // First remove people who are no longer the child’s guardians.
+  chats.removeGuardiansOfAdults(sharedChats);
+  const existingChat = sharedChats.find((chat) => isOnlyForFamily(chat, familyIds));
   if (existingChat) {
     // Somebody who was away from the club continues in the same conversation.
     if (!existingChat.members.every(isInConversation)) {
@@ -613,18 +623,8 @@ export function findOrStartOneToOneChat(
   return chat;
 }
 
-/** Whether two people write to each other in this chat, and nobody else reads along except their guardians. */
-function isChatBetween(
-  chats: Chats,
-  chat: Chat,
-  writerIds: readonly number[],
-  familyIds: readonly number[],
-): boolean {
-  const memberIds = chat.members.map(({ userAccountId }) => userAccountId);
-  if (!writerIds.every((id) => memberIds.includes(id))) return false;
-
-  // First remove people who are no longer the child’s guardians.
-  chats.removeGuardiansOfAdults([chat]);
-  const relevantMembers = chat.members.filter((member) => isInConversation(member) || member.primaryUser);
+/** Whether nobody else reads along in this chat: only the two people themselves, and their guardians. */
+function isOnlyForFamily({ members }: Chat, familyIds: readonly number[]): boolean {
+  const relevantMembers = members.filter((member) => isInConversation(member) || member.primaryUser);
   return relevantMembers.every(({ userAccountId }) => familyIds.includes(userAccountId));
 }

@@ -32,35 +32,53 @@ export const pollHandlers: Handlers<ChatsMethods> = {
     );
     refuseUnless(option, 'We can’t find this answer');
 
-    const { userAccountId } = member;
-    const { pollAnswerOptionId } = option;
     const isChecked = requestedAnswer.checked !== false;
-    const isReplaced = (answer: PollAnswer) => {
-      const isSameOption = answer.pollAnswerOptionId === pollAnswerOptionId;
-      const isOnlyAnswer = isChecked && !question.allowMultipleAnswers;
-      return answer.userAccountId === userAccountId && (isSameOption || isOnlyAnswer);
-    };
-    const replacedAnswers = question.pollAnswers.filter(isReplaced);
-    const isOutdated = replacedAnswers.some(({ edited, answeredById }) =>
-      session.isOlderThan(edited, answeredById),
-    );
-    if (isOutdated) return describePoll(question, conversationMessageId);
+    const pollAnswers = replaceAnswer(session, question, {
+      userAccountId: member.userAccountId,
+      pollAnswerOptionId: option.pollAnswerOptionId,
+      isChecked,
+    });
+    if (!pollAnswers) return describePoll(question, conversationMessageId);
 
-    const pollAnswers = question.pollAnswers.filter((answer) => !isReplaced(answer));
-    if (isChecked) {
-      pollAnswers.push({
-        pollAnswerId: session.world.nextId('pollAnswer'),
-        pollQuestionId: question.pollQuestionId,
-        pollAnswerOptionId,
-        answeredById: session.userId,
-        userAccountId,
-        edited: session.requestedAt,
-      });
-    }
     const changedQuestion = { ...question, edited: Date.now(), pollAnswers };
     return publishPoll(access, session, 'answerPoll', changedQuestion, conversationMessageId);
   }),
 };
+
+interface NewAnswer extends Pick<PollAnswer, 'userAccountId' | 'pollAnswerOptionId'> {
+  /** False if somebody removes their answer. */
+  isChecked: boolean;
+}
+
+/** Returns the answers with somebody’s new one, or undefined if they have changed it again since the request was made. */
+function replaceAnswer(
+  session: Session,
+  question: PollQuestion,
+  { userAccountId, pollAnswerOptionId, isChecked }: NewAnswer,
+): PollAnswer[] | undefined {
+  const isReplaced = (answer: PollAnswer) => {
+    const isSameOption = answer.pollAnswerOptionId === pollAnswerOptionId;
+    const isOnlyAnswer = isChecked && !question.allowMultipleAnswers;
+    return answer.userAccountId === userAccountId && (isSameOption || isOnlyAnswer);
+  };
+  const isOutdated = question.pollAnswers
+    .filter(isReplaced)
+    .some(({ edited, answeredById }) => session.isOlderThan(edited, answeredById));
+  if (isOutdated) return undefined;
+
+  const otherAnswers = question.pollAnswers.filter((answer) => !isReplaced(answer));
+  if (!isChecked) return otherAnswers;
+
+  const newAnswer: PollAnswer = {
+    pollAnswerId: session.world.nextId('pollAnswer'),
+    pollQuestionId: question.pollQuestionId,
+    pollAnswerOptionId,
+    answeredById: session.userId,
+    userAccountId,
+    edited: session.requestedAt,
+  };
+  return [...otherAnswers, newAnswer];
+}
 
 function createPoll(
   request: HandlerRequest<'savePoll'>['pollQuestion'],

@@ -307,8 +307,8 @@ export const memberHandlers: Handlers<ContactsMethods> = {
 };
 
 /**
- * Remembers that the person has opened the club, because the app then sends a request for its members. Children whose
- * guardian they are have now joined, too.
+ * Remembers that the person has opened the club, which is when the app requests its members. If the club had entered
+ * their children, these have now joined, too.
  */
 function recordArrival(session: Session): void {
   const { world, club, userId, pass } = session;

@@ -326,13 +326,8 @@ function moveToOtherAccount(
 ) {
   const { world, club, userId } = session;
   const { userAccountId: previousId } = member;
-  const { userAccountId: newId, firstName } = otherAccount;
-  const previousAccount = world.accounts.get(previousId) as Account;
-  refuseUnless(canChangeSignIn(session, previousAccount), 'Somebody else has this email address');
-  refuseUnlessOwner(session, otherAccount, ownerProof);
-  refuseUnless(!world.membership(club, newId), `${firstName} is already part of this club`);
-  // The other account doesn’t get the member’s rights. So the club’s last administrator can’t hand over their place.
-  refuseUnless(!isLastAdministrator(session, previousId), 'A club needs an administrator');
+  const { userAccountId: newId } = otherAccount;
+  refuseUnlessCanMove(session, previousId, otherAccount, ownerProof);
 
   storeRelationships(session, member, newId);
   removeRightsAndPayment(session, member);
@@ -363,6 +358,22 @@ function moveToOtherAccount(
   }
   const contacts = [new MemberView(session.forMember(newId)).member(newMember)];
   return { userAccountId: newId, userHash: world.createCredential(newId), contacts };
+}
+
+function refuseUnlessCanMove(
+  session: Session,
+  previousId: number,
+  otherAccount: Account,
+  ownerProof: Pick<ProfileUpdate, 'password' | 'ownerHash'>,
+): void {
+  const { world, club } = session;
+  const previousAccount = world.accounts.get(previousId) as Account;
+  refuseUnless(canChangeSignIn(session, previousAccount), 'Somebody else has this email address');
+  refuseUnlessOwner(session, otherAccount, ownerProof);
+  const isInClub = !!world.membership(club, otherAccount.userAccountId);
+  refuseUnless(!isInClub, `${otherAccount.firstName} is already part of this club`);
+  // The other account doesn’t get the member’s rights. So the club’s last administrator can’t hand over their place.
+  refuseUnless(!isLastAdministrator(session, previousId), 'A club needs an administrator');
 }
 
 /** Refuses a request if the person hasn’t shown that the other account is theirs. The app then asks for the password. */

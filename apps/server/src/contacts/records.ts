@@ -183,7 +183,7 @@ export class Contacts {
     };
   }
 
-  /** What the club stores about a member. In a demo club, it is made up when somebody first needs it. */
+  /** What the club stores about a member. In a demo club, this data is made up when somebody first needs it. */
   private addressOf(member: Member): ContactAddress {
     const { world, club, directory, addressBookId } = this;
     const { addressId, userAccountId, joined, waiting, isTreasurer } = member;

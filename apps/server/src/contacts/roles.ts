@@ -102,8 +102,8 @@ export const roleHandlers: Handlers<ContactsMethods> = {
 };
 
 /**
- * Finds the role that a request names, by its id or by the name of a new role. Returns undefined if the role still has to
- * be created.
+ * Finds the requested role by its id, or by its name if the person has typed a new one. Returns undefined if the role still
+ * has to be created.
  */
 function findRequestedRole(
   { world, club }: Session,
@@ -131,8 +131,9 @@ function keepsRoleInTeam(
   { name, teamId }: TeamRole,
 ): boolean {
   // Somebody who answers an invitation may already have another role in the team, which stays.
-  const isAnswer = !isMissingId(conversationMessageId) || (!!keepsRole && name !== 'Guardian');
-  return isAnswer || !session.canManageTeam(teamId);
+  const answersInvitation = !isMissingId(conversationMessageId) || (!!keepsRole && name !== 'Guardian');
+  const canChangeRoles = session.canManageTeam(teamId);
+  return answersInvitation || !canChangeRoles;
 }
 
 /** Removes a member from a team. Their guardians leave the team, too, unless they have another child there. */
@@ -351,9 +352,9 @@ function isInFamily(session: Session, { userAccountId }: Member): boolean {
   if (session.canActFor(userAccountId)) return true;
 
   const { world, club, userId } = session;
-  return world
-    .members(club)
-    .some(({ guardianIds }) => guardianIds.includes(userAccountId) && guardianIds.includes(userId));
+  const isSharedChild = ({ guardianIds }: Member) =>
+    guardianIds.includes(userAccountId) && guardianIds.includes(userId);
+  return world.members(club).some(isSharedChild);
 }
 
 export function rolesOf(world: World, club: string): ClubRole[] {

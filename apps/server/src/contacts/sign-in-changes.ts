@@ -29,13 +29,14 @@ interface SignInDetails {
 }
 
 /**
- * Who has to confirm a change of how somebody signs in:
+ * What has to be confirmed:
  *
- * - `owner`: people who change their own address, to show that it is right
- * - `club`: the owner of an account whose address a club wants to change
- * - `reader`: somebody who gets messages for an account that isn’t theirs. They can remove their address from it.
+ * - `ownChange`: that somebody’s own new address is right
+ * - `changeByClub`: that a club may change somebody’s address. The owner of the account, or a child’s parent, decides.
+ * - `foreignAddress`: that an address belongs to its reader, and not to the owner of the account that contains it. It is
+ *   then removed from the account.
  */
-type ConfirmationKind = 'owner' | 'club' | 'reader';
+type ConfirmationKind = 'ownChange' | 'changeByClub' | 'foreignAddress';
 
 interface PendingChange extends SignInDetails {
   kind: ConfirmationKind;
@@ -133,7 +134,7 @@ function askToConfirmChange(
   const letter = createLetter({
     club: safeName(clubRecord.title),
     change: describeChange({ ...changes, isHidden: areFormerParents }),
-    link: createConfirmationLink(world, account, 'club', changes, areFormerParents),
+    link: createConfirmationLink(world, account, 'changeByClub', changes, areFormerParents),
     childName: isOwnerAsked ? undefined : safeName(account.firstName),
   });
   for (const address of addresses) {
@@ -228,7 +229,7 @@ function sendOwnConfirmation(
   changes: SignInDetails,
 ): void {
   const language = websiteLanguage(session.clubRecord);
-  const link = createConfirmationLink(session.world, account, 'owner', changes);
+  const link = createConfirmationLink(session.world, account, 'ownChange', changes);
   sendLetterToAddress(session, newAddress, language, signInLetters.confirmOwn, { link });
 }
 
@@ -263,8 +264,8 @@ export function explainWhereCodeWent(
   const unconfirmedDetails = isEmail ? { email: address } : { mobiles };
   const letter = signInLetters.codeElsewhere[language]({
     isEmail,
-    confirmLink: createConfirmationLink(world, account, 'owner', unconfirmedDetails),
-    removeLink: createConfirmationLink(world, account, 'reader', unconfirmedDetails),
+    confirmLink: createConfirmationLink(world, account, 'ownChange', unconfirmedDetails),
+    removeLink: createConfirmationLink(world, account, 'foreignAddress', unconfirmedDetails),
   });
   world.outbox.sendMessage(address, letter);
 }
@@ -292,7 +293,7 @@ function createConfirmationLink(
   pendingChanges.set(secret, { ...changes, kind, isHidden, sharedCredential, expiresAt });
   // An owner’s new address may be mistyped, and a stranger may read the letter. So this link opens the app, where only
   // the signed-in owner can confirm the change.
-  const path = kind === 'owner' ? '/app/confirm/' : '/brivel/profile/confirm/';
+  const path = kind === 'ownChange' ? '/app/confirm/' : '/brivel/profile/confirm/';
   return `${world.origin}${path}${secret}`;
 }
 
@@ -345,7 +346,10 @@ function abbreviateAddress(address: string): string {
   if (!address) return '';
 
   const isEmail = address.includes('@');
-  return isEmail ? address.replace(/(?<=^.|@.).*?(?=@|.$)/g, '…') : `…${address.slice(-2)}`;
+  if (!isEmail) return `…${address.slice(-2)}`;
+
+  const [name = '', domain = ''] = address.split('@');
+  return `${name.charAt(0)}…@${domain.charAt(0)}…${domain.slice(-1)}`;
 }
 
 /** Finds the change behind a link that hasn’t expired, and the account that it belongs to. */
@@ -359,7 +363,7 @@ function findPendingChange(world: World, secret: string): { account: Account; ch
 
 function confirmChange(world: World, secret: string, language: Language = 'en'): void {
   const { account, change } = findPendingChange(world, secret);
-  if (change.kind === 'reader') {
+  if (change.kind === 'foreignAddress') {
     removeForeignAddress(world, account, change, language);
   } else {
     applyConfirmedChange(world, account, change);
@@ -405,14 +409,15 @@ function applyConfirmedChange(world: World, account: Account, { kind, email, mob
     changes.email = email;
   }
   // Owners may also confirm a number that is already in their account. Then their other numbers stay.
-  const isAlreadyStored = kind === 'owner' && account.mobiles.some((mobile) => hasNumber(mobiles, mobile));
+  const isAlreadyStored =
+    kind === 'ownChange' && account.mobiles.some((mobile) => hasNumber(mobiles, mobile));
   if (mobiles && !isAlreadyStored) {
     changes.mobiles = mobiles;
   }
   applyChanges(world, account, changes);
 
   const confirmedAddress = email?.toLowerCase() || plainPhoneNumber(mobiles?.[0]?.number ?? '');
-  if (kind === 'owner' && confirmedAddress) {
+  if (kind === 'ownChange' && confirmedAddress) {
     recordConfirmation(world, account, confirmedAddress, account.userAccountId);
   }
 }
@@ -420,7 +425,7 @@ function applyConfirmedChange(world: World, account: Account, { kind, email, mob
 export const signInHandlers: Handlers<ContactsMethods> = {
   confirmSignIn: allow('account', ({ secret }, { world, userId, pass }) => {
     const { account, change } = findPendingChange(world, secret);
-    const isOwner = !pass && change.kind === 'owner' && account.userAccountId === userId;
+    const isOwner = !pass && change.kind === 'ownChange' && account.userAccountId === userId;
     refuseUnless(isOwner, 'This link is for another account. Log in there, and open it again.');
     confirmChange(world, secret);
     return {};
@@ -430,7 +435,7 @@ export const signInHandlers: Handlers<ContactsMethods> = {
 export const signInChangePaths = (world: World): Paths => {
   const findChangeForPage = (secret: string) => {
     const { change } = findPendingChange(world, secret);
-    refuseUnless(change.kind !== 'owner', 'Please confirm this in the app');
+    refuseUnless(change.kind !== 'ownChange', 'Please confirm this in the app');
     return change;
   };
   return {
@@ -438,7 +443,7 @@ export const signInChangePaths = (world: World): Paths => {
     'GET /brivel/profile/confirm/': ({ subpath: secret, language }) => {
       const change = findChangeForPage(secret);
       const texts = confirmPages[language];
-      const isForeignAddress = change.kind === 'reader';
+      const isForeignAddress = change.kind === 'foreignAddress';
       const explanation = isForeignAddress
         ? texts.foreignAddress
         : signInChangeTexts[language](describeChange(change));

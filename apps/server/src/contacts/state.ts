@@ -291,8 +291,8 @@ export function restoreFirstJoined(world: World, member: Member): void {
 }
 
 /**
- * Returns what still applies when somebody comes back to a club: refused consents, the medical mark and unwanted
- * emails.
+ * Returns what still applies when somebody comes back to a club: the consents that they refused, the emails that they
+ * turned off, and whether there is medical information about them.
  */
 export function addressFieldsOnReturn(
   world: World,

@@ -87,8 +87,9 @@ function withRandomAnswer(event: StoredEvent, invitee: EventUser, dice: Dice): E
 /** Makes up when somebody last looked at the event. Everybody who has answered has looked, and some others, too. */
 function withLastView(invitee: EventUser): EventUser {
   const { respondedDate = -1, eventFixtureId, userAccountId } = invitee;
-  const hasLooked = respondedDate > 0 || (eventFixtureId + userAccountId) % 3 === 0;
-  if (!hasLooked) return invitee;
+  const hasAnswered = respondedDate > 0;
+  const isOneInThree = (eventFixtureId + userAccountId) % 3 === 0;
+  if (!hasAnswered && !isOneInThree) return invitee;
 
   return { ...invitee, lastViewedDate: Math.max(respondedDate, Date.now() - 40 * HOUR_MS) };
 }

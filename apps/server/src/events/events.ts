@@ -398,36 +398,20 @@ interface SavedEvent {
   removedUserIds: readonly number[];
 }
 
-/**
- * Sends messages about a saved event. People who have answered only hear what has changed. People who are newly invited
- * are asked to answer, even if they were invited before.
- */
+/** Sends messages about a saved event: invitations, changes, and news for people who are no longer invited. */
 function sendNewsOfSavedEvent(
   view: EventView,
   session: Session,
-  { sendPrompts, onlyNonResponders, publishICal, updateFields = {} }: SaveRequest,
+  request: SaveRequest,
   savedEvent: SavedEvent,
 ): void {
-  if (!sendPrompts) return;
+  if (!request.sendPrompts) return;
 
-  const { event, isNew, wasVisible, previousEvent, previousInvitees, removedUserIds } = savedEvent;
-  const isMoved = timeAndPlaceFields.some((name) => !isDeepStrictEqual(event[name], previousEvent[name]));
-  const hasImportantChange = isMoved || isCancelled(event);
-  const unansweredIds = new Set(
-    view.calendar.inviteesWithoutAnswer(event).map(({ userAccountId }) => userAccountId),
-  );
-  const inviteeIds = onlyNonResponders ? unansweredIds : view.calendar.inviteesOf(event).keys();
-  const receiverIds = withoutAccompanyingGuardians(view, session, event, [...inviteeIds]);
-  const hearsOfChange = (userId: number) => {
-    const knewEvent = wasVisible && previousInvitees.has(userId);
-    return knewEvent && (hasImportantChange || !unansweredIds.has(userId));
-  };
-  const changeReceiverIds = receiverIds.filter(hearsOfChange);
-  const invitedIds = receiverIds.filter((userId) => !hearsOfChange(userId));
-
+  const { event, isNew, previousEvent, removedUserIds } = savedEvent;
+  const { invitedIds, changeReceiverIds } = groupReceivers(view, session, request, savedEvent);
   const options = {
-    reason: updateFields.notificationText,
-    isOneOfMany: isNew || publishICal === false,
+    reason: request.updateFields?.notificationText,
+    isOneOfMany: isNew || request.publishICal === false,
   };
   const invitationReaderIds = invitedIds.length
     ? sendEventNews(view, session, event, 'invited', { ...options, userIds: invitedIds })
@@ -439,12 +423,47 @@ function sendNewsOfSavedEvent(
       before: previousEvent,
       // Parents who are asked to answer for one child get the manager’s note in that message. They need no second
       // message about another child who has already answered.
-      except: hasImportantChange ? undefined : invitationReaderIds,
+      except: hasImportantChange(savedEvent) ? undefined : invitationReaderIds,
     });
   }
   if (removedUserIds.length && isUpcoming(previousEvent)) {
     sendEventNews(view, session, previousEvent, 'withdrawn', { userIds: removedUserIds });
   }
+}
+
+/**
+ * Divides the people who get a message about a saved event. Those who have answered only hear what has changed. Those who
+ * are newly invited are asked to answer, even if they were invited before.
+ */
+function groupReceivers(
+  view: EventView,
+  session: Session,
+  { onlyNonResponders }: SaveRequest,
+  savedEvent: SavedEvent,
+): { invitedIds: number[]; changeReceiverIds: number[] } {
+  const { event, wasVisible, previousInvitees } = savedEvent;
+  const { calendar } = view;
+  const unansweredIds = new Set(
+    calendar.inviteesWithoutAnswer(event).map(({ userAccountId }) => userAccountId),
+  );
+  const inviteeIds = onlyNonResponders ? unansweredIds : calendar.inviteesOf(event).keys();
+  const receiverIds = withoutAccompanyingGuardians(view, session, event, [...inviteeIds]);
+  const isImportant = hasImportantChange(savedEvent);
+  const hearsOfChange = (userId: number) => {
+    const knewEvent = wasVisible && previousInvitees.has(userId);
+    const hasAnswered = !unansweredIds.has(userId);
+    return knewEvent && (isImportant || hasAnswered);
+  };
+  return {
+    invitedIds: receiverIds.filter((userId) => !hearsOfChange(userId)),
+    changeReceiverIds: receiverIds.filter(hearsOfChange),
+  };
+}
+
+/** Whether people have to plan anew, because an event has moved or doesn’t take place. */
+function hasImportantChange({ event, previousEvent }: SavedEvent): boolean {
+  const isMoved = timeAndPlaceFields.some((name) => !isDeepStrictEqual(event[name], previousEvent[name]));
+  return isMoved || isCancelled(event);
 }
 
 /** A time for the next change. It is later than that of every earlier change, so that a sync can tell them apart. */

@@ -9,6 +9,7 @@ import {
 import { fullName } from '@common/members';
 import { hasScore } from '@common/scores';
 import { HOUR_MS } from '@common/time';
+import type { EventUser } from '@common/wire/events';
 import { DateTime } from 'luxon';
 import { runInBackground } from '../background';
 import { Session } from '../handlers';
@@ -149,10 +150,9 @@ function userIdsToRemind(calendar: Calendar, event: StoredEvent): number[] {
   const isFull = freePlacesLeft(event, invitees) === 0;
   // If all places are taken, people without an answer can’t come any more. People who accepted before the event was
   // rescheduled keep their place, so they are still reminded.
-  return calendar
-    .inviteesWithoutAnswer(event)
-    .filter(({ responseType }) => !isFull || responseType === 'Yes')
-    .map(({ userAccountId }) => userAccountId);
+  const canStillCome = ({ responseType }: EventUser) => !isFull || responseType === 'Yes';
+  const inviteesToRemind = calendar.inviteesWithoutAnswer(event).filter(canStillCome);
+  return inviteesToRemind.map(({ userAccountId }) => userAccountId);
 }
 
 function isSoldOut(calendar: Calendar, event: StoredEvent): boolean {
@@ -206,10 +206,10 @@ function notifyManagers(
   text?: string,
 ): void {
   const { world, club } = calendar;
-  // The club itself is the sender, and not a person.
-  const sender = { world, club, userId: 0 };
-  for (const manager of recipientsOf(sender, notifiedManagerIds(calendar, event))) {
-    if (!hasTurnedOffNotifications(sender, event, manager)) {
+  // The club itself sends these notifications, and not a person.
+  const clubAsSender = { world, club, userId: 0 };
+  for (const manager of recipientsOf(clubAsSender, notifiedManagerIds(calendar, event))) {
+    if (!hasTurnedOffNotifications(clubAsSender, event, manager)) {
       manager.notify(notificationName, contentAboutEvent(event, text));
     }
   }
@@ -241,35 +241,41 @@ const findAdministratorId = ({ world, club }: Calendar) =>
  */
 function notifiedManagerIds(calendar: Calendar, event: StoredEvent): number[] {
   const { world, club } = calendar;
-  const { creatorId, contactLabelIds, eventType, responseOptions } = event;
   const members = world.members(club);
-  const invitees = calendar.inviteesOf(event);
-  const isManagerOfThisEvent = (userId: number) => hasManagerRole(invitees.get(userId));
-
-  // If all managers to whom the event is limited have left the club, the limit no longer applies.
-  const isLimited =
-    !!responseOptions?.limitManagers &&
-    members.some(({ userAccountId: id }) => id === creatorId || isManagerOfThisEvent(id));
-
+  const isLimited = isLimitedToCertainManagers(calendar, event);
   const isResponsible = (member: Member) => {
-    const isTeamManager = contactLabelIds.some((teamId) => world.isManagerOfTeam(member, teamId));
-    if (!isLimited) return isTeamManager;
-
-    const { userAccountId } = member;
-    return (
-      isManagerOfThisEvent(userAccountId) || (isTeamManager && canManage(calendar, event, userAccountId))
-    );
+    const isTeamManager = event.contactLabelIds.some((teamId) => world.isManagerOfTeam(member, teamId));
+    return isLimited ? isAmongLimitedManagers(calendar, event, member, isTeamManager) : isTeamManager;
   };
   const responsibleMembers = new Set(members.filter(isResponsible));
 
   const hasActiveTeamManager = [...responsibleMembers].some((member) => hasOpenedClub(world, member));
-  const isCreatorIncluded = eventType !== 'Fixture' || isLimited || !hasActiveTeamManager;
-  return members
-    .filter((member) => {
-      const isCreator = member.userAccountId === creatorId;
-      return responsibleMembers.has(member) || (isCreator && isCreatorIncluded);
-    })
-    .map(({ userAccountId }) => userAccountId);
+  const isCreatorIncluded = event.eventType !== 'Fixture' || isLimited || !hasActiveTeamManager;
+  const notifiedMembers = members.filter((member) => {
+    const isCreator = member.userAccountId === event.creatorId;
+    return responsibleMembers.has(member) || (isCreator && isCreatorIncluded);
+  });
+  return notifiedMembers.map(({ userAccountId }) => userAccountId);
+}
+
+/** Whether only the creator and certain managers look after an event. If they have all left the club, all managers do. */
+function isLimitedToCertainManagers(calendar: Calendar, event: StoredEvent): boolean {
+  if (!event.responseOptions?.limitManagers) return false;
+
+  const invitees = calendar.inviteesOf(event);
+  return calendar.world
+    .members(calendar.club)
+    .some(({ userAccountId: id }) => id === event.creatorId || hasManagerRole(invitees.get(id)));
+}
+
+function isAmongLimitedManagers(
+  calendar: Calendar,
+  event: StoredEvent,
+  { userAccountId }: Member,
+  isTeamManager: boolean,
+): boolean {
+  const wasChosen = hasManagerRole(calendar.inviteesOf(event).get(userAccountId));
+  return wasChosen || (isTeamManager && canManage(calendar, event, userAccountId));
 }
 
 function canManage({ world, club }: Calendar, event: StoredEvent, userId: number): boolean {

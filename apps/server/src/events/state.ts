@@ -51,7 +51,7 @@ interface RemovedInvitees {
 
 /** The events of one club, and who is invited to them. */
 export class Calendar {
-  /** The events without anybody’s own answer, which `EventView` adds. */
+  /** The events as they are for everybody. `EventView` adds the reader’s own answer. */
   readonly events = new Map<number, StoredEvent>();
   readonly venues = new Map<number, EventVenue>();
   readonly competitions = new Map<number, Competition>();
@@ -280,7 +280,7 @@ export class Calendar {
   }
 
   /**
-   * Removes people from the future events of a team that they have left, or if the club has to accept them again.
+   * Removes people from a team’s future events after they have left the team, or when they have to wait for the club again.
    * Guests stay, and so do people who have paid or are on another invited team.
    */
   uninviteFromFutureEvents(members: readonly Member[], teamId: number): RemovedInvitees[] {

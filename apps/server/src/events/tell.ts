@@ -119,8 +119,8 @@ function isWorthTelling({ calendar }: EventView, event: StoredEvent, kind: NewsK
   const isHidden = kind !== 'dropped' && !calendar.isVisibleToInvitees(event);
   // Nobody is invited to a cancelled event.
   const isOff = isCancelled(event) && ['invited', 'lastCall', 'selected'].includes(kind);
-  // Managers may enter the team after the match, or their phone may have sent it later. Then the players don’t need a
-  // message.
+  // Managers may select the team after the match, or a phone without a network may send the selection late. Then the
+  // players don’t need a message.
   const isTooLate = !isUpcoming(event) && ['invited', 'selected', 'dropped'].includes(kind);
   return !isHidden && !isOff && !isTooLate;
 }
@@ -391,7 +391,8 @@ export function withoutMutedMembers(
 
   const event = openEvent(session, requestedEventId, 'see');
   const willingIds = userIds.filter((id) => !hasTurnedOff(session, event, id, 'stopEventMessages'));
-  return willingIds.length ? willingIds : [...userIds];
+  const isAnybodyWilling = willingIds.length > 0;
+  return isAnybodyWilling ? willingIds : [...userIds];
 }
 
 /**

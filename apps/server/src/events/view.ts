@@ -87,18 +87,18 @@ export class EventView {
   /** Whether the person may write the report about the event on the club’s website. */
   canWriteReport(event: StoredEvent): boolean {
     const reportLink = `editreport:events/reports/${event.eventFixtureId}"`;
-    return this.canManage(event) || this.wasSentLink(event, reportLink);
+    return this.canManage(event) || this.wasSentLinkByManager(event, reportLink);
   }
 
   /** Whether a manager of the event has asked the person to mark who is present. */
   private isAskedToMarkPresence(event: StoredEvent): boolean {
     const registerLink = `/app/events/register/${event.eventFixtureId}"`;
     const hasRegister = event.eventType !== 'Fixture';
-    return this.isForPerson && hasRegister && this.wasSentLink(event, registerLink);
+    return this.isForPerson && hasRegister && this.wasSentLinkByManager(event, registerLink);
   }
 
   /** Whether somebody who manages the event has sent the person this link in a chat. */
-  private wasSentLink(event: StoredEvent, link: string): boolean {
+  private wasSentLinkByManager(event: StoredEvent, link: string): boolean {
     const { world, userId } = this.session;
     const ownChats = [...chatsOf(world).all.values()].filter(({ members }) =>
       members.some(({ userAccountId }) => userAccountId === userId),
@@ -340,28 +340,34 @@ function visibleToOtherInvitees({ publishOptions }: StoredEvent, invitee: EventU
 
 /** Returns the selected team by name, and all other answers without names. */
 function withAnonymousAnswers(invitees: EventUser[]): EventUser[] {
-  const team = invitees.filter(isSelected).map((player) => ({
-    ...player,
-    responseType: player.responseType === 'Yes' ? player.responseType : null,
-    responseMessage: '',
-    respondedDate: -1,
-    acknowledgedSelection: -1,
-    lastViewedDate: -1,
-  }));
-
+  const team = invitees.filter(isSelected).map(visiblePlayerFields);
   const otherInvitees = invitees.filter((invitee) => !isSelected(invitee));
   // Sort the answers. In their original order, people could guess who gave which one.
-  const sortKey = ({ responseType, answeredFor }: EventUser) => `${responseType} ${answeredFor}`;
-  otherInvitees.sort((one, other) => sortKey(one).localeCompare(sortKey(other)));
-  const anonymousAnswers = otherInvitees.map(
-    ({ responseType, answeredFor, eventFixtureId }, index): EventUser => ({
-      eventUserId: -index - 1,
-      userAccountId: -index - 1,
-      responseType,
-      answeredFor,
-      selected: -1,
-      eventFixtureId,
-    }),
-  );
-  return [...team, ...anonymousAnswers];
+  const describeAnswer = ({ responseType, answeredFor }: EventUser) => `${responseType} ${answeredFor}`;
+  otherInvitees.sort((one, other) => describeAnswer(one).localeCompare(describeAnswer(other)));
+  return [...team, ...otherInvitees.map(withoutIdentity)];
+}
+
+/** What everybody in the club may know about a selected player. */
+const visiblePlayerFields = (player: EventUser): EventUser => ({
+  ...player,
+  responseType: player.responseType === 'Yes' ? player.responseType : null,
+  responseMessage: '',
+  respondedDate: -1,
+  acknowledgedSelection: -1,
+  lastViewedDate: -1,
+});
+
+/** Keeps only somebody’s answer. In place of their id, it has a negative number that belongs to nobody. */
+function withoutIdentity(invitee: EventUser, index: number): EventUser {
+  const { responseType, answeredFor, eventFixtureId } = invitee;
+  const anonymousId = -(index + 1);
+  return {
+    eventUserId: anonymousId,
+    userAccountId: anonymousId,
+    eventFixtureId,
+    responseType,
+    answeredFor,
+    selected: -1,
+  };
 }
