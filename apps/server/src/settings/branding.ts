@@ -82,17 +82,21 @@ function mostUsedColours(html: string): string[] {
 }
 
 /** The crests of the demo clubs. That of the person’s own club comes first. */
-function findCrests(world: World, ownClub: string): FoundImage[] {
-  return [...world.clubs.values()]
-    .filter(({ club }) => drawCrest(club))
-    .sort((one, other) => Number(other.club === ownClub) - Number(one.club === ownClub))
-    .map(({ club, title }) => ({ title, image: `/media/crests/${club}.svg` }));
+function findCrests(world: World, ownClubCode: string): FoundImage[] {
+  const clubsWithCrest = [...world.clubs.values()].filter(({ club }) => drawCrest(club));
+  const ownClub = clubsWithCrest.filter(({ club }) => club === ownClubCode);
+  const otherClubs = clubsWithCrest.filter(({ club }) => club !== ownClubCode);
+  return [...ownClub, ...otherClubs].map(({ club, title }) => ({
+    title,
+    image: `/media/crests/${club}.svg`,
+  }));
 }
 
+/** Pictures of a club’s life, in its colours. */
 function findScenes({ club, title }: StoredClub): FoundImage[] {
-  const kinds = ['ground', 'match', 'cup', 'training', 'lineUp', 'close'] as const;
-  return kinds.map((kind, index) => ({
-    title: `${title} ${index + 1}`,
-    image: scenePath(kind, index + 1, club),
-  }));
+  const sceneKinds = ['ground', 'match', 'cup', 'training', 'lineUp', 'close'] as const;
+  return sceneKinds.map((sceneKind, index) => {
+    const sceneNumber = index + 1;
+    return { title: `${title} ${sceneNumber}`, image: scenePath(sceneKind, sceneNumber, club) };
+  });
 }

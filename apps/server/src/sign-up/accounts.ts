@@ -35,9 +35,10 @@ export const accountPaths = (world: World): Paths => ({
 });
 
 /** An account as its owner’s app gets it. The list of parents is only for the server. */
-export function accountForOwner({ parentIds, ...account }: Account) {
-  void parentIds;
-  return account;
+export function accountForOwner(account: Account): Omit<Account, 'parentIds'> {
+  const ownersCopy = { ...account };
+  delete ownersCopy.parentIds;
+  return ownersCopy;
 }
 
 /** The answer for somebody who has proven that an account is theirs. It contains a new credential. */

@@ -87,7 +87,8 @@ export const phonePaths = (world: World): Paths => ({
 
     const codeKey = (isAddingNumber ? additionCode(userId) : SERVER_CODE) + phoneNumber;
     const answer = sendCodeUnlessRecent(world, codeKey, recipient, language);
-    if (answer.success && recipient !== phoneNumber && !isLandline(phoneNumber)) {
+    const isSentElsewhere = recipient !== phoneNumber && !isLandline(phoneNumber);
+    if (answer.success && isSentElsewhere) {
       explainWhereCodeWent(world, account, phoneNumber, language);
     }
     return answer;

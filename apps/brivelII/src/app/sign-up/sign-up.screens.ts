@@ -15,6 +15,10 @@ export const completeProfile: ModalLoader<object, void> = () =>
  */
 export type NotValid = { result: 'notValid'; userAccountId: -1; mistyped?: boolean; unanswered?: boolean };
 
+/** Whether somebody has proven that an account is theirs. Otherwise the code was wrong, or they gave up. */
+export const isCodeProof = (result: CodeProof | NotValid | undefined): result is CodeProof =>
+  !!result && !('result' in result);
+
 /** Pass this style to a modal that asks for a code or password, so that a tap beside it doesn't close it. */
 export const noBackdropDismiss: ModalStyle = { backdropDismiss: false };
 
@@ -45,8 +49,8 @@ export const emailCode: ModalLoader<{ email: string }, CodeProof> = () =>
   import('./pages/email-code.page').then((m) => m.EmailCodePage);
 
 /**
- * The proven account, with the password for requests that need it again. The password is empty if a code by email was
- * used instead.
+ * An account whose owner has entered their password or a code. Some requests need the password again. It is empty if the
+ * person has used a code.
  */
 export type PasswordProof = CodeProof & { password: string };
 

@@ -29,6 +29,6 @@ export const requireSignedOut: CanActivateFn = async ({ queryParams }) => {
   if (!linkedClub) return router.createUrlTree(['/app/dashboard']);
 
   const hasSwitched = account.clubService.nextCurrentClub(linkedClub);
-  // A new club may not be on this device yet. Then the home page gets its code.
+  // If the club is new, it may not be on this device yet. Its code is then passed to the home page.
   return router.createUrlTree(hasSwitched ? ['/app/dashboard'] : ['/app/dashboard', linkedClub]);
 };

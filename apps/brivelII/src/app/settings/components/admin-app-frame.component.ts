@@ -7,7 +7,7 @@ import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import { TranslatePipe } from '@ngx-translate/core';
 import { distinctUntilChanged, filter, map, switchMap } from 'rxjs';
-import { adminPageClubCodes } from '../data/admin-frame';
+import { adminPageClubCodes, EMPTY_PAGE } from '../data/admin-frame';
 
 /** Shows the support team a page about a club, which the server creates. The club is that of the current chat. */
 @Component({
@@ -84,7 +84,7 @@ export class AdminAppFrameComponent {
     this.support
       .pipe(
         filter(Boolean),
-        switchMap(() => adminPageClubCodes(codes, Environment.templateClub || 'none')),
+        switchMap(() => adminPageClubCodes(codes, Environment.templateClub || EMPTY_PAGE)),
         takeUntilDestroyed(),
       )
       .subscribe((code) => {

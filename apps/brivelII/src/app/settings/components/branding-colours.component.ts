@@ -98,7 +98,10 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
     return !!textColor && contrastRatio(textColor, bgColor) < MIN_CONTRAST;
   });
 
-  /** The address of the club's website. Empty while its colours aren't shown. */
+  /**
+   * The address of the club's website, from which the suggested colours are read. Empty if the club has none, and on the
+   * tab without suggestions.
+   */
   private readonly websiteAddress = computed(() => {
     const domain = this.section() === 'advanced' ? this.club()?.websiteDomain : '';
     if (!domain || domain === 'null') return '';
@@ -131,7 +134,7 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
    * has already chosen others.
    */
   protected readonly isLoadingSiteColours = computed(() => !this.hasChosenColours() && !this.sitePalette());
-  protected readonly hasSiteNoColours = computed(
+  protected readonly isSiteWithoutColours = computed(
     () => this.onBoarding() && !!this.websiteAddress() && !this.hasChosenColours() && !!this.sitePalette(),
   );
 
@@ -145,7 +148,8 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
 
   /** Gives a new club the colours of its website, unless somebody has already chosen others. */
   private useSiteColours(): void {
-    const [bgColor, highlight] = (this.sitePalette() ?? []).filter(isColourful);
+    const siteColours = this.sitePalette() ?? [];
+    const [bgColor, highlight] = siteColours.filter(isColourful);
     if (!bgColor || !this.onBoarding() || this.hasChosenColours()) return;
 
     const isWhiteReadable = contrastRatio('#ffffff', bgColor) >= MIN_CONTRAST;
@@ -154,7 +158,8 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
   }
 
   protected done(): void {
-    void this.close(this.hasChosenColours() ? this.branding() : undefined);
+    const chosenBranding = this.hasChosenColours() ? this.branding() : undefined;
+    void this.close(chosenBranding);
   }
 
   protected colourOf(key: BrandColour): string {
@@ -164,32 +169,39 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
   protected swatchClick(index: number): void {
     const swatch = swatches[index];
     if (!swatch) return;
+
     const { primary: bgColor, primaryContrast: textColor, secondary: highlight } = swatch;
     this.changeColours({ bgColor, textColor, tabBarLinks: textColor, highlight });
   }
 
-  protected async scanKit(key: BrandColour = 'bgColor'): Promise<void> {
-    const scanned = await this.colourScanService.go(this.branding(), key);
-    if (!scanned) return;
-    const { bgColor, textColor, highlight } = scanned;
+  /** Lets the person choose colours with the camera, beginning with this one. */
+  protected async scanKit(firstColour: BrandColour = 'bgColor'): Promise<void> {
+    const scannedColours = await this.colourScanService.go(this.branding(), firstColour);
+    if (!scannedColours) return;
+
+    const { bgColor, textColor, highlight } = scannedColours;
     this.scanDone.set(true);
     this.changeColours({ bgColor, textColor, highlight, tabBarLinks: textColor });
   }
 
   protected selectColourField(key: BrandColour): void {
-    if (key === 'highlightContrast') {
-      void this.editColour(key);
-    } else {
+    const canBeEdited = key !== 'highlightContrast';
+    if (canBeEdited) {
       this.selectedColour.set(key);
+    } else {
+      // This explains why the colour can't be changed.
+      void this.editColour(key);
     }
   }
 
+  /** Opens the colour picker for the selected field. */
   protected async pickColor(): Promise<void> {
     if (!this.selectedColour()) {
       this.showMessage('branding.noColour', 'branding.selectColour');
       return;
     }
-    this.colourPicker()?.nativeElement.querySelector('button')?.click();
+    const openButton = this.colourPicker()?.nativeElement.querySelector('button');
+    openButton?.click();
   }
 
   protected usePickedColour(colour: string): void {
@@ -225,12 +237,13 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
     const colour = await this.modals.open(colourPalette, { currentClub, moreColors });
     if (!colour) return;
 
-    const isTooPale = this.generalUtils.getTextColor(colour) === '#333';
-    if (key === 'highlight' && isTooPale) {
+    const needsDarkText = this.generalUtils.getTextColor(colour) === '#333';
+    const isTooPale = key === 'highlight' && needsDarkText;
+    if (isTooPale) {
       this.showMessage('branding.sorry', 'branding.mustContrastWithWhite');
-      return;
+    } else {
+      this.changeColours({ [key]: colour });
     }
-    this.changeColours({ [key]: colour });
   }
 
   protected toggleBrandedChat(): void {
@@ -249,11 +262,13 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
   private changeColours(colours: Branding): void {
     const club = this.club();
     if (!club) return;
-    const changed = { ...club, branding: { ...club.branding, ...colours } };
-    this.club.set(changed);
+
+    const changedClub = { ...club, branding: { ...club.branding, ...colours } };
+    this.club.set(changedClub);
+    const isCurrentClub = !this.onBoarding();
     // The preview shows the current club. A new club isn't the current one yet.
-    if (!this.onBoarding()) {
-      this.appBranding.updateTempBranding(changed);
+    if (isCurrentClub) {
+      this.appBranding.updateTempBranding(changedClub);
     }
   }
 }

@@ -71,11 +71,13 @@ export class EventDefaultsComponent {
     this.filteredEvents.update((lists) => ({ ...lists, [kind]: undefined }));
   });
 
+  /** Changes whether managers get a push message for this reply to events of this kind. */
   protected changePushSetting(kind: EventKind, answer: 'Yes' | 'No' | 'Maybe', push: boolean): void {
-    const options = this.responseOptions();
-    const { visible = false } = options[kind][answer] ?? {};
-    const optionsOfKind = { ...options[kind], [answer]: { visible, push } };
-    this.changed.emit({ ...options, [kind]: optionsOfKind });
+    const allOptions = this.responseOptions();
+    const optionsOfKind = allOptions[kind];
+    const { visible = false } = optionsOfKind[answer] ?? {};
+    const changedOptions = { ...optionsOfKind, [answer]: { visible, push } };
+    this.changed.emit({ ...allOptions, [kind]: changedOptions });
     void this.findEventsToUpdate(kind);
   }
 
@@ -84,9 +86,10 @@ export class EventDefaultsComponent {
     if (isAlreadyOffered) return;
 
     const { addressLabels } = this.account.getCurrentUser();
+    const includesGroups = true;
     const [events, managedTeams] = await Promise.all([
       firstDefinedValue(this.events.viewEvents),
-      firstDefinedValue(this.labels.getTeamsIManage(addressLabels, true)),
+      firstDefinedValue(this.labels.getTeamsIManage(addressLabels, includesGroups)),
     ]);
     const managedLabelIds = managedTeams.map(({ contactLabelId }) => contactLabelId);
     this.changeEventsToUpdate(kind, () => findEventsToUpdate(kind, events, managedLabelIds));

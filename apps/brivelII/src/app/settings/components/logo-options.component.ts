@@ -18,16 +18,20 @@ import { AppBrandingService, isUnsavedImage } from '../data/app-branding.service
 import { withWhiteBorder } from '../data/white-border';
 import { enlargeImage } from '../settings.screens';
 
-type Switch = 'showLogo' | 'dontShowLogoOnTabs' | 'clubNameNotVisible' | 'bannerImageVisible';
+/** A switch for the logo or the cover image. Some fields of the branding are true if their switch is off. */
+interface BrandingSwitch {
+  field: 'showLogo' | 'dontShowLogoOnTabs' | 'clubNameNotVisible' | 'bannerImageVisible';
+  valueIfOff: boolean;
+  label: string;
+}
 
-/** The switches for the logo and the cover image. With `negated`, a switch is on while its field isn't true. */
-const switches: Record<'logo' | 'cover', { field: Switch; label: string; negated?: true }[]> = {
+const switches: Record<'logo' | 'cover', BrandingSwitch[]> = {
   logo: [
-    { field: 'showLogo', label: 'branding.showLogo' },
-    { field: 'dontShowLogoOnTabs', label: 'branding.dontShowLogoOnTabs', negated: true },
-    { field: 'clubNameNotVisible', label: 'branding.showClubName', negated: true },
+    { field: 'showLogo', valueIfOff: false, label: 'branding.showLogo' },
+    { field: 'dontShowLogoOnTabs', valueIfOff: true, label: 'branding.dontShowLogoOnTabs' },
+    { field: 'clubNameNotVisible', valueIfOff: true, label: 'branding.showClubName' },
   ],
-  cover: [{ field: 'bannerImageVisible', label: 'branding.showCoverImage' }],
+  cover: [{ field: 'bannerImageVisible', valueIfOff: false, label: 'branding.showCoverImage' }],
 };
 const IMAGE_SIZES = { logo: { width: 400, height: 400 }, cover: { width: 720, height: 240 } };
 
@@ -94,28 +98,29 @@ export class LogoOptionsComponent {
     }
   });
 
-  protected isSwitchOn({ field, negated }: { field: Switch; negated?: true }): boolean {
+  protected isSwitchOn({ field, valueIfOff }: BrandingSwitch): boolean {
     // The field is missing if the club has never changed this switch. The switch is on then.
-    const value = this.branding()[field];
-    return negated ? value !== true : value !== false;
+    return this.branding()[field] !== valueIfOff;
   }
 
-  protected setSwitch({ field, negated }: { field: Switch; negated?: true }, isOn: boolean): void {
-    this.changeBranding({ [field]: negated ? !isOn : isOn });
+  protected setSwitch({ field, valueIfOff }: BrandingSwitch, isOn: boolean): void {
+    const value = isOn ? !valueIfOff : valueIfOff;
+    this.changeBranding({ [field]: value });
   }
 
-  protected changeBranding(branding: Branding): void {
+  protected changeBranding(changes: Branding): void {
     const club = this.club();
-    if (club) {
-      this.appBranding.updateTempBranding({ ...club, branding: { ...club.branding, ...branding } });
-    }
+    if (!club) return;
+
+    const branding = { ...club.branding, ...changes };
+    this.appBranding.updateTempBranding({ ...club, branding });
   }
 
-  protected async runMenuAction(way: 'edit' | 'search' | 'upload'): Promise<void> {
+  protected async runMenuAction(action: 'edit' | 'search' | 'upload'): Promise<void> {
     this.menuFrom.set(undefined);
-    if (way === 'search') {
+    if (action === 'search') {
       void this.imageSearch.run();
-    } else if (way === 'edit') {
+    } else if (action === 'edit') {
       await this.cropImage(imageUrl(this.currentImage()));
     } else {
       await this.uploadImage();
@@ -123,18 +128,27 @@ export class LogoOptionsComponent {
   }
 
   private async uploadImage(): Promise<void> {
-    const { width, height } = IMAGE_SIZES[this.type()];
-    const title = `branding.${this.type()}`;
-    const cropped = await this.cropper.getImage(undefined, -1, title, width, height, this.type());
-    if (cropped && cropped !== 'removeImage') {
-      this.useImage(cropped);
+    const type = this.type();
+    const { width, height } = IMAGE_SIZES[type];
+    const newImageId = -1;
+    const croppedImage = await this.cropper.getImage(
+      undefined,
+      newImageId,
+      `branding.${type}`,
+      width,
+      height,
+      type,
+    );
+    if (croppedImage && croppedImage !== 'removeImage') {
+      this.useImage(croppedImage);
     }
   }
 
+  /** Shows an image from the web search in full size. If the person chooses it, they can crop it. */
   protected async previewImage(image: string): Promise<void> {
-    const chosen = await this.modals.open(enlargeImage, { type: this.type(), image });
-    if (chosen) {
-      await this.cropImage(chosen);
+    const chosenImage = await this.modals.open(enlargeImage, { type: this.type(), image });
+    if (chosenImage) {
+      await this.cropImage(chosenImage);
     }
   }
 
@@ -144,19 +158,21 @@ export class LogoOptionsComponent {
     this.changeBranding({ logo });
   }
 
-  private async cropImage(inputImage: string): Promise<void> {
+  private async cropImage(image: string): Promise<void> {
+    const type = this.type();
     const inputs = {
-      inputImage,
-      ...IMAGE_SIZES[this.type()],
-      whose: this.type(),
-      title: `branding.${this.type()}`,
+      inputImage: image,
+      ...IMAGE_SIZES[type],
+      whose: type,
+      title: `branding.${type}`,
     };
-    const cropped = await this.modals.open(cropper, inputs, { cssClass: 'image-crop-modal' });
-    if (cropped) {
-      this.useImage(cropped);
+    const croppedImage = await this.modals.open(cropper, inputs, { cssClass: 'image-crop-modal' });
+    if (croppedImage) {
+      this.useImage(croppedImage);
     }
   }
 
+  /** Shows a new image in the preview. It is uploaded only when the person saves the branding. */
   private useImage({ canvas, imageData }: CropResult): void {
     const image = canvas?.toDataURL('image/png') ?? `data:image/png;base64,${imageData}`;
     const club = this.club();
@@ -165,11 +181,11 @@ export class LogoOptionsComponent {
 
     if (this.type() === 'cover') {
       this.appBranding.updateTempBranding({ ...club, bannerImage: image });
-      return;
+    } else {
+      const isLogoPale = !!canvas && isPaleLogo(canvas);
+      this.appBranding.plainLogo.set(image);
+      this.changeBranding({ logo: image, isLogoPale });
     }
-
-    this.appBranding.plainLogo.set(image);
-    this.changeBranding({ logo: image, isLogoPale: !!canvas && isPaleLogo(canvas) });
   }
 }
 

@@ -63,20 +63,19 @@ export class OldBrivelFrameComponent {
     this.oldBrivel
       .getShowHide()
       .pipe(takeUntilDestroyed())
-      .subscribe((order) => this.runCommand(order));
+      .subscribe((command) => this.runCommand(command));
     effect(() => {
       this.oldBrivel.frame = this.frame()?.nativeElement;
     });
   }
 
-  private runCommand(order: FrameCommand): void {
-    if (order.visible !== undefined) {
-      this.visible.set(order.visible);
+  private runCommand({ visible, remove, jsonInput: login }: FrameCommand): void {
+    if (visible !== undefined) {
+      this.visible.set(visible);
     }
-    if (order.remove) {
+    if (remove) {
       this.frameExists.set(false);
     }
-    const login = order.jsonInput;
     if (login && !this.frameExists()) {
       this.frameExists.set(true);
       submitLogin(() => this.form().nativeElement, login);

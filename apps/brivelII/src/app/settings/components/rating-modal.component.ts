@@ -37,6 +37,7 @@ export class RatingModalComponent extends ModalScreen<void> {
   readonly conversation = input.required<Conversation>();
 
   protected readonly onApp = this.platform.isNative;
+  private readonly isOnPhone = this.onApp || this.smallScreen;
   protected readonly store = this.platform.name;
   protected readonly stars = [1, 2, 3, 4, 5];
   protected readonly rating = signal(0);
@@ -56,12 +57,16 @@ export class RatingModalComponent extends ModalScreen<void> {
     this.giveReview() ? this.formState() === 'VALID' : this.rating() > 0,
   );
 
+  /** Sends a text to the support team. Without one, sends the comment that the person has typed. */
   protected async sendFeedback(text?: string): Promise<void> {
     const { conversationId, conversationHash } = this.conversation();
-    const comment = `${this.rating()} Star Review <br><br>${escapeTypedText(this.commentText.value)}`;
-    const message = { ...this.chats.newMessage(text ?? comment), conversationId, conversationHash };
+    const typedComment = `${this.rating()} Star Review <br><br>${escapeTypedText(this.commentText.value)}`;
+    const newMessage = this.chats.newMessage(text ?? typedComment);
+    const message = { ...newMessage, conversationId, conversationHash };
+    const showSentIndicator = true;
+    const isBroadcast = false;
     // Don't wait for the answer. The chat shows whether the message was sent.
-    void this.chats.sendMessageMkII(message, this.conversation(), true, false);
+    void this.chats.sendMessageMkII(message, this.conversation(), showSentIndicator, isBroadcast);
     await this.close();
   }
 
@@ -71,7 +76,8 @@ export class RatingModalComponent extends ModalScreen<void> {
   }
 
   protected rate(stars: number): void {
-    if (!this.giveReview() && !this.leaveOtherReview()) {
+    const hasConfirmedRating = this.giveReview() || this.leaveOtherReview();
+    if (!hasConfirmedRating) {
       this.rating.set(stars);
     }
   }
@@ -90,11 +96,12 @@ export class RatingModalComponent extends ModalScreen<void> {
     }
   }
 
+  /** Asks the person to write a public review, in a store or on a website. */
   private inviteToReview(): void {
     this.leaveOtherReview.set(true);
     this.titleString.set('none');
     this.storeLink = Environment.reviewPages[this.store];
-    if (!this.onApp && !this.smallScreen) {
+    if (!this.isOnPhone) {
       this.goFullHeight();
     }
   }
@@ -103,10 +110,14 @@ export class RatingModalComponent extends ModalScreen<void> {
   protected skip(): void {
     this.leaveOtherReview.set(false);
     this.titleString.set('noProblem');
-    this.giveReview.set(true);
-    if (this.onApp || this.smallScreen) {
+    this.openCommentForm();
+    if (this.isOnPhone) {
       this.goFullHeight();
     }
+  }
+
+  private openCommentForm(): void {
+    this.giveReview.set(true);
   }
 
   protected async leaveReview(): Promise<void> {
@@ -117,7 +128,7 @@ export class RatingModalComponent extends ModalScreen<void> {
 
   private askForFeedback(): void {
     this.goFullHeight();
-    this.giveReview.set(true);
+    this.openCommentForm();
   }
 
   private goFullHeight(): void {

@@ -9,6 +9,7 @@ import { WaitingWritesService } from '@app/session/data/waiting-writes.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { ionic } from '@app/shared/ionic';
+import type { Conversation } from '@common/wire/chats';
 import type { AddressLabel } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { ManagedTeam } from '../data/managed-teams.service';
@@ -17,6 +18,13 @@ const switches = [
   { type: 'EVENT_NOTIFICATIONS', field: 'stopEventNotifications', text: 'eventNotifications' },
   { type: 'EVENT_MESSAGES', field: 'stopEventMessages', text: 'eventMessages' },
 ] as const;
+
+type NotificationSwitch = (typeof switches)[number];
+
+const switchKey = (teamRole: AddressLabel | undefined, type: NotificationSwitch['type']) =>
+  `${teamRole?.addressLabelId} ${type}`;
+
+const isSilent = ({ userConversationData }: Conversation) => !!userConversationData?.silent;
 
 /** Lets managers choose which notifications they get about their teams. */
 @Component({
@@ -40,49 +48,61 @@ export class TeamNotificationsComponent {
   /** The switches that the person has just changed. They show the new state until the server has answered. */
   private readonly pendingSwitches = signal<Record<string, boolean | undefined>>({});
 
-  protected isSwitchOn(place: AddressLabel, { type, field }: (typeof switches)[number]): boolean {
-    const justChosen = this.pendingSwitches()[`${place.addressLabelId} ${type}`];
+  protected isSwitchOn(teamRole: AddressLabel, { type, field }: NotificationSwitch): boolean {
+    const justChosen = this.pendingSwitches()[switchKey(teamRole, type)];
     // Without a connection, changes wait on the device. The switch shows the last of them.
-    const waitingRequests = this.writes.requestsOf('updateTeamNotifications');
-    const lastRequest = waitingRequests
-      .filter((request) => request.contactLabelId === place.contactLabelId && request.type === type)
+    const waitingChange = this.writes
+      .requestsOf('updateTeamNotifications')
+      .filter((request) => request.contactLabelId === teamRole.contactLabelId && request.type === type)
       .at(-1);
-    const isStoredOn = place[field] === -1;
-    return justChosen ?? (lastRequest ? !lastRequest.disable : isStoredOn);
+    if (justChosen !== undefined) return justChosen;
+    if (waitingChange) return !waitingChange.disable;
+
+    const switchedOffAt = teamRole[field];
+    return switchedOffAt === -1;
   }
 
   protected async changedNotSetting(
-    type: (typeof switches)[number]['type'],
-    { contactLabel: { contactLabelId }, addressLabel }: ManagedTeam,
+    type: NotificationSwitch['type'],
+    { contactLabel, addressLabel }: ManagedTeam,
     isOn: boolean,
   ): Promise<void> {
-    const switchKey = `${addressLabel?.addressLabelId} ${type}`;
-    this.pendingSwitches.update((chosen) => ({ ...chosen, [switchKey]: isOn }));
-    const targetUserAccountId = this.account.getCurrentUser().userAccountId;
-    await this.roles.updateTeamNotifications({ targetUserAccountId, contactLabelId, type, disable: !isOn });
-    this.pendingSwitches.update((chosen) => ({ ...chosen, [switchKey]: undefined }));
+    const key = switchKey(addressLabel, type);
+    this.pendingSwitches.update((switchStates) => ({ ...switchStates, [key]: isOn }));
+    await this.roles.updateTeamNotifications({
+      targetUserAccountId: this.account.getCurrentUser().userAccountId,
+      contactLabelId: contactLabel.contactLabelId,
+      type,
+      disable: !isOn,
+    });
+    this.pendingSwitches.update((switchStates) => ({ ...switchStates, [key]: undefined }));
   }
 
-  protected async manageTeamConversations({ contactLabel: { name }, chats }: ManagedTeam): Promise<void> {
-    const text = (key: string) => this.language.text(`settings.manageChats.${key}`, { name });
-    const mutedChatIds = await this.alerts.chooseSeveral(
-      text('header'),
-      markup`${text('message')} ${text('excludes')}<p>${text('how')}</p>`,
-      chats.map((chat) => ({
-        label: chat.title,
-        value: chat.conversationId,
-        checked: !!chat.userConversationData?.silent,
-      })),
-      'settings.manageChats.update',
-    );
+  /** Lets a manager choose which chats of a team are muted. */
+  protected async manageTeamConversations({ contactLabel, chats }: ManagedTeam): Promise<void> {
+    const mutedChatIds = await this.askWhichChatsToMute(contactLabel.name, chats);
     if (!mutedChatIds) return;
 
     await this.progress.runWithProgress('settings.manageChats.updating', chats, async (chat) => {
       const isMuted = mutedChatIds.includes(chat.conversationId);
-      const wasMuted = !!chat.userConversationData?.silent;
-      if (isMuted !== wasMuted) {
+      if (isMuted !== isSilent(chat)) {
         await this.chats.toggleSilenceConversation(chat, isMuted);
       }
     });
+  }
+
+  private askWhichChatsToMute(teamName: string, chats: Conversation[]) {
+    const text = (key: string) => this.language.text(`settings.manageChats.${key}`, { name: teamName });
+    const choices = chats.map((chat) => ({
+      label: chat.title,
+      value: chat.conversationId,
+      checked: isSilent(chat),
+    }));
+    return this.alerts.chooseSeveral(
+      text('header'),
+      markup`${text('message')} ${text('excludes')}<p>${text('how')}</p>`,
+      choices,
+      'settings.manageChats.update',
+    );
   }
 }

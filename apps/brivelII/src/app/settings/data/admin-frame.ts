@@ -2,6 +2,10 @@ import { distinctUntilChanged, filter, map, type Observable, startWith, switchMa
 
 /** The minimum time in milliseconds between two requests, because these pages are slow to create on the server. */
 const MIN_REQUEST_INTERVAL_MS = 5000;
+/** The time that a person has to select another club, before the page of this one is loaded. */
+const MIN_DELAY_MS = 300;
+/** Clears the page, if it is used instead of a club's code. */
+export const EMPTY_PAGE = 'none';
 
 /**
  * Emits the code of the club whose page should be loaded. If the person quickly goes through several clubs, only the
@@ -10,8 +14,8 @@ const MIN_REQUEST_INTERVAL_MS = 5000;
 export function adminPageClubCodes(clubCodes: Observable<string>, firstCode: string): Observable<string> {
   let lastRequestAt = 0;
   const waitForNextRequest = (clubCode: string) => {
-    const delay = lastRequestAt + MIN_REQUEST_INTERVAL_MS - Date.now();
-    return timer(Math.max(300, delay)).pipe(map(() => clubCode));
+    const timeToNextRequest = lastRequestAt + MIN_REQUEST_INTERVAL_MS - Date.now();
+    return timer(Math.max(MIN_DELAY_MS, timeToNextRequest)).pipe(map(() => clubCode));
   };
   return clubCodes.pipe(
     filter(Boolean),
@@ -19,8 +23,8 @@ export function adminPageClubCodes(clubCodes: Observable<string>, firstCode: str
     distinctUntilChanged(),
     switchMap(waitForNextRequest),
     tap((clubCode) => {
-      // "none" clears the page and needs no request.
-      if (clubCode !== 'none') {
+      const needsRequest = clubCode !== EMPTY_PAGE;
+      if (needsRequest) {
         lastRequestAt = Date.now();
       }
     }),

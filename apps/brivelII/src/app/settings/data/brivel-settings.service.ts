@@ -34,15 +34,13 @@ export class BrivelSettingsService {
 
   /** Saves the settings of another member. Only administrators may do this. */
   async saveUpdateTargetUser(brivelSettings: BrivelSettings, targetUserAccountId: number): Promise<boolean> {
-    const isMe = targetUserAccountId === this.account.getCurrentUser().userAccountId;
-    const request = this.wss.request('updateBrivelSettings', {
-      brivelSettings,
-      ...(!isMe && { targetUserAccountId }),
-    });
+    const isOwnAccount = targetUserAccountId === this.account.getCurrentUser().userAccountId;
+    const changes = isOwnAccount ? { brivelSettings } : { brivelSettings, targetUserAccountId };
+    const request = this.wss.request('updateBrivelSettings', changes);
     const isSaved = await toastOnError(this.toasts, request);
     if (!isSaved) return false;
 
-    if (isMe) {
+    if (isOwnAccount) {
       this.account.updateContactIsMe({ ...this.account.getCurrentUser(), brivelSettings });
     }
     return true;

@@ -29,7 +29,8 @@ export class ManagedTeamsService {
 
   /** Returns the teams that somebody with these roles manages. */
   private teamsManagedWith(addressLabels: AddressLabel[] | undefined): Observable<ManagedTeam[]> {
-    const contactLabels = this.labels.getTeamsIManage(addressLabels, true);
+    const includesGroups = true;
+    const contactLabels = this.labels.getTeamsIManage(addressLabels, includesGroups);
     // The teams should appear before the chats are loaded.
     const conversations = this.chats.getViewConversations().pipe(startWith(undefined));
     return combineLatest([contactLabels, conversations]).pipe(
@@ -47,14 +48,11 @@ function toManagedTeam(
 ): ManagedTeam {
   const isOfTeam = ({ contactLabelId }: { contactLabelId: number }) =>
     contactLabelId === contactLabel.contactLabelId;
+  const ownRole = addressLabels.find((addressLabel) => isOfTeam(addressLabel) && isLive(addressLabel));
   const chats = conversations.filter(({ conversationType, labels }) => {
     const isForMatch = conversationType === 'SelectedTeam';
     return !isForMatch && labels?.some(isOfTeam);
   });
-  return {
-    contactLabel,
-    addressLabel: addressLabels.find((addressLabel) => isOfTeam(addressLabel) && isLive(addressLabel)),
-    chats,
-    silentChats: chats.filter(({ userConversationData }) => userConversationData?.silent).length,
-  };
+  const silentChats = chats.filter(({ userConversationData }) => userConversationData?.silent);
+  return { contactLabel, addressLabel: ownRole, chats, silentChats: silentChats.length };
 }

@@ -48,6 +48,7 @@ interface OldMessage {
 
 /** The name with which the older web app signs its messages to this app. */
 const OLD_APP_NAME = 'brivel1';
+const CONNECTION_TIMEOUT_MS = 5000;
 
 /**
  * Connects this app with the older web app. Either of them can run in a frame of the other. Within the older app, this
@@ -90,7 +91,10 @@ export class OldBrivelService {
     }
   }
 
-  /** Always false, because this app does all its work itself, even in a frame of the older web app. */
+  /**
+   * Whether this app leaves a part of its work to the older web app, because it runs in a frame of that app. This is
+   * always false now.
+   */
   inIframe(): boolean {
     return false;
   }
@@ -104,24 +108,26 @@ export class OldBrivelService {
    * again after each switch to another club.
    */
   login(record?: OldLogin): void {
-    if (this.resolution.isMobileResolution || !Environment.oldWebApp) return;
+    const isAvailable = !this.resolution.isMobileResolution && !!Environment.oldWebApp;
+    if (!isAvailable) return;
 
     const isAlreadyOpen = this.isConnecting || this.brivelReady;
     if (isAlreadyOpen) {
       void this.toasts.presentToast('oldBrivel.connecting');
-      return;
-    }
-    if (!record) {
+    } else if (record) {
+      this.openFrame(record);
+    } else {
       this.signInAfterEachClubChange();
-      return;
     }
+  }
 
+  private openFrame(login: OldLogin): void {
     this.isConnecting = true;
     void this.toasts.presentToast('oldBrivel.connecting');
-    this.frameCommands.next({ jsonInput: record });
+    this.frameCommands.next({ jsonInput: login });
     setTimeout(() => {
       this.isConnecting = false;
-    }, 5000);
+    }, CONNECTION_TIMEOUT_MS);
   }
 
   /** Explains that a feature isn't available in this app yet. */
@@ -153,9 +159,18 @@ export class OldBrivelService {
   }
 
   createLoginRecord(mode?: 'live'): OldLogin {
-    const { userAccountId: uaId, userHash } = this.account.getCurrentUser();
-    const voucher = this.account.clubService.getCurrentClub();
-    return { uaId, userHash, target: 'wholeSite', ...(mode && { mode }), branding: { voucher } };
+    const { userAccountId, userHash } = this.account.getCurrentUser();
+    const currentClub = this.account.clubService.getCurrentClub();
+    const record: OldLogin = {
+      uaId: userAccountId,
+      userHash,
+      target: 'wholeSite',
+      branding: { voucher: currentClub },
+    };
+    if (mode) {
+      record.mode = mode;
+    }
+    return record;
   }
 
   private signInAfterEachClubChange(): void {
@@ -190,19 +205,17 @@ export class OldBrivelService {
   }
 
   private handleFrameMessage({ action, dest }: OldMessage): void {
+    const path = inAppPath(dest);
     if (action === 'ready') {
       this.brivelReady = true;
       this.frameCommands.next({ visible: true });
       if (this.lastNav) {
         this.sendToFrame({ action: 'navigate', dest: this.lastNav });
       }
-    }
-    if (action === 'close') {
+    } else if (action === 'close') {
       this.brivelReady = false;
       this.frameCommands.next({ visible: false, remove: true });
-    }
-    const path = inAppPath(dest);
-    if (action === 'navigate' && path) {
+    } else if (action === 'navigate' && path) {
       void this.navigation.navigateRoot(path);
     }
   }
@@ -218,9 +231,12 @@ export class OldBrivelService {
       .objectsFrom<OldMessage>(Environment.oldWebApp, () => window.parent)
       .pipe(filter(({ source }) => source === OLD_APP_NAME))
       .subscribe((message) => this.handleCommand(message));
-    for (const side of ['top', 'bottom']) {
-      document.documentElement.style.setProperty(`--ion-safe-area-${side}`, '0px');
-    }
+    removeSafeAreas();
+    this.reportWhenReady();
+  }
+
+  /** Tells the older web app when a person is signed in here and their club is open. */
+  private reportWhenReady(): void {
     const { currentUser, clubService } = this.account;
     combineLatest([currentUser, clubService.currentClub])
       .pipe(filter(([user, club]) => user.userAccountId > 0 && club.dravoVoucherId > 0))
@@ -232,27 +248,36 @@ export class OldBrivelService {
   }
 
   private handleCommand({ action, dest, data = [] }: OldMessage): void {
+    const path = inAppPath(dest);
     if (action === 'noTabs') {
       document.body.classList.add('noTabs');
-    }
-    if (action === 'hereAreYourContacts') {
+    } else if (action === 'hereAreYourContacts') {
       this.contactsFromParentsBehaviour.next(data);
-    }
-    if (action === 'hereAreYourPhoneContacts') {
+    } else if (action === 'hereAreYourPhoneContacts') {
       this.phoneContactsFromParentsBehaviour.next(data);
+    } else if (action === 'navigate' && path) {
+      this.lastNav = path;
+      this.openPageWhileStarting(path);
     }
-    const path = inAppPath(dest);
-    if (action !== 'navigate' || !path) return;
+  }
 
-    this.lastNav = path;
-    // Try several times, because the first attempts have no effect while this app is starting.
+  /** Opens a page. This is repeated, because the first attempts have no effect while this app is starting. */
+  private openPageWhileStarting(path: string): void {
     void this.navigation.navigateRoot(path);
     setTimeout(() => void this.navigation.navigateRoot(path), 1100);
     setTimeout(() => {
-      if (!location.href.includes(path)) {
+      const isPageOpen = location.href.includes(path);
+      if (!isPageOpen) {
         void this.navigation.navigateForward(path);
       }
     }, 3000);
+  }
+}
+
+/** The frame doesn't reach the edges of the screen, so no space has to be left there for the phone's own controls. */
+function removeSafeAreas(): void {
+  for (const side of ['top', 'bottom']) {
+    document.documentElement.style.setProperty(`--ion-safe-area-${side}`, '0px');
   }
 }
 

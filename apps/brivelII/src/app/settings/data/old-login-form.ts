@@ -6,18 +6,19 @@ import type { OldLogin } from './old-brivel.service';
  * developer's own computer.
  */
 export function oldBrivelLoginUrl(origin: string): string {
-  const isSafe = /^https:|^http:\/\/(localhost|127\.0\.0\.1)(:|$)/.test(origin);
-  return isSafe ? `${origin}/drills/i/t2/index.jsp` : '';
+  const isEncrypted = origin.startsWith('https:');
+  const isOwnComputer = /^http:\/\/(localhost|127\.0\.0\.1)(:|$)/.test(origin);
+  return isEncrypted || isOwnComputer ? `${origin}/drills/i/t2/index.jsp` : '';
 }
 
 /** Opens the older web app in a new window and signs the person in. */
 export function openOlderApp(login: OldLogin): void {
   const form = document.createElement('form');
-  const field = document.createElement('input');
-  Object.assign(form, { method: 'post', target: '_blank', rel: 'noopener', hidden: true });
-  form.action = oldBrivelLoginUrl(Environment.oldWebApp);
-  Object.assign(field, { type: 'hidden', name: 'jsonInput' });
-  form.append(field);
+  const address = oldBrivelLoginUrl(Environment.oldWebApp);
+  Object.assign(form, { action: address, method: 'post', target: '_blank', rel: 'noopener', hidden: true });
+  const loginField = document.createElement('input');
+  Object.assign(loginField, { type: 'hidden', name: 'jsonInput' });
+  form.append(loginField);
   document.body.append(form);
   submitLogin(() => form, login);
   setTimeout(() => form.remove(), 1000);
@@ -34,9 +35,9 @@ export function submitLogin(getForm: () => HTMLFormElement, login: OldLogin): vo
     const hasAddress = !!form.action && form.action !== location.href;
     if (!hasAddress) return;
 
-    const field = form.elements.namedItem('jsonInput') as HTMLInputElement;
-    field.value = JSON.stringify(login);
+    const loginField = form.elements.namedItem('jsonInput') as HTMLInputElement;
+    loginField.value = JSON.stringify(login);
     form.submit();
-    field.value = '';
+    loginField.value = '';
   }, 100);
 }

@@ -30,8 +30,24 @@ export class RatingService {
     await this.modals.open(rating, { conversation }, modalStyle);
   }
 
-  /** Opens the rating. If the person writes a comment, a new chat with the support team is created for it. */
+  /** Creates a chat with the support team, and opens the rating. The person's comment is sent to this chat. */
   async openWithSupport(): Promise<void> {
+    try {
+      const chat = await this.loader.withLoader(() => this.createSupportChat());
+      if (chat) {
+        await this.open(chat);
+      }
+    } catch (error) {
+      const isTimeout = error instanceof TimeOutError;
+      if (!isTimeout && !(error instanceof RequestError)) throw error;
+
+      if (isTimeout || isWorthReporting(error)) {
+        void this.toasts.presentToast(error.message);
+      }
+    }
+  }
+
+  private async createSupportChat(): Promise<Conversation | undefined> {
     const { userAccountId } = this.account.getCurrentUser();
     const newChat = {
       localId: Date.now(),
@@ -40,21 +56,8 @@ export class RatingService {
       image: '',
       labels: null,
     };
-    try {
-      const { chat } = await this.loader.withLoader(async () => {
-        const { conversationId } = await this.wss.request('createConversation', newChat, {
-          club: SUPPORT_CLUB,
-        });
-        return this.chats.getConversation(conversationId);
-      });
-      if (chat) {
-        await this.open(chat);
-      }
-    } catch (error) {
-      if (!(error instanceof RequestError || error instanceof TimeOutError)) throw error;
-      if (error instanceof TimeOutError || isWorthReporting(error)) {
-        void this.toasts.presentToast(error.message);
-      }
-    }
+    const { conversationId } = await this.wss.request('createConversation', newChat, { club: SUPPORT_CLUB });
+    const { chat } = await this.chats.getConversation(conversationId);
+    return chat;
   }
 }

@@ -11,7 +11,9 @@ export function withoutBlanks(text: string): string {
 }
 
 /** Returns the index of the first feature that isn't complete. If all are complete, returns one near the end. */
-export function nextFeatureIndex(items: RoadMapItem[]): number {
-  const next = items.findIndex(({ complete }) => !complete);
-  return next < 0 ? items.length - 2 : next;
+export function nextFeatureIndex(features: RoadMapItem[]): number {
+  const firstIncomplete = features.findIndex(({ complete }) => !complete);
+  const isAllComplete = firstIncomplete === -1;
+  const indexNearEnd = features.length - 2;
+  return isAllComplete ? indexNearEnd : firstIncomplete;
 }

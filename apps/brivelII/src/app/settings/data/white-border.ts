@@ -5,29 +5,33 @@ const BORDER_STEPS = 24;
 
 /** Adds a white border around the shape of a logo, so that it is visible on any colour. */
 export async function withWhiteBorder(logo: string): Promise<string> {
-  const picture = new Image();
-  picture.src = logo;
-  await picture.decode();
-  const { naturalWidth: width, naturalHeight: height } = picture;
+  const image = new Image();
+  image.src = logo;
+  await image.decode();
+  const { naturalWidth: width, naturalHeight: height } = image;
   const borderWidth = Math.ceil(Math.max(width, height) * BORDER_RATIO);
-
-  const silhouette = createContext(width, height);
-  silhouette.drawImage(picture, 0, 0);
-  silhouette.globalCompositeOperation = 'source-in';
-  silhouette.fillStyle = 'white';
-  silhouette.fillRect(0, 0, width, height);
-
+  const silhouette = drawWhiteSilhouette(image);
   const result = createContext(width + 2 * borderWidth, height + 2 * borderWidth);
   for (let step = 0; step < BORDER_STEPS; step++) {
     const angle = (step / BORDER_STEPS) * 2 * Math.PI;
-    result.drawImage(
-      silhouette.canvas,
-      borderWidth * (1 + Math.cos(angle)),
-      borderWidth * (1 + Math.sin(angle)),
-    );
+    const x = borderWidth * (1 + Math.cos(angle));
+    const y = borderWidth * (1 + Math.sin(angle));
+    result.drawImage(silhouette, x, y);
   }
-  result.drawImage(picture, borderWidth, borderWidth);
+  result.drawImage(image, borderWidth, borderWidth);
   return result.canvas.toDataURL('image/png');
+}
+
+/** Draws the shape of an image in white. */
+function drawWhiteSilhouette(image: HTMLImageElement): HTMLCanvasElement {
+  const { naturalWidth: width, naturalHeight: height } = image;
+  const context = createContext(width, height);
+  context.drawImage(image, 0, 0);
+  // From now on, only those parts change where the image isn't transparent.
+  context.globalCompositeOperation = 'source-in';
+  context.fillStyle = 'white';
+  context.fillRect(0, 0, width, height);
+  return context.canvas;
 }
 
 function createContext(width: number, height: number): CanvasRenderingContext2D {

@@ -128,7 +128,8 @@ export class AppBrandingComponent extends FormScreen<void> {
    */
   private async save(): Promise<boolean> {
     const areImagesSaved = await this.uploadNewImages();
-    return areImagesSaved && this.saveBranding();
+    if (!areImagesSaved) return false;
+    return this.saveBranding();
   }
 
   private async uploadNewImages(): Promise<boolean> {
@@ -149,13 +150,15 @@ export class AppBrandingComponent extends FormScreen<void> {
   }
 
   private async saveBranding(): Promise<boolean> {
-    const club = this.tempCurrentClub();
+    const editedClub = this.tempCurrentClub();
+    if (!editedClub) return false;
+
     // Another administrator may have changed the branding in the meantime. Load the latest version, to keep their
     // changes.
-    const latest = club && (await this.account.getLatestDravoVoucher(club.club, { forceReload: true }));
-    if (!latest) return false;
+    const latestClub = await this.account.getLatestDravoVoucher(editedClub.club, { forceReload: true });
+    if (!latestClub) return false;
 
-    const branding = mergeChanges(this.initialBranding, club.branding, latest.branding);
+    const branding = mergeChanges(this.initialBranding, editedClub.branding, latestClub.branding);
     const isSaved = await this.account.setVoucherBranding(branding);
     if (!isSaved) return false;
 
@@ -165,15 +168,13 @@ export class AppBrandingComponent extends FormScreen<void> {
 }
 
 /**
- * Describes what people will see, to find out whether anything has changed. A missing text colour is replaced by the
- * app's default. Otherwise it would seem different from the same colour in the ready-made designs.
+ * Describes how the club looks, as a text that only changes if people would see a difference. A club without a text
+ * colour gets the default one, because the ready-made designs name this colour explicitly.
  */
-const describeLook = ({ branding, bannerImage }: Partial<ClubRecord> = {}) => {
+function describeLook({ branding, bannerImage }: Partial<ClubRecord> = {}): string {
   const bgColor = branding?.bgColor ?? '';
-  const usual = lightOrDark(bgColor) === 'light' ? '#000000' : '#ffffff';
-  const textColor = readableTextColour(branding?.textColor, bgColor) ?? usual;
-  return JSON.stringify([
-    Object.entries({ ...branding, textColor, tabBarLinks: textColor }).sort(),
-    bannerImage,
-  ]);
-};
+  const defaultTextColour = lightOrDark(bgColor) === 'light' ? '#000000' : '#ffffff';
+  const textColor = readableTextColour(branding?.textColor, bgColor) ?? defaultTextColour;
+  const visibleBranding = { ...branding, textColor, tabBarLinks: textColor };
+  return JSON.stringify([Object.entries(visibleBranding).sort(), bannerImage]);
+}

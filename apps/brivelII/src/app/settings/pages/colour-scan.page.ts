@@ -20,6 +20,8 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { readColour, readingPosition } from '../data/sample-colour';
 import type { BrandColour } from '../settings.screens';
 
+const NO_READING = ' ';
+
 const targets: { key: BrandColour; label: string }[] = [
   { key: 'bgColor', label: 'branding.primary' },
   { key: 'textColor', label: 'branding.contrast' },
@@ -50,13 +52,13 @@ export class ColourScanComponent extends ModalScreen<Branding> implements OnDest
     const { bgColor, textColor, highlight, highlightContrast } = this.branding();
     return { bgColor, textColor, highlight, ...(this.allowHighlightContrast() && { highlightContrast }) };
   });
-  protected readonly hexCode = signal(' ');
+  protected readonly hexCode = signal(NO_READING);
   protected readonly torchOn = signal(false);
   protected readonly notAllowed = signal(false);
   protected readonly noCamera = signal(false);
   /** The distance of the mark from the top of the video. */
   protected readonly markerTop = signal('50%');
-  protected readonly hasReading = computed(() => this.hexCode() !== ' ');
+  protected readonly hasReading = computed(() => this.hexCode() !== NO_READING);
 
   async ionViewDidEnter(): Promise<void> {
     const { nativeElement: video } = this.video();
@@ -94,23 +96,33 @@ export class ColourScanComponent extends ModalScreen<Branding> implements OnDest
     }, 2000);
   }
 
+  /** Uses the colour below the mark for the selected target, such as the background. */
   protected setColor(): void {
     if (this.notAllowed()) return;
-    this.colours.update((colours) => ({ ...colours, [this.selectedTarget()]: this.hexCode() }));
+
+    const target = this.selectedTarget();
+    const scannedColour = this.hexCode();
+    this.colours.update((colours) => ({ ...colours, [target]: scannedColour }));
   }
 
   protected async toggleTorch(): Promise<void> {
-    this.torchOn.set(!this.torchOn());
-    await this.camera.setFlashMode(this.torchOn() ? 'torch' : 'off');
+    const isOn = !this.torchOn();
+    this.torchOn.set(isOn);
+    await this.camera.setFlashMode(isOn ? 'torch' : 'off');
   }
 
   protected done(): void {
     void this.close(this.colours());
   }
 
+  /** Reads the colour below the mark, and then again for each picture that the screen shows. */
   private updateReading(video: HTMLVideoElement): void {
     if (!this.running) return;
-    this.hexCode.set(readColour(video) ?? this.hexCode());
+
+    const colour = readColour(video);
+    if (colour) {
+      this.hexCode.set(colour);
+    }
     this.markerTop.set(markerTopIn(video));
     requestAnimationFrame(() => this.updateReading(video));
   }
@@ -124,6 +136,8 @@ export class ColourScanComponent extends ModalScreen<Branding> implements OnDest
 /** Calculates where the mark is on the screen. The video fills its area, so its edges may be cut off. */
 function markerTopIn({ videoWidth, videoHeight, clientWidth, clientHeight }: HTMLVideoElement): string {
   const scale = Math.max(clientWidth / videoWidth, clientHeight / videoHeight);
-  const { y } = readingPosition(videoWidth, videoHeight);
-  return `${clientHeight / 2 + (y - videoHeight / 2) * scale}px`;
+  const { y: readingY } = readingPosition(videoWidth, videoHeight);
+  const distanceFromVideoCentre = readingY - videoHeight / 2;
+  const screenCentre = clientHeight / 2;
+  return `${screenCentre + distanceFromVideoCentre * scale}px`;
 }

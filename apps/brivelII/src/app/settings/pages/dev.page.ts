@@ -140,8 +140,10 @@ export class DevPage {
     return tools.filter(({ run }) => run);
   }
 
+  /** Returns an action that another area offers. Undefined if this area isn't part of the app. */
   private slotAction(name: DeveloperTool): Tool['run'] {
     const action = actionOf(this.slots, name);
-    return action && (() => action(this.injector));
+    if (!action) return undefined;
+    return () => action(this.injector);
   }
 }

@@ -19,7 +19,7 @@ import { ModalService } from '@app/shared/modal.service';
 import { firstDefinedValue } from '@common/loadable';
 import { isWaiting } from '@common/members';
 import { withTimeout } from '@common/wait';
-import type { ResponseDefaults } from '@common/wire/contacts';
+import type { Contact, ResponseDefaults } from '@common/wire/contacts';
 import type { Consent, CurrentUser } from '@common/wire/session';
 import type { ViewWillEnter, ViewWillLeave } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -115,7 +115,8 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
 
   async ionViewWillEnter(): Promise<void> {
     // If this is the first page after the start, wait until the person is signed in.
-    await firstValueFrom(this.account.currentUser.pipe(filter((known) => known.userAccountId > 0)));
+    const signedInUser = this.account.currentUser.pipe(filter((user) => user.userAccountId > 0));
+    await firstValueFrom(signedInUser);
     // Load the settings again, because the person may have changed them on another device.
     void this.loadMember(true);
     void this.loadConsentData();
@@ -126,7 +127,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   ionViewWillLeave(): void {
     void this.savePending();
     if (this.editedOnce) {
-      void this.addressBook.getMissingContact(this.user().userAccountId, true);
+      void this.reloadOwnContact();
     }
     this.editedOnce = false;
   }
@@ -136,17 +137,19 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   }
 
   /**
-   * Lets people ask the support team to leave the club. They can't do it themselves, because they may have open
-   * payments or children in the club.
+   * Opens a chat in which somebody can ask the support team to remove them from the club, or to close their account.
+   * People can't do this themselves, because they may have open payments or children in the club.
    */
   protected async askToLeaveClub(): Promise<void> {
     const { title: club } = this.account.clubService.getCurrentClub();
-    const way = await this.alerts.ask('settings.leave', 'settings.leaveHow', {
+    const request = await this.alerts.ask('settings.leave', 'settings.leaveHow', {
       leaveClub: 'settings.leaveClub',
       closeAccount: 'settings.closeAccount',
     });
-    if (way) {
-      await this.chatOpener.openSupportChat(false, this.language.text(`settings.${way}Message`, { club }));
+    if (request) {
+      const message = this.language.text(`settings.${request}Message`, { club });
+      const closesModals = false;
+      await this.chatOpener.openSupportChat(closesModals, message);
     }
   }
 
@@ -155,22 +158,22 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     void this.moreInfo.moreInfo(event, { heading: text('heading'), message: text('message') });
   }
 
-  protected async updateNotifiations(isOn: boolean): Promise<void> {
-    this.changeUnsavedSettings({ reduceNotifications: isOn });
+  protected async updateNotifiations(isReduced: boolean): Promise<void> {
+    this.changeUnsavedSettings({ reduceNotifications: isReduced });
     const { address, notificationSettings, userAccountId } = await this.loadMember();
     if (!address) {
       this.changeUnsavedSettings({ reduceNotifications: undefined });
       return;
     }
 
-    const currentSettings = {
+    const previousSettings = {
       silent: -1,
       oneHourSilence: -1,
       trendingContentSportIds: [],
       ...notificationSettings?.brivelSettings,
     };
-    const newSettings = { ...currentSettings, silent: isOn ? Date.now() : -1 };
-    const changed = { ...notificationSettings, brivelSettings: newSettings };
+    const newSettings = { ...previousSettings, silent: isReduced ? Date.now() : -1 };
+    const changedSettings = { ...notificationSettings, brivelSettings: newSettings };
     this.editedOnce = true;
     const { addressId, addressBookId } = address;
     const saving = this.addressBook.updateProfileFields(
@@ -178,23 +181,28 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
         addressId,
         addressBookId,
         targetUserAccountId: userAccountId,
-        updateFields: { notificationSettings: changed },
+        updateFields: { notificationSettings: changedSettings },
       },
       { persisted: true },
     );
-    this.account.updateContactIsMe({ ...this.user(), notificationSettings: changed });
+    this.account.updateContactIsMe({ ...this.user(), notificationSettings: changedSettings });
     this.changeUnsavedSettings({ reduceNotifications: undefined });
+    const isSaved = await this.waitForSaving(saving);
+    if (isSaved) return;
+
+    const restoredSettings = { ...notificationSettings, brivelSettings: previousSettings };
+    this.account.updateContactIsMe({ ...this.user(), notificationSettings: restoredSettings });
+  }
+
+  /** Shows a spinner for up to two seconds. Without a connection, the change waits on the device and is sent later. */
+  private async waitForSaving<Result>(saving: Promise<Result>): Promise<Result> {
     try {
       await this.loader.withLoader(() => withTimeout(saving, 2000), undefined, { spinner: 'bubbles' });
     } catch (error) {
-      // Without a connection, the change waits on the device and is sent later.
-      if (!(error instanceof TimeOutError)) throw error;
+      const isOffline = error instanceof TimeOutError;
+      if (!isOffline) throw error;
     }
-    const isSaved = await saving;
-    if (isSaved) return;
-
-    const previous = { ...notificationSettings, brivelSettings: currentSettings };
-    this.account.updateContactIsMe({ ...this.user(), notificationSettings: previous });
+    return saving;
   }
 
   /** Remembers changes that take effect at once on this page, but are saved only when the person leaves it. */
@@ -203,10 +211,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   }
 
   protected async savePending(): Promise<void> {
-    const { quickUpload, responseOptions, ...others } = this.unsavedSettings();
-    if (quickUpload === undefined && !responseOptions) return;
-    // `saveUpdate` immediately adds the changes to the person's settings, so this page no longer has to remember them.
-    this.unsavedSettings.set(others);
+    const { quickUpload, responseOptions, ...otherSettings } = this.unsavedSettings();
     const changes: Partial<Pick<Settings, 'quickUpload' | 'responseOptions'>> = {};
     if (quickUpload !== undefined) {
       changes.quickUpload = quickUpload;
@@ -214,58 +219,76 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     if (responseOptions) {
       changes.responseOptions = responseOptions;
     }
+    const hasChanges = Object.keys(changes).length > 0;
+    if (!hasChanges) return;
+
+    // `saveUpdate` immediately adds the changes to the person's settings, so this page no longer has to remember them.
+    this.unsavedSettings.set(otherSettings);
     await this.brivelSettings.saveUpdate(changes);
   }
 
+  /** Lets people choose which emails they get. */
   protected async reviewEmail(): Promise<void> {
-    const user = await this.loadMember();
-    const inputs = { targetContact: user, isAdmin: false };
-    const changed = await this.modals.open(emailPreferences, inputs, { backdropDismiss: false });
-    if (changed) {
-      await this.addressBook.getMissingContact(user.userAccountId, true);
+    const member = await this.loadMember();
+    const inputs = { targetContact: member, isAdmin: false };
+    const hasChanged = await this.modals.open(emailPreferences, inputs, { backdropDismiss: false });
+    if (hasChanged) {
+      await this.reloadOwnContact();
     }
   }
 
-  protected async saveOptimiseChats(optimise: boolean): Promise<void> {
-    this.changeUnsavedSettings({ optimiseChats: optimise });
+  /** Loads the signed-in person's record in the club's address book again. */
+  private async reloadOwnContact(): Promise<Contact | undefined> {
+    const forceReload = true;
+    const [contact] = await this.addressBook.getMissingContact(this.user().userAccountId, forceReload);
+    return contact;
+  }
+
+  protected async saveOptimiseChats(isOptimised: boolean): Promise<void> {
+    this.changeUnsavedSettings({ optimiseChats: isOptimised });
     await this.loadMember();
-    const isSaved = await this.addressBook.saveOptimiseChats(optimise);
+    const isSaved = await this.addressBook.saveOptimiseChats(isOptimised);
     this.changeUnsavedSettings({ optimiseChats: undefined });
     if (!isSaved) return;
 
-    if (optimise) {
+    if (isOptimised) {
       this.chats.lastCleared = 0;
     }
-    const text = optimise ? 'settings.willOptimise' : 'settings.willRestore';
-    void this.alerts.showMessage(`${text}.header`, `${text}.message`, 'OK');
+    const textKey = isOptimised ? 'settings.willOptimise' : 'settings.willRestore';
+    void this.alerts.showMessage(`${textKey}.header`, `${textKey}.message`, 'OK');
   }
 
-  protected async consentChange(name: keyof Consent, isOn: boolean): Promise<void> {
-    const before = this.consentData();
-    if (!before) return;
+  protected async consentChange(name: keyof Consent, isGiven: boolean): Promise<void> {
+    const previousConsent = this.consentData();
+    if (!previousConsent) return;
 
-    const change = { [name]: isOn ? Date.now() : -1 };
-    this.consentData.set({ ...before, ...change });
+    const change = { [name]: isGiven ? Date.now() : -1 };
+    this.consentData.set({ ...previousConsent, ...change });
     const { userAccountId } = this.user();
-    const saving = this.lastConsentRequest.then(async () => {
-      // The request contains both consents, and the person may have withdrawn one of them on another device. Load both
-      // first. If this fails, save nothing.
-      const latest = await this.account.findConsent(HOCKEY_ASSOCIATION, userAccountId);
-      return (
-        latest && this.account.recordConsent(HOCKEY_ASSOCIATION, { ...latest, ...change }, userAccountId)
-      );
-    });
+    const saving = this.lastConsentRequest.then(() => this.saveConsent(change, userAccountId));
     this.lastConsentRequest = saving.catch(() => undefined);
-    const saved = await saving;
-    if (!saved) {
-      this.consentData.update((now) => now && { ...now, [name]: before[name] });
+    const isSaved = await saving;
+    if (!isSaved) {
+      this.consentData.update((consent) => consent && { ...consent, [name]: previousConsent[name] });
     }
+  }
+
+  private async saveConsent(change: Partial<Consent>, userAccountId: number): Promise<boolean> {
+    // The request contains both consents, and the person may have withdrawn one of them on another device. Load both
+    // first. If this fails, save nothing.
+    const latestConsent = await this.account.findConsent(HOCKEY_ASSOCIATION, userAccountId);
+    if (!latestConsent) return false;
+
+    const newConsent = { ...latestConsent, ...change };
+    const savedConsent = await this.account.recordConsent(HOCKEY_ASSOCIATION, newConsent, userAccountId);
+    return !!savedConsent;
   }
 
   /** Changes settings on this page. A value of undefined restores the saved one. */
   private changeUnsavedSettings(changes: { [Name in keyof Settings]?: Settings[Name] | undefined }): void {
-    const edited = Object.entries({ ...this.unsavedSettings(), ...changes });
-    this.unsavedSettings.set(Object.fromEntries(edited.filter(([, value]) => value !== undefined)));
+    const entries = Object.entries({ ...this.unsavedSettings(), ...changes });
+    const definedEntries = entries.filter(([, value]) => value !== undefined);
+    this.unsavedSettings.set(Object.fromEntries(definedEntries));
   }
 
   /** Returns the signed-in person with their data as a member of the club. Loads this data if it is missing. */
@@ -274,9 +297,9 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     if (!this.user().address) {
       await firstDefinedValue(this.account.member);
     }
-    const { address, userAccountId } = this.user();
-    if (!address || forceReload) {
-      const [contact] = await this.addressBook.getMissingContact(userAccountId, true);
+    const isClubDataMissing = !this.user().address;
+    if (isClubDataMissing || forceReload) {
+      const contact = await this.reloadOwnContact();
       if (contact) {
         this.account.updateContactIsMe(contact);
       }
@@ -294,8 +317,9 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
 
     const consent = await this.account.findConsent(HOCKEY_ASSOCIATION, this.user().userAccountId);
     const club = this.account.clubService.getCurrentClub();
-    const isAsked = needsHockeyConsent(club, { ...this.user(), address: member.address });
-    const hasAgreed = !!consent && this.consentNames.some((name) => consent[name] > 0);
-    this.consentData.set(consent && (isAsked || hasAgreed) ? consent : undefined);
+    const needsConsent = needsHockeyConsent(club, { ...this.user(), address: member.address });
+    const hasGivenConsent = !!consent && this.consentNames.some((name) => consent[name] > 0);
+    const isVisible = needsConsent || hasGivenConsent;
+    this.consentData.set(consent && isVisible ? consent : undefined);
   }
 }

@@ -45,21 +45,30 @@ export class IncompleteRoadMapModalComponent extends ModalScreen<void> {
     this.items.set(undefined);
     const address = 'bweb/features/2019/roadMap.jsp';
     const text = await firstValueFrom(this.http.absoluteGetText(address)).catch(() => '');
-    const items = parseRelaxedJson(withoutBlanks(text));
-    if (!Array.isArray(items)) {
+    const features = parseRelaxedJson(withoutBlanks(text));
+    if (!Array.isArray(features)) {
       this.items.set(false);
       return;
     }
 
-    this.items.set(items as RoadMapItem[]);
+    this.items.set(features as RoadMapItem[]);
+    // Wait until the list has been drawn.
     setTimeout(() => {
-      const nextFeatureTop = Math.max(0, nextFeatureIndex(items) * ROW_HEIGHT);
-      void this.content().scrollToPoint(0, nextFeatureTop, 500);
-      const feature = this.fromAction();
-      if (feature) {
-        void this.oldBrivel.explainMissingFeature(feature);
-      }
+      this.scrollToNextFeature(features);
+      this.explainRequestedFeature();
     }, 500);
+  }
+
+  private scrollToNextFeature(features: RoadMapItem[]): void {
+    const nextFeatureTop = nextFeatureIndex(features) * ROW_HEIGHT;
+    void this.content().scrollToPoint(0, Math.max(0, nextFeatureTop), 500);
+  }
+
+  private explainRequestedFeature(): void {
+    const requestedFeature = this.fromAction();
+    if (requestedFeature) {
+      void this.oldBrivel.explainMissingFeature(requestedFeature);
+    }
   }
 
   protected goNow(): void {

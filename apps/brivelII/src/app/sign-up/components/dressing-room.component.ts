@@ -11,6 +11,7 @@ const KITS = [
 ];
 
 const SHIRT_COUNT = 24;
+const SHIRT_DISTANCE = 100;
 /** This many shirts hang to the left of the picture, and become visible when the row moves. */
 const HIDDEN_SHIRT_COUNT = 8;
 
@@ -37,8 +38,9 @@ export class DressingRoomComponent {
 
 /** Creates the shirt for a place in the row. Places to the left of the picture are negative. */
 function createShirt(place: number) {
-  const kit = KITS[(place + 2 * KITS.length) % KITS.length] as (typeof KITS)[number];
+  const kit = KITS.at(place % KITS.length) as (typeof KITS)[number];
   // Each time that the same kit appears again, it has another number.
   const repetition = Math.abs(Math.floor(place / KITS.length));
-  return { ...kit, x: place * 100 + 1, number: kit.numbers[repetition % kit.numbers.length] };
+  const number = kit.numbers[repetition % kit.numbers.length];
+  return { ...kit, x: place * SHIRT_DISTANCE + 1, number };
 }

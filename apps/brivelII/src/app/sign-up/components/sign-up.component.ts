@@ -36,7 +36,7 @@ import { ClubCreation, SignUpStep } from '../data/club-creation.service';
 import { JoinClubService } from '../data/join-club.service';
 import { type CodePurpose, OneTimeCodeService, type SendResult } from '../data/one-time-code.service';
 import { SocialLoginService } from '../data/social-login.service';
-import { noBackdropDismiss, validateSms } from '../sign-up.screens';
+import { isCodeProof, noBackdropDismiss, validateSms } from '../sign-up.screens';
 import { CreateClubComponent } from './create-club.component';
 import { FindClubToJoinComponent } from './find-club-to-join.component';
 import { FreeFolderCardComponent } from './free-folder-card.component';
@@ -311,7 +311,7 @@ export class SignUpComponent {
       noBackdropDismiss,
     );
     sessionStorage.removeItem(draftStorageKeys.phoneLogin);
-    if (!proof || 'result' in proof) return;
+    if (!isCodeProof(proof)) return;
 
     const { userAccountId, userHash } = proof;
     await this.account.logout(true);
@@ -401,9 +401,10 @@ export class SignUpComponent {
   private goBackInCreatedClub(): void {
     const step = this.signUpStep();
     const firstStep = Math.max(SignUpStep.Teams, this.creation.startStep());
+    const isClubOpen = !!this.creation.currentClub();
     if (step > firstStep) {
       void this.back(step - 1);
-    } else if (this.creation.currentClub()) {
+    } else if (isClubOpen) {
       void this.back(SignUpStep.Start);
     }
   }

@@ -29,7 +29,7 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { CodeProof, FoundClub, NewClub, NewClubAnswer } from '@common/wire/sign-up';
 import { NavController } from '@ionic/angular/nav-controller';
 import { catchError, filter, firstValueFrom, type Observable, of, switchMap, timeout, timer } from 'rxjs';
-import { noBackdropDismiss, type NotValid, validateSms } from '../sign-up.screens';
+import { isCodeProof, noBackdropDismiss, type NotValid, validateSms } from '../sign-up.screens';
 import { removeStoredCampaign, storedCampaign } from './campaign';
 import { ClubSearchService } from './club-search.service';
 import { MobileSignInService, type SentPhoneCode } from './mobile-sign-in.service';
@@ -214,6 +214,12 @@ export class ClubCreation {
   /** Opens another step. If `isSaving` is true, this step is saved first. */
   readonly stepChange = new Task(async (nextStep: number, isSaving: boolean) => {
     this.refusedField.set(undefined);
+    if (isSaving && this.signUpStep() === SignUpStep.Club) {
+      // This also opens the next step, once the founder has proven who they are.
+      await this.createClub();
+      return;
+    }
+
     if (isSaving) {
       const isSaved = await this.saveCurrentStep(nextStep);
       if (!isSaved) return;
@@ -303,11 +309,7 @@ export class ClubCreation {
     const pendingStep = hasClub() ? await this.clubSetup.pendingStep() : undefined;
     if (pendingStep === undefined) {
       this.signUpStep.set(this.storedDraft?.step || SignUpStep.Details);
-      return;
-    }
-
-    const isContinuing = await this.checkStepClubAttribute(pendingStep);
-    if (isContinuing) {
+    } else {
       await this.continueSetup(pendingStep, storedSetup);
     }
   }
@@ -318,8 +320,11 @@ export class ClubCreation {
     this.email.update((typedEmail) => typedEmail || (founder.email ?? ''));
   }
 
-  /** Opens the step at which the person left the setup of the current club. */
+  /** Opens the step at which the person left the setup of an unfinished club. */
   private async continueSetup(pendingStep: number, storedSetup: StoredSetup | undefined): Promise<void> {
+    const wantsToContinue = await this.checkStepClubAttribute(pendingStep);
+    if (!wantsToContinue) return;
+
     const club = this.currentClub();
     let step = await this.firstStepToShow(pendingStep, club);
     if (storedSetup && storedSetup.club === club?.club) {
@@ -380,20 +385,12 @@ export class ClubCreation {
     );
   }
 
-  /** Returns whether the next step can be opened now. */
+  /** Returns false if this fails. */
   private async saveCurrentStep(nextStep: number): Promise<boolean> {
-    switch (this.signUpStep()) {
-      case SignUpStep.Club:
-        // This also opens the next step.
-        await this.createClub();
-        return false;
-      case SignUpStep.Teams:
-        return this.saveTeams();
-      case SignUpStep.Colours:
-        return nextStep !== SignUpStep.Payments || this.saveBranding();
-      default:
-        return true;
-    }
+    const step = this.signUpStep();
+    if (step === SignUpStep.Teams) return this.saveTeams();
+    if (step === SignUpStep.Colours && nextStep === SignUpStep.Payments) return this.saveBranding();
+    return true;
   }
 
   private async createClub(): Promise<void> {
@@ -429,7 +426,8 @@ export class ClubCreation {
     } else if (mobile?.mobileVerified) {
       const isSignedIn = !!this.account.getCurrentUser().userAccountId;
       if (!isSignedIn) {
-        await this.signInFounder(founder, clubCode, true);
+        const staysSignedIn = true;
+        await this.signInFounder(founder, clubCode, staysSignedIn);
       }
       await this.clubCreated(clubCode);
     } else if (previousCodeRequest) {
@@ -536,7 +534,7 @@ export class ClubCreation {
     const [mobile] = this.founder?.mobiles ?? [];
     const phoneNumber = mobile?.e164Number ?? mobile?.number ?? '';
     const result = await this.askForPhoneCode(phoneNumber, sentCode);
-    if (result && !('result' in result)) {
+    if (isCodeProof(result)) {
       await this.signInFounder(result, clubCode, this.wantsToStaySignedIn());
       this.founder = (await this.waitForSignedInUser()) ?? this.founder;
       await this.clubCreated(clubCode);
@@ -654,7 +652,7 @@ export class ClubCreation {
     this.analytics.fireLogEvent(this.platform.isNative ? 'clubCreatedinApp' : 'clubCreatedDesktop');
   }
 
-  /** Gives the club the free drills that the link to this page has promised. */
+  /** Gives the club the free drills that the person was promised when they followed a link to this page. */
   private addFreeDrills(freeFolderCode: string, club: ClubRecord, userAccountId: number): void {
     this.folders.setGotFoldersAttribute(freeFolderCode, club, userAccountId);
     const drillPack = this.folders.getFreeFolderInfo(freeFolderCode);

@@ -22,20 +22,26 @@ export interface HandbookReader {
 export class HandbookService {
   private readonly http = inject(HttpService);
 
+  /** The mailing list gives every reader an address of their own, to which the registration has to be sent. */
+  private async requestRegistrationAddress(readerFields: string, email: string): Promise<string> {
+    const { host, token } = Environment.mailingList;
+    const encodedToken = encodeURIComponent(token);
+    // This request needs the email address a second time, in an older encoding.
+    const oldEncodedEmail = escape(email);
+    const request = `${readerFields}&data=${encodedToken}&${EMAIL_FIELD}=${oldEncodedEmail}`;
+    const address = await firstValueFrom(this.http.formPost(`${host}/t/getsecuresubscribelink`, request));
+    return address.trim();
+  }
+
   /** Returns true if the mailing list has confirmed the registration. */
   async registerReader({ email, firstName, lastName, teamName }: HandbookReader): Promise<boolean> {
-    const { host, token } = Environment.mailingList;
     const readerFields = [
       `${NAME_FIELD}=${encodeURIComponent(fullName({ firstName, lastName }))}`,
       `${EMAIL_FIELD}=${encodeURIComponent(email)}`,
       `${TEAM_FIELD}=${encodeURIComponent(teamName)}`,
     ].join('&');
-    // The first request only returns the address for the registration. It needs the email address in two encodings.
-    const linkRequest = `${readerFields}&data=${encodeURIComponent(token)}&${EMAIL_FIELD}=${escape(email)}`;
-    const registrationAddress = await firstValueFrom(
-      this.http.formPost(`${host}/t/getsecuresubscribelink`, linkRequest),
-    );
-    const answer = await firstValueFrom(this.http.formPost(registrationAddress.trim(), readerFields));
+    const registrationAddress = await this.requestRegistrationAddress(readerFields, email);
+    const answer = await firstValueFrom(this.http.formPost(registrationAddress, readerFields));
     return answer.includes('successfully');
   }
 }

@@ -10,7 +10,7 @@ import { wait } from '@common/wait';
 import type { CodeProof } from '@common/wire/sign-up';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { NavController } from '@ionic/angular/nav-controller';
-import { noBackdropDismiss, validateSms } from '../sign-up.screens';
+import { isCodeProof, noBackdropDismiss, validateSms } from '../sign-up.screens';
 import { MobileSignInService, type SentPhoneCode } from './mobile-sign-in.service';
 
 /** Asks for the code that was sent to a new member's phone, and signs them in. */
@@ -34,7 +34,9 @@ export class MobileConfirmationService {
    * page explains what to do.
    */
   async confirmMobileAndContinue(phoneNumber: string, clubCode: string): Promise<void> {
-    await this.account.logout(true, false);
+    const deletesData = true;
+    const showsToast = false;
+    await this.account.logout(deletesData, showsToast);
     const sentCode = await this.sendCode(phoneNumber);
     if (!sentCode) {
       void this.toasts.presentToast('validate.problemSending');
@@ -65,7 +67,7 @@ export class MobileConfirmationService {
       showBack: false,
     };
     const result = await this.modals.open(validateSms, inputs, noBackdropDismiss);
-    if (result && !('result' in result)) return result;
+    if (isCodeProof(result)) return result;
 
     await wait(300);
     const openModal = await this.modalController.getTop();

@@ -55,8 +55,8 @@ export class OneTimeCodeService {
   private acceptedCode = '';
 
   /**
-   * Sends a code. The link in the email opens `targetPage`. `visitor` is the name of somebody who signs up on Brivel's
-   * website.
+   * Sends a code. The link in the email opens `targetPage`. If this is an empty text, the email contains no link.
+   * `visitor` is the name of somebody who signs up on Brivel's website.
    */
   async sendCode(code: SentCode, targetPage?: string, visitor?: VisitorName): Promise<SendResult> {
     const request = requests[code.purpose];
@@ -127,7 +127,9 @@ export class OneTimeCodeService {
       this.acceptedCode = '';
       throw new RequestError(this.language.text('signUp.code.stays'));
     }
-    await this.account.logout(true, false);
+    const deletesData = true;
+    const showsToast = false;
+    await this.account.logout(deletesData, showsToast);
   }
 
   private storeSentCode(code: SentCode | undefined): void {

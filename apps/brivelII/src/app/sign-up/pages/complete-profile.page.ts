@@ -167,7 +167,8 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     const photoFields = { portraitSource: photo, hasProfileImage: true, localPortraitSource: undefined };
     const isPhotoChanged = true;
     this.account.updateContactIsMe({ ...this.account.getCurrentUser(), ...photoFields }, isPhotoChanged);
-    const contact = this.addressBook.getContactSync(userAccountId, true);
+    const onlyIfLoaded = true;
+    const contact = this.addressBook.getContactSync(userAccountId, onlyIfLoaded);
     if (contact) {
       await this.addressBook.profilePictureUpdate({ ...contact, ...photoFields });
     }
@@ -218,7 +219,8 @@ export class CompleteProfileComponent extends ModalScreen<void> {
 
     const profile = await this.createProfileUpdate(user, enteredValues, proof);
     const result = await this.addressBook.updateProfile(profile);
-    if (typeof result === 'object') {
+    const belongsToOtherAccount = typeof result === 'object';
+    if (belongsToOtherAccount) {
       await this.requirePassword(profile.email, result.existingUserId);
     } else if (result === 'unknownError') {
       this.unableToSave.set(true);

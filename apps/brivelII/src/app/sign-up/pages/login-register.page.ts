@@ -14,7 +14,7 @@ import { ReturnPageService } from '../data/return-page.service';
 
 /**
  * The page behind the link in an email with a code. It signs the person in, and signs out anybody else on this device.
- * If the code has expired, people who are signed in stay so, because many use such an old email to open the app.
+ * If the code has expired, people stay signed in, because many use such an old email to open the app.
  */
 @Component({
   selector: 'app-login-register',

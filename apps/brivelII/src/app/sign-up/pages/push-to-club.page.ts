@@ -81,7 +81,9 @@ export class PushToClubPage implements OnInit, OnDestroy {
 
   /** Creates the club. A password is only needed if the person already has an account with one. */
   protected async pushToClub(password?: string): Promise<void> {
-    await this.account.logout(false, false);
+    const deletesData = false;
+    const showsToast = false;
+    await this.account.logout(deletesData, showsToast);
     const isModalShown = !!password;
     this.startWaiting(isModalShown);
     this.analytics.trackPageView('/create/doPushCreate');

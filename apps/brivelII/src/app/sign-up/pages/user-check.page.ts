@@ -12,6 +12,7 @@ import { UserCheckService } from '../data/user-check.service';
 import {
   emailCode,
   emailPassword,
+  isCodeProof,
   noBackdropDismiss,
   type NotValid,
   type UserCheckResult,
@@ -95,7 +96,8 @@ export class UserCheckComponent extends ModalScreen<UserCheckResult> implements 
   }
 
   private async doOneTimeEmailVerification(email: string): Promise<void> {
-    const result = await this.oneTimeCodes.sendCode({ email, purpose: 'login', remember: true }, '');
+    const noLink = '';
+    const result = await this.oneTimeCodes.sendCode({ email, purpose: 'login', remember: true }, noLink);
     if (result !== 'sent_email') {
       void this.toasts.presentToast('signUp.emailError');
       await this.close(NOT_VALID);
@@ -110,7 +112,7 @@ export class UserCheckComponent extends ModalScreen<UserCheckResult> implements 
 
   /** Closes this modal with the proof, or with the result that the person has given none. */
   private async cleanUp(proof: CodeProof | NotValid | undefined): Promise<void> {
-    if (!proof || 'result' in proof) {
+    if (!isCodeProof(proof)) {
       await this.close(NOT_VALID);
       return;
     }

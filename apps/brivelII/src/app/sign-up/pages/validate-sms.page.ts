@@ -234,12 +234,12 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
       message = '';
     }
     // The default position is best. In the middle of the page, the message would cover the fields.
-    const position = undefined;
+    const defaultPosition = undefined;
     const keepOpen = true;
     void this.toasts.presentToastWithOptions(
       message,
       header,
-      position,
+      defaultPosition,
       5000,
       keepOpen,
       'warning',
