@@ -32,31 +32,31 @@ export const forecastPaths = (world: World): Paths => ({
       'We couldn’t check that you’re a person. Please try again.',
     );
     refuseUnless(isMailAddress(field('email')), 'This isn’t a valid email address');
-    const file = parts.get('uploadFile');
-    refuseUnless(
-      file instanceof Blob && file.size > 0 && file.size < MAX_FORECAST_BYTES,
-      'The forecast is missing',
-    );
-    const name = field('fileName');
+    const content = await readPdf(parts.get('uploadFile'));
+
+    const fileName = field('fileName');
     const forecasts = forecastsOf(world);
-    refuseUnless(/^[\w-]+\.pdf$/.test(name) && !forecasts.has(name), 'This isn’t a forecast');
-    const content = Buffer.from(await file.arrayBuffer());
-    refuseUnless(content.subarray(0, 5).toString('latin1') === '%PDF-', 'This isn’t a forecast');
+    const isNewFileName = /^[\w-]+\.pdf$/.test(fileName) && !forecasts.has(fileName);
     const { firstName = '', clubName = '', total = '' } = parseTextFields(field('dataMap'));
-    refuseUnless(/^\D{0,3}[\d.,\s]{1,15}\D{0,3}$/.test(total), 'This isn’t a forecast');
-    const values = {
-      name: safeName(firstName),
-      club: safeName(clubName),
-      total,
-      link: `${world.origin}${forecastFolder}${name}`,
-    };
-    const sender = { world, club: '', userId: 0 };
-    const isSent = sendLetterToAddress(sender, field('email'), language, forecastLetter, values);
+    const isAmount = /^\D{0,3}[\d.,\s]{1,15}\D{0,3}$/.test(total);
+    refuseUnless(isNewFileName && isAmount, 'This isn’t a forecast');
+    const isSent = sendLetterToAddress(
+      { world, club: '', userId: 0 },
+      field('email'),
+      language,
+      forecastLetter,
+      {
+        name: safeName(firstName),
+        club: safeName(clubName),
+        total,
+        link: `${world.origin}${forecastFolder}${fileName}`,
+      },
+    );
     refuseUnless(
       isSent,
       'We’ve already sent several emails to this address today. Please try again tomorrow.',
     );
-    forecasts.set(name, content);
+    forecasts.set(fileName, content);
     return 'sent';
   },
   [`GET ${forecastFolder}` as const]: ({ subpath }) => {
@@ -70,12 +70,23 @@ export const forecastPaths = (world: World): Paths => ({
     ]),
 });
 
-function parseTextFields(text: string): Partial<Record<string, string>> {
+/** Reads a JSON object whose values are texts. Returns an empty object if it isn't one. */
+function parseTextFields(json: string): Partial<Record<string, string>> {
   try {
-    const fields: unknown = JSON.parse(text);
-    const entries = Object.entries(fields && typeof fields === 'object' ? fields : {});
+    const parsed: unknown = JSON.parse(json);
+    const isObject = parsed && typeof parsed === 'object';
+    const entries = isObject ? Object.entries(parsed) : [];
     return Object.fromEntries(entries.map(([name, value]) => [name, String(value)]));
   } catch {
     return {};
   }
+}
+
+async function readPdf(file: File | string | null): Promise<Buffer> {
+  const isFile = file instanceof Blob && file.size > 0 && file.size < MAX_FORECAST_BYTES;
+  refuseUnless(isFile, 'The forecast is missing');
+  const content = Buffer.from(await file.arrayBuffer());
+  const isPdf = content.subarray(0, 5).toString('latin1') === '%PDF-';
+  refuseUnless(isPdf, 'This isn’t a forecast');
+  return content;
 }

@@ -3,13 +3,13 @@ import { isMailAddress } from '@common/mail-address';
 import { fromMinorUnits, sumAmounts, toMinorUnits } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { FundraisingMethods, GiftAidDonor } from '@common/wire/fundraising';
-import type { InvoiceProduct } from '@common/wire/payments/invoices';
+
 import { allow, type Handlers, refuseUnless, type Session } from '../handlers';
 import { type LetterTemplate, LocaleFormatter, sendLetter } from '../letters';
 import { ledgerOf, type StoredInvoice } from '../payments/invoices/ledger';
 import { openInvoiceToPay } from '../payments/record-access';
 import { matchesId } from '../record-access';
-import { areaState, type World } from '../world';
+import { areaState, type StoredClub, type World } from '../world';
 import { memberIdsWithRight } from './member-ids-with-right';
 
 type GiftAidMethod =
@@ -23,14 +23,14 @@ type GiftAidMethod =
   | 'createDonor'
   | 'makeDonation';
 
-const claimLetter: LetterTemplate<{ given: string; claimed: string }> = {
-  en: ({ given, claimed }) => ({
+const claimLetter: LetterTemplate<{ donated: string; claimed: string }> = {
+  en: ({ donated, claimed }) => ({
     subject: `Gift Aid: ${claimed}`,
-    text: `Somebody donated ${given} with Gift Aid. We’ve claimed ${claimed} for the club.`,
+    text: `Somebody donated ${donated} with Gift Aid. We’ve claimed ${claimed} for the club.`,
   }),
-  es: ({ given, claimed }) => ({
+  es: ({ donated, claimed }) => ({
     subject: `Gift Aid: ${claimed}`,
-    text: `Alguien ha donado ${given} con Gift Aid. Hemos reclamado ${claimed} para el club.`,
+    text: `Alguien ha donado ${donated} con Gift Aid. Hemos reclamado ${claimed} para el club.`,
   }),
 };
 
@@ -48,39 +48,49 @@ const giftAidAgencyOf = areaState(() => ({
    * The donations for which tax may be claimed, because the donor has signed a declaration. Maps the invoice id to the
    * club’s code. The tax is claimed once the donation is paid.
    */
-  declared: new Map<number, string>(),
-  claimed: new Set<number>(),
+  declaredDonations: new Map<number, string>(),
+  claimedInvoiceIds: new Set<number>(),
 }));
 
 /** Claims the tax on declared donations that have been paid. */
 export function claimTaxOnDonations(world: World): void {
-  const { declared, claimed } = giftAidAgencyOf(world);
-  for (const [id, club] of declared) {
-    const gift = ledgerOf(world)(club).findInvoiceOrDeleted(id);
-    const isGone = !gift || (gift.deletedTimestamp ?? -1) > 0;
-    if (!isGone && !isPaymentReceived(gift)) continue;
-    declared.delete(id);
-    const record = world.clubs.get(club);
-    if (isGone || !record || claimed.has(id)) continue;
-    claimed.add(id);
-    const money = (sum: number) => LocaleFormatter.of(record).money(sum, record.currency);
-    const given = donatedAmount(gift);
-    const about = {
-      given: money(given),
-      claimed: money(fromMinorUnits(Math.floor(toMinorUnits(given) / 4))),
-    };
-    sendLetter({ world, club, userId: 0 }, memberIdsWithRight(world, club), claimLetter, about);
+  const { declaredDonations, claimedInvoiceIds } = giftAidAgencyOf(world);
+  for (const [invoiceId, club] of declaredDonations) {
+    const invoice = ledgerOf(world)(club).findInvoiceOrDeleted(invoiceId);
+    const isDeleted = !invoice || (invoice.deletedTimestamp ?? -1) > 0;
+    if (!isDeleted && !isPaymentReceived(invoice)) continue;
+
+    declaredDonations.delete(invoiceId);
+    const clubRecord = world.clubs.get(club);
+    if (isDeleted || !clubRecord || claimedInvoiceIds.has(invoiceId)) continue;
+
+    claimedInvoiceIds.add(invoiceId);
+    sendClaimLetter(world, clubRecord, donatedAmount(invoice));
   }
+}
+
+/** Tells the club that the agency has claimed a quarter of the donation. */
+function sendClaimLetter(world: World, clubRecord: StoredClub, donated: number): void {
+  const { club, currency } = clubRecord;
+  const claimed = fromMinorUnits(Math.floor(toMinorUnits(donated) / 4));
+  const formatMoney = (amount: number) => LocaleFormatter.of(clubRecord).money(amount, currency);
+  const amounts = { donated: formatMoney(donated), claimed: formatMoney(claimed) };
+  sendLetter({ world, club, userId: 0 }, memberIdsWithRight(world, club), claimLetter, amounts);
 }
 
 /** The amount that was really donated. The club may have reduced the invoice, and credits are no donation. */
 function donatedAmount(invoice: StoredInvoice): number {
-  const lines = invoice.stripeInvoiceItems.map(({ stripeInvoiceProduct }) => stripeInvoiceProduct);
-  const isGift = (line: InvoiceProduct) => line.stripeProductTypeId === ProductType.Donation;
-  const came = Math.max(0, sumAmounts([chargedAmount(invoice), -(invoice.usedCredits?.sum ?? 0)]));
-  return lines.every(isGift)
-    ? came
-    : Math.min(came, sumAmounts(lines.filter(isGift).map(({ cost }) => cost)));
+  const products = invoice.stripeInvoiceItems.map(({ stripeInvoiceProduct }) => stripeInvoiceProduct);
+  const donations = products.filter(
+    ({ stripeProductTypeId }) => stripeProductTypeId === ProductType.Donation,
+  );
+  const usedCredits = invoice.usedCredits?.sum ?? 0;
+  const paidAmount = Math.max(0, sumAmounts([chargedAmount(invoice), -usedCredits]));
+  const hasOnlyDonations = donations.length === products.length;
+  if (hasOnlyDonations) return paidAmount;
+
+  const donationTotal = sumAmounts(donations.map(({ cost }) => cost));
+  return Math.min(paidAmount, donationTotal);
 }
 
 /** Whether an id has the tax office’s format, such as "AB12345" or "12345AB". */
@@ -109,18 +119,19 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
   getWarranted: ({ hmrcCustomerId }) => ({ getWarranted: { warranted: isCharityId(hmrcCustomerId) } }),
   // People only find their own declaration.
   getDonor: ({ email }, { world, userId }) => {
-    const wanted = email.trim().toLowerCase();
+    const searchedEmail = email.trim().toLowerCase();
     const donor = [...giftAidAgencyOf(world).donors.values()].find(
-      (one) => one.userAccountId === userId && one.email.toLowerCase() === wanted,
+      (other) => other.userAccountId === userId && other.email.toLowerCase() === searchedEmail,
     );
     return donor ? { donorId: donor.donorId } : {};
   },
   getDonorId: allow('waiting', ({ getActiveAuth, userAccountId }, session) => {
-    const family = session.world.members(session.club).filter((one) => session.canActFor(one.userAccountId));
-    const person = family.find((one) => matchesId(userAccountId, one.userAccountId));
+    const members = session.world.members(session.club);
+    const family = members.filter((member) => session.canActFor(member.userAccountId));
+    const person = family.find((member) => matchesId(userAccountId, member.userAccountId));
     refuseUnless(person, 'Only the donor can do this');
     const donor = [...giftAidAgencyOf(session.world).donors.values()].find(
-      (one) => one.userAccountId === person.userAccountId,
+      (other) => other.userAccountId === person.userAccountId,
     );
     if (!donor) return {};
 
@@ -151,18 +162,18 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
   }),
   makeDonation: allow('waiting', ({ charityId, donorId, stripeInvoiceId, sandbox }, session) => {
     const { world, club, userId } = session;
-    const { charityIds, declared, claimed } = giftAidAgencyOf(world);
+    const { charityIds, declaredDonations, claimedInvoiceIds } = giftAidAgencyOf(world);
     const donor = findOwnDonor(session, donorId);
     refuseUnless(
       charityIds.get(club) === charityId && donor.activeAuth,
       'There’s no Gift Aid declaration for this',
     );
-    const gift = openInvoiceToPay(session, stripeInvoiceId, 'see');
-    refuseUnless(donatedAmount(gift) > 0 && gift.paidById === userId, 'This isn’t your donation');
+    const invoice = openInvoiceToPay(session, stripeInvoiceId, 'see');
+    refuseUnless(donatedAmount(invoice) > 0 && invoice.paidById === userId, 'This isn’t your donation');
     // The request may be repeated, but the tax is only claimed once.
-    if (sandbox || claimed.has(gift.stripeInvoiceId)) return {};
+    if (sandbox || claimedInvoiceIds.has(invoice.stripeInvoiceId)) return {};
 
-    declared.set(gift.stripeInvoiceId, club);
+    declaredDonations.set(invoice.stripeInvoiceId, club);
     claimTaxOnDonations(world);
     return {};
   }),

@@ -41,11 +41,51 @@ const questions = [
   ['How can I stop playing?', 'Use the link at the bottom of your monthly receipt.'],
 ];
 
-const pdfFile = async (name: string) =>
-  new FileResponse(
-    'application/pdf',
-    await readFile(fileURLToPath(new URL(`./papers/${name}.pdf`, import.meta.url))),
-  );
+const webPages = new Map([
+  [
+    'questions',
+    {
+      title: 'Questions about the lottery',
+      about: 'Here are the answers clubs ask for most.',
+      items: questions.map(([question, answer]) => `<h2>${question}</h2><p>${answer}</p>`),
+    },
+  ],
+  [
+    'rewards',
+    {
+      title: 'BrivelRewards',
+      about: 'When members shop online, their club earns money.',
+      items: [
+        'The browser extension finds vouchers while you shop, and tells the shop which club you support.',
+        'The shop then pays your club a commission. You don’t pay any extra.',
+      ],
+    },
+  ],
+  [
+    'blog',
+    {
+      title: 'Start Fundraising Now!',
+      about: 'What to do in your first week with BrivelRewards.',
+      items: [
+        'Activate it yourself first. Then show it to people at training on your own phone.',
+        'Tell people what the money is for, and set a target your club can reach in one season.',
+      ],
+    },
+  ],
+  [
+    'talk',
+    {
+      title: 'People give more when there’s a prize',
+      about: 'The recording of our talk about club lotteries.',
+      items: ['The local server has no recording to play.'],
+    },
+  ],
+]);
+
+async function pdfFile(name: string): Promise<FileResponse> {
+  const path = fileURLToPath(new URL(`./papers/${name}.pdf`, import.meta.url));
+  return new FileResponse('application/pdf', await readFile(path));
+}
 
 /**
  * An email about the lottery. The spaces at the beginning of its lines are removed, because the same text is also sent
@@ -85,29 +125,8 @@ export const guidePages: Paths = {
   'GET /vel/templates/brivel/lottery/clubEmail': () => clubMail,
   'GET /static/brivel/email-template/lottery-marketing.html': () => marketingMail,
   'GET /static/fundraising/': ({ subpath }) => {
-    if (subpath === 'questions') {
-      const items = questions.map(([question, answer]) => `<h2>${question}</h2><p>${answer}</p>`);
-      return externalPage('Questions about the lottery', 'Here are the answers clubs ask for most.', items);
-    }
-    if (subpath === 'rewards') {
-      return externalPage('BrivelRewards', 'When members shop online, their club earns money.', [
-        'The browser extension finds vouchers while you shop, and tells the shop which club you support.',
-        'The shop then pays your club a commission. You don’t pay any extra.',
-      ]);
-    }
-    if (subpath === 'blog') {
-      return externalPage('Start Fundraising Now!', 'What to do in your first week with BrivelRewards.', [
-        'Activate it yourself first. Then show it to people at training on your own phone.',
-        'Tell people what the money is for, and set a target your club can reach in one season.',
-      ]);
-    }
-    if (subpath === 'talk') {
-      return externalPage(
-        'People give more when there’s a prize',
-        'The recording of our talk about club lotteries.',
-        ['The local server has no recording to play.'],
-      );
-    }
+    const webPage = webPages.get(subpath);
+    if (webPage) return externalPage(webPage.title, webPage.about, webPage.items);
 
     const guide = guides[subpath.replace('.pdf', '')];
     refuseUnless(guide, 'We can’t find this document');

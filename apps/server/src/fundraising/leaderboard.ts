@@ -6,13 +6,13 @@ import { rewardConversionsOf } from './rewards';
 /** Creates the file with the leaderboard. Normally, the app of an administrator saves it for all members. */
 export function leaderboardFile(world: World, club: StoredClub): string {
   const { fundraisingDate = club.createdDateTimestamp, target } = club.partnerData?.brivelKindred ?? {};
+  const conversions = rewardConversionsOf(world, club.dravoVoucherId, fundraisingDate);
+  const members = new Contacts(world, club.club).all();
+  const teams = labelsOf(world, club.club);
+  const weeks = weeklyBuckets();
+  const months = monthlyBuckets(fundraisingDate);
   const data: LeaderboardData = {
-    leaderboard: leaderboard(
-      rewardConversionsOf(world, club.dravoVoucherId, fundraisingDate),
-      new Contacts(world, club.club).all(),
-      labelsOf(world, club.club),
-      ...([target, weeklyBuckets(), monthlyBuckets(fundraisingDate)] as const),
-    ),
+    leaderboard: leaderboard(conversions, members, teams, target, weeks, months),
     timestamp: Date.now(),
   };
   return JSON.stringify(data);

@@ -47,47 +47,55 @@ const salesLetter: LetterTemplate<{ count: number; link: string }> = {
 
 /** Stands in for the website on which people buy lottery tickets, and where the lottery is drawn. */
 export function ticketPages(world: World): Paths {
-  const find = (code = '') => {
+  const openLottery = (code = '') => {
     const club = world.clubs.get(code);
     refuseUnless(club, 'We can’t find this lottery');
     return club;
   };
   return {
     'GET /outside/lottery/': ({ subpath, sessionIn }) => {
-      const [code = '', file = ''] = subpath.split('/');
-      const club = find(code);
-      if (!file) return ticketForm(club);
+      const [code = '', fileName = ''] = subpath.split('/');
+      const club = openLottery(code);
+      if (!fileName) return ticketForm(club);
 
-      const draw = ticketOfficeOf(world).draws.get(file);
+      const tableOfDraw = ticketOfficeOf(world).draws.get(fileName);
       // Only treasurers may see who has bought tickets. They are signed in, or have a link with the random name.
       refuseUnless(
-        draw ?? sessionIn(code).canManagePayments,
+        tableOfDraw ?? sessionIn(code).canManagePayments,
         'Only people who manage the club’s payments can do this',
       );
+      const table = tableOfDraw ?? createSalesTable(ticketBuyersOf(world, code));
       const headers = { 'content-disposition': 'attachment; filename="sales.csv"' };
-      return new FileResponse('text/csv', draw ?? createSalesTable(ticketBuyersOf(world, code)), headers);
+      return new FileResponse('text/csv', table, headers);
     },
-    'POST /outside/lottery/': ({ subpath, fields }) => {
-      const club = find(subpath);
+    'POST /outside/lottery/': ({ subpath: code, fields }) => {
+      const club = openLottery(code);
       if ('draw' in fields) return drawLottery(world, club);
 
       const { firstName = '', lastName = '', email = '' } = fields;
       refuseUnless(firstName.trim() && isMailAddress(email), 'Please enter your name and email address');
       const { bought } = ticketOfficeOf(world);
-      bought.set(subpath, [...(bought.get(subpath) ?? []), { firstName, lastName, email }]);
+      const earlierBuyers = bought.get(code) ?? [];
+      bought.set(code, [...earlierBuyers, { firstName, lastName, email }]);
+      const lastBuyerIndex = ticketBuyersOf(world, code).length - 1;
       return externalPage('You’re in the draw', ABOUT_OFFICE, [
-        `Ticket ${ticketNumber(ticketBuyersOf(world, subpath).length - 1)} is yours.`,
-        `<a href="/outside/lottery/${encodeURIComponent(subpath)}">Back to the lottery</a>`,
+        `Ticket ${ticketNumber(lastBuyerIndex)} is yours.`,
+        `<a href="/outside/lottery/${encodeURIComponent(code)}">Back to the lottery</a>`,
       ]);
     },
   };
 }
 
 function ticketForm(club: StoredClub): FileResponse {
-  const field = (name: string, label: string, type = 'text') =>
+  const createField = (name: string, label: string, type = 'text') =>
     `<label>${label} <input name="${name}" type="${type}" required></label>`;
+  const fields = [
+    createField('firstName', 'First name'),
+    createField('lastName', 'Last name'),
+    createField('email', 'Email', 'email'),
+  ].join(' ');
   return externalPage(`${club.title} lottery`, ABOUT_OFFICE, [
-    `<form method="post">${field('firstName', 'First name')} ${field('lastName', 'Last name')} ${field('email', 'Email', 'email')} <button class="button">Buy a ticket</button></form>`,
+    `<form method="post">${fields} <button class="button">Buy a ticket</button></form>`,
     '<form method="post"><p>The draw is every Saturday.</p><button class="button" name="draw">Hold the draw now</button></form>',
   ]);
 }
@@ -95,40 +103,45 @@ function ticketForm(club: StoredClub): FileResponse {
 /** Draws the lottery. Emails the winner, and sends the club a table of the sold tickets. */
 function drawLottery(world: World, club: StoredClub): FileResponse {
   const buyers = ticketBuyersOf(world, club.club);
-  const place = Math.floor(Math.random() * buyers.length);
-  const [winner, ticket] = [buyers[place], ticketNumber(place)];
-  const sender = { world, club: club.club, userId: 0 };
-  const language = websiteLanguage(club);
+  const winnerIndex = Math.floor(Math.random() * buyers.length);
+  const winner = buyers[winnerIndex];
+  const ticket = ticketNumber(winnerIndex);
   if (winner) {
-    sendLetterToAddress(sender, winner.email, language, prizeLetter, { club: safeName(club.title), ticket });
+    const sender = { world, club: club.club, userId: 0 };
+    const prize = { club: safeName(club.title), ticket };
+    sendLetterToAddress(sender, winner.email, websiteLanguage(club), prizeLetter, prize);
   }
 
-  const name = `${crypto.randomUUID()}.csv`;
-  ticketOfficeOf(world).draws.set(name, createSalesTable(buyers));
+  sendSalesTable(world, club, buyers);
   // Tickets are only valid for one draw.
   ticketOfficeOf(world).bought.delete(club.club);
-  const link = `${world.origin}/outside/lottery/${encodeURIComponent(club.club)}/${name}`;
-  // Only administrators who can edit the club’s products can import the table.
-  const importers = memberIdsWithRight(world, club.club, ({ rights }) => rights.canEditProducts);
-  sendLetter(sender, importers, salesLetter, { count: buyers.length, link });
   return externalPage('The draw is over', ABOUT_OFFICE, [
     `Ticket ${ticket} has won. We’ve emailed the winner, and sent the list of sales to the club’s treasurer.`,
   ]);
 }
 
+function sendSalesTable(world: World, { club }: StoredClub, buyers: readonly Buyer[]): void {
+  const fileName = `${crypto.randomUUID()}.csv`;
+  ticketOfficeOf(world).draws.set(fileName, createSalesTable(buyers));
+  const link = `${world.origin}/outside/lottery/${encodeURIComponent(club)}/${fileName}`;
+  // Only administrators who can edit the club’s products can import the table.
+  const importers = memberIdsWithRight(world, club, ({ rights }) => rights.canEditProducts);
+  sendLetter({ world, club, userId: 0 }, importers, salesLetter, { count: buyers.length, link });
+}
+
 /** The people with a ticket. Seven members and a neighbour take part every week. */
 function ticketBuyersOf(world: World, club: string): Buyer[] {
-  const members = world
-    .members(club)
-    .filter(({ guardianIds, waiting }) => !guardianIds.length && !waiting)
+  const adults = world.members(club).filter(({ guardianIds, waiting }) => !guardianIds.length && !waiting);
+  const regularPlayers = adults
     .flatMap(({ userAccountId }) => world.accounts.get(userAccountId) ?? [])
     .filter(({ email }) => email)
     .slice(0, 7);
   const neighbour = { firstName: 'Perpetua', lastName: 'Vane', email: 'perpetua@neighbour.example' };
-  return [...members, neighbour, ...(ticketOfficeOf(world).bought.get(club) ?? [])];
+  const otherBuyers = ticketOfficeOf(world).bought.get(club) ?? [];
+  return [...regularPlayers, neighbour, ...otherBuyers];
 }
 
-const ticketNumber = (place: number) => `T-${1000 + place}`;
+const ticketNumber = (buyerIndex: number) => `T-${1000 + buyerIndex}`;
 
 const salesColumns = [
   'First name',
@@ -150,14 +163,15 @@ const salesColumns = [
   'Email',
 ];
 
+/** Creates a table as text with commas (CSV), with a row for each ticket. */
 function createSalesTable(buyers: readonly Buyer[]): string {
-  const rows = buyers.map(({ firstName, lastName, email }, place) => [
+  const rows = buyers.map(({ firstName, lastName, email }, index) => [
     firstName,
     lastName,
     '1',
     '5.00',
     'Saturday',
-    ticketNumber(place),
+    ticketNumber(index),
     '1 Quay Lane, Saltmarsh',
     '',
     '',
@@ -170,6 +184,7 @@ function createSalesTable(buyers: readonly Buyer[]): string {
     '',
     email,
   ]);
-  const quoted = (cell: string) => `"${cell.replaceAll('"', '""')}"`;
-  return [salesColumns, ...rows].map((row) => row.map(quoted).join(',')).join('\r\n');
+  const quote = (cell: string) => `"${cell.replaceAll('"', '""')}"`;
+  const lines = [salesColumns, ...rows].map((cells) => cells.map(quote).join(','));
+  return lines.join('\r\n');
 }

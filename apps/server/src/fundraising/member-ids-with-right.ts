@@ -1,13 +1,12 @@
 import { Session } from '../handlers';
 import type { World } from '../world';
 
-/** The members who manage the club’s payments. With `isMeant`, other rights decide who is included. */
-export const memberIdsWithRight = (
+/** The members who manage the club’s payments. With `hasRight`, another right decides who is included. */
+export function memberIdsWithRight(
   world: World,
   club: string,
-  isMeant = ({ canManagePayments }: Session): boolean => canManagePayments,
-): number[] =>
-  world
-    .members(club)
-    .filter(({ userAccountId }) => isMeant(new Session(world, userAccountId, club)))
-    .map(({ userAccountId }) => userAccountId);
+  hasRight = ({ canManagePayments }: Session): boolean => canManagePayments,
+): number[] {
+  const memberIds = world.members(club).map(({ userAccountId }) => userAccountId);
+  return memberIds.filter((userAccountId) => hasRight(new Session(world, userAccountId, club)));
+}

@@ -9,25 +9,22 @@ export function partnerPage(world: World): Paths {
     'GET /outside/rewards': ({ query }) => {
       // The ids of a member and a club, such as "1234--56".
       const [userId = 0, dravoVoucherId = -1] = (query.get('user') ?? '').split('--').map(Number);
-      const account = world.accounts.get(userId);
       const users = rewardsUsersOf(world);
+      const existingUser = users.get(userId);
+      const isMember = world.clubsOf(userId).some((club) => club.dravoVoucherId === dravoVoucherId);
       // Anybody can open this page with any number. So a member’s existing choice of a club can’t be changed here.
-      const known = users.get(userId);
-      const isTheirs = world.clubsOf(userId).some((club) => club.dravoVoucherId === dravoVoucherId);
-      if (query.has('activate') && (known?.hasKindred || isTheirs)) {
-        const shopper = known ?? { dravoVoucherId, transactions: [] };
-        users.set(userId, { ...shopper, hasKindred: true, hasKindredDesktop: true });
+      const canActivate = existingUser?.hasKindred || isMember;
+      if (query.has('activate') && canActivate) {
+        const user = existingUser ?? { dravoVoucherId, transactions: [] };
+        users.set(userId, { ...user, hasKindred: true, hasKindredDesktop: true });
       }
-      const isActive = account && users.get(userId)?.hasKindred;
-      const more = `?user=${userId}--${dravoVoucherId}&amp;activate`;
+
+      const isActive = world.accounts.has(userId) && users.get(userId)?.hasKindred;
+      const activationLink = `<a href="?user=${userId}--${dravoVoucherId}&amp;activate">Add the extension to this browser</a>`;
       return externalPage(
         'BrivelRewards',
         'The local server stands in for the partner of the shopping rewards.',
-        [
-          isActive
-            ? 'The extension is active. You can close this window.'
-            : `<a href="${more}">Add the extension to this browser</a>`,
-        ],
+        [isActive ? 'The extension is active. You can close this window.' : activationLink],
       );
     },
   };

@@ -8,32 +8,42 @@ export const rewardsUsersOf = areaState((world) => {
   const users = new Map<number, RewardsUser>();
   for (const { club, dravoVoucherId, partnerData } of world.clubs.values()) {
     if (!partnerData?.['brivelKindred']) continue;
+
     const dice = new Dice(dravoVoucherId);
     for (const { userAccountId, waiting } of world.demoMembers(club)) {
       const { firstName, dob } = world.accounts.get(userAccountId) ?? {};
       // Noor hasn’t activated the rewards yet, so that people can try this in the demo.
-      if (waiting || !dob || firstName === 'Noor' || !dice.chance(0.3)) continue;
-      const transactions = Array.from({ length: dice.between(0, 6) }, () => createPurchase(dice));
-      users.set(userAccountId, {
-        hasKindred: true,
-        hasKindredDesktop: dice.chance(0.3),
-        dravoVoucherId,
-        transactions: transactions.sort((one, other) => other.created - one.created),
-      });
+      const canShop = !waiting && dob && firstName !== 'Noor';
+      if (canShop && dice.chance(0.3)) {
+        users.set(userAccountId, createRewardsUser(dice, dravoVoucherId));
+      }
     }
   }
   return users;
 });
 
+function createRewardsUser(dice: Dice, dravoVoucherId: number): RewardsUser {
+  const purchases = Array.from({ length: dice.between(0, 6) }, () => createPurchase(dice));
+  return {
+    hasKindred: true,
+    hasKindredDesktop: dice.chance(0.3),
+    dravoVoucherId,
+    transactions: purchases.sort((a, b) => b.created - a.created),
+  };
+}
+
 const shops = ['Nike', 'Boots', 'ASOS', 'Morrisons', 'Sports Direct', 'Hotel Chocolat', 'Moonpig'];
 
 function createPurchase(dice: Dice): RewardTransaction {
-  const orderAmount = dice.chance(0.2) ? 0 : dice.between(800, 9000) / 100;
+  const isAmountReported = !dice.chance(0.2);
+  const orderAmount = isAmountReported ? dice.between(800, 9000) / 100 : 0;
+  // The club gets 4 per cent.
+  const gbpClubAmount = Math.round((orderAmount || 40) * 4) / 100;
   return {
     brandName: dice.pick(shops),
     created: daysFromToday(-dice.between(0, 90), dice.between(0, 8)),
     status: dice.chance(0.7) ? 'Approved' : 'Pending',
-    gbpClubAmount: Math.round((orderAmount || 40) * 4) / 100,
+    gbpClubAmount,
     orderAmount,
   };
 }
@@ -43,41 +53,69 @@ export const lotteryTicketsOf = areaState((world) => {
   const tickets: RewardConversion[] = [];
   for (const { club, dravoVoucherId, partnerData } of world.clubs.values()) {
     if (!partnerData?.['brivelLottery']) continue;
+
     const dice = new Dice(dravoVoucherId);
     for (const { userAccountId, waiting, guardianIds } of world.demoMembers(club)) {
-      if (waiting || guardianIds.length || !dice.chance(0.12)) continue;
-      for (const month of [1, 2, 3]) {
-        const ticket = { userAccountId, dravoVoucherId, gbpClubAmount: 2.5, rewardSource: 'LOTTERY' };
-        const created = daysFromToday(-30 * month + 5, 12);
-        tickets.push({ ...ticket, created, ...(month > 1 ? paidStatus(created) : { status: 'Approved' }) });
+      const isPlayer = !waiting && !guardianIds.length && dice.chance(0.12);
+      if (isPlayer) {
+        const ticketsOfMember = [1, 2, 3].map((monthsAgo) =>
+          createTicket(userAccountId, dravoVoucherId, monthsAgo),
+        );
+        tickets.push(...ticketsOfMember);
       }
     }
   }
   return tickets;
 });
 
+function createTicket(userAccountId: number, dravoVoucherId: number, monthsAgo: number): RewardConversion {
+  const created = daysFromToday(-30 * monthsAgo + 5, 12);
+  const payout = monthsAgo > 1 ? paidStatus(created) : { status: 'Approved' };
+  return {
+    userAccountId,
+    dravoVoucherId,
+    gbpClubAmount: 2.5,
+    rewardSource: 'LOTTERY',
+    created,
+    ...payout,
+  };
+}
+
 /** Marks a reward as paid. Clubs get their money six weeks after it was earned. */
-const paidStatus = (created: number) => ({ status: 'Paid', commissionPaid: created + 42 * DAY_MS });
+const PAYOUT_DELAY_MS = 42 * DAY_MS;
+
+/** The status of a reward that the club has received. This happens six weeks after it was earned. */
+const paidStatus = (created: number) => ({ status: 'Paid', commissionPaid: created + PAYOUT_DELAY_MS });
 
 /** The status of a purchase. After some time, the money is on its way to the club, and then paid. */
 function statusAfterTime({ status, created }: Pick<RewardTransaction, 'status' | 'created'>) {
-  if (created < daysFromToday(-60)) return paidStatus(created);
-  return { status: created < daysFromToday(-45) ? 'Settled' : status };
+  const isPaid = created < daysFromToday(-60);
+  if (isPaid) return paidStatus(created);
+  const isOnTheWay = created < daysFromToday(-45);
+  return { status: isOnTheWay ? 'Settled' : status };
 }
 
+/** The money that a club has received since this time, from purchases and lottery tickets. */
 export function rewardConversionsOf(world: World, dravoVoucherId: number, since: number): RewardConversion[] {
-  const shopping = [...rewardsUsersOf(world)]
-    .filter(([, user]) => user.dravoVoucherId === dravoVoucherId)
-    .flatMap(([userAccountId, { transactions }]) =>
-      transactions.map(({ gbpClubAmount, status, created }) => ({
-        userAccountId,
-        dravoVoucherId,
-        gbpClubAmount,
-        created,
-        ...statusAfterTime({ status, created }),
-        rewardSource: 'KINDRED',
-      })),
-    );
+  const users = [...rewardsUsersOf(world)].filter(([, user]) => user.dravoVoucherId === dravoVoucherId);
+  const purchases = users.flatMap(([userAccountId, { transactions }]) =>
+    transactions.map((transaction) => toConversion(transaction, userAccountId, dravoVoucherId)),
+  );
   const tickets = lotteryTicketsOf(world).filter((ticket) => ticket.dravoVoucherId === dravoVoucherId);
-  return [...shopping, ...tickets].filter(({ created }) => created >= since);
+  return [...purchases, ...tickets].filter(({ created }) => created >= since);
+}
+
+function toConversion(
+  { gbpClubAmount, status, created }: RewardTransaction,
+  userAccountId: number,
+  dravoVoucherId: number,
+): RewardConversion {
+  return {
+    userAccountId,
+    dravoVoucherId,
+    gbpClubAmount,
+    created,
+    ...statusAfterTime({ status, created }),
+    rewardSource: 'KINDRED',
+  };
 }

@@ -1,5 +1,5 @@
 import { chargedAmount, isPaymentReceived } from '@common/invoices';
-import { fromMinorUnits, toMinorUnits } from '@common/money';
+import { sumAmounts } from '@common/money';
 import { DAY_MS } from '@common/time';
 import type { ClubOverview, ProductNews } from '@common/wire/manage-club';
 import { daysFromToday } from '../demo/tools';
@@ -11,6 +11,7 @@ const OVERVIEW_DAYS = 90;
 /** The last overview of each club. The app shows it while the current one is being calculated. */
 const storedOverviewsOf = areaState(() => new Map<string, ClubOverview>());
 
+/** Returns the overview that was calculated last, or yesterday’s if there is none. */
 export function lastOverview(world: World, club: string): ClubOverview {
   return storedOverviewsOf(world).get(club) ?? calculateOverview(world, club, 1);
 }
@@ -22,37 +23,45 @@ export function updateOverview(world: World, club: string): ClubOverview {
 }
 
 /** Calculates the overview as it was a number of days ago. */
-function calculateOverview(world: World, club: string, ago = 0): ClubOverview {
-  const days = Array.from({ length: OVERVIEW_DAYS }, (_, index) =>
-    daysFromToday(index + 1 - OVERVIEW_DAYS - ago),
-  );
-  const income = new Map(days.map((start) => [start, 0]));
-  for (const invoice of ledgerOf(world)(club).findInvoices(isPaymentReceived)) {
-    const start = new Date(invoice.paidTimestamp).setHours(0, 0, 0, 0);
-    const before = income.get(start);
-    if (before !== undefined) {
-      income.set(start, fromMinorUnits(toMinorUnits(before) + toMinorUnits(chargedAmount(invoice))));
-    }
-  }
-  const ages = world
+function calculateOverview(world: World, club: string, daysAgo = 0): ClubOverview {
+  const dailyIncome = calculateDailyIncome(world, club, daysAgo);
+  const daysSinceLastVisit = world
     .members(club)
     .filter(({ waiting, roles }) => !waiting && roles.length)
-    .map(
-      ({ userAccountId }) => (Date.now() - (world.personIn(club, userAccountId)?.lastActive ?? 0)) / DAY_MS,
-    );
-  const within = (from: number, to: number) => ages.filter((age) => age >= from && age < to).length;
+    .map(({ userAccountId }) => {
+      const lastActive = world.personIn(club, userAccountId)?.lastActive ?? 0;
+      return (Date.now() - lastActive) / DAY_MS;
+    });
+  const countVisits = (minDays: number, maxDays: number) =>
+    daysSinceLastVisit.filter((days) => days >= minDays && days < maxDays).length;
   return {
-    cached: Date.now() - ago * DAY_MS,
-    invoiceOverview: [...income].map(([start, sum]) => ({
-      day: new Date(start).toLocaleDateString('en-GB', { day: 'numeric', month: 'short' }),
-      income: sum,
+    cached: Date.now() - daysAgo * DAY_MS,
+    invoiceOverview: [...dailyIncome].map(([startOfDay, income]) => ({
+      day: new Date(startOfDay).toLocaleDateString('en-GB', { day: 'numeric', month: 'short' }),
+      income,
     })),
     userOverview: [
-      { name: 'week', value: within(-1, 7) },
-      { name: 'month', value: within(7, 30) },
-      { name: 'longer', value: within(30, Infinity) },
+      { name: 'week', value: countVisits(-1, 7) },
+      { name: 'month', value: countVisits(7, 30) },
+      { name: 'longer', value: countVisits(30, Infinity) },
     ],
   };
+}
+
+/** Returns the income of each of the last 90 days, by the time at which the day begins. */
+function calculateDailyIncome(world: World, club: string, daysAgo: number): Map<number, number> {
+  const days = Array.from({ length: OVERVIEW_DAYS }, (_, index) =>
+    daysFromToday(index + 1 - OVERVIEW_DAYS - daysAgo),
+  );
+  const dailyIncome = new Map(days.map((startOfDay) => [startOfDay, 0]));
+  for (const invoice of ledgerOf(world)(club).findInvoices(isPaymentReceived)) {
+    const startOfDay = new Date(invoice.paidTimestamp).setHours(0, 0, 0, 0);
+    const income = dailyIncome.get(startOfDay);
+    if (income !== undefined) {
+      dailyIncome.set(startOfDay, sumAmounts([income, chargedAmount(invoice)]));
+    }
+  }
+  return dailyIncome;
 }
 
 export const appNews: ProductNews[] = [

@@ -12,7 +12,7 @@ import { type Handlers, refuseUnless, type Session } from '../handlers';
 import { LocaleFormatter } from '../letters';
 import { matchesId } from '../record-access';
 import { areaState, type World } from '../world';
-import { escapeHtml, lettersOf, type StoredLetter } from './timeline';
+import { escapeHtml, lettersOf, shortenEmail, type StoredLetter } from './timeline';
 
 interface Bulletin {
   forwardedEmailId: number;
@@ -54,100 +54,127 @@ const noSendReasons = ['suppress-bounce', 'suppress-complaint', 'suppress-unsubs
 
 type Delivery = EmailEventStat & { complained: boolean };
 
-const shortenEmail = (email: string) => email.replace(/^(..)[^@]*/, '$1…');
-
 /** What has happened to an email for each member who has an address. */
-function deliveriesOf(session: Session, mail: Bulletin | StoredLetter): Delivery[] {
-  if ('to' in mail) return letterDeliveriesOf(session, mail);
+function deliveriesOf(session: Session, email: Bulletin | StoredLetter): Delivery[] {
+  if ('to' in email) return letterDeliveriesOf(session, email);
+
   const { world, club } = session;
   return world.members(club).flatMap(({ userAccountId }) => {
-    const { email = '' } = world.personIn(club, userAccountId) ?? {};
-    const dice = new Dice(userAccountId * 1000 + mail.forwardedEmailId);
-    const noSendReason = dice.chance(0.05) ? dice.pick(noSendReasons) : undefined;
-    const isSent = !noSendReason;
-    const permanentFail = isSent && dice.chance(0.03);
-    const isOpened = isSent && !permanentFail && dice.chance(0.6);
-    if (!email) return [];
-    return {
-      brivelMailEventId: mail.forwardedEmailId * 10_000 + userAccountId,
-      userAccountId,
-      obscuredUserName: shortenEmail(email),
-      created: mail.sent,
-      tags: [mail.brivelUuid],
-      ...(isOpened && { latestOpen: mail.sent + HOUR_MS * dice.between(1, 40) }),
-      ...(noSendReason && { noSendReason }),
-      ...(permanentFail && { permanentFail, noSendReason: 'generic' }),
-      complained: isOpened && dice.chance(0.01),
-    };
+    const { email: address } = world.personIn(club, userAccountId) ?? {};
+    return address ? createDelivery(email, userAccountId, address) : [];
   });
 }
 
+/** Invents what has happened to a demo email. The same email always gets the same result. */
+function createDelivery(email: Bulletin, userAccountId: number, address: string): Delivery {
+  const dice = new Dice(userAccountId * 1000 + email.forwardedEmailId);
+  const noSendReason = dice.chance(0.05) ? dice.pick(noSendReasons) : undefined;
+  const isSent = !noSendReason;
+  const hasFailed = isSent && dice.chance(0.03);
+  const isOpened = isSent && !hasFailed && dice.chance(0.6);
+  const delivery: Delivery = {
+    brivelMailEventId: email.forwardedEmailId * 10_000 + userAccountId,
+    userAccountId,
+    obscuredUserName: shortenEmail(address),
+    created: email.sent,
+    tags: [email.brivelUuid],
+    complained: false,
+  };
+  if (isOpened) {
+    delivery.latestOpen = email.sent + HOUR_MS * dice.between(1, 40);
+    delivery.complained = dice.chance(0.01);
+  }
+  if (noSendReason) {
+    delivery.noSendReason = noSendReason;
+  }
+  if (hasFailed) {
+    delivery.permanentFail = true;
+    delivery.noSendReason = 'generic';
+  }
+  return delivery;
+}
+
 /** What has happened to a letter that somebody has written here. Letters to children also go to their parents. */
-function letterDeliveriesOf({ world, club }: Session, mail: StoredLetter): Delivery[] {
-  return mail.to.map((userAccountId) => {
+function letterDeliveriesOf({ world, club }: Session, letter: StoredLetter): Delivery[] {
+  return letter.to.map((userAccountId) => {
     const { email = '' } = world.personIn(club, userAccountId) ?? {};
-    const noSendReason = mail.notSent.get(userAccountId);
-    return {
-      brivelMailEventId: mail.forwardedEmailId * 10_000 + userAccountId,
+    const delivery: Delivery = {
+      brivelMailEventId: letter.forwardedEmailId * 10_000 + userAccountId,
       userAccountId,
       obscuredUserName: shortenEmail(email),
-      created: mail.sent,
-      tags: [mail.brivelUuid],
-      ...(noSendReason && { noSendReason }),
+      created: letter.sent,
+      tags: [letter.brivelUuid],
       complained: false,
     };
+    const noSendReason = letter.notSent.get(userAccountId);
+    if (noSendReason) {
+      delivery.noSendReason = noSendReason;
+    }
+    return delivery;
   });
 }
 
 /** The first few recipients, by name. */
 function recipientNames({ world, club, clubRecord }: Session, { to }: StoredLetter): string {
-  const names = to.slice(0, MAX_RECIPIENT_NAMES).map((id) => {
-    const { firstName = '', lastName = '' } = world.personIn(club, id) ?? {};
+  const names = to.slice(0, MAX_RECIPIENT_NAMES).map((userAccountId) => {
+    const { firstName = '', lastName = '' } = world.personIn(club, userAccountId) ?? {};
     return fullName({ firstName, lastName });
   });
-  return to.length > MAX_RECIPIENT_NAMES
-    ? `${names.join(', ')} …`
-    : LocaleFormatter.of(clubRecord).list(names);
+  const hasMoreRecipients = to.length > MAX_RECIPIENT_NAMES;
+  return hasMoreRecipients ? `${names.join(', ')} …` : LocaleFormatter.of(clubRecord).list(names);
 }
 
-function createReport(session: Session, mail: Bulletin | StoredLetter): ForwardedEmail {
-  const records = deliveriesOf(session, mail);
-  const isCounted = mail.sent > Date.now() - COUNTED_PERIOD_MS;
+function createReport(session: Session, email: Bulletin | StoredLetter): ForwardedEmail {
+  const deliveries = deliveriesOf(session, email);
+  const isCounted = email.sent > Date.now() - COUNTED_PERIOD_MS;
   // The log of deliveries also contains members who were left out, so they count in reports about older emails.
-  const sent = records.filter(
+  const sentDeliveries = deliveries.filter(
     ({ noSendReason, permanentFail }) => !isCounted || !noSendReason || permanentFail,
   );
-  const fails = sent.filter(({ noSendReason }) => noSendReason).length;
-  const administrator = session.world.members(session.club).find((member) => member.isAdministrator);
-  const { forwardedEmailId, brivelUuid, subject, key } = mail;
-  return {
+  const recipientCount = sentDeliveries.length;
+  const fails = sentDeliveries.filter(({ noSendReason }) => noSendReason).length;
+  const { forwardedEmailId, brivelUuid, subject, sent, key } = email;
+  const report: ForwardedEmail = {
     forwardedEmailId,
     brivelUuid,
     subject,
-    sent: mail.sent,
-    userAccountId: 'to' in mail ? mail.from : (administrator?.userAccountId ?? 0),
-    toUserName: 'to' in mail ? recipientNames(session, mail) : 'All members',
+    sent,
+    ...senderAndRecipients(session, email),
     storedContentUrl: `/brivel/mail/${key}`,
-    ...(isCounted && { targetSends: records.length }),
-    recipientCount: sent.length,
-    webhookDelivered: sent.length - fails,
-    webhookOpens: sent.filter(({ latestOpen }) => latestOpen).length,
-    webhookSpamComplaints: sent.filter(({ complained }) => complained).length,
+    recipientCount,
+    webhookDelivered: recipientCount - fails,
+    webhookOpens: sentDeliveries.filter(({ latestOpen }) => latestOpen).length,
+    webhookSpamComplaints: sentDeliveries.filter(({ complained }) => complained).length,
     fails,
-    failRate: sent.length ? Math.round((100 * fails) / sent.length) : 0,
+    failRate: recipientCount ? Math.round((100 * fails) / recipientCount) : 0,
   };
+  if (isCounted) {
+    report.targetSends = deliveries.length;
+  }
+  return report;
+}
+
+function senderAndRecipients(
+  session: Session,
+  email: Bulletin | StoredLetter,
+): Pick<ForwardedEmail, 'userAccountId' | 'toUserName'> {
+  if ('to' in email) return { userAccountId: email.from, toUserName: recipientNames(session, email) };
+  const administrator = session.world.members(session.club).find((member) => member.isAdministrator);
+  return { userAccountId: administrator?.userAccountId ?? 0, toUserName: 'All members' };
 }
 
 /**
  * The emails whose reports the person may see. Letters to a single person are left out, and those of other senders are
  * only for administrators.
  */
-const visibleEmails = ({ world, club, isAdministrator, userId }: Session) => [
-  ...lettersOf(world).filter(
-    (mail) => mail.club === club && mail.to.length > 1 && (isAdministrator || mail.from === userId),
-  ),
-  ...bulletinsOf(world).filter((mail) => mail.club === club),
-];
+function visibleEmails({ world, club, isAdministrator, userId }: Session): (Bulletin | StoredLetter)[] {
+  const letters = lettersOf(world).filter((letter) => {
+    const canSeeReport = isAdministrator || letter.from === userId;
+    return letter.club === club && letter.to.length > 1 && canSeeReport;
+  });
+  const bulletins = bulletinsOf(world).filter((bulletin) => bulletin.club === club);
+  return [...letters, ...bulletins];
+}
 
 function refuseUnlessManager({ isAdminOrTeamManager }: Session): void {
   refuseUnless(isAdminOrTeamManager, 'Only managers can see whether the club’s emails arrived');
@@ -156,64 +183,73 @@ function refuseUnlessManager({ isAdminOrTeamManager }: Session): void {
 export const reportHandlers: Handlers<ManageClubMethods> = {
   getForwardedEmailsReports: ({ offset = 0 }, session) => {
     refuseUnlessManager(session);
-    const page = visibleEmails(session).slice(offset, offset + PAGE_SIZE);
-    return { emails: page.map((mail) => createReport(session, mail)) };
+    const emails = visibleEmails(session).slice(offset, offset + PAGE_SIZE);
+    return { emails: emails.map((email) => createReport(session, email)) };
   },
   getForwardedEmails: ({ brivelUuids }, session) => {
     refuseUnlessManager(session);
-    const asked = visibleEmails(session).filter(
+    const emails = visibleEmails(session).filter(
       ({ brivelUuid }) => !brivelUuids || brivelUuids.includes(brivelUuid),
     );
-    return { emails: asked.map((mail) => createReport(session, mail)) };
+    return { emails: emails.map((email) => createReport(session, email)) };
   },
   getEmailEventStats: ({ forwardedEmailId }, session) => {
     refuseUnlessManager(session);
-    const mail = visibleEmails(session).find((known) => matchesId(forwardedEmailId, known.forwardedEmailId));
-    refuseUnless(mail, 'We can’t find this email');
-    return { emailEventStats: deliveriesOf(session, mail) };
+    const isRequested = (email: Bulletin | StoredLetter) =>
+      matchesId(forwardedEmailId, email.forwardedEmailId);
+    const email = visibleEmails(session).find(isRequested);
+    refuseUnless(email, 'We can’t find this email');
+    return { emailEventStats: deliveriesOf(session, email) };
   },
   getBrivelMailEvents: ({ forwardedEmailId, targetUserAccountId }, session) => {
     refuseUnlessManager(session);
-    const records = visibleEmails(session)
-      .filter((mail) => !forwardedEmailId || matchesId(forwardedEmailId, mail.forwardedEmailId))
-      .flatMap((mail) => deliveriesOf(session, mail));
-    const isAsked = ({ userAccountId }: EmailEventStat) =>
+    const emails = visibleEmails(session).filter(
+      (email) => !forwardedEmailId || matchesId(forwardedEmailId, email.forwardedEmailId),
+    );
+    const deliveries = emails.flatMap((email) => deliveriesOf(session, email));
+    const isToTarget = ({ userAccountId }: EmailEventStat) =>
       !targetUserAccountId || matchesId(targetUserAccountId, userAccountId);
-    return { brivelMailEvents: records.filter(isAsked) };
+    return { brivelMailEvents: deliveries.filter(isToTarget) };
   },
   getMailStatusMap: (_, session) => {
     refuseUnlessManager(session);
-    const [latest] = visibleEmails(session);
-    const records = latest ? deliveriesOf(session, latest) : [];
+    const latestEmail = visibleEmails(session)[0];
+    const deliveries = latestEmail ? deliveriesOf(session, latestEmail) : [];
     return Object.fromEntries(
-      records.map(({ userAccountId, noSendReason }) => [userAccountId, noSendReason ?? 'delivered']),
+      deliveries.map(({ userAccountId, noSendReason }) => [userAccountId, noSendReason ?? 'delivered']),
     );
   },
   statsScanner: ({ brivelUuids }, session) => {
     refuseUnlessManager(session);
-    const asked = visibleEmails(session).filter(({ brivelUuid }) => brivelUuids.includes(brivelUuid));
-    return { stats: { events: asked.map((mail) => ({ items: deliveryLogOf(session, mail) })) } };
+    const emails = visibleEmails(session).filter(({ brivelUuid }) => brivelUuids.includes(brivelUuid));
+    return { stats: { events: emails.map((email) => ({ items: deliveryLogOf(session, email) })) } };
   },
 };
 
 /** The log of an email, with one line for each event. */
-function deliveryLogOf(session: Session, mail: Bulletin | StoredLetter): MailEventItem[] {
-  return deliveriesOf(session, mail).flatMap((record) => {
-    const { userAccountId, obscuredUserName, tags, noSendReason, permanentFail, latestOpen } = record;
-    const line = (event: string, more: Partial<MailEventItem> = {}): MailEventItem => ({
-      id: `${record.brivelMailEventId}-${event}`,
-      event,
-      timestamp: record.created,
-      userAccountId,
-      obscuredUserName,
-      tags,
-      ...more,
-    });
-    if (noSendReason || permanentFail) return line('failed', { failed: true, reason: noSendReason });
-    return [
-      line('delivered'),
-      ...(latestOpen ? [line('opened', { opened: true, timestamp: latestOpen })] : []),
-      ...(record.complained ? [line('complained')] : []),
-    ];
+function deliveryLogOf(session: Session, email: Bulletin | StoredLetter): MailEventItem[] {
+  return deliveriesOf(session, email).flatMap(logLinesOf);
+}
+
+function logLinesOf(delivery: Delivery): MailEventItem[] {
+  const { userAccountId, obscuredUserName, tags, noSendReason, permanentFail, latestOpen } = delivery;
+  const createLine = (event: string, details: Partial<MailEventItem> = {}): MailEventItem => ({
+    id: `${delivery.brivelMailEventId}-${event}`,
+    event,
+    timestamp: delivery.created,
+    userAccountId,
+    obscuredUserName,
+    tags,
+    ...details,
   });
+  if (noSendReason || permanentFail) return [createLine('failed', { failed: true, reason: noSendReason })];
+
+  const lines = [createLine('delivered')];
+  if (latestOpen) {
+    lines.push(createLine('opened', { opened: true, timestamp: latestOpen }));
+  }
+  if (delivery.complained) {
+    lines.push(createLine('complained'));
+  }
+  return lines;
 }

@@ -1,7 +1,7 @@
 import { relativeIds } from '@common/members';
 import { HOUR_MS } from '@common/time';
 import type { ServerOnly } from '@common/visibility';
-import type { Contact } from '@common/wire/contacts';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { MailState, SentMail, TimelineItem } from '@common/wire/manage-club';
 import { randomUUID } from 'node:crypto';
 import { Contacts, labelsOf } from '../contacts/records';
@@ -30,8 +30,7 @@ const demoEmails = [
 
 /** Escapes text for a page. Otherwise, people could add HTML to a page of this server. */
 export function escapeHtml(text: string): string {
-  const signs: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' };
-  return text.replace(/[&<>]/g, (sign) => signs[sign] ?? '');
+  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
 }
 
 /** Emails that the demo clubs have sent to all members. */
@@ -65,6 +64,7 @@ export interface StoredLetter extends Omit<DemoEmail, 'days'> {
 /** The letters that people have written to members, with the latest first. */
 export const lettersOf = areaState((): StoredLetter[] => []);
 
+/** Stores a letter to members, so that it appears in their history and in the reports about emails. */
 export function storeLetter(
   session: Session,
   {
@@ -75,7 +75,8 @@ export function storeLetter(
   }: Pick<StoredLetter, 'to' | 'subject'> & Partial<StoredLetter> & { text: string },
 ): void {
   const { world, club, userId: from } = session;
-  const missed = to.filter((userAccountId) => !reached.includes(userAccountId));
+  const missedIds = to.filter((userAccountId) => !reached.includes(userAccountId));
+  const notSent = new Map(missedIds.map((id) => [id, noSendReason(session, id)]));
   lettersOf(world).unshift({
     forwardedEmailId: world.nextId('mail'),
     club,
@@ -84,7 +85,7 @@ export function storeLetter(
     from,
     to,
     reached,
-    notSent: new Map(missed.map((userAccountId) => [userAccountId, noSendReason(session, userAccountId)])),
+    notSent,
     brivelUuid: randomUUID(),
     sent: Date.now(),
     html: `<html xmlns="http://www.w3.org/1999/xhtml"><head><title>-</title>
@@ -94,24 +95,28 @@ export function storeLetter(
 }
 
 /** Why a letter can’t reach a member. Letters to children also go to their parents. */
-function noSendReason({ world, club }: Session, userAccountId: number): string {
+function noSendReason(session: Session, userAccountId: number): string {
+  const { world, club } = session;
   const person = world.familyRecordOf(club, userAccountId);
   const { guardianIds = [] } = world.membership(club, userAccountId) ?? {};
-  const readerIds = [userAccountId, ...(person && mayNeedGuardian(person) ? guardianIds : [])];
-  const readers = readerIds.filter((id) => world.personIn(club, id)?.email);
-  if (!readers.length) return 'no-address';
+  const isChild = person && mayNeedGuardian(person);
+  const readerIds = isChild ? [userAccountId, ...guardianIds] : [userAccountId];
+  const readersWithEmail = readerIds.filter((id) => world.personIn(club, id)?.email);
+  if (!readersWithEmail.length) return 'no-address';
 
-  const members = readers.flatMap((id) => world.membership(club, id) ?? []);
-  if (!members.some((member) => hasOpenedClub(world, member))) return 'never-opened';
+  const members = readersWithEmail.flatMap((id) => world.membership(club, id) ?? []);
+  const hasOpened = members.some((member) => hasOpenedClub(world, member));
+  if (!hasOpened) return 'never-opened';
 
-  const { addresses } = directoryOf(world);
-  const hasUnsubscribed = readerIds.some((id) => {
-    const stops = addresses.get(world.membership(club, id)?.addressId ?? 0);
-    return [stops?.stopBrivelMailTimestamp, stops?.stopBrivelNewMessageTimestamp].some(
-      (stoppedAt = -1) => stoppedAt > 0,
-    );
-  });
-  return hasUnsubscribed ? 'suppress-unsubscribe' : 'generic';
+  const isUnsubscribed = readerIds.some((id) => hasUnsubscribed(session, id));
+  return isUnsubscribed ? 'suppress-unsubscribe' : 'generic';
+}
+
+function hasUnsubscribed({ world, club }: Session, userAccountId: number): boolean {
+  const addressId = world.membership(club, userAccountId)?.addressId ?? 0;
+  const address = directoryOf(world).addresses.get(addressId);
+  const { stopBrivelMailTimestamp = -1, stopBrivelNewMessageTimestamp = -1 } = address ?? {};
+  return stopBrivelMailTimestamp > 0 || stopBrivelNewMessageTimestamp > 0;
 }
 
 /** The history of a member, with the latest entry first. */
@@ -130,112 +135,126 @@ export function timelineOf(session: Session, member: Member): TimelineItem[] {
  * When a member joined and left teams. If a team has no entry for joining, they were on it from their first day in the
  * club.
  */
+interface TeamChange {
+  teamId: number;
+  role: string;
+  added: boolean;
+  time: number;
+}
+
+/**
+ * When a member joined and left teams. If a team has no entry for joining, they were on it from their first day in the
+ * club.
+ */
 function teamChanges(
   { world, club }: Session,
   { address, addressLabels }: ServerOnly<Contact>,
 ): TimelineItem[] {
-  const labels = new Map(labelsOf(world, club).map((label) => [label.contactLabelId, label]));
-  const noted = directoryOf(world).teamHistory.get(address.addressId) ?? [];
-  const joined = address.createdTimestamp;
-  const first = new Map<number, { teamId: number; role: string; added: boolean; time: number }>();
-  for (const move of noted) {
-    if (!first.has(move.teamId)) {
-      first.set(move.teamId, { ...move, added: !move.added, time: joined });
-    }
-  }
-  const before = [...first.values()].filter(({ added }) => added);
-  const since = addressLabels
-    .filter(({ contactLabelId }) => !first.has(contactLabelId))
+  const recordedChanges = directoryOf(world).teamHistory.get(address.addressId) ?? [];
+  const firstDay = address.createdTimestamp;
+  const changedTeamIds = new Set(recordedChanges.map(({ teamId }) => teamId));
+  const firstChanges = [...changedTeamIds].flatMap(
+    (id) => recordedChanges.find(({ teamId }) => teamId === id) ?? [],
+  );
+  const leftFirstTeams = firstChanges
+    .filter(({ added }) => !added)
+    .map((change) => ({ ...change, added: true, time: firstDay }));
+  const unchangedTeams = addressLabels
+    .filter(({ contactLabelId }) => !changedTeamIds.has(contactLabelId))
     .map(({ contactLabelId, clubRole }) => ({
       teamId: contactLabelId,
       role: clubRole.name,
       added: true,
-      time: joined,
+      time: firstDay,
     }));
-  return [...before, ...since, ...noted].flatMap(({ teamId, role, added, time }) => {
-    const label = labels.get(teamId);
-    if (!label) return [];
-    const { name, deletedDate, displayTeam } = label;
-    return {
-      eventType: added ? ('addedToLabel' as const) : ('removedFromLabel' as const),
-      timestamp: time,
-      data: { content: { name, deletedDate, displayTeam }, role },
-    };
+
+  const labels = labelsOf(world, club);
+  return [...leftFirstTeams, ...unchangedTeams, ...recordedChanges].flatMap((change) => {
+    const label = labels.find(({ contactLabelId }) => contactLabelId === change.teamId);
+    return label ? toTimelineItem(change, label) : [];
   });
 }
 
-function relativesAdded({
-  address,
-  addressBookId,
-  guardians,
-  dependants,
-}: ServerOnly<Contact>): TimelineItem[] {
-  const links = [
-    { eventType: 'gotRelative' as const, relations: guardians },
-    { eventType: 'becameRelative' as const, relations: dependants },
-  ];
-  return links.flatMap(({ eventType, relations }) =>
-    relativeIds(relations, addressBookId).map((userAccountId) => ({
-      eventType,
-      timestamp: address.createdTimestamp,
-      data: {
-        content: {
-          userAccountId,
-          relationshipType: relations[addressBookId]?.[userAccountId]?.relationshipType,
-        },
-      },
-    })),
-  );
+function toTimelineItem(
+  { role, added, time }: TeamChange,
+  { name, deletedDate, displayTeam }: Pick<ContactLabel, 'name' | 'deletedDate' | 'displayTeam'>,
+): TimelineItem {
+  return {
+    eventType: added ? 'addedToLabel' : 'removedFromLabel',
+    timestamp: time,
+    data: { content: { name, deletedDate, displayTeam }, role },
+  };
+}
+
+/** The member’s guardians and dependants. They are shown as if they had been added on the member’s first day. */
+function relativesAdded(contact: ServerOnly<Contact>): TimelineItem[] {
+  const { addressBookId, guardians, dependants } = contact;
+  const toItems = (eventType: 'gotRelative' | 'becameRelative', relations: typeof guardians) =>
+    relativeIds(relations, addressBookId).map((userAccountId) => {
+      const relationshipType = relations[addressBookId]?.[userAccountId]?.relationshipType;
+      return {
+        eventType,
+        timestamp: contact.address.createdTimestamp,
+        data: { content: { userAccountId, relationshipType } },
+      };
+    });
+  return [...toItems('gotRelative', guardians), ...toItems('becameRelative', dependants)];
 }
 
 function demoEmailItems(
   { world, club }: Session,
   { userAccountId, email, address }: ServerOnly<Contact>,
 ): SentMail[] {
-  const sender = world.members(club).find(({ isAdministrator }) => isAdministrator)?.userAccountId ?? 0;
-  return demoEmailsOf(world)
-    .filter((mail) => mail.club === club && daysFromToday(mail.days) > address.createdTimestamp)
-    .map(({ forwardedEmailId, key, subject, days }) => {
-      const dice = new Dice(userAccountId * 10 + forwardedEmailId);
-      const sent = email ? daysFromToday(days, 9) : -1;
-      const content: MailState = {
-        sendingUserId: sender,
-        emailSend: sent,
-        delivered: email && dice.chance(0.95) ? sent + 4000 : -1,
-        latestOpen: email && dice.chance(0.6) ? sent + HOUR_MS * dice.between(1, 40) : -1,
-        ...(!email && { noSendReason: 'no email address' }),
-        storedContentUrl: `/brivel/mail/${key}`,
-      };
-      return {
-        eventType: 'email',
-        timestamp: daysFromToday(days, 9),
-        forwardedEmailId,
-        subject,
-        data: { content },
-        toEmailShortened: shortenEmail(email),
-      };
-    });
+  const administrator = world.members(club).find(({ isAdministrator }) => isAdministrator);
+  const emailsSinceJoining = demoEmailsOf(world).filter(
+    (demoEmail) => demoEmail.club === club && daysFromToday(demoEmail.days) > address.createdTimestamp,
+  );
+  return emailsSinceJoining.map(({ forwardedEmailId, key, subject, days }) => {
+    const dice = new Dice(userAccountId * 10 + forwardedEmailId);
+    const sentAt = daysFromToday(days, 9);
+    const content: MailState = {
+      sendingUserId: administrator?.userAccountId ?? 0,
+      emailSend: email ? sentAt : -1,
+      delivered: email && dice.chance(0.95) ? sentAt + 4000 : -1,
+      latestOpen: email && dice.chance(0.6) ? sentAt + HOUR_MS * dice.between(1, 40) : -1,
+      storedContentUrl: `/brivel/mail/${key}`,
+    };
+    if (!email) {
+      content.noSendReason = 'no email address';
+    }
+    return {
+      eventType: 'email',
+      timestamp: sentAt,
+      forwardedEmailId,
+      subject,
+      data: { content },
+      toEmailShortened: shortenEmail(email),
+    };
+  });
 }
 
 function letterItems({ world, club }: Session, { userAccountId, email }: ServerOnly<Contact>): SentMail[] {
-  return lettersOf(world)
-    .filter((letter) => letter.club === club && letter.reached.includes(userAccountId))
-    .map(({ forwardedEmailId, key, subject, from: sendingUserId, sent }) => ({
+  const receivedLetters = lettersOf(world).filter(
+    (letter) => letter.club === club && letter.reached.includes(userAccountId),
+  );
+  return receivedLetters.map(({ forwardedEmailId, key, subject, from, sent }) => {
+    const content: MailState = {
+      sendingUserId: from,
+      emailSend: sent,
+      delivered: sent,
+      latestOpen: -1,
+      storedContentUrl: `/brivel/mail/${key}`,
+    };
+    return {
       eventType: 'email',
       timestamp: sent,
       forwardedEmailId,
       subject,
       toEmailShortened: shortenEmail(email),
-      data: {
-        content: {
-          sendingUserId,
-          emailSend: sent,
-          delivered: sent,
-          latestOpen: -1,
-          storedContentUrl: `/brivel/mail/${key}`,
-        },
-      },
-    }));
+      data: { content },
+    };
+  });
 }
 
-const shortenEmail = (email: string) => email.replace(/^(..)[^@]*/, '$1…');
+/** Hides most of an email address, such as "an…@club.example". */
+export const shortenEmail = (email: string) => email.replace(/^(..)[^@]*/, '$1…');

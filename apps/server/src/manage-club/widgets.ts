@@ -5,31 +5,25 @@ import { areaState } from '../world';
 const calendarKeysOf = areaState((world) => {
   const keys = new Map<string, { origin: string; key: string }>();
   // The calendar should keep working if the administrator who created it leaves the club.
-  world.memberLeftListeners.push((club, userAccountId) => {
+  world.memberLeftListeners.push((club, formerMemberId) => {
     const pass = world.passFor(keys.get(club)?.key ?? '');
-    const heir = world.members(club).find(({ isAdministrator }) => isAdministrator);
-    if (heir && pass?.userAccountId === userAccountId) {
-      pass.userAccountId = heir.userAccountId;
+    const otherAdministrator = world.members(club).find(({ isAdministrator }) => isAdministrator);
+    if (otherAdministrator && pass?.userAccountId === formerMemberId) {
+      pass.userAccountId = otherAdministrator.userAccountId;
     }
   });
   return keys;
 });
 
-export function createCalendarSnippet({ world, club, userId }: Session, websiteDomain: string) {
+/** Creates the code that shows the club’s calendar on another website. */
+export function createCalendarSnippet(session: Session, websiteDomain: string) {
+  const { world, club } = session;
   const origin = parseOrigin(websiteDomain.trim());
   refuseUnless(origin !== undefined, 'This isn’t a valid web address');
-  const keys = calendarKeysOf(world);
-  let known = keys.get(club);
-  if (known?.origin !== origin || !world.passFor(known.key)) {
-    if (known) {
-      world.withdrawPass(known.key);
-    }
-    known = { origin, key: world.issuePass({ userAccountId: userId, club }) };
-    keys.set(club, known);
-  }
-  const userAccountId = world.passFor(known.key)?.userAccountId;
+  const key = keyForWebsite(session, origin);
+  const userAccountId = world.passFor(key)?.userAccountId;
   // The part after "#" isn’t sent to servers, so the key doesn’t appear in their logs.
-  const address = `${world.origin}/widgets/dayCalendar#${encodeURIComponent(club)}/${userAccountId}/${known.key}`;
+  const address = `${world.origin}/widgets/dayCalendar#${encodeURIComponent(club)}/${userAccountId}/${key}`;
   const style = 'width: 100%; min-height: 600px; border: 0';
   return {
     origin,
@@ -37,10 +31,29 @@ export function createCalendarSnippet({ world, club, userId }: Session, websiteD
   };
 }
 
+/** Returns the website’s key, or a new one if the club had another website before. The old key then ends. */
+function keyForWebsite({ world, club, userId }: Session, origin: string): string {
+  const calendarKeys = calendarKeysOf(world);
+  const existing = calendarKeys.get(club);
+  const isStillValid = existing?.origin === origin && !!world.passFor(existing.key);
+  if (isStillValid) return existing.key;
+
+  if (existing) {
+    world.withdrawPass(existing.key);
+  }
+  const key = world.issuePass({ userAccountId: userId, club });
+  calendarKeys.set(club, { origin, key });
+  return key;
+}
+
 /** Returns the origin of a website. It is empty if no address was entered, and undefined if the address is invalid. */
 function parseOrigin(domain: string): string | undefined {
   if (!domain) return '';
-  const address = /^https?:\/\//i.test(domain) ? domain : `https://${domain}`;
-  const { origin, hostname } = URL.canParse(address) ? new URL(address) : { origin: '', hostname: '' };
-  return /\w\.\w/.test(hostname) ? origin : undefined;
+  const hasProtocol = /^https?:\/\//i.test(domain);
+  const address = hasProtocol ? domain : `https://${domain}`;
+  if (!URL.canParse(address)) return undefined;
+
+  const { origin, hostname } = new URL(address);
+  const isCompleteDomain = /\w\.\w/.test(hostname);
+  return isCompleteDomain ? origin : undefined;
 }

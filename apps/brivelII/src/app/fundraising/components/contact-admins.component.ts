@@ -49,6 +49,7 @@ export class ContactAdminsComponent {
   /** Closes this popover, and the modal from which it was opened. */
   private async closePopoverAndModal(): Promise<void> {
     await this.popovers.dismiss();
-    await (await this.modalController.getTop())?.dismiss();
+    const modal = await this.modalController.getTop();
+    await modal?.dismiss();
   }
 }

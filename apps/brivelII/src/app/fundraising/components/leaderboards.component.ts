@@ -94,10 +94,9 @@ export class LeaderboardsComponent {
    */
   protected readonly isPreview = computed(() => {
     const payments = this.paymentData();
-    const isKnown = Object.keys(payments).length > 0;
-    return (
-      isKnown && !payments.totalPayment && !isRaisingMoney(this.rewardsSettings()) && this.rights().clubAdmin
-    );
+    const hasResults = Object.keys(payments).length > 0;
+    const hasRaisedNothing = hasResults && !payments.totalPayment;
+    return hasRaisedNothing && !isRaisingMoney(this.rewardsSettings()) && this.rights().clubAdmin;
   });
 
   constructor() {
@@ -118,14 +117,15 @@ export class LeaderboardsComponent {
   }
 
   private async loadRewardsUser(userAccountId: number): Promise<void> {
-    const member = await firstValueFrom(this.rewards.getKindredUser(userAccountId)).catch(() => undefined);
+    const request = firstValueFrom(this.rewards.getKindredUser(userAccountId));
+    const rewardsUser = await request.catch(() => undefined);
     // If the request fails, keep the previous answer. Without any answer, the member isn't invited to join.
-    if (member) {
-      this.rewardsUser.set(member);
+    if (rewardsUser) {
+      this.rewardsUser.set(rewardsUser);
     }
   }
 
-  protected readonly modalInputs = computed(() => {
+  /** The inputs that the modals have in common. */ protected readonly modalInputs = computed(() => {
     const { hasKindred = false, hasKindredDesktop = false } = this.rewardsUser() ?? {};
     return {
       userHasKindred: hasKindred,
@@ -139,23 +139,31 @@ export class LeaderboardsComponent {
     this.leaderboard.retry();
   }
 
-  protected dateChange(value: unknown, slide: 0 | 1): void {
-    (slide ? this.slideTwoSixWeeks : this.slideOneSixWeeks).set(value === 'sixWeeks');
+  protected dateChange(period: unknown, slideIndex: 0 | 1): void {
+    const isSixWeeks = period === 'sixWeeks';
+    if (slideIndex === 0) {
+      this.slideOneSixWeeks.set(isSixWeeks);
+    } else {
+      this.slideTwoSixWeeks.set(isSixWeeks);
+    }
   }
 
   protected async openModal(showSixWeeks: boolean): Promise<void> {
-    const inputs = { paymentData: this.paymentData(), currentClub: this.currentClub(), showSixWeeks };
-    await this.modals.open(leaderboardModal, {
-      ...inputs,
-      lessThanTwoMonths: this.lessThanTwoMonths(),
+    const inputs = {
       ...this.modalInputs(),
-    });
+      paymentData: this.paymentData(),
+      currentClub: this.currentClub(),
+      lessThanTwoMonths: this.lessThanTwoMonths(),
+      showSixWeeks,
+    };
+    await this.modals.open(leaderboardModal, inputs);
   }
 
   protected async getInvolved(): Promise<void> {
+    const inputs = { ...this.modalInputs(), currentClub: this.currentClub() };
     const presentingElement = this.account.tabsRouterOutlet?.nativeEl;
-    const look = { mode: 'ios', presentingElement, canDismiss: true, cssClass: 'getInvolved' } as const;
-    await this.modals.open(getInvolved, { ...this.modalInputs(), currentClub: this.currentClub() }, look);
+    const style = { mode: 'ios', presentingElement, canDismiss: true, cssClass: 'getInvolved' } as const;
+    await this.modals.open(getInvolved, inputs, style);
   }
 
   protected async brivelRewards(): Promise<void> {

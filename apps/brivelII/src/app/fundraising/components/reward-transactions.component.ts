@@ -39,9 +39,10 @@ export class RewardTransactionsComponent extends ModalScreen<void> {
   protected myHeaderFn(
     { startMonth }: Transactions[number],
     index: number,
-    rows: Transactions,
+    transactions: Transactions,
   ): string | undefined {
-    return startMonth === rows[index - 1]?.startMonth ? undefined : startMonth;
+    const previousMonth = transactions[index - 1]?.startMonth;
+    return startMonth === previousMonth ? undefined : startMonth;
   }
 
   protected retailers(): void {
@@ -53,8 +54,8 @@ export class RewardTransactionsComponent extends ModalScreen<void> {
     await this.modals.open(rewardTransactions, inputs);
   }
 
-  protected showMore({ target }: InfiniteScrollCustomEvent): void {
-    this.visibleCount.update((limit) => limit + PAGE_SIZE);
-    void target.complete();
+  protected showMore({ target: infiniteScroll }: InfiniteScrollCustomEvent): void {
+    this.visibleCount.update((count) => count + PAGE_SIZE);
+    void infiniteScroll.complete();
   }
 }

@@ -12,7 +12,8 @@ import { payoutDetails } from '../fundraising.screens';
 import { RewardsPayoutDetailsComponent } from './rewards-payout-details.component';
 
 type Segment = 'pending_payouts' | 'completed_payouts' | 'lottery_payouts';
-const statuses = ['pending', 'approved', 'settled', 'paid'] as const;
+const completedStatuses = ['settled', 'paid'] as const;
+const allStatuses = ['pending', 'approved', ...completedStatuses] as const;
 
 /** Lists the club's payouts by month: pending ones, completed ones, and those from the lottery. */
 @Component({
@@ -121,36 +122,41 @@ export class RewardsPayoutsComponent extends ModalScreen<void> {
   protected readonly payoutMonthDetails = signal<PayoutMonth | undefined>(undefined);
   protected readonly hasLottery = computed(() => !!this.payoutLottery().length);
   protected readonly segments = computed((): Segment[] => {
-    const shopping: Segment[] = ['pending_payouts', 'completed_payouts'];
-    if (this.isLottery()) return ['lottery_payouts', ...shopping];
-    return this.hasLottery() ? [...shopping, 'lottery_payouts'] : shopping;
+    if (this.isLottery()) return ['lottery_payouts', 'pending_payouts', 'completed_payouts'];
+    if (this.hasLottery()) return ['pending_payouts', 'completed_payouts', 'lottery_payouts'];
+    return ['pending_payouts', 'completed_payouts'];
   });
-  protected readonly visibleMonths = computed(
-    () =>
-      ({
-        pending_payouts: this.payoutMonths(),
-        completed_payouts: this.completeMonths(),
-        lottery_payouts: this.payoutLottery(),
-      })[this.selectedSegment()],
-  );
+  protected readonly visibleMonths = computed(() => {
+    const monthsBySegment: Record<Segment, PayoutMonth[]> = {
+      pending_payouts: this.payoutMonths(),
+      completed_payouts: this.completeMonths(),
+      lottery_payouts: this.payoutLottery(),
+    };
+    return monthsBySegment[this.selectedSegment()];
+  });
   protected readonly visibleStatuses = computed(() =>
-    this.selectedSegment() === 'completed_payouts' ? statuses.slice(2) : statuses,
+    this.selectedSegment() === 'completed_payouts' ? completedStatuses : allStatuses,
   );
 
   protected segmentChanged(value: unknown): void {
-    const chosen = this.segments().find((one) => one === value);
-    if (chosen) {
-      this.selectedSegment.set(chosen);
+    const newSegment = this.segments().find((segment) => segment === value);
+    if (newSegment) {
+      this.selectedSegment.set(newSegment);
     }
   }
 
+  /** Shows the amounts of a month. The lottery's list contains all payouts, so their amounts decide about the status. */
   protected openDetails(month: PayoutMonth): void {
-    // The list for the lottery contains all payouts, so find out whether this one is complete.
-    const isPending = month.pending || month.approved;
-    const completedStatus = month.settled ? 'due' : 'complete';
-    void this.togglePayoutDetails(isPending ? 'pending' : completedStatus, month);
+    if (month.pending || month.approved) {
+      void this.togglePayoutDetails('pending', month);
+    } else if (month.settled) {
+      void this.togglePayoutDetails('due', month);
+    } else {
+      void this.togglePayoutDetails('complete', month);
+    }
   }
 
+  /** Opens the details of a month: in a modal on a phone, and otherwise in place of the list. Without a month, closes them. */
   protected async togglePayoutDetails(payOutStatus: PayoutStatus, payMonth?: PayoutMonth): Promise<void> {
     this.payOutStatus.set(payOutStatus);
     if (!this.isMobile) {

@@ -156,11 +156,10 @@ export class RewardsUsersComponent extends ModalScreen<void> implements OnInit {
   protected readonly formatPounds = formatPounds;
   protected readonly segment = linkedSignal(() => this.selectedSegment());
   protected readonly hasLottery = computed(() => !!this.rewardsUsers().usingLottery.length);
-  protected readonly segments = computed((): UsersSegment[] => [
-    'active_users',
-    ...(this.hasLottery() ? ['lottery_users' as const] : []),
-    'unRegistered_users',
-  ]);
+  protected readonly segments = computed((): UsersSegment[] => {
+    if (!this.hasLottery()) return ['active_users', 'unRegistered_users'];
+    return ['active_users', 'lottery_users', 'unRegistered_users'];
+  });
   protected readonly canSelect = computed(() => this.segment() === 'unRegistered_users');
   protected readonly members = computed((): (Contact & Partial<Contributor>)[] => {
     const { usingMembers, usingLottery, notUsingMembers } = this.rewardsUsers();
@@ -171,11 +170,15 @@ export class RewardsUsersComponent extends ModalScreen<void> implements OnInit {
     };
     return lists[this.segment()];
   });
-  private readonly promptIds = computed(() =>
-    this.rewardsUsers()
-      .notUsingMembers.map(({ userAccountId }) => userAccountId)
-      .filter((id) => this.selectedIds()().has(id)),
+  private readonly invitableIds = computed(() =>
+    this.rewardsUsers().notUsingMembers.map(({ userAccountId }) => userAccountId),
   );
+
+  /** The ids of the selected members who can be invited. */
+  private readonly promptIds = computed(() => {
+    const selectedIds = this.selectedIds()();
+    return this.invitableIds().filter((id) => selectedIds.has(id));
+  });
   protected readonly selectedCount = computed(() => this.promptIds().length);
 
   async ngOnInit(): Promise<void> {
@@ -192,27 +195,26 @@ export class RewardsUsersComponent extends ModalScreen<void> implements OnInit {
   protected readonly trackById = (index: number, member?: Contact) => member?.userAccountId ?? index;
 
   protected segmentChanged(value: unknown): void {
-    const chosen = this.segments().find((one) => one === value);
-    if (chosen) {
-      this.segment.set(chosen);
+    const newSegment = this.segments().find((segment) => segment === value);
+    if (newSegment) {
+      this.segment.set(newSegment);
     }
   }
 
-  protected setSelected({ userAccountId }: Contact, isOn: boolean): void {
-    this.selectedIds().update((known) => {
-      const ticked = new Set(known);
-      if (isOn) {
-        ticked.add(userAccountId);
-      } else {
-        ticked.delete(userAccountId);
-      }
-      return ticked;
-    });
+  protected setSelected({ userAccountId }: Contact, isSelected: boolean): void {
+    const selectedIds = new Set(this.selectedIds()());
+    if (isSelected) {
+      selectedIds.add(userAccountId);
+    } else {
+      selectedIds.delete(userAccountId);
+    }
+    this.selectedIds().set(selectedIds);
   }
 
   /** Selects everybody, or nobody if all are selected already. */
   protected selectAll(): void {
-    if (this.selectedCount() === this.rewardsUsers().notUsingMembers.length) {
+    const areAllSelected = this.selectedCount() === this.invitableIds().length;
+    if (areAllSelected) {
       this.selectedIds().set(new Set());
     } else {
       this.selectEverybody();
@@ -220,9 +222,7 @@ export class RewardsUsersComponent extends ModalScreen<void> implements OnInit {
   }
 
   private selectEverybody(): void {
-    this.selectedIds().set(
-      new Set(this.rewardsUsers().notUsingMembers.map(({ userAccountId }) => userAccountId)),
-    );
+    this.selectedIds().set(new Set(this.invitableIds()));
   }
 
   protected async sendNotication(): Promise<void> {

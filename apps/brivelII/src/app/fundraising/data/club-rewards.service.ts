@@ -10,12 +10,13 @@ import type { LotteryPartnerData, RewardConversion, RewardsPartnerData } from '@
 import type { ClubRecord } from '@common/wire/session';
 import { firstValueFrom } from 'rxjs';
 import {
-  LOTTERY_SOURCE,
+  isLotteryTicket,
   type Payouts,
   payoutsByMonth,
   type RewardsUsers,
   rewardsUsers,
 } from './club-rewards';
+import type { RewardsSummary } from './reward-amount';
 import { RewardsService, rewardsSettingsOf } from './rewards.service';
 
 /** The results of a club's fundraising, in pounds. */
@@ -46,41 +47,36 @@ export class ClubRewardsService {
    * received. The totals begin at the start date, but on the lottery's page they contain all tickets.
    */
   async loadResults(club: ClubRecord, isLottery = false): Promise<FundraisingResults | false> {
-    const { fundraisingDate = club.createdDateTimestamp, target } = rewardsSettingsOf(club) ?? {};
     const members = await this.members.getMembers();
     if (!members) return false;
 
-    const answers = Promise.all([
-      firstValueFrom(this.rewards.checkRewardsUsers(members.map(({ userAccountId }) => userAccountId))),
+    const memberIds = members.map(({ userAccountId }) => userAccountId);
+    const requests = Promise.all([
+      firstValueFrom(this.rewards.checkRewardsUsers(memberIds)),
       firstValueFrom(this.rewards.getManagerSummary(0)),
     ]);
-    const found = await toastOnError(this.toasts, answers);
-    if (!found) return false;
+    const replies = await toastOnError(this.toasts, requests);
+    if (!replies) return false;
 
-    const [shoppers, summary] = found;
-    const isTicket = ({ rewardSource }: RewardConversion) => rewardSource === LOTTERY_SOURCE;
-    const tooEarly = summary.rewardConversions.filter(
-      (one) => !(isLottery && isTicket(one)) && one.created < fundraisingDate,
-    );
-    const rewardConversions = summary.rewardConversions.filter((one) => !tooEarly.includes(one));
-    const total = roundToPence(summary.gbpClubAmount - sumOfPounds(tooEarly));
-    const lotteryOnlyAmount = sumOfPounds(rewardConversions.filter(isTicket));
+    const [shoppers, summary] = replies;
+    const monthOf = (time: number) => capitalise(this.dates.toFormat(time, 'LLLL yyyy'));
+    const { counted, total } = countConversions(summary, club, isLottery);
+    const lotteryOnlyAmount = sumOfPounds(counted.filter(isLotteryTicket));
+    const target = rewardsSettingsOf(club)?.target || DEFAULT_TARGET;
     return {
-      ...payoutsByMonth(summary.rewardConversions, (time) =>
-        capitalise(this.dates.toFormat(time, 'LLLL yyyy')),
-      ),
-      rewardsUsers: rewardsUsers(members, shoppers, rewardConversions),
+      ...payoutsByMonth(summary.rewardConversions, monthOf),
+      rewardsUsers: rewardsUsers(members, shoppers, counted),
       total,
       brivelRewardsOnlyAmount: roundToPence(total - lotteryOnlyAmount),
       lotteryOnlyAmount,
-      rewardPercentage: Math.min(100, Math.round((total / (target || DEFAULT_TARGET)) * 100)),
+      rewardPercentage: Math.min(100, Math.round((total / target) * 100)),
     };
   }
 
   /** Changes some of the settings without overwriting other people's changes. Returns false if the server refuses. */
   changeRewardsSettings(
     club: string,
-    change: (known: RewardsPartnerData | undefined) => RewardsPartnerData,
+    change: (settings: RewardsPartnerData | undefined) => RewardsPartnerData,
   ): Promise<boolean> {
     return this.changePartnerData(club, ({ brivelKindred }) => ({ brivelKindred: change(brivelKindred) }));
   }
@@ -93,12 +89,35 @@ export class ClubRewardsService {
 
   private changePartnerData(
     club: string,
-    change: (known: NonNullable<ClubRecord['partnerData']>) => ClubRecord['partnerData'],
+    change: (partnerData: NonNullable<ClubRecord['partnerData']>) => ClubRecord['partnerData'],
   ): Promise<boolean> {
-    const work = () =>
-      this.account.editClub(club, ({ partnerData = {} }) => ({
+    const saveChange = async () => {
+      const savedClub = await this.account.editClub(club, ({ partnerData = {} }) => ({
         partnerData: { ...partnerData, ...change(partnerData) },
       }));
-    return this.loader.withLoader(async () => !!(await work()));
+      return !!savedClub;
+    };
+    return this.loader.withLoader(saveChange);
   }
+}
+
+/**
+ * Returns the money that counts towards the target. Money from before the start date doesn't count, but on the
+ * lottery's page, all of its tickets do.
+ */
+function countConversions(
+  { rewardConversions, gbpClubAmount }: RewardsSummary,
+  club: ClubRecord,
+  isLottery: boolean,
+): { counted: RewardConversion[]; total: number } {
+  const { fundraisingDate = club.createdDateTimestamp } = rewardsSettingsOf(club) ?? {};
+  const isTooEarly = (conversion: RewardConversion) => {
+    const alwaysCounts = isLottery && isLotteryTicket(conversion);
+    return !alwaysCounts && conversion.created < fundraisingDate;
+  };
+  const tooEarly = rewardConversions.filter(isTooEarly);
+  return {
+    counted: rewardConversions.filter((conversion) => !isTooEarly(conversion)),
+    total: roundToPence(gbpClubAmount - sumOfPounds(tooEarly)),
+  };
 }

@@ -42,42 +42,45 @@ export interface Payouts {
   completeMonths: PayoutMonth[];
 }
 
-const isLotteryTicket = ({ rewardSource }: RewardConversion) => rewardSource === LOTTERY_SOURCE;
+export const isLotteryTicket = ({ rewardSource }: RewardConversion): boolean =>
+  rewardSource === LOTTERY_SOURCE;
 
 export function rewardsUsers(
   members: readonly Contact[],
   { inThisClub, inOtherClub }: { inThisClub: readonly number[]; inOtherClub: readonly number[] },
   conversions: readonly RewardConversion[],
 ): RewardsUsers {
-  const live = members.filter((member) => !isDeletedMember(member));
-  const [here, elsewhere] = [new Set(inThisClub), new Set(inOtherClub)];
-  const shopping = sumByMember(conversions.filter((one) => !isLotteryTicket(one)));
-  const tickets = sumByMember(conversions.filter(isLotteryTicket));
-  const contributors = (who: Contact[], sums: Map<number, number>) =>
-    who
-      .map((member) => ({ ...member, contribution: sums.get(member.userAccountId) ?? 0 }))
-      .sort((one, other) => other.contribution - one.contribution);
+  const currentMembers = members.filter((member) => !isDeletedMember(member));
+  const purchases = conversions.filter((conversion) => !isLotteryTicket(conversion));
+  const purchaseTotals = sumByMember(purchases);
+  const ticketTotals = sumByMember(conversions.filter(isLotteryTicket));
+
+  const clubShopperIds = new Set(inThisClub);
+  const allShopperIds = new Set([...inThisClub, ...inOtherClub]);
+  const clubShoppers = currentMembers.filter(({ userAccountId }) => clubShopperIds.has(userAccountId));
+  const lotteryPlayers = currentMembers.filter(({ userAccountId }) => {
+    const ticketTotal = ticketTotals.get(userAccountId) ?? 0;
+    return ticketTotal > 0;
+  });
+  const nonShoppers = currentMembers.filter(({ userAccountId }) => !allShopperIds.has(userAccountId));
   return {
-    usingMembers: contributors(
-      live.filter(({ userAccountId }) => here.has(userAccountId)),
-      shopping,
-    ),
-    usingLottery: contributors(
-      live.filter(({ userAccountId }) => (tickets.get(userAccountId) ?? 0) > 0),
-      tickets,
-    ),
-    notUsingMembers: live
-      .filter(
-        (member) =>
-          member.registered > -1 &&
-          !here.has(member.userAccountId) &&
-          !elsewhere.has(member.userAccountId) &&
-          // Children and people who haven't been accepted yet aren't asked to shop.
-          isAdultMember(member) &&
-          !isWaiting(member),
-      )
-      .sort((one, other) => fullName(one).localeCompare(fullName(other))),
+    usingMembers: withContributions(clubShoppers, purchaseTotals),
+    usingLottery: withContributions(lotteryPlayers, ticketTotals),
+    notUsingMembers: nonShoppers.filter(canBeInvited).sort((a, b) => fullName(a).localeCompare(fullName(b))),
   };
+}
+
+/** Adds each member's contribution, and puts the highest first. */
+function withContributions(members: readonly Contact[], totals: ReadonlyMap<number, number>): Contributor[] {
+  return members
+    .map((member) => ({ ...member, contribution: totals.get(member.userAccountId) ?? 0 }))
+    .sort((a, b) => b.contribution - a.contribution);
+}
+
+/** Children and people who haven't been accepted yet aren't asked to shop. */
+function canBeInvited(member: Contact): boolean {
+  const isRegistered = member.registered > -1;
+  return isRegistered && isAdultMember(member) && !isWaiting(member);
 }
 
 /** Adds up the amounts by month, beginning with the latest. */
@@ -85,57 +88,66 @@ export function payoutsByMonth(
   conversions: readonly RewardConversion[],
   monthOf: (time: number) => string,
 ): Payouts {
-  const shopping = conversions.filter((one) => !isLotteryTicket(one));
+  const tickets = conversions.filter(isLotteryTicket);
+  const purchases = conversions.filter((conversion) => !isLotteryTicket(conversion));
   const isComplete = ({ status }: RewardConversion) => /^(settled|paid)$/i.test(status);
+  const completePurchases = purchases.filter(isComplete);
+  const pendingPurchases = purchases.filter((purchase) => !isComplete(purchase));
   return {
-    payoutMonths: sumByMonth(
-      shopping.filter((one) => !isComplete(one)),
-      monthOf,
-    ),
-    payoutLottery: sumByMonth(conversions.filter(isLotteryTicket), monthOf),
-    completeMonths: sumByMonth(shopping.filter(isComplete), monthOf),
+    payoutMonths: sumByMonth(pendingPurchases, monthOf),
+    payoutLottery: sumByMonth(tickets, monthOf),
+    completeMonths: sumByMonth(completePurchases, monthOf),
   };
 }
 
+/** Adds up the amounts of each month. Months without any money are left out. */
 function sumByMonth(conversions: RewardConversion[], monthOf: (time: number) => string): PayoutMonth[] {
-  const newestFirst = [...conversions].sort((one, other) => other.created - one.created);
-  return [...groupBy(newestFirst, ({ created }) => monthOf(created))].flatMap(([month, all]) => {
-    const sum = (wanted: string) => sumOfPounds(all.filter(({ status }) => status.toLowerCase() === wanted));
-    const sums = {
-      pending: sum('pending'),
-      approved: sum('approved'),
-      settled: sum('settled'),
-      paid: sum('paid'),
-    };
-    // Refunded purchases don't count.
-    const total = sumOfPounds(Object.values(sums).map((gbpClubAmount) => ({ gbpClubAmount })));
-    const commissionPaid = Math.max(...all.map((one) => one.commissionPaid ?? 0));
-    if (!total) return [];
-    return {
-      month,
-      total,
-      ...sums,
-      source: all[0]?.rewardSource ?? '',
-      ...(commissionPaid && { commissionPaid }),
-    };
-  });
+  const newestFirst = [...conversions].sort((a, b) => b.created - a.created);
+  const conversionsByMonth = groupBy(newestFirst, ({ created }) => monthOf(created));
+  return [...conversionsByMonth]
+    .map(([month, monthConversions]) => sumMonth(month, monthConversions))
+    .filter(({ total }) => total !== 0);
 }
 
+function sumMonth(month: string, conversions: readonly RewardConversion[]): PayoutMonth {
+  const sumWithStatus = (wantedStatus: string) =>
+    sumOfPounds(conversions.filter(({ status }) => status.toLowerCase() === wantedStatus));
+  const sums = {
+    pending: sumWithStatus('pending'),
+    approved: sumWithStatus('approved'),
+    settled: sumWithStatus('settled'),
+    paid: sumWithStatus('paid'),
+  };
+  // Refunded purchases have another status, so they don't count.
+  const total = sumOfPounds(Object.values(sums).map((gbpClubAmount) => ({ gbpClubAmount })));
+  const source = conversions[0]?.rewardSource ?? '';
+  const payoutMonth: PayoutMonth = { month, total, ...sums, source };
+
+  const lastPayout = Math.max(...conversions.map(({ commissionPaid = 0 }) => commissionPaid));
+  if (lastPayout) {
+    payoutMonth.commissionPaid = lastPayout;
+  }
+  return payoutMonth;
+}
+
+/** Returns the total of each member by their id. */
 function sumByMember(conversions: readonly RewardConversion[]): Map<number, number> {
-  const all = groupBy(conversions, ({ userAccountId }) => userAccountId);
-  return new Map([...all].map(([userAccountId, own]) => [userAccountId, sumOfPounds(own)]));
+  const conversionsByMember = groupBy(conversions, ({ userAccountId }) => userAccountId);
+  return new Map(
+    [...conversionsByMember].map(([userAccountId, memberConversions]) => [
+      userAccountId,
+      sumOfPounds(memberConversions),
+    ]),
+  );
 }
 
 function groupBy<Row, Key>(rows: readonly Row[], keyOf: (row: Row) => Key): Map<Key, Row[]> {
   const groups = new Map<Key, Row[]>();
   for (const row of rows) {
     const key = keyOf(row);
-    const known = groups.get(key);
-    if (known) {
-      known.push(row);
-    } else {
-      groups.set(key, [row]);
-    }
+    const group = groups.get(key) ?? [];
+    group.push(row);
+    groups.set(key, group);
   }
   return groups;
 }

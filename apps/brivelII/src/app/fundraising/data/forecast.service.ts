@@ -25,41 +25,43 @@ export class ForecastService {
 
   /** Throws an error if the email couldn't be sent. */
   async emailForecast(
-    reader: ForecastRecipient,
+    recipient: ForecastRecipient,
     answers: ForecastAnswers,
     totals: ForecastTotals,
   ): Promise<void> {
-    const file = await this.createForecastFile(reader, totals);
-    await this.sendEmail(file, file.name, reader, totals);
-    const copy = [reader, answers, totals].map((record) => JSON.stringify(record, undefined, 2)).join(' ');
-    this.feedback.sendFeedback(`Fundraising ${reader.clubName}`, copy);
+    const file = await this.createForecastFile(recipient, totals);
+    await this.sendEmail(file, file.name, recipient, totals);
+    const records = [recipient, answers, totals].map((record) => JSON.stringify(record, undefined, 2));
+    this.feedback.sendFeedback(`Fundraising ${recipient.clubName}`, records.join(' '));
   }
 
   private async createForecastFile({ clubName }: ForecastRecipient, totals: ForecastTotals): Promise<File> {
-    const text = (key: string) => this.language.text(`forecast.paper.${key}`);
-    const channel = (name: string, amount: number) => ({
-      name: text(`${name}.name`),
-      how: text(`${name}.how`),
+    const translate = (key: string) => this.language.text(`forecast.paper.${key}`);
+    const createChannel = (name: string, amount: number) => ({
+      name: translate(`${name}.name`),
+      how: translate(`${name}.how`),
       amount: formatWholePounds(Math.max(0, amount)),
     });
-    const page = await createForecastPdf({
-      title: text('title'),
+    const pdf = await createForecastPdf({
+      title: translate('title'),
       club: clubName,
       total: formatWholePounds(totals.fundraisingTotal),
       channels: [
-        channel('giveShop', totals.giveShopProfit),
-        channel('pizza', totals.profitInPizza),
-        channel('lottery', totals.lotteryProfit),
-        channel('webRewards', totals.webRewardsProfit),
+        createChannel('giveShop', totals.giveShopProfit),
+        createChannel('pizza', totals.profitInPizza),
+        createChannel('lottery', totals.lotteryProfit),
+        createChannel('webRewards', totals.webRewardsProfit),
       ],
-      note: text('note'),
+      note: translate('note'),
     });
     // A random name, so that nobody can guess the address of another club's forecast.
-    return this.downloadLocal(page, `forecast-${crypto.randomUUID()}.pdf`, 'application/pdf');
+    const fileName = `forecast-${crypto.randomUUID()}.pdf`;
+    return this.downloadLocal(pdf, fileName, 'application/pdf');
   }
 
-  downloadLocal(data: Uint8Array, name: string, type: string): File {
-    return new File([data.slice().buffer], name, { type });
+  /** Converts data to a file. */
+  downloadLocal(data: Uint8Array, fileName: string, type: string): File {
+    return new File([data.slice().buffer], fileName, { type });
   }
 
   private async sendEmail(
@@ -82,14 +84,15 @@ export class ForecastService {
   }
 
   private async sendFile(uploadFile: File, fields: Record<string, string>): Promise<void> {
-    const parts = new FormData();
-    parts.append('uploadFile', uploadFile);
+    const form = new FormData();
+    form.append('uploadFile', uploadFile);
     for (const [name, value] of Object.entries(fields)) {
       if (value) {
-        parts.append(name, value);
+        form.append(name, value);
       }
     }
-    const answer = await firstValueFrom(this.http.postFileText('/CP/Forecast.do?dec=none', parts));
-    if (answer.trim() === 'error') throw new Error('The forecast was refused');
+    const response = await firstValueFrom(this.http.postFileText('/CP/Forecast.do?dec=none', form));
+    const isRefused = response.trim() === 'error';
+    if (isRefused) throw new Error('The forecast was refused');
   }
 }

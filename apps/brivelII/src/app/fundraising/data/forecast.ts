@@ -42,15 +42,21 @@ export function calculateForecast({
   ownClubhouse,
   sport,
 }: ForecastAnswers): ForecastTotals {
-  const known = assumptions;
   // Each junior also counts for their parents.
   const members = noOfMembers + 1.5 * noOfJuniors;
-  const nights = known.pizzaNights * (summerSports.includes(sport) ? 1.5 : 1);
-  const pizzas = 2 * known.pizzaUptake * members;
-  const profitInPizza = ownClubhouse ? nights * known.pizzaProfit * pizzas - known.ovenCost : 0;
-  const giveShopProfit = known.giveShopRevPerMember * known.giveShopUptake * members;
-  const webRewardsProfit = known.webRewardsRevPerMember * known.webRewardsUptake * members;
-  const lotteryProfit = known.lotteryRevPerMember * known.lotteryUptake * members;
+  const { giveShopRevPerMember, giveShopUptake, webRewardsRevPerMember, webRewardsUptake } = assumptions;
+  const profitInPizza = ownClubhouse ? pizzaProfitOf(members, sport) : 0;
+  const giveShopProfit = giveShopRevPerMember * giveShopUptake * members;
+  const webRewardsProfit = webRewardsRevPerMember * webRewardsUptake * members;
+  const lotteryProfit = assumptions.lotteryRevPerMember * assumptions.lotteryUptake * members;
   const fundraisingTotal = Math.max(0, profitInPizza) + giveShopProfit + webRewardsProfit + lotteryProfit;
   return { fundraisingTotal, profitInPizza, giveShopProfit, webRewardsProfit, lotteryProfit };
+}
+
+/** The profit from pizza evenings in the clubhouse. It is negative if they don't earn the price of the oven. */
+function pizzaProfitOf(members: number, sport: string): number {
+  const isSummerSport = summerSports.includes(sport);
+  const nights = assumptions.pizzaNights * (isSummerSport ? 1.5 : 1);
+  const pizzasPerNight = 2 * assumptions.pizzaUptake * members;
+  return nights * assumptions.pizzaProfit * pizzasPerNight - assumptions.ovenCost;
 }

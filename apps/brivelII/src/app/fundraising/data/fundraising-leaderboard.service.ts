@@ -53,26 +53,35 @@ export class FundraisingLeaderboardService {
   private readonly recentlyLoadedClubs = new Set<string>();
   private clubSubscription?: Subscription;
 
-  /** Loads the results of the current club, and loads them again when the person changes to another club. */
+  /**
+   * Loads the results of the current club, and loads them again when the person changes to another club. Call
+   * `unSubs()` to end this.
+   */
   getSubs(member: CurrentUser, force = false): void {
     this.currentUser = member;
-    if (this.clubSubscription) return this.updateClub(force);
+    if (this.clubSubscription) return this.loadIfChanged(force);
+
     this.clubSubscription = combineLatest([
       this.labels.currentContactLabels,
       this.account.clubService.currentClub,
     ]).subscribe(([labels, club]) => {
-      if (this.currentClub && club.club !== this.currentClub.club) {
-        // The results of the previous club are removed, and loaded again if the user returns to it.
-        this.currentClub = undefined;
-        this.loadedClub = undefined;
-        this.paymentData.next({});
-        this.hasLoaded.set(undefined);
+      const isOtherClub = this.currentClub && club.club !== this.currentClub.club;
+      if (isOtherClub) {
+        this.forgetClub();
       }
       if (club.club && labels?.length) {
         this.loadedClub = { club, labels };
       }
-      this.updateClub(force);
+      this.loadIfChanged(force);
     });
+  }
+
+  /** Removes the results of the previous club. They are loaded again if the user returns to it. */
+  private forgetClub(): void {
+    this.currentClub = undefined;
+    this.loadedClub = undefined;
+    this.paymentData.next({});
+    this.hasLoaded.set(undefined);
   }
 
   unSubs(): void {
@@ -84,13 +93,16 @@ export class FundraisingLeaderboardService {
    * Loads the results of a club when its teams and the user's record have arrived, and again if its target or start
    * date changes.
    */
-  private updateClub(force: boolean): void {
-    const { club, labels = [] } = this.loadedClub ?? {};
-    if (!club) return;
+  private loadIfChanged(force: boolean): void {
+    if (!this.loadedClub) return;
 
-    const isKnown = club.club === this.currentClub?.club;
-    if (isKnown ? isForCurrentGoal(club, goalOf(this.currentClub)) : labels === this.contactLabels) return;
-    if (labels[0]?.addressBookId !== this.currentUser?.addressBookId) return;
+    const { club, labels } = this.loadedClub;
+    const isSameClub = club.club === this.currentClub?.club;
+    const isUnchanged = isSameClub && isForCurrentGoal(club, goalOf(this.currentClub));
+    // After a change of club, the teams of the previous club are still there for a moment.
+    const hasPreviousTeams = !isSameClub && labels === this.contactLabels;
+    const areTeamsOfUser = labels[0]?.addressBookId === this.currentUser?.addressBookId;
+    if (isUnchanged || hasPreviousTeams || !areTeamsOfUser) return;
 
     this.currentClub = club;
     this.contactLabels = labels;
@@ -98,6 +110,7 @@ export class FundraisingLeaderboardService {
     void this.getPayments(force);
   }
 
+  /** Publishes the results of the current club. Loads them if necessary, but at most once a second. */
   async getPayments(force = false): Promise<void> {
     const club = this.currentClub;
     if (!club) return this.paymentData.next({});
@@ -107,24 +120,29 @@ export class FundraisingLeaderboardService {
 
     this.recentlyLoadedClubs.add(club.club);
     setTimeout(() => this.recentlyLoadedClubs.delete(club.club), MIN_LOAD_INTERVAL_MS);
+    await this.loadPayments(club, force);
+  }
 
-    let text = '';
+  /** Reads the stored results. An administrator's app calculates them again if they are outdated. */
+  private async loadPayments(club: ClubRecord, force: boolean): Promise<void> {
+    let fileText = '';
     try {
-      text = await this.files.readText(club, LEADERBOARD_FILE);
-    } catch (failure) {
-      if (!isFileMissingError(failure)) return this.markAsFailed(club);
+      fileText = await this.files.readText(club, LEADERBOARD_FILE);
+    } catch (error) {
+      if (!isFileMissingError(error)) return this.markAsFailed(club);
     }
     if (club !== this.currentClub) return;
 
-    const data = parseLeaderboard(text);
-    if (data?.leaderboard) {
-      this.publishPayments(data.leaderboard);
+    const file = parseLeaderboard(fileText);
+    if (file?.leaderboard) {
+      this.publishPayments(file.leaderboard);
     }
-    const isRecent = (data?.timestamp ?? 0) >= Date.now() - MAX_LEADERBOARD_AGE_MS;
-    const isOld = !data?.leaderboard || !isRecent || !isForCurrentGoal(club, data);
-    if ((this.rights().clubAdmin && isOld) || (data && force)) {
+
+    const needsUpdate = this.rights().clubAdmin && isOutdated(file, club);
+    const isForced = file && force;
+    if (needsUpdate || isForced) {
       await this.buildPaymentsObj();
-    } else if (!data?.leaderboard) {
+    } else if (!file?.leaderboard) {
       this.rememberPayments(club, {});
     }
   }
@@ -141,9 +159,12 @@ export class FundraisingLeaderboardService {
 
   initializeMonthlyPayments(): PaymentBucket[] {
     const club = this.currentClub;
-    return club ? monthlyBuckets(rewardsSettingsOf(club)?.fundraisingDate || club.createdDateTimestamp) : [];
+    if (!club) return [];
+    const startDate = rewardsSettingsOf(club)?.fundraisingDate || club.createdDateTimestamp;
+    return monthlyBuckets(startDate);
   }
 
+  /** Calculates the results, shows them, and stores them for the other members. */
   private async buildPaymentsObj(): Promise<void> {
     const [club, labels, user] = [this.currentClub, this.contactLabels, this.currentUser];
     if (!club || !labels || !user) return;
@@ -160,10 +181,19 @@ export class FundraisingLeaderboardService {
     const months = this.initializeMonthlyPayments();
     const payments = leaderboard(summary.rewardConversions, members, labels, target, weeks, months);
     this.rememberPayments(club, payments);
+    await this.storePayments(payments, club, user);
+  }
+
+  private async storePayments(
+    payments: LeaderboardPayments,
+    club: ClubRecord,
+    user: CurrentUser,
+  ): Promise<void> {
     const file: LeaderboardData = { leaderboard: payments, timestamp: Date.now(), ...goalOf(club) };
-    await firstValueFrom(
-      this.saveJson.save(user.userAccountId, club.addressBookId, file, LEADERBOARD_FILE),
-    ).catch((error: unknown) => console.warn('The leaderboard was not kept', error));
+    const saving = this.saveJson.save(user.userAccountId, club.addressBookId, file, LEADERBOARD_FILE);
+    await firstValueFrom(saving).catch((error: unknown) =>
+      console.warn('The leaderboard was not stored', error),
+    );
   }
 
   private rememberPayments({ club }: ClubRecord, paymentsObj: Partial<LeaderboardPayments>): void {
@@ -193,15 +223,22 @@ function goalOf(club?: ClubRecord): Required<FundraisingGoal> {
 
 /** Whether the results are for the club's current target and start date. Older files don't contain these. */
 function isForCurrentGoal(club: ClubRecord, { fundraisingDate, target }: FundraisingGoal): boolean {
-  const now = goalOf(club);
-  return (
-    (fundraisingDate ?? now.fundraisingDate) === now.fundraisingDate && (target ?? now.target) === now.target
-  );
+  const currentGoal = goalOf(club);
+  const isSameDate = (fundraisingDate ?? currentGoal.fundraisingDate) === currentGoal.fundraisingDate;
+  const isSameTarget = (target ?? currentGoal.target) === currentGoal.target;
+  return isSameDate && isSameTarget;
 }
 
-function parseLeaderboard(text: string): LeaderboardData | undefined {
+function isOutdated(file: LeaderboardData | undefined, club: ClubRecord): boolean {
+  if (!file?.leaderboard) return true;
+  const age = Date.now() - (file.timestamp ?? 0);
+  return age > MAX_LEADERBOARD_AGE_MS || !isForCurrentGoal(club, file);
+}
+
+function parseLeaderboard(fileText: string): LeaderboardData | undefined {
+  if (!fileText) return undefined;
   try {
-    return text ? (JSON.parse(text) as LeaderboardData) : undefined;
+    return JSON.parse(fileText) as LeaderboardData;
   } catch {
     return undefined;
   }

@@ -7,6 +7,8 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import { giftAidDeclaration } from '../fundraising.screens';
 import { SwiftAidApiService } from './swift-aid-api.service';
 
+type PaidInvoice = Pick<Invoice, 'stripeInvoiceId' | 'stripeInvoiceItems'>;
+
 /** Asks donors whether a British club may claim back the tax that they have paid on their donation (Gift Aid). */
 @Injectable({ providedIn: 'root' })
 export class GiftAidService {
@@ -15,29 +17,38 @@ export class GiftAidService {
   private readonly modals = inject(ModalService);
 
   /** Offers Gift Aid after a payment that contains a donation. An error here doesn't affect the donation. */
-  async offerGiftAid(
-    paid: readonly Pick<Invoice, 'stripeInvoiceId' | 'stripeInvoiceItems'>[],
-  ): Promise<void> {
+  async offerGiftAid(paidInvoices: readonly PaidInvoice[]): Promise<void> {
+    const donations = paidInvoices.filter(containsDonation);
     const { countryCode = '' } = this.account.clubService.getCurrentClub();
-    const donations = paid.filter(({ stripeInvoiceItems }) =>
-      stripeInvoiceItems.some(
-        (item) => item.stripeInvoiceProduct.stripeProductTypeId === ProductType.Donation,
-      ),
-    );
-    if (!donations.length || countryCode.toLowerCase() !== 'gb') return;
+    const isBritishClub = countryCode.toLowerCase() === 'gb';
+    if (!donations.length || !isBritishClub) return;
+
     try {
-      const { attributes = [], getWarranted } = await this.api.getCharityId();
-      const charityId = attributes.at(-1)?.value;
-      if (!charityId || getWarranted?.warranted === false) return;
-      const donorId = await this.modals.open(giftAidDeclaration, { user: this.account.getCurrentUser() });
-      if (donorId) {
-        for (const gift of donations) {
-          this.api.makeDonation(charityId, donorId, gift.stripeInvoiceId);
-        }
-      }
+      await this.askForDeclaration(donations);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       console.warn('Nobody was asked for Gift Aid', error.message);
     }
   }
+
+  private async askForDeclaration(donations: readonly PaidInvoice[]): Promise<void> {
+    const { attributes = [], getWarranted } = await this.api.getCharityId();
+    const charityId = attributes.at(-1)?.value;
+    const isRejected = getWarranted?.warranted === false;
+    if (!charityId || isRejected) return;
+
+    const user = this.account.getCurrentUser();
+    const donorId = await this.modals.open(giftAidDeclaration, { user });
+    if (!donorId) return;
+
+    for (const donation of donations) {
+      this.api.makeDonation(charityId, donorId, donation.stripeInvoiceId);
+    }
+  }
+}
+
+function containsDonation({ stripeInvoiceItems }: PaidInvoice): boolean {
+  return stripeInvoiceItems.some(
+    ({ stripeInvoiceProduct }) => stripeInvoiceProduct.stripeProductTypeId === ProductType.Donation,
+  );
 }

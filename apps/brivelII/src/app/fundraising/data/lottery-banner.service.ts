@@ -24,15 +24,35 @@ export class LotteryBannerService {
     { dravoVoucherId, branding }: ClubRecord,
     { userAccountId }: CurrentUser,
   ): Promise<Pick<LotteryPartnerData, 'bannerImgVPId' | 'footerImageUrl'> | undefined> {
-    const template_id = Environment.renderService.templates[lotteryBanner.id] ?? lotteryBanner.id;
-    const { bgColor = '', highlight = '', logo } = branding;
-    const request = new RenderRequest({
-      template_id,
+    const templateId = Environment.renderService.templates[lotteryBanner.id] ?? lotteryBanner.id;
+    const renderRequest = this.createRenderRequest(templateId, branding);
+    try {
+      const newPost = newBannerPost(dravoVoucherId, userAccountId, templateId);
+      const { vimblyPost } = await this.posts.saveVimblyPost(newPost);
+      const bannerImgVPId = vimblyPost.vimblyPostId;
+      const thumbnail = await this.posts.makeVimblyPostThumbnail(renderRequest, 'image/png', bannerImgVPId);
+      return { bannerImgVPId, footerImageUrl: this.posts.getThumbnailUrl(thumbnail) };
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      if (isWorthReporting(error)) {
+        void this.alerts.showMessage('Vimbly.builder.generatorError', error.message);
+      }
+      return undefined;
+    }
+  }
+
+  private createRenderRequest(
+    templateId: string,
+    { bgColor = '', highlight = '', logo }: ClubRecord['branding'],
+  ): RenderRequest {
+    const logoUrl = logo ? new URL(toMediaUrl(logo), Environment.mediaHost).href : '';
+    return new RenderRequest({
+      template_id: templateId,
       output_format: 'png',
       snapshot_time: '0s',
       max_width: 540,
       modifications: {
-        'ClubLogo.source': logo ? new URL(toMediaUrl(logo), Environment.mediaHost).href : '',
+        'ClubLogo.source': logoUrl,
         'Header.text': this.language.text('fundraising.promote.bannerText'),
         'Header.stroke_color': highlight,
         'Header.shadow_color': highlight,
@@ -41,20 +61,6 @@ export class LotteryBannerService {
         'CTA_Text.fill_color': highlight,
       },
     });
-    try {
-      const { vimblyPost } = await this.posts.saveVimblyPost(
-        newBannerPost(dravoVoucherId, userAccountId, template_id),
-      );
-      const bannerImgVPId = vimblyPost.vimblyPostId;
-      const drawn = await this.posts.makeVimblyPostThumbnail(request, 'image/png', bannerImgVPId);
-      return { bannerImgVPId, footerImageUrl: this.posts.getThumbnailUrl(drawn) };
-    } catch (error) {
-      if (!(error instanceof RequestError)) throw error;
-      if (isWorthReporting(error)) {
-        void this.alerts.showMessage('Vimbly.builder.generatorError', error.message);
-      }
-      return undefined;
-    }
   }
 }
 

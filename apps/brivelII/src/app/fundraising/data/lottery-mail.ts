@@ -4,6 +4,7 @@ import { toHexColour } from '@common/colours';
 import { markupToText } from '@common/markup-text';
 import { ageOf, isDeletedMember, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
+import { ADULT_AGE } from './lottery';
 
 /** The placeholders of a template with their values. */
 export type TemplateValues = Record<string, string>;
@@ -12,61 +13,77 @@ export function isValidEmail(address: string): boolean {
   return /^[\p{L}\d_.+-]+@([\p{L}\d-]+\.)+[\p{L}\d]{2,}$/u.test(address);
 }
 
-const acceptsEmails = (member: Contact) =>
-  !isDeletedMember(member) && !isWaiting(member) && (member.address.stopBrivelMailTimestamp ?? -1) === -1;
+function acceptsEmails(member: Contact): boolean {
+  const stoppedEmailsAt = member.address.stopBrivelMailTimestamp ?? -1;
+  const hasStoppedEmails = stoppedEmailsAt !== -1;
+  return !hasStoppedEmails && !isDeletedMember(member) && !isWaiting(member);
+}
 
 /** Returns the adults who have a valid email address and accept emails. */
 export function findLotteryEmailRecipients(members: readonly Contact[]): Contact[] {
   return members.filter((member) => {
     const age = ageOf(member.dob);
-    return age !== 'Unknown' && age > 17 && isValidEmail(member.email) && acceptsEmails(member);
+    const isAdult = age !== 'Unknown' && age >= ADULT_AGE;
+    return isAdult && isValidEmail(member.email) && acceptsEmails(member);
   });
 }
 
-/**
- * Returns the ids of the members and their guardians, without duplicates. Guardians who don't want any emails are left
- * out.
- */
+/** Returns the ids of the recipients and of their guardians, without guardians who don't want any emails. */
 export function idsWithGuardians(
-  chosen: readonly Contact[],
+  recipients: readonly Contact[],
   members: readonly Contact[],
   addressBookId: number,
 ): number[] {
-  const known = new Map(members.map((member) => [member.userAccountId, member]));
-  const guardians = chosen.flatMap(({ guardians: all }) =>
-    Object.entries(all?.[addressBookId] ?? {}).flatMap(([id, relation]) =>
-      relation?.guardian ? Number(id) : [],
-    ),
-  );
-  const reached = guardians.filter((id) => {
-    const guardian = known.get(id);
+  const membersById = new Map(members.map((member) => [member.userAccountId, member]));
+  const canWriteToGuardian = (guardianId: number) => {
+    const guardian = membersById.get(guardianId);
     return !guardian || acceptsEmails(guardian);
-  });
-  return [...new Set([...chosen.map(({ userAccountId }) => userAccountId), ...reached])];
+  };
+  const recipientIds = recipients.map(({ userAccountId }) => userAccountId);
+  const guardianIds = recipients.flatMap((recipient) => guardianIdsOf(recipient, addressBookId));
+  return [...new Set([...recipientIds, ...guardianIds.filter(canWriteToGuardian)])];
+}
+
+function guardianIdsOf({ guardians }: Contact, addressBookId: number): number[] {
+  const relations = Object.entries(guardians?.[addressBookId] ?? {});
+  const guardianRelations = relations.filter(([, relation]) => relation?.guardian);
+  return guardianRelations.map(([userAccountId]) => Number(userAccountId));
 }
 
 /** Replaces the placeholders of a template. The values are escaped, so they can't add any HTML. */
-export function fillTemplate(template: string, fields: TemplateValues): string {
-  return Object.entries(fields).reduce(
-    (page, [placeholder, value]) => page.replaceAll(placeholder, () => escapeMarkup(value)),
-    template,
-  );
+export function fillTemplate(template: string, values: TemplateValues): string {
+  let page = template;
+  for (const [placeholder, value] of Object.entries(values)) {
+    // With a function, characters such as "$&" in the value have no special meaning.
+    page = page.replaceAll(placeholder, () => escapeMarkup(value));
+  }
+  return page;
 }
 
+/** Returns the complete address of a web page, or an empty text if it isn't one. */
 export function webAddress(address = ''): string {
-  const found = address ? toExternalUrl(address) : undefined;
-  return /^https?:/.test(found ?? '') ? (found ?? '') : '';
+  if (!address) return '';
+  const url = toExternalUrl(address) ?? '';
+  const isWebPage = /^https?:/.test(url);
+  return isWebPage ? url : '';
 }
 
-export function hexColourOr(text = '', otherwise = '#14503f'): string {
-  const found = toHexColour(text);
-  return /^#[\da-f]{6}$/.test(found) ? found : otherwise;
+const DEFAULT_COLOUR = '#14503f';
+
+/** Returns a colour such as "#14503f". Emails only support this form. */
+export function hexColourOrDefault(colour = ''): string {
+  const hexColour = toHexColour(colour);
+  const isHexColour = /^#[\da-f]{6}$/.test(hexColour);
+  return isHexColour ? hexColour : DEFAULT_COLOUR;
 }
 
 /** Returns the body of a page, or the whole text if it has none. */
 export function extractBody(page: string): string {
-  const end = page.indexOf('</body>');
-  return page.slice(Math.max(0, page.indexOf('<body ')), end < 0 ? undefined : end + '</body>'.length);
+  const endTag = '</body>';
+  const start = Math.max(0, page.indexOf('<body '));
+  const endTagIndex = page.indexOf(endTag);
+  const end = endTagIndex === -1 ? page.length : endTagIndex + endTag.length;
+  return page.slice(start, end);
 }
 
 /** Converts a page to plain text, for emails without HTML. */

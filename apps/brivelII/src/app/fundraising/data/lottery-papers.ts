@@ -15,30 +15,39 @@ const FRAME_OUTLINE =
   'M35 15.5h173s19.5 0 19.5 19.5v173s0 19.5 -19.5 19.5h-173s-19.5 0 -19.5 -19.5v-173s0 -19.5 19.5 -19.5';
 
 /** Creates the poster with the club's crest and colour, and a QR code for buying tickets. */
+const DEFAULT_CARD_COLOUR = [20, 80, 63] as const;
+
+/** Creates the poster with the club's crest and colour, and a QR code for buying tickets. */
 export async function makePoster(
   template: ArrayBuffer,
   { bgColor = '', crest }: PrintedClub,
-  code: string,
+  qrCode: string,
 ): Promise<Uint8Array> {
   const { rgb } = await import('pdf-lib');
   const { paper, page, font } = await openTemplate(template);
-  const image = await embedPicture(paper, crest, 'embedPng');
-  if (image) {
-    drawPicture(page, image, 157, 772, 40);
-    drawPicture(page, image, 476, 30, 89);
+  const crestPicture = await embedPicture(paper, crest, 'embedPng');
+  if (crestPicture) {
+    drawPicture(page, crestPicture, { x: 157, y: 772, width: 40 });
+    drawPicture(page, crestPicture, { x: 476, y: 30, width: 89 });
   }
-  const [red, green, blue] = parseColour(bgColor) ?? [20, 80, 63];
+
+  const black = rgb(0, 0, 0);
+  const white = rgb(1, 1, 1);
+  const [red, green, blue] = parseColour(bgColor) ?? DEFAULT_CARD_COLOUR;
+  const cardColour = rgb(red / 256, green / 256, blue / 256);
+  const frameColour = rgb(251 / 256, 252 / 256, 253 / 256);
   page.moveTo(177, 540);
-  page.drawSvgPath(CARD_OUTLINE, { color: rgb(red / 256, green / 256, blue / 256) });
-  page.drawSvgPath(FRAME_OUTLINE, { color: rgb(251 / 256, 252 / 256, 253 / 256) });
-  page.drawSvgPath(FRAME_OUTLINE, { borderColor: rgb(0, 0, 0), borderWidth: 1 });
-  const qr = await embedPicture(paper, code, 'parentElement');
-  if (qr) {
-    drawPicture(page, qr, 212, 334, 170);
+  page.drawSvgPath(CARD_OUTLINE, { color: cardColour });
+  page.drawSvgPath(FRAME_OUTLINE, { color: frameColour });
+  page.drawSvgPath(FRAME_OUTLINE, { borderColor: black, borderWidth: 1 });
+  const qrCodePicture = await embedPicture(paper, qrCode, 'parentElement');
+  if (qrCodePicture) {
+    drawPicture(page, qrCodePicture, { x: 212, y: 334, width: 170 });
   }
+
   // On a pale background, white text would be unreadable.
   const isPale = !!bgColor && lightOrDark(bgColor) === 'light';
-  const color = isPale ? rgb(0, 0, 0) : rgb(1, 1, 1);
+  const color = isPale ? black : white;
   page.drawText('Scan to buy tickets', { x: 208, y: 274, size: 20, lineHeight: 12, font, color });
   return paper.save();
 }
@@ -49,38 +58,47 @@ export async function makeDirectDebitForm(
   { title, crest }: PrintedClub,
 ): Promise<Uint8Array> {
   const { paper, page, font } = await openTemplate(template);
-  const image = await embedPicture(paper, crest, 'embedPng');
-  if (image) {
-    drawPicture(page, image, 72, 1856, 131);
+  const crestPicture = await embedPicture(paper, crest, 'embedPng');
+  if (crestPicture) {
+    drawPicture(page, crestPicture, { x: 72, y: 1856, width: 131 });
   }
+
   // There is room for two lines beside the crest.
-  const [name, maxWidth] = [toPrintableText(title, font), 474];
-  const size = fittingFontSize(name, font, { size: 52, maxWidth, lines: 2 });
-  page.drawText(name, { x: 233, y: 1920, size, maxWidth, lineHeight: size * 1.12, font });
+  const clubName = toPrintableText(title, font);
+  const maxWidth = 474;
+  const size = fittingFontSize(clubName, font, { size: 52, maxWidth, lines: 2 });
+  page.drawText(clubName, { x: 233, y: 1920, size, maxWidth, lineHeight: size * 1.12, font });
   return paper.save();
 }
 
 async function openTemplate(template: ArrayBuffer) {
   const { PDFDocument, StandardFonts } = await import('pdf-lib');
   const paper = await PDFDocument.load(template);
-  return { paper, page: paper.getPage(0), font: await paper.embedFont(StandardFonts.HelveticaBold) };
+  const font = await paper.embedFont(StandardFonts.HelveticaBold);
+  return { paper, page: paper.getPage(0), font };
 }
 
-/** Adds a picture. If that fails, the document is created without it. */
+/** Adds a picture to a document. Returns undefined if that fails, so that the document is created without it. */
 async function embedPicture(
   paper: PDFDocument,
   picture: ArrayBuffer | string | undefined,
-  what: string,
+  logLabel: string,
 ): Promise<PDFImage | undefined> {
   if (!picture) return undefined;
   try {
     return await paper.embedPng(picture);
   } catch (error) {
-    console.warn(what, error);
+    console.warn(logLabel, error);
     return undefined;
   }
 }
 
-function drawPicture(page: PDFPage, image: PDFImage, x: number, y: number, width: number): void {
-  page.drawImage(image, { x, y, width, height: (width * image.height) / image.width });
+/** Draws a picture with this width. Its height follows from its proportions. */
+function drawPicture(
+  page: PDFPage,
+  picture: PDFImage,
+  { x, y, width }: { x: number; y: number; width: number },
+): void {
+  const height = (width * picture.height) / picture.width;
+  page.drawImage(picture, { x, y, width, height });
 }

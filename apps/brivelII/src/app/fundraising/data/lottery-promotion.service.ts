@@ -15,6 +15,7 @@ import { SponsorsService } from '@app/website/data/sponsors.service';
 import { Environment } from '@common/environment';
 import { firstDefinedValue } from '@common/loadable';
 import { MINUTE_MS } from '@common/time';
+import type { LotteryPartnerData } from '@common/wire/fundraising';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { UserAttribute } from '@common/wire/sign-up';
 import { firstValueFrom } from 'rxjs';
@@ -25,7 +26,7 @@ import {
   extractBody,
   fillTemplate,
   findLotteryEmailRecipients,
-  hexColourOr,
+  hexColourOrDefault,
   idsWithGuardians,
   prepText,
   webAddress,
@@ -33,6 +34,9 @@ import {
 import { type PrintedClub, makeDirectDebitForm, makePoster } from './lottery-papers';
 
 const PDF_FOLDER = '/drills/Other/email/week/pdf';
+
+const PDF_TYPE = 'application/pdf';
+const MAX_CREST_PIXELS = 512;
 const CLUB_EMAIL_TEMPLATE = '/vel/templates/brivel/lottery/clubEmail';
 const MARKETING_EMAIL_TEMPLATE = '/brivel/email-template/lottery-marketing.html';
 
@@ -61,9 +65,9 @@ export class LotteryPromotionService {
   private readonly toasts = inject(ToastService);
   private readonly generalUtils = inject(GeneralUtilsService);
 
-  async downloadPoster(club: ClubRecord, code: string): Promise<void> {
-    await this.downloadDocument('LotteryPoster.pdf', 'Lottery_Poster.pdf', club, (template, own) =>
-      makePoster(template, own, code),
+  async downloadPoster(club: ClubRecord, qrCode: string): Promise<void> {
+    await this.downloadDocument('LotteryPoster.pdf', 'Lottery_Poster.pdf', club, (template, printedClub) =>
+      makePoster(template, printedClub, qrCode),
     );
   }
 
@@ -71,47 +75,35 @@ export class LotteryPromotionService {
     await this.downloadDocument('blankLotteryDD.pdf', 'Lottery_DD_Form.pdf', club, makeDirectDebitForm);
   }
 
+  /** Fills in a template with the club's data, and downloads the result. Shows a toast if that fails. */
   private async downloadDocument(
-    template: string,
-    name: string,
+    templateName: string,
+    fileName: string,
     club: ClubRecord,
-    make: (template: ArrayBuffer, club: PrintedClub) => Promise<Uint8Array>,
+    fillIn: (template: ArrayBuffer, printedClub: PrintedClub) => Promise<Uint8Array>,
   ): Promise<void> {
+    const createAndDownload = async () => {
+      const template = await fetchPdfTemplate(templateName);
+      const crest = await this.loadCrest(club);
+      const document = await fillIn(template, { title: club.title, bgColor: club.branding?.bgColor, crest });
+      const file = new Blob([document.slice().buffer], { type: PDF_TYPE });
+      await this.files.save(fileName, file, PDF_TYPE);
+    };
     try {
-      await this.loader.withLoader(async () => {
-        const answer = await fetch(`${Environment.staticDir}${PDF_FOLDER}/${template}`);
-        if (!answer.ok) throw new TypeError(`${template} answers ${answer.status}`);
-
-        const crest = await this.loadCrest(club);
-        const own = { title: club.title, bgColor: club.branding?.bgColor, ...(crest && { crest }) };
-        const paper = await make(await answer.arrayBuffer(), own);
-        const type = 'application/pdf';
-        await this.files.save(name, new Blob([paper.slice().buffer], { type }), type);
-      });
+      await this.loader.withLoader(createAndDownload);
     } catch (error) {
       if (!(error instanceof TypeError) && !(error instanceof TimeOutError)) throw error;
-      console.warn(name, error);
+      console.warn(fileName, error);
       void this.toasts.presentToast('fundraising.promote.noPaper');
     }
   }
 
   /** Returns the club's crest as a PNG file, because PDFs can't contain all types of images. */
-  private async loadCrest({ branding, groupIcon }: ClubRecord): Promise<ArrayBuffer | undefined> {
-    const address = groupIcon && toMediaUrl(groupIcon);
-    const isSafe = address && (address.startsWith('https:') || address.startsWith(`${location.origin}/`));
-    if (!branding?.logo || !isSafe) return undefined;
+  private async loadCrest(club: ClubRecord): Promise<ArrayBuffer | undefined> {
+    const address = crestAddressOf(club);
+    if (!address) return undefined;
     try {
-      const picture = new Image();
-      picture.crossOrigin = 'anonymous';
-      picture.src = toProxyUrl(address);
-      await picture.decode();
-      const canvas = document.createElement('canvas');
-      const { naturalWidth: width, naturalHeight: height } = picture;
-      const scale = 512 / Math.max(width, height);
-      Object.assign(canvas, { width: width * scale, height: height * scale });
-      canvas.getContext('2d')?.drawImage(picture, 0, 0, canvas.width, canvas.height);
-      const file = await new Promise<Blob | null>((done) => canvas.toBlob(done, 'image/png'));
-      return await file?.arrayBuffer();
+      return await convertToPng(toProxyUrl(address));
     } catch (error) {
       console.warn('embedPng', error);
       return undefined;
@@ -120,75 +112,98 @@ export class LotteryPromotionService {
 
   /**
    * Shows a preview of the email and lets the user send it. Returns the new record of when it was sent, or undefined if
-   * it wasn't.
+   * it wasn't. `lastSent` is the previous record.
    */
   async sendEmail(
     kind: LotteryEmailKind,
     user: CurrentUser,
     club: ClubRecord,
-    last: UserAttribute | undefined,
+    lastSent: UserAttribute | undefined,
   ): Promise<UserAttribute | undefined> {
-    const ready = await this.loader.withLoader(async () => {
-      const [members, page] = await Promise.all([
-        this.members.getMembers(),
-        this.createEmailPage(kind, club),
-      ]);
-      return members && page ? { members, page } : undefined;
-    });
-    if (!ready) return undefined;
+    const email = await this.loader.withLoader(() => this.prepareEmail(kind, club));
+    if (!email) return undefined;
 
-    const { members } = ready;
-    // The preview shows exactly what will be sent.
-    const page = kind === 'marketing' ? extractBody(ready.page) : ready.page;
-    const chosen = findLotteryEmailRecipients(members);
-    const subject = `Support your club || ${club.title}`;
-    const sendMessage = this.language.text('fundraising.promote.to', { count: chosen.length });
-    const inputs = { subject, html: page, showSend: chosen.length > 0, showTest: true, sendMessage };
-    const look = { cssClass: 'fullHeightDesktop width640' };
-    const answer = await this.modals.open(mailPreview, inputs, look);
+    const { members, subject, page } = email;
+    const recipients = findLotteryEmailRecipients(members);
+    const answer = await this.showPreview(subject, page, recipients.length);
     if (!answer) return undefined;
 
     const isTest = answer === 'test';
-    const to = isTest ? [user.userAccountId] : idsWithGuardians(chosen, members, club.addressBookId);
-    const isSent = await this.actuallySendNow(to, subject, page);
+    const recipientIds = isTest
+      ? [user.userAccountId]
+      : idsWithGuardians(recipients, members, club.addressBookId);
+    const isSent = await this.actuallySendNow(recipientIds, subject, page);
     if (!isSent || isTest) return undefined;
 
-    const saved = await this.attributes.record({
-      attributeId: last?.attributeId ?? -1,
+    return this.storeSendingTime(kind, club, lastSent);
+  }
+
+  private async prepareEmail(kind: LotteryEmailKind, club: ClubRecord) {
+    const [members, completePage] = await Promise.all([
+      this.members.getMembers(),
+      this.createEmailPage(kind, club),
+    ]);
+    if (!members || !completePage) return undefined;
+
+    const page = kind === 'marketing' ? extractBody(completePage) : completePage;
+    return { members, page, subject: `Support your club || ${club.title}` };
+  }
+
+  /** Shows exactly what will be sent. Returns undefined if the user cancels. */
+  private showPreview(subject: string, page: string, recipientCount: number) {
+    const inputs = {
+      subject,
+      html: page,
+      showSend: recipientCount > 0,
+      showTest: true,
+      sendMessage: this.language.text('fundraising.promote.to', { count: recipientCount }),
+    };
+    return this.modals.open(mailPreview, inputs, { cssClass: 'fullHeightDesktop width640' });
+  }
+
+  private async storeSendingTime(
+    kind: LotteryEmailKind,
+    { dravoVoucherId }: ClubRecord,
+    lastSent: UserAttribute | undefined,
+  ): Promise<UserAttribute | undefined> {
+    const savedAttribute = await this.attributes.record({
+      attributeId: lastSent?.attributeId ?? -1,
       userAccountId: 0,
-      dravoVoucherId: club.dravoVoucherId,
+      dravoVoucherId,
       created: -1,
       edited: -1,
       name: sentAttributeNames[kind],
       value: 'true',
     });
-    return saved || undefined;
+    return savedAttribute || undefined;
   }
 
-  private async createEmailPage(kind: LotteryEmailKind, club: ClubRecord): Promise<string | false> {
-    const { branding, title, groupIcon } = club;
-    const link = ticketPageOf(club) ?? '';
-    if (kind === 'club') {
-      const template = await this.members.getMessageTemplate(CLUB_EMAIL_TEMPLATE);
-      return (
-        template &&
-        fillTemplate(template, {
-          '!lotteryLink': link,
-          '!clubColour': hexColourOr(branding?.bgColor),
-          '!clubTitle': title,
-          '!logo': webAddress(toMediaUrl(groupIcon)),
-        })
-      );
-    }
+  /** Returns the email's HTML, or false if its template can't be loaded. */
+  private createEmailPage(kind: LotteryEmailKind, club: ClubRecord): Promise<string | false> {
+    return kind === 'club' ? this.createClubEmail(club) : this.createMarketingEmail(club);
+  }
 
-    const lottery = lotterySettingsOf(club);
-    if (!lottery) return false;
+  private async createClubEmail(club: ClubRecord): Promise<string | false> {
+    const template = await this.members.getMessageTemplate(CLUB_EMAIL_TEMPLATE);
+    if (!template) return false;
+
+    return fillTemplate(template, {
+      '!lotteryLink': ticketPageOf(club) ?? '',
+      '!clubColour': hexColourOrDefault(club.branding?.bgColor),
+      '!clubTitle': club.title,
+      '!logo': webAddress(toMediaUrl(club.groupIcon)),
+    });
+  }
+
+  private async createMarketingEmail(club: ClubRecord): Promise<string | false> {
+    const lotterySettings = lotterySettingsOf(club);
+    if (!lotterySettings) return false;
     try {
       const template = await this.fetchTextFile(`${Environment.staticDir}${MARKETING_EMAIL_TEMPLATE}`);
       return fillTemplate(template, {
-        '[clublotterylink]': link,
-        '[heroImageUrl]': webAddress(lottery.emailImageUrl),
-        '#ff0000': hexColourOr(branding?.highlight),
+        '[clublotterylink]': ticketPageOf(club) ?? '',
+        '[heroImageUrl]': webAddress(lotterySettings.emailImageUrl),
+        '#ff0000': hexColourOrDefault(club.branding?.highlight),
       });
     } catch {
       void this.toasts.presentToast('fundraising.promote.noMail');
@@ -205,35 +220,81 @@ export class LotteryPromotionService {
     }
   }
 
+  /** Sends the email, and says to how many people. Returns false if that failed. */
   private async actuallySendNow(userAccountIds: number[], subject: string, page: string): Promise<boolean> {
-    const mail = { userAccountIds, emailSubject: subject, emailHTML: page, emailText: prepText(page) };
-    const sent = await this.loader.withLoader(() => this.members.sendEmailTemplate(mail), MINUTE_MS);
-    const text = sent && this.language.text('fundraising.promote.sent', { count: sent.length });
-    void this.toasts.presentToast(text || 'fundraising.promote.notSent');
-    return !!sent;
+    const email = { userAccountIds, emailSubject: subject, emailHTML: page, emailText: prepText(page) };
+    const reachedMembers = await this.loader.withLoader(
+      () => this.members.sendEmailTemplate(email),
+      MINUTE_MS,
+    );
+    if (!reachedMembers) {
+      void this.toasts.presentToast('fundraising.promote.notSent');
+      return false;
+    }
+    const count = reachedMembers.length;
+    void this.toasts.presentToast(this.language.text('fundraising.promote.sent', { count }));
+    return true;
   }
 
   /** Turns the banner in the club's emails on or off. Returns false if that failed. */
   async switchEmailBanner(emailFooterLive: boolean, user: CurrentUser, club: ClubRecord): Promise<boolean> {
-    const isMissing = emailFooterLive && !lotterySettingsOf(club)?.footerImageUrl;
-    const banner = isMissing ? await this.loader.withLoader(() => this.banner.createBanner(club, user)) : {};
-    if (!banner) return false;
-    if (!(await this.clubRewards.changeLotterySettings(club.club, { emailFooterLive, ...banner })))
-      return false;
+    let settings: LotteryPartnerData = { emailFooterLive };
+    const needsNewBanner = emailFooterLive && !lotterySettingsOf(club)?.footerImageUrl;
+    if (needsNewBanner) {
+      const banner = await this.loader.withLoader(() => this.banner.createBanner(club, user));
+      if (!banner) return false;
+      settings = { ...settings, ...banner };
+    }
+    const isSaved = await this.clubRewards.changeLotterySettings(club.club, settings);
+    if (!isSaved) return false;
 
-    // If the club has already decided about its sponsors, that setting stays.
-    if (emailFooterLive && club.sitesData?.sponsorsInEmail === undefined) {
-      const folder = this.generalUtils.getDirectoryFromId(club.dravoVoucherId);
-      if (folder) {
-        await this.siteSettings.saveSiteSponsorsInEmail(folder);
-      }
+    const hasDecidedAboutSponsors = club.sitesData?.sponsorsInEmail !== undefined;
+    if (emailFooterLive && !hasDecidedAboutSponsors) {
+      await this.showSponsorsInEmails(club);
     }
     await this.publishSponsors(user, club);
     return true;
+  }
+
+  private async showSponsorsInEmails({ dravoVoucherId }: ClubRecord): Promise<void> {
+    const folder = this.generalUtils.getDirectoryFromId(dravoVoucherId);
+    if (folder) {
+      await this.siteSettings.saveSiteSponsorsInEmail(folder);
+    }
   }
 
   async publishSponsors(user: CurrentUser, club: ClubRecord): Promise<boolean> {
     await firstDefinedValue(this.sponsors.getViewAllSponsors());
     return this.sponsors.publishSponsors(user, club);
   }
+}
+
+async function fetchPdfTemplate(name: string): Promise<ArrayBuffer> {
+  const response = await fetch(`${Environment.staticDir}${PDF_FOLDER}/${name}`);
+  if (!response.ok) throw new TypeError(`${name} answers ${response.status}`);
+  return response.arrayBuffer();
+}
+
+/** Returns undefined if the club shows no logo, or if its address isn't safe. */
+function crestAddressOf({ branding, groupIcon }: ClubRecord): string | undefined {
+  if (!branding?.logo || !groupIcon) return undefined;
+  const address = toMediaUrl(groupIcon);
+  const isSafe = address.startsWith('https:') || address.startsWith(`${location.origin}/`);
+  return isSafe ? address : undefined;
+}
+
+async function convertToPng(address: string): Promise<ArrayBuffer | undefined> {
+  const picture = new Image();
+  picture.crossOrigin = 'anonymous';
+  picture.src = address;
+  await picture.decode();
+
+  const canvas = document.createElement('canvas');
+  const { naturalWidth, naturalHeight } = picture;
+  const scale = MAX_CREST_PIXELS / Math.max(naturalWidth, naturalHeight);
+  canvas.width = naturalWidth * scale;
+  canvas.height = naturalHeight * scale;
+  canvas.getContext('2d')?.drawImage(picture, 0, 0, canvas.width, canvas.height);
+  const file = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'));
+  return file?.arrayBuffer();
 }

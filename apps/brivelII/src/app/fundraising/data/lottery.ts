@@ -9,7 +9,7 @@ export function lotterySettingsOf({
   return partnerData?.brivelLottery;
 }
 
-const ADULT_AGE = 18;
+export const ADULT_AGE = 18;
 
 /** The page on which a user can buy tickets, or undefined if they are under 18. */
 export function ticketPageForUser(
@@ -17,12 +17,14 @@ export function ticketPageForUser(
   { dob }: Partial<Pick<CurrentUser, 'dob'>>,
 ): string | undefined {
   const age = ageOf(dob);
-  return typeof age === 'number' && age < ADULT_AGE ? undefined : ticketPageOf(club);
+  const isMinor = age !== 'Unknown' && age < ADULT_AGE;
+  return isMinor ? undefined : ticketPageOf(club);
 }
 
 /** The page that sells the club's lottery tickets, or undefined if the stored address isn't a web page. */
 export function ticketPageOf(club: Pick<ClubRecord, 'partnerData'>): string | undefined {
   const { microSiteUrl } = lotterySettingsOf(club) ?? {};
   const address = microSiteUrl ? toExternalUrl(microSiteUrl) : undefined;
-  return /^https?:/.test(address ?? '') ? address : undefined;
+  const isWebPage = /^https?:/.test(address ?? '');
+  return isWebPage ? address : undefined;
 }

@@ -13,8 +13,10 @@ export class OpenRewardsService {
   private readonly navigation = inject(NavController);
   private readonly platform = inject(Platform);
 
+  /** `fromActivate` means that the user comes from a link to activate the rewards. */
   async openRewards(fromActivate = false): Promise<void> {
-    if (!this.platform.is('mobile') && !this.platform.is('hybrid')) {
+    const isDesktop = !this.platform.is('mobile') && !this.platform.is('hybrid');
+    if (isDesktop) {
       await this.navigation.navigateForward('/app/rewards');
       return;
     }

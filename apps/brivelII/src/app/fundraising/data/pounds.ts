@@ -6,31 +6,34 @@ const formats = new Map<string, Intl.NumberFormat>();
 function formatAmount(amount: number, options: Intl.NumberFormatOptions): string {
   const language = document.documentElement.lang || 'en';
   const key = language + JSON.stringify(options);
-  const format =
-    formats.get(key) ??
-    new Intl.NumberFormat(language, {
-      style: 'currency',
-      currency: 'GBP',
-      currencyDisplay: 'narrowSymbol',
-      ...options,
-    });
+  const format = formats.get(key) ?? createFormat(language, options);
   formats.set(key, format);
   return format.format(amount);
 }
 
+function createFormat(language: string, options: Intl.NumberFormatOptions): Intl.NumberFormat {
+  return new Intl.NumberFormat(language, {
+    style: 'currency',
+    currency: 'GBP',
+    currencyDisplay: 'narrowSymbol',
+    ...options,
+  });
+}
+
 /** Formats an amount, such as "£1,234.50". With `isShort`, it has no more decimals than necessary, such as "£2.5". */
 export function formatPounds(amount: number, isShort = false): string {
-  return formatAmount(amount, isShort ? { minimumFractionDigits: 0 } : { maximumFractionDigits: 3 });
+  const options = isShort ? { minimumFractionDigits: 0 } : { maximumFractionDigits: 3 };
+  return formatAmount(amount, options);
 }
 
 /** Rounds an amount to whole pounds, such as "£5,058". */
 export function formatWholePounds(amount: number): string {
-  return formatAmount(Math.floor(amount + 0.5), { maximumFractionDigits: 0 });
+  const roundedAmount = Math.floor(amount + 0.5);
+  return formatAmount(roundedAmount, { maximumFractionDigits: 0 });
 }
 
 /** Formats a club's target without a separator for thousands, such as "£1000". */
 export function formatTarget(target: number | undefined): string {
-  return target
-    ? formatAmount(target, { minimumFractionDigits: 0, useGrouping: false })
-    : formatPounds(DEFAULT_TARGET);
+  if (!target) return formatPounds(DEFAULT_TARGET);
+  return formatAmount(target, { minimumFractionDigits: 0, useGrouping: false });
 }

@@ -14,7 +14,7 @@ export interface RewardAmount {
   fundraisingDate: number;
 }
 
-type RewardsSummary = FundraisingMethods['rewardsSummary']['reply'];
+export type RewardsSummary = FundraisingMethods['rewardsSummary']['reply'];
 
 export function rewardAmount(
   user: RewardsUser,
@@ -22,14 +22,17 @@ export function rewardAmount(
   club: Pick<ClubRecord, 'partnerData'>,
   monthOf: (time: number) => string,
 ): RewardAmount {
-  const transactions = [...user.transactions]
-    .sort((one, other) => other.created - one.created)
-    .map((row) => ({ ...row, startMonth: monthOf(row.created) }));
-  const now = monthOf(Date.now());
+  const newestFirst = [...user.transactions].sort((a, b) => b.created - a.created);
+  const transactions = newestFirst.map((transaction) => ({
+    ...transaction,
+    startMonth: monthOf(transaction.created),
+  }));
+  const currentMonth = monthOf(Date.now());
+  const currentTransactions = transactions.filter(({ startMonth }) => startMonth === currentMonth);
   const { target = 0, fundraisingDate = -1 } = rewardsSettingsOf(club) ?? {};
   return {
     total: sumOfPounds(transactions),
-    thisMonth: sumOfPounds(transactions.filter(({ startMonth }) => startMonth === now)),
+    thisMonth: sumOfPounds(currentTransactions),
     transactions,
     clubAmount: gbpClubAmount,
     clubTarget: target,
@@ -39,5 +42,6 @@ export function rewardAmount(
 
 /** How much of the club's target has been reached, in per cent. */
 export function rewardPercentage({ clubAmount, clubTarget }: RewardAmount): number {
-  return Math.min(100, Math.round((clubAmount / (clubTarget || DEFAULT_TARGET)) * 100));
+  const target = clubTarget || DEFAULT_TARGET;
+  return Math.min(100, Math.round((clubAmount / target) * 100));
 }

@@ -3,6 +3,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { Environment } from '@common/environment';
 import { isAdultMember } from '@common/members';
+import type { ClubRecord } from '@common/wire/session';
 import { Platform } from '@ionic/angular/platform';
 import { catchError, combineLatest, distinctUntilChanged, map, type Observable, of, switchMap } from 'rxjs';
 import { isRaisingMoney, RewardsService, rewardsSettingsOf } from './rewards.service';
@@ -26,12 +27,7 @@ export class RewardsOfferService {
     this.account.clubService.currentClub,
     this.canTakePart,
   ]).pipe(
-    map(
-      ([club, mayAsk]) =>
-        mayAsk &&
-        isRaisingMoney(rewardsSettingsOf(club)) &&
-        (!this.platform.is('android') || Environment.rewards.androidClubs.includes(club.club)),
-    ),
+    map(([club, canTakePart]) => canTakePart && this.isOfferedByClub(club)),
     distinctUntilChanged(),
   );
 
@@ -42,15 +38,24 @@ export class RewardsOfferService {
     this.account.member.pipe(map((member) => member?.userAccountId ?? 0)),
     this.userActions.hasAction('dismissedBrivelRewardsAdvert').pipe(map((dismissed) => dismissed === false)),
   ]).pipe(
-    distinctUntilChanged((one, other) => String(one) === String(other)),
-    switchMap(([inMenu, , userAccountId, isNew]) =>
-      inMenu && isNew && userAccountId
-        ? this.rewards.getKindredUser(userAccountId).pipe(
-            map(({ hasKindred }) => !hasKindred),
-            // If the request fails, there is no invitation.
-            catchError(() => of(false)),
-          )
-        : of(false),
-    ),
+    distinctUntilChanged((previous, current) => String(previous) === String(current)),
+    switchMap(([isOfferedInMenu, , userAccountId, isNotDismissed]) => {
+      const canInvite = isOfferedInMenu && isNotDismissed && userAccountId;
+      return canInvite ? this.hasNotJoined(userAccountId) : of(false);
+    }),
   );
+
+  private isOfferedByClub(club: ClubRecord): boolean {
+    const isOfferedOnDevice =
+      !this.platform.is('android') || Environment.rewards.androidClubs.includes(club.club);
+    return isOfferedOnDevice && isRaisingMoney(rewardsSettingsOf(club));
+  }
+
+  /** Emits false if the request fails, so that there is no invitation. */
+  private hasNotJoined(userAccountId: number): Observable<boolean> {
+    return this.rewards.getKindredUser(userAccountId).pipe(
+      map(({ hasKindred }) => !hasKindred),
+      catchError(() => of(false)),
+    );
+  }
 }

@@ -19,21 +19,20 @@ export class RewardsPromptsService {
   private readonly members = inject(MembersService);
   private readonly clubRewards = inject(ClubRewardsService);
 
-  /** Returns whether the notification was sent. */
-  async sendInvitation(text: string, promptIds: number[], club: ClubRecord): Promise<boolean> {
-    if (!promptIds.length) return this.explainProblem('noRecipients');
+  /** Asks for confirmation, then sends the notification. Returns whether it was sent. */
+  async sendInvitation(text: string, recipientIds: number[], club: ClubRecord): Promise<boolean> {
+    if (!recipientIds.length) return this.explainProblem('noRecipients');
 
-    const question = this.language.text('rewardsAdmin.prompt.confirm', { count: promptIds.length });
-    if (
-      !(await this.alerts.confirm('rewardsAdmin.prompt.header', emphasiseRewardsName(question), SEND_BUTTON))
-    )
-      return false;
+    const count = recipientIds.length;
+    const question = emphasiseRewardsName(this.language.text('rewardsAdmin.prompt.confirm', { count }));
+    const isConfirmed = await this.alerts.confirm('rewardsAdmin.prompt.header', question, SEND_BUTTON);
+    if (!isConfirmed) return false;
 
     const message = text.replace(/\s/g, ' ').trim();
     if (!message) return this.explainProblem('noMessage');
 
-    const push = { message, icon: club.groupIcon, targetUrl: 'brivel:rewards', silent: false };
-    return this.loader.withLoader(() => this.members.sendDirectMessage(push, promptIds));
+    const notification = { message, icon: club.groupIcon, targetUrl: 'brivel:rewards', silent: false };
+    return this.loader.withLoader(() => this.members.sendDirectMessage(notification, recipientIds));
   }
 
   /**
@@ -42,32 +41,39 @@ export class RewardsPromptsService {
    */
   async storeTime(club: ClubRecord, name: 'lastNotifiedMembers' | 'skippedPrompts'): Promise<void> {
     if (!rewardsSettingsOf(club)) return;
-    await this.clubRewards.changeRewardsSettings(club.club, (known) => ({ ...known, [name]: Date.now() }));
+    const now = Date.now();
+    await this.clubRewards.changeRewardsSettings(club.club, (settings) => ({ ...settings, [name]: now }));
   }
 
   /** Shows a paper plane for a moment. */
   async showSentAnimation(): Promise<void> {
-    await this.loader.withLoader(() => wait(2000), 10_000, {
+    const icon = markup`<ion-icon name="paper-plane"></ion-icon>`;
+    const timeoutMs = 10_000;
+    await this.loader.withLoader(() => wait(SENT_ANIMATION_MS), timeoutMs, {
       offline: true,
       spinner: null,
       translucent: true,
-      message: markup`<ion-icon name="paper-plane"></ion-icon>`,
+      message: icon,
     });
   }
 
-  private async explainProblem(what: 'noRecipients' | 'noMessage'): Promise<false> {
-    void this.alerts.showMessage(`rewardsAdmin.prompt.${what}`, `rewardsAdmin.prompt.${what}Text`);
+  private async explainProblem(problem: 'noRecipients' | 'noMessage'): Promise<false> {
+    const header = `rewardsAdmin.prompt.${problem}`;
+    void this.alerts.showMessage(header, `${header}Text`);
     return false;
   }
 }
 
+const SENT_ANIMATION_MS = 2000;
 const SEND_BUTTON = 'rewardsAdmin.prompt.sendNow';
 const REWARDS_NAME = 'Brivel Rewards';
 
 /** Emphasises the name "Brivel Rewards". */
 function emphasiseRewardsName(question: string): Markup {
-  const [before = '', ...after] = question.split(REWARDS_NAME);
-  return after.length
-    ? markup`${before}<strong>${REWARDS_NAME}</strong>${after.join(REWARDS_NAME)}`
-    : markup`${question}`;
+  const nameStart = question.indexOf(REWARDS_NAME);
+  if (nameStart === -1) return markup`${question}`;
+
+  const textBefore = question.slice(0, nameStart);
+  const textAfter = question.slice(nameStart + REWARDS_NAME.length);
+  return markup`${textBefore}<strong>${REWARDS_NAME}</strong>${textAfter}`;
 }

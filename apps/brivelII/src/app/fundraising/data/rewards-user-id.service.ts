@@ -10,7 +10,8 @@ interface RewardsPlugin {
   openAccessibilitySettings(): Promise<void>;
 }
 
-const suite = 'group.com.corvane.brivel.share';
+/** The storage that the app shares with the browser extension. */
+const SHARED_STORAGE = 'group.com.corvane.brivel.share';
 
 /**
  * Stores the member's id on the phone for the browser extension that finds vouchers in online shops. With this id, the
@@ -27,22 +28,28 @@ export class RewardsUserIdService {
 
   /** Returns the stored id. It is empty if there is none, and always in a browser. */
   async getKindredUserId(): Promise<string> {
-    return (await this.plugin?.getUserId({ suite }))?.userId ?? '';
+    const storedId = await this.plugin?.getUserId({ suite: SHARED_STORAGE });
+    return storedId?.userId ?? '';
   }
 
+  /** Stores the member's id on the phone and returns it. In a browser, it returns an empty text. */
   async setKindredUserId(userAccountId: number, dravoVoucherId: number): Promise<string> {
-    const userId = this.getCvId(userAccountId, dravoVoucherId);
-    return (await this.plugin?.setUserId({ suite, userId }))?.userId ?? '';
+    const rewardsId = this.getCvId(userAccountId, dravoVoucherId);
+    const storedId = await this.plugin?.setUserId({ suite: SHARED_STORAGE, userId: rewardsId });
+    return storedId?.userId ?? '';
   }
 
+  /** Whether purchases on this phone raise money for this member and club. */
   async isCvId(userAccountId: number, dravoVoucherId: number): Promise<boolean> {
-    return (await this.getKindredUserId()) === this.getCvId(userAccountId, dravoVoucherId);
+    const storedId = await this.getKindredUserId();
+    return storedId === this.getCvId(userAccountId, dravoVoucherId);
   }
 
   /** Stores the member's id if the phone has none yet. An existing id stays, even if it is another member's. */
   async checkRewardsUserId(userAccountId: number, dravoVoucherId: number): Promise<void> {
     try {
-      if (!(await this.getKindredUserId())) {
+      const storedId = await this.getKindredUserId();
+      if (!storedId) {
         await this.setKindredUserId(userAccountId, dravoVoucherId);
       }
     } catch (error) {
@@ -53,30 +60,34 @@ export class RewardsUserIdService {
   /** Tells the server if purchases on this phone count for another member. */
   async checkRewardsUserAttribute(userAccountId: number, dravoVoucherId: number): Promise<void> {
     try {
-      const kept = await this.getKindredUserId();
-      if (!kept || kept.split('--')[0] === String(userAccountId)) return;
-      await this.setKindredUserIdAttribute(userAccountId, dravoVoucherId, kept);
+      const storedId = await this.getKindredUserId();
+      const [storedMemberId] = storedId.split('--');
+      const isOtherMember = !!storedId && storedMemberId !== String(userAccountId);
+      if (isOtherMember) {
+        await this.setKindredUserIdAttribute(userAccountId, dravoVoucherId, storedId);
+      }
     } catch (error) {
       console.warn(error);
     }
   }
 
+  /** Tells the server which id this phone has stored. */
   async setKindredUserIdAttribute(
     userAccountId: number,
     dravoVoucherId: number,
-    value: string,
+    storedId: string,
   ): Promise<void> {
     const now = Date.now();
-    const saved = await this.attributes.record({
+    const savedAttribute = await this.attributes.record({
       attributeId: -1,
       userAccountId,
       dravoVoucherId,
-      value,
+      name: 'BRIVEL_KINDRED_USER',
+      value: storedId,
       created: now,
       edited: now,
-      name: 'BRIVEL_KINDRED_USER',
     });
-    console.info('setAttribute', 'got', !!saved);
+    console.info('setAttribute', 'got', !!savedAttribute);
   }
 
   async openAccessibilitySettings(): Promise<void> {

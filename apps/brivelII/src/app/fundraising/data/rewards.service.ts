@@ -1,8 +1,14 @@
 import { inject, Injectable } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import type { FundraisingMethods, RewardsPartnerData, RewardsUser } from '@common/wire/fundraising';
+import type {
+  FundraisingMethods,
+  RewardConversion,
+  RewardsPartnerData,
+  RewardsUser,
+} from '@common/wire/fundraising';
 import type { ClubRecord } from '@common/wire/session';
+import type { Request } from '@common/wire/wire';
 import { defer, type Observable } from 'rxjs';
 
 /** The club's settings for the rewards, or undefined if it doesn't take part. */
@@ -12,12 +18,13 @@ export function rewardsSettingsOf({
   return partnerData?.brivelKindred;
 }
 
-/** Whether purchases already count for the club. */
+/** Whether the rewards are on and their start date is over, so that purchases count for the club. */
 export function isRaisingMoney(
-  scheme: RewardsPartnerData | undefined,
+  settings: RewardsPartnerData | undefined,
   now = Date.now(),
-): scheme is RewardsPartnerData {
-  return !!scheme?.live && !!scheme.fundraisingDate && scheme.fundraisingDate < now;
+): settings is RewardsPartnerData {
+  if (!settings?.live || !settings.fundraisingDate) return false;
+  return settings.fundraisingDate < now;
 }
 
 /** Loads the rewards: the money that a club gets when its members shop online. */
@@ -46,8 +53,8 @@ export class RewardsService {
 
   /**
    * Records money that a club has received in another way, such as from its lottery. Returns false if it wasn't stored.
-   * `place` numbers the member's tickets of one day. So if two people record the same ticket, the server stores it only
-   * once.
+   * `ticketNumber` numbers the member's tickets of one day. So if two people record the same ticket, the server stores
+   * it only once.
    */
   async upsertRewardConversion(
     created: number,
@@ -57,14 +64,25 @@ export class RewardsService {
     commissionPaid: number | undefined,
     status: string,
     rewardSource: string,
-    place?: number,
+    ticketNumber?: number,
   ): Promise<boolean> {
-    const rewardConversion = { userAccountId, dravoVoucherId, gbpClubAmount, status, rewardSource, created };
+    const rewardConversion: RewardConversion = {
+      userAccountId,
+      dravoVoucherId,
+      gbpClubAmount,
+      status,
+      rewardSource,
+      created,
+    };
+    if (commissionPaid) {
+      rewardConversion.commissionPaid = commissionPaid;
+    }
+    const request: Request<'upsertRewardConversion'> = { rewardConversion };
+    if (ticketNumber) {
+      request.place = ticketNumber;
+    }
     try {
-      await this.wss.request('upsertRewardConversion', {
-        rewardConversion: { ...rewardConversion, ...(commissionPaid && { commissionPaid }) },
-        ...(place && { place }),
-      });
+      await this.wss.request('upsertRewardConversion', request);
       return true;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;

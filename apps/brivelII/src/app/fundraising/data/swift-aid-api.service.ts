@@ -40,6 +40,7 @@ export class SwiftAidApiService {
     return this.wss.request('getDonorActiveAuth', { donorId, sandbox: this.sandbox });
   }
 
+  /** Stores the donor's declaration, which authorises the agency to claim tax back. */
   setDonorActiveAuth(donor: GiftAidDonor, donorId: string): Promise<Reply<'setDonorActiveAuth'>> {
     const { firstName, lastName, addressLine1, postCode, country } = donor;
     const declaration = { firstName, lastName, addressLine1, postCode, country };
@@ -52,12 +53,17 @@ export class SwiftAidApiService {
 
   /** Reports a donation. The app doesn't wait for the answer, because an error doesn't affect the donation. */
   makeDonation(charityId: string, donorId: string, stripeInvoiceId: number): void {
-    this.lastDonationId = Math.max(Date.now(), this.lastDonationId + 1);
-    const donationId = String(this.lastDonationId);
+    const donationId = this.nextDonationId();
     const donation = { charityId, donationId, donorId, stripeInvoiceId, sandbox: this.sandbox };
     this.wss.request('makeDonation', donation).catch((error: unknown) => {
       if (!(error instanceof RequestError)) throw error;
       console.warn('The donation was not reported', error.message);
     });
+  }
+
+  /** Returns the current time, or a higher number if the previous donation already has this id. */
+  private nextDonationId(): string {
+    this.lastDonationId = Math.max(Date.now(), this.lastDonationId + 1);
+    return String(this.lastDonationId);
   }
 }

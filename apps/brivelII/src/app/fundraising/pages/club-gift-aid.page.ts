@@ -110,8 +110,9 @@ export class ClubSignUpComponent {
   protected readonly loadCharityId = new Task(async () => {
     const { attributes = [], getWarranted } = await this.api.getCharityId();
     const charityId = attributes.at(-1)?.value ?? '';
+    const isAccepted = getWarranted?.warranted;
     this.charityId.set(charityId);
-    this.warrantedId.set(getWarranted?.warranted ? charityId.trim() : '');
+    this.warrantedId.set(isAccepted ? charityId.trim() : '');
     this.isLoaded.set(true);
   });
 
@@ -124,7 +125,8 @@ export class ClubSignUpComponent {
   protected readonly checkCharityId = new Task(async () => {
     const charityId = this.charityId().trim();
     const { getWarranted } = await this.api.getWarranted(charityId);
-    this.warrantedId.set(getWarranted.warranted ? charityId : '');
+    const isAccepted = getWarranted.warranted;
+    this.warrantedId.set(isAccepted ? charityId : '');
   });
 
   protected openLogin(): void {

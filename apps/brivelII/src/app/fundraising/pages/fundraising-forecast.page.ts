@@ -16,6 +16,9 @@ import { ForecastService } from '../data/forecast.service';
 import { formatWholePounds } from '../data/pounds';
 
 const MAX_MEMBERS = 5000;
+/** The forecast is calculated when nothing has been typed for this time. */
+const CALCULATION_DELAY_MS = 1000;
+const SCROLL_DURATION_MS = 300;
 const textControl = (...more: ValidatorFn[]) => new FormControl('', { nonNullable: true, validators: more });
 const memberCountValidators = [
   Validators.pattern(/^\s*\d+\s*$/),
@@ -75,24 +78,31 @@ export class FundraisingForecastPage {
   constructor() {
     const { forecastForm } = this;
     const { haveJuniors, noOfJuniors, otherSport, sport } = forecastForm.controls;
-    haveJuniors.valueChanges.pipe(takeUntilDestroyed()).subscribe((isOn) => {
-      noOfJuniors.setValidators(isOn ? [Validators.required, ...memberCountValidators] : []);
+    haveJuniors.valueChanges.pipe(takeUntilDestroyed()).subscribe((hasJuniors) => {
+      noOfJuniors.setValidators(hasJuniors ? [Validators.required, ...memberCountValidators] : []);
       noOfJuniors.updateValueAndValidity();
     });
-    sport.valueChanges.pipe(takeUntilDestroyed()).subscribe((chosen) => {
-      otherSport.setValidators(chosen === 'Other' ? Validators.required : null);
+    sport.valueChanges.pipe(takeUntilDestroyed()).subscribe((selectedSport) => {
+      otherSport.setValidators(selectedSport === 'Other' ? Validators.required : null);
       otherSport.updateValueAndValidity();
     });
     forecastForm.valueChanges.pipe(takeUntilDestroyed()).subscribe(() => {
-      if (forecastForm.valid) return;
-      this.clearTimers();
-      this.calculating.set(false);
-      this.totals.set(undefined);
+      if (!forecastForm.valid) {
+        this.removeResult();
+      }
     });
-    forecastForm.valueChanges
-      .pipe(debounceTime(1000), takeUntilDestroyed())
-      .subscribe(() => forecastForm.valid && this.calculate());
+    forecastForm.valueChanges.pipe(debounceTime(CALCULATION_DELAY_MS), takeUntilDestroyed()).subscribe(() => {
+      if (forecastForm.valid) {
+        this.calculate();
+      }
+    });
     this.destroyRef.onDestroy(() => this.clearTimers());
+  }
+
+  private removeResult(): void {
+    this.clearTimers();
+    this.calculating.set(false);
+    this.totals.set(undefined);
   }
 
   /**
@@ -100,7 +110,9 @@ export class FundraisingForecastPage {
    * field for the name of another sport.
    */
   protected validatePart1(): void {
-    if (this.forecastForm.value.sport === 'Other') {
+    const isOtherSport = this.forecastForm.value.sport === 'Other';
+    if (isOtherSport) {
+      // The field for its name appears first.
       setTimeout(() => void this.otherSport()?.setFocus(), 300);
     } else if (!this.forecastForm.valid) {
       this.forecastForm.markAllAsTouched();
@@ -108,22 +120,28 @@ export class FundraisingForecastPage {
   }
 
   private calculate(): void {
-    const { noOfMembers, haveJuniors, noOfJuniors, ownClubhouse, sport, otherSport } =
-      this.forecastForm.getRawValue();
+    const form = this.forecastForm.getRawValue();
     const answers: ForecastAnswers = {
-      noOfMembers: Number(noOfMembers),
-      noOfJuniors: haveJuniors ? Number(noOfJuniors) : 0,
-      ownClubhouse: ownClubhouse === 'Yes',
-      sport: sport === 'Other' ? otherSport : sport,
+      noOfMembers: Number(form.noOfMembers),
+      noOfJuniors: form.haveJuniors ? Number(form.noOfJuniors) : 0,
+      ownClubhouse: form.ownClubhouse === 'Yes',
+      sport: form.sport,
     };
-    this.answers = answers;
+    const typedSport = form.sport === 'Other' ? form.otherSport : form.sport;
+    this.answers = { ...answers, sport: typedSport };
+    this.totals.set(calculateForecast(answers));
+    this.revealResult();
+  }
+
+  /** The result is known at once, but appears after a moment, and the download after that. */
+  private revealResult(): void {
     this.clearTimers();
     this.calculating.set(true);
-    this.totals.set(calculateForecast({ ...answers, sport }));
-    const after = (time: number, step: () => void) => this.timers.push(setTimeout(step, time));
-    after(2000, () => this.calculating.set(false));
-    after(3000, () => this.showDownload.set(true));
-    after(4000, () => void this.scrollToResult());
+    this.timers = [
+      setTimeout(() => this.calculating.set(false), 2000),
+      setTimeout(() => this.showDownload.set(true), 3000),
+      setTimeout(() => void this.scrollToResult(), 4000),
+    ];
   }
 
   private clearTimers(): void {
@@ -139,15 +157,13 @@ export class FundraisingForecastPage {
    */
   private async scrollToResult(): Promise<void> {
     const side = this.side().nativeElement;
-    const isBeside = getComputedStyle(side).overflowY === 'auto';
-    if (isBeside) {
-      side.scrollTo({ top: this.download()?.nativeElement.offsetTop ?? 0, behavior: 'smooth' });
+    const isWideScreen = getComputedStyle(side).overflowY === 'auto';
+    if (isWideScreen) {
+      const downloadTop = this.download()?.nativeElement.offsetTop ?? 0;
+      side.scrollTo({ top: downloadTop, behavior: 'smooth' });
     } else {
-      await this.content().scrollByPoint(
-        0,
-        this.result()?.nativeElement.getBoundingClientRect().top ?? 0,
-        300,
-      );
+      const resultTop = this.result()?.nativeElement.getBoundingClientRect().top ?? 0;
+      await this.content().scrollByPoint(0, resultTop, SCROLL_DURATION_MS);
     }
   }
 

@@ -76,10 +76,11 @@ export class GiftAidDeclarationComponent extends ModalScreen<string> implements 
 
   async ngOnInit(): Promise<void> {
     this.fillFromProfile();
+    const withDeclaration = true;
     try {
-      const { donorId = '', activeAuth } = await this.api.getDonorId(this.user().userAccountId, true);
-      this.donorId = donorId;
-      this.page.set(activeAuth ? 'activeAuth' : 'inActiveAuth');
+      const donor = await this.api.getDonorId(this.user().userAccountId, withDeclaration);
+      this.donorId = donor.donorId ?? '';
+      this.page.set(donor.activeAuth ? 'activeAuth' : 'inActiveAuth');
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       this.noGiftAid.set(true);
@@ -92,9 +93,14 @@ export class GiftAidDeclarationComponent extends ModalScreen<string> implements 
     this.donorCreate.set({ email, firstName, lastName, addressLine1, postCode, country });
   }
 
-  protected nextTo(isOn: boolean): void {
-    this.didDonationConfirm.set(isOn);
-    this.page.set(isOn ? 'donorDetails' : 'inActiveAuth');
+  /** Continues with the donor's details if they say yes. If they take that back, returns to the question. */
+  protected nextTo(saysYes: boolean): void {
+    this.didDonationConfirm.set(saysYes);
+    if (saysYes) {
+      this.page.set('donorDetails');
+    } else {
+      this.page.set('inActiveAuth');
+    }
   }
 
   protected decline(): void {
@@ -109,23 +115,28 @@ export class GiftAidDeclarationComponent extends ModalScreen<string> implements 
     this.donorCreate.set(emptyDonor);
   }
 
-  protected confirmStatement(which: 'ownMoney' | 'donation', isOn: boolean): void {
-    (which === 'ownMoney' ? this.isOwnMoneyConfirm : this.isDonationConfirm).set(isOn);
-    if (this.page() === 'donorDetails' && which === 'donation' && isOn) {
+  protected confirmStatement(statement: 'ownMoney' | 'donation', isConfirmed: boolean): void {
+    if (statement === 'ownMoney') {
+      this.isOwnMoneyConfirm.set(isConfirmed);
+    } else {
+      this.isDonationConfirm.set(isConfirmed);
+    }
+    const isLastStatement = statement === 'donation';
+    if (this.page() === 'donorDetails' && isLastStatement && isConfirmed) {
       this.details()?.nativeElement.scrollIntoView({ behavior: 'smooth' });
     }
     this.closeIfConfirmed();
   }
 
-  protected confirmDonation(isOn: boolean): void {
-    this.didDonationConfirm.set(isOn);
+  protected confirmDonation(isConfirmed: boolean): void {
+    this.didDonationConfirm.set(isConfirmed);
     this.closeIfConfirmed();
   }
 
   /** Closes the modal if the donor has an earlier declaration, and has confirmed it for this donation. */
   private closeIfConfirmed(): void {
-    const isDone = this.page() === 'activeAuth' && this.didDonationConfirm() && this.areStatementsConfirmed();
-    if (isDone) {
+    const hasEarlierDeclaration = this.page() === 'activeAuth';
+    if (hasEarlierDeclaration && this.didDonationConfirm() && this.areStatementsConfirmed()) {
       void this.close(this.donorId);
     }
   }
@@ -134,9 +145,12 @@ export class GiftAidDeclarationComponent extends ModalScreen<string> implements 
 
   protected readonly confirm = new Task(async () => {
     const donor = this.donorCreate();
-    this.donorId ||= (await this.api.createDonor(donor)).donorId;
-    const { activeAuth } = await this.api.setDonorActiveAuth(donor, this.donorId);
-    if (activeAuth) {
+    if (!this.donorId) {
+      const { donorId } = await this.api.createDonor(donor);
+      this.donorId = donorId;
+    }
+    const { activeAuth: isDeclared } = await this.api.setDonorActiveAuth(donor, this.donorId);
+    if (isDeclared) {
       await this.close(this.donorId);
     } else {
       this.noGiftAid.set(true);

@@ -127,21 +127,22 @@ export class LeaderboardsModalComponent extends ModalScreen<void> {
     const { lastSixWeeksPayment = 0, totalPayment = 0 } = this.paymentData();
     return this.isSixWeeks() ? lastSixWeeksPayment : totalPayment;
   });
-  protected readonly progress = computed(() =>
-    Math.min(100, (this.total() / (rewardsSettingsOf(this.currentClub())?.target || DEFAULT_TARGET)) * 100),
-  );
+  /** How much of the target has been reached, in per cent. */
+  protected readonly progress = computed(() => {
+    const target = rewardsSettingsOf(this.currentClub())?.target || DEFAULT_TARGET;
+    return Math.min(100, (this.total() / target) * 100);
+  });
   protected readonly graphData = computed(() => {
     const { recentWeeklyPayments = [], allMonthlyPayments = [] } = this.paymentData();
     return this.isSixWeeks() ? recentWeeklyPayments : allMonthlyPayments;
   });
-  protected readonly startDate = computed(() =>
-    this.isSixWeeks()
-      ? this.graphData()[0]?.timestamp
-      : rewardsSettingsOf(this.currentClub())?.fundraisingDate,
-  );
+  protected readonly startDate = computed(() => {
+    if (this.isSixWeeks()) return this.graphData()[0]?.timestamp;
+    return rewardsSettingsOf(this.currentClub())?.fundraisingDate;
+  });
 
-  protected dateChange(value: unknown): void {
-    this.isSixWeeks.set(value === 'sixWeeks');
+  protected dateChange(period: unknown): void {
+    this.isSixWeeks.set(period === 'sixWeeks');
   }
 
   protected async brivelRewards(): Promise<void> {
@@ -159,7 +160,7 @@ export class LeaderboardsModalComponent extends ModalScreen<void> {
       currentClub: this.currentClub(),
     };
     const presentingElement = this.account.tabsRouterOutlet?.nativeEl;
-    const look = { mode: 'ios', presentingElement, canDismiss: true, cssClass: 'getInvolved' } as const;
-    await this.modals.open(getInvolved, inputs, look);
+    const style = { mode: 'ios', presentingElement, canDismiss: true, cssClass: 'getInvolved' } as const;
+    await this.modals.open(getInvolved, inputs, style);
   }
 }

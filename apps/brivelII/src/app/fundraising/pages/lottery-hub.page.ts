@@ -69,10 +69,11 @@ export class LotteryHubComponent extends LinkedModalScreen {
   readonly currentUser = input.required<CurrentUser>();
   readonly currentClub = input.required<ClubRecord>();
   private readonly currentClubRecord = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  /** The club with the changes that were made on this page. */
+  /** The club that was opened, with the changes that were made on this page. */
   private readonly clubWithChanges = computed(() => {
-    const [opened, latest] = [this.currentClub(), this.currentClubRecord()];
-    return latest.club === opened.club ? latest : opened;
+    const openedClub = this.currentClub();
+    const currentClub = this.currentClubRecord();
+    return currentClub.club === openedClub.club ? currentClub : openedClub;
   });
 
   protected readonly isAdmin = computed(() => this.rights().clubAdmin);
@@ -133,8 +134,8 @@ export class LotteryHubComponent extends LinkedModalScreen {
     marketing: this.sentFromThisPage().marketing ?? this.sentBefore.marketing()?.[0],
   }));
 
-  protected genPoster(code: string): void {
-    void this.promotion.downloadPoster(this.clubWithChanges(), code);
+  protected genPoster(qrCode: string): void {
+    void this.promotion.downloadPoster(this.clubWithChanges(), qrCode);
   }
 
   protected genDD(): void {
@@ -142,10 +143,11 @@ export class LotteryHubComponent extends LinkedModalScreen {
   }
 
   protected async sendEmail(kind: LotteryEmailKind): Promise<void> {
-    const last = this.lastSent()[kind];
-    const sent = await this.promotion.sendEmail(kind, this.currentUser(), this.clubWithChanges(), last);
-    if (sent) {
-      this.sentFromThisPage.update((known) => ({ ...known, [kind]: sent }));
+    const lastSent = this.lastSent()[kind];
+    const user = this.currentUser();
+    const newSent = await this.promotion.sendEmail(kind, user, this.clubWithChanges(), lastSent);
+    if (newSent) {
+      this.sentFromThisPage.update((sentEmails) => ({ ...sentEmails, [kind]: newSent }));
     }
   }
 
@@ -164,8 +166,8 @@ export class LotteryHubComponent extends LinkedModalScreen {
 
   protected readonly sponsorsInEmail = computed(() => !!this.clubWithChanges().sitesData?.sponsorsInEmail);
   protected readonly publishSponsors = new Task(async () => {
-    const done = await this.promotion.publishSponsors(this.currentUser(), this.clubWithChanges());
-    if (done) {
+    const isPublished = await this.promotion.publishSponsors(this.currentUser(), this.clubWithChanges());
+    if (isPublished) {
       void this.toasts.presentToast('fundraising.promote.updated');
     }
   });

@@ -80,16 +80,16 @@ export class LotterySetUpComponent extends ModalScreen<void> {
 
   protected async sendRequest(): Promise<void> {
     const { firstName, lastName, email } = this.currentUser();
-    const lines = [
+    const message = [
       `Club: ${this.clubCode()}`,
       `From: ${firstName} ${lastName} <${email}>`,
       `Expected players: ${this.expectedPlayers() || 'not known'}`,
       this.purpose().trim(),
-    ];
+    ].join('\n');
     this.isSending.set(true);
     this.hasFailed.set(false);
     try {
-      await this.feedback.send(`Lottery for ${this.clubCode()}`, lines.join('\n'));
+      await this.feedback.send(`Lottery for ${this.clubCode()}`, message);
       this.isSent.set(true);
     } catch {
       this.hasFailed.set(true);

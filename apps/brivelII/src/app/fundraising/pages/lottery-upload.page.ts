@@ -9,7 +9,7 @@ import { SpreadsheetsService, spreadsheetTypes } from '@app/shared/data/files/sp
 import { ProgressService } from '@app/shared/data/progress.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService, bottomSheet } from '@app/shared/modal.service';
+import { bottomSheet, ModalScreen, ModalService } from '@app/shared/modal.service';
 import { selectContact } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { fullName } from '@common/members';
@@ -18,7 +18,7 @@ import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
-import { LOTTERY_SOURCE } from '../data/club-rewards';
+import { isLotteryTicket, LOTTERY_SOURCE } from '../data/club-rewards';
 import { RewardsService } from '../data/rewards.service';
 import {
   findUnconfirmedSales,
@@ -161,7 +161,7 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
   protected readonly namesList = signal<readonly TicketSale[]>([]);
   private readonly members = signal<readonly Contact[]>([]);
   private readonly memberNames = computed(
-    () => new Map(this.members().map((one) => [one.userAccountId, fullName(one)])),
+    () => new Map(this.members().map((member) => [member.userAccountId, fullName(member)])),
   );
   private readonly salesWithoutMember = computed(() =>
     this.namesList().filter(({ userAccountId }) => !userAccountId),
@@ -179,24 +179,31 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
   );
 
   protected async loadCSVFile(event: Event): Promise<void> {
-    const field = event.target as HTMLInputElement;
-    const file = field.files?.[0];
-    // Resetting the field allows the user to choose the same file again.
+    const fileInput = event.target as HTMLInputElement;
+    const file = fileInput.files?.[0];
     if (file) {
       await this.readFile.run(file);
     }
-    field.value = '';
+    // This allows the user to choose the same file again.
+    fileInput.value = '';
   }
 
+  /** Reads the sales from a spreadsheet, and finds their buyers among the club's members. */
   protected readonly readFile = new Task(async (file: File) => {
     this.status.set(this.language.text('lotteryUpload.finding'));
-    const [first] = (await this.spreadsheets.readSheets(file)) ?? [];
-    const sales = parseTicketSales(first?.rows ?? []);
-    this.status.set(sales.length ? this.language.text('lotteryUpload.found', { count: sales.length }) : '');
-    if (first && !sales.length) {
-      void this.toasts.presentToast('shared.unreadableFile');
+    const sheets = await this.spreadsheets.readSheets(file);
+    const firstSheet = sheets?.[0];
+    const sales = parseTicketSales(firstSheet?.rows ?? []);
+    if (!sales.length) {
+      this.status.set('');
+      if (firstSheet) {
+        void this.toasts.presentToast('shared.unreadableFile');
+      }
+      return;
     }
-    const members = sales.length > 0 && (await this.clubMembers.getMembers());
+
+    this.status.set(this.language.text('lotteryUpload.found', { count: sales.length }));
+    const members = await this.clubMembers.getMembers();
     this.status.set('');
     if (!members) return;
 
@@ -210,117 +217,143 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
   }
 
   protected removeSale(sale: TicketSale): void {
-    this.namesList.update((sales) => sales.filter((one) => one !== sale));
+    this.namesList.update((sales) => sales.filter((other) => other !== sale));
   }
 
   /** Lets the user choose the missing buyers one after the other, until they cancel. */
   protected async chooseMissingBuyers(): Promise<void> {
-    for (const sale of [...this.salesWithoutMember()].sort(sortByAttentionFirst)) {
-      if (!this.salesWithoutMember().includes(sale)) continue;
-      const title = [sale.cells[0], sale.cells[1]].filter(Boolean).join(' ') || sale.email;
-      const inputs = { members: [...this.members()], title, noneOptionText: 'lotteryUpload.noMember' };
-      const chosen = await this.modals.open(selectContact, inputs);
-      if (!chosen) return;
-      const isTheirs = (one: TicketSale) =>
-        !one.userAccountId && (one === sale || (!!sale.email && one.email === sale.email));
-      this.namesList.update((sales) =>
-        chosen === 'none'
-          ? sales.filter((one) => !isTheirs(one))
-          : sales.map((one) => (isTheirs(one) ? { ...one, userAccountId: chosen.userAccountId } : one)),
-      );
+    const sortedSales = [...this.salesWithoutMember()].sort(sortByAttentionFirst);
+    for (const sale of sortedSales) {
+      // The buyer may have been chosen together with an earlier ticket.
+      const isStillMissing = this.salesWithoutMember().includes(sale);
+      if (!isStillMissing) continue;
+
+      const choice = await this.askForBuyer(sale);
+      if (!choice) return;
+
+      const salesOfBuyer = this.salesWithoutMember().filter((other) => hasSameBuyer(sale, other));
+      if (choice === 'none') {
+        this.namesList.update((sales) => sales.filter((other) => !salesOfBuyer.includes(other)));
+      } else {
+        this.assignBuyer(salesOfBuyer, choice.userAccountId);
+      }
     }
+  }
+
+  /** Returns "none" if the buyer isn't a member, and undefined if the user cancels. */
+  private askForBuyer({ cells, email }: TicketSale): Promise<Contact | 'none' | undefined> {
+    const [firstName, lastName] = cells;
+    const title = [firstName, lastName].filter(Boolean).join(' ') || email;
+    const members = [...this.members()];
+    return this.modals.open(selectContact, { members, title, noneOptionText: 'lotteryUpload.noMember' });
+  }
+
+  private assignBuyer(salesOfBuyer: readonly TicketSale[], userAccountId: number): void {
+    this.namesList.update((sales) =>
+      sales.map((sale) => (salesOfBuyer.includes(sale) ? { ...sale, userAccountId } : sale)),
+    );
   }
 
   /**
    * This has to be a task, because a task can't run twice at the same time. Otherwise, tickets could be recorded twice.
    */
   protected readonly recordTickets = new Task(async () => {
-    const chosen = await this.modals.open(
-      datePicker,
-      { dates: [], multiple: false, proposed: false },
-      bottomSheet,
-    );
-    if (chosen?.date) {
-      await this.insertLotteryTransactions(chosen.date);
+    const inputs = { dates: [], multiple: false, proposed: false };
+    const choice = await this.modals.open(datePicker, inputs, bottomSheet);
+    if (choice?.date) {
+      await this.insertLotteryTransactions(choice.date);
     }
   });
 
   /** Records the tickets that aren't recorded yet, so it can be repeated after an error. */
   private async insertLotteryTransactions(date: number): Promise<void> {
-    const buyers = await this.loadRecordedBuyers(date);
-    if (!buyers) return this.toasts.presentToast('lotteryUpload.unknown');
+    const recordedBuyers = await this.loadRecordedBuyers(date);
+    if (!recordedBuyers) return this.toasts.presentToast('lotteryUpload.unknown');
 
-    const unheard = findUnconfirmedSales(this.namesList(), date, buyers);
-    const all = this.namesList().filter(({ recordedDate }) => !recordedDate);
-    const sales = await this.askWhichToRecord(all, unheard);
-    if (!sales) return;
+    const newSales = this.namesList().filter(({ recordedDate }) => !recordedDate);
+    const unconfirmedSales = findUnconfirmedSales(this.namesList(), date, recordedBuyers);
+    const salesToRecord = await this.askWhichToRecord(newSales, unconfirmedSales);
+    if (!salesToRecord) return;
 
-    if (sales.length < all.length) {
-      for (const sale of unheard) {
+    const leavesOutUnconfirmed = salesToRecord.length < newSales.length;
+    if (leavesOutUnconfirmed) {
+      for (const sale of unconfirmedSales) {
         this.markAsRecorded(sale, date);
       }
     }
-    const { dravoVoucherId } = this.currentClub();
-    const places = numberTicketsByBuyer(sales, buyers);
-    await this.progress.runWithProgress('lotteryUpload.creating', sales, async (sale) => {
-      const { userAccountId = -1 } = sale;
-      const done = await this.rewards.upsertRewardConversion(
-        ...([
-          date,
-          userAccountId,
-          dravoVoucherId,
-          CLUB_SHARE_PER_TICKET,
-          undefined,
-          'Approved',
-          LOTTERY_SOURCE,
-        ] as const),
-        places.get(sale),
-      );
-      if (done) {
-        this.markAsRecorded(sale, date);
-      } else {
-        void this.toasts.presentToast('lotteryUpload.problem');
-      }
+    const ticketNumbers = numberTicketsByBuyer(salesToRecord, recordedBuyers);
+    await this.progress.runWithProgress('lotteryUpload.creating', salesToRecord, async (sale) => {
+      await this.recordTicket(sale, date, ticketNumbers.get(sale));
       await wait(PAUSE_BETWEEN_TICKETS_MS);
     });
   }
 
+  private async recordTicket(
+    sale: TicketSale,
+    date: number,
+    ticketNumber: number | undefined,
+  ): Promise<void> {
+    const noCommissionDate = undefined;
+    const isRecorded = await this.rewards.upsertRewardConversion(
+      date,
+      sale.userAccountId ?? -1,
+      this.currentClub().dravoVoucherId,
+      CLUB_SHARE_PER_TICKET,
+      noCommissionDate,
+      'Approved',
+      LOTTERY_SOURCE,
+      ticketNumber,
+    );
+    if (isRecorded) {
+      this.markAsRecorded(sale, date);
+    } else {
+      void this.toasts.presentToast('lotteryUpload.problem');
+    }
+  }
+
   /**
-   * Asks which tickets to record. Some may be recorded already, or the same people may have bought more on that day.
+   * Asks which tickets to record. The unconfirmed ones may be recorded already, or the same people may have bought more
+   * on that day. Returns undefined if the user cancels.
    */
   private async askWhichToRecord(
-    all: TicketSale[],
-    unheard: TicketSale[],
+    newSales: TicketSale[],
+    unconfirmedSales: TicketSale[],
   ): Promise<TicketSale[] | undefined> {
     const header = 'lotteryUpload.header';
-    const text = this.language.text('lotteryUpload.confirm', { count: all.length });
-    if (!unheard.length) {
-      return (await this.alerts.confirm(header, text, 'lotteryUpload.continue')) ? all : undefined;
+    const question = this.language.text('lotteryUpload.confirm', { count: newSales.length });
+    if (!unconfirmedSales.length) {
+      const isConfirmed = await this.alerts.confirm(header, question, 'lotteryUpload.continue');
+      return isConfirmed ? newSales : undefined;
     }
 
-    const known = this.language.text('lotteryUpload.again', { count: unheard.length });
-    const others = all.filter((sale) => !unheard.includes(sale));
-    const way = await this.alerts.ask(header, `${text}. ${known}`, {
-      others: this.language.text('lotteryUpload.others', { count: others.length }),
+    const warning = this.language.text('lotteryUpload.again', { count: unconfirmedSales.length });
+    const otherSales = newSales.filter((sale) => !unconfirmedSales.includes(sale));
+    const choice = await this.alerts.ask(header, `${question}. ${warning}`, {
+      others: this.language.text('lotteryUpload.others', { count: otherSales.length }),
       all: 'lotteryUpload.all',
     });
-    return way && (way === 'all' ? all : others);
+    if (!choice) return undefined;
+    return choice === 'all' ? newSales : otherSales;
   }
 
   /** Returns the buyer of each ticket that is recorded for this day, or false if the request fails. */
   private async loadRecordedBuyers(date: number): Promise<number[] | false> {
     const summary = await firstValueFrom(this.rewards.getManagerSummary(date)).catch(() => undefined);
-    return (
-      !!summary &&
-      summary.rewardConversions
-        .filter(({ rewardSource, created }) => rewardSource === LOTTERY_SOURCE && created === date)
-        .map(({ userAccountId }) => userAccountId)
-    );
+    if (!summary) return false;
+
+    const tickets = summary.rewardConversions.filter(isLotteryTicket);
+    const ticketsOfDay = tickets.filter(({ created }) => created === date);
+    return ticketsOfDay.map(({ userAccountId }) => userAccountId);
   }
 
-  private markAsRecorded(sale: TicketSale, booked: number): void {
+  private markAsRecorded(recordedSale: TicketSale, recordedDate: number): void {
     this.namesList.update((sales) =>
-      sales.map((one) => (one === sale ? { ...one, recordedDate: booked } : one)),
+      sales.map((sale) => (sale === recordedSale ? { ...sale, recordedDate } : sale)),
     );
   }
+}
+
+function hasSameBuyer(sale: TicketSale, other: TicketSale): boolean {
+  const hasSameEmail = !!sale.email && other.email === sale.email;
+  return other === sale || hasSameEmail;
 }

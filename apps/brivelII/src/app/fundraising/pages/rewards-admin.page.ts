@@ -21,6 +21,7 @@ import { ionic } from '@app/shared/ionic';
 import { type ModalStyle, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
+import type { RewardsPartnerData } from '@common/wire/fundraising';
 import type { ClubRecord } from '@common/wire/session';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -110,16 +111,16 @@ export class RewardsAdminPage {
     this.rewardsUsers()?.notUsingMembers.map(({ userAccountId }) => userAccountId),
   );
   /** The money that is still with the shops, because members may return what they have bought. */
-  protected readonly amountWithShops = computed(() =>
-    (this.results()?.payoutMonths ?? []).reduce((sum, { pending }) => sum + pending, 0),
-  );
+  protected readonly amountWithShops = computed(() => {
+    const { payoutMonths = [] } = this.results() ?? {};
+    return payoutMonths.reduce((sum, { pending }) => sum + pending, 0);
+  });
   protected readonly amountOnTheWay = computed(() => {
     const { payoutMonths = [], payoutLottery = [], completeMonths = [] } = this.results() ?? {};
     if (this.isLottery) return payoutLottery.reduce((sum, { total, paid }) => sum + total - paid, 0);
-    return [...payoutMonths, ...completeMonths].reduce(
-      (sum, { approved, settled }) => sum + approved + settled,
-      0,
-    );
+
+    const purchaseMonths = [...payoutMonths, ...completeMonths];
+    return purchaseMonths.reduce((sum, { approved, settled }) => sum + approved + settled, 0);
   });
   private clubSubscription?: Subscription;
   private lastSettingsRequest?: number;
@@ -128,9 +129,10 @@ export class RewardsAdminPage {
 
   protected readonly loadResults = new Task(async () => {
     const club = this.currentClub();
-    const figures = await this.clubRewards.loadResults(club, this.isLottery);
-    if (figures && club.club === this.currentClub().club) {
-      this.results.set(figures);
+    const results = await this.clubRewards.loadResults(club, this.isLottery);
+    const isStillCurrent = club.club === this.currentClub().club;
+    if (results && isStillCurrent) {
+      this.results.set(results);
     }
   });
 
@@ -146,37 +148,43 @@ export class RewardsAdminPage {
   }
 
   private async showClub(club: ClubRecord): Promise<void> {
-    const asksForSettings = this.isNewSettingsRequest();
+    const opensSettings = this.isNewSettingsRequest();
     const isWriting = this.step() === 'settings' || this.step() === 'prompt';
+    const isSameClub = club.club === this.shownClubCode;
     // If the user returns from another page, the text that they were writing stays.
-    if (isWriting && !asksForSettings && club.club === this.shownClubCode) return;
+    if (isWriting && isSameClub && !opensSettings) return;
 
     this.shownClubCode = club.club;
     this.results.set(undefined);
     this.selectedIds.set(new Set());
     const hasCurrency = await this.currency.ensureCurrency();
-    // The user has opened another club meanwhile.
-    if (club.club !== this.shownClubCode) return;
+    const hasChangedClub = club.club !== this.shownClubCode;
+    if (hasChangedClub) return;
+
     if (!hasCurrency) {
       void this.toasts.presentToast('rewardsAdmin.currencyRequired');
       await this.navigation.navigateBack('/app/fundraising');
       return;
     }
-
-    const scheme = rewardsSettingsOf(club);
     this.fillForm(club);
     this.goToPreviousStep.set(undefined);
+    this.openFirstStep(club, opensSettings);
+  }
+
+  private openFirstStep(club: ClubRecord, opensSettings: boolean): void {
     if (this.isLottery) return this.showPayouts();
 
     // On a wide screen, the results are visible above each step, so load them at once.
     if (!this.isMobile()) {
       void this.loadResults.run();
     }
-    if (asksForSettings) {
+    const settings = rewardsSettingsOf(club);
+    const hasHandledPrompt = settings?.lastNotifiedMembers || settings?.skippedPrompts;
+    if (opensSettings) {
       this.openSettings();
-    } else if (!scheme?.live) {
+    } else if (!settings?.live) {
       this.step.set('intro');
-    } else if (scheme.lastNotifiedMembers || scheme.skippedPrompts) {
+    } else if (hasHandledPrompt) {
       this.showPayouts();
     } else {
       this.showPromptStep();
@@ -185,22 +193,25 @@ export class RewardsAdminPage {
 
   /** Whether the user has followed a link to the settings. Each link opens them only once. */
   private isNewSettingsRequest(): boolean {
-    const { asked = 0 } = (history.state ?? {}) as { asked?: number };
-    const isNew = asked !== this.lastSettingsRequest;
-    this.lastSettingsRequest = asked;
-    return isNew && this.route.snapshot.queryParamMap.get('settings') === 'true';
+    const { asked: requestedAt = 0 } = (history.state ?? {}) as { asked?: number };
+    const isNew = requestedAt !== this.lastSettingsRequest;
+    this.lastSettingsRequest = requestedAt;
+    const isSettingsLink = this.route.snapshot.queryParamMap.get('settings') === 'true';
+    return isNew && isSettingsLink;
   }
 
   private fillForm(club: ClubRecord): void {
-    const scheme = rewardsSettingsOf(club);
+    const settings = rewardsSettingsOf(club);
     // If the club has turned the rewards off, don't suggest its old target and start date.
-    const { target = 0, fundraisingDate } = scheme?.live ? scheme : {};
+    const { target = 0, fundraisingDate } = settings?.live ? settings : {};
+    const startDay = fundraisingDate ? this.dates.fromMillis(fundraisingDate).toFormat('yyyy-MM-dd') : '';
+    const targetInPence = Math.round(target * 100);
     this.promptText.set(this.language.text('rewardsAdmin.prompt.suggestion', { club: club.title }));
     this.boostToggled.set(true);
     this.hasTarget.set(!!fundraisingDate);
-    this.targetDate.set(fundraisingDate ? this.dates.fromMillis(fundraisingDate).toFormat('yyyy-MM-dd') : '');
+    this.targetDate.set(startDay);
     this.targetAmount.set(target);
-    this.targetAmountStr.set(String(Math.round(target * 100)));
+    this.targetAmountStr.set(String(targetInPence));
   }
 
   protected openSettings(): void {
@@ -223,25 +234,17 @@ export class RewardsAdminPage {
     this.targetAmount.set(minorUnits / 100);
   }
 
-  /** Saves the settings, and continues with the next step if that worked. */
+  /**
+   * Saves the settings, and continues with the next step if that worked. `withoutBoost` saves them without asking members
+   * to join in, and `switchOff` ends the rewards.
+   */
   protected async setTargetNow(withoutBoost = false, switchOff = false): Promise<void> {
     const { club } = this.currentClub();
-    const day = this.dates.fromFormat(this.targetDate(), 'yyyy-MM-dd').toMillis();
-    const hasBoost = this.boostToggled() && !withoutBoost && !switchOff;
-    const isSaved = await this.clubRewards.changeRewardsSettings(club, () => ({
-      live: !switchOff,
-      fundraisingDate: Number.isNaN(day) ? Date.now() : day,
-      target: switchOff || !this.hasTarget() ? 0 : this.targetAmount(),
-      boostStartDate: hasBoost ? Date.now() : -1,
-    }));
+    const settings = this.readSettings({ isLive: !switchOff, canBoost: !withoutBoost });
+    const isSaved = await this.clubRewards.changeRewardsSettings(club, () => settings);
     if (!isSaved) return;
 
-    // Removes the parameter from the URL. Otherwise, the settings would open again when the page is reloaded.
-    await this.router.navigate([], {
-      queryParams: { settings: null },
-      queryParamsHandling: 'merge',
-      replaceUrl: true,
-    });
+    await this.removeSettingsParameter();
     if (withoutBoost) return;
     if (switchOff) {
       await this.navigation.navigateBack('/app/fundraising');
@@ -250,10 +253,35 @@ export class RewardsAdminPage {
     }
   }
 
+  /** Returns the settings as they are in the form. If the rewards are switched off, there is no target and no boost. */
+  private readSettings({ isLive, canBoost }: { isLive: boolean; canBoost: boolean }): RewardsPartnerData {
+    const startDate = this.dates.fromFormat(this.targetDate(), 'yyyy-MM-dd').toMillis();
+    const hasTarget = isLive && this.hasTarget();
+    const hasBoost = isLive && canBoost && this.boostToggled();
+    return {
+      live: isLive,
+      fundraisingDate: Number.isNaN(startDate) ? Date.now() : startDate,
+      target: hasTarget ? this.targetAmount() : 0,
+      boostStartDate: hasBoost ? Date.now() : -1,
+    };
+  }
+
+  /** Removes the parameter from the URL. Otherwise, the settings would open again when the page is reloaded. */
+  private async removeSettingsParameter(): Promise<void> {
+    await this.router.navigate([], {
+      queryParams: { settings: null },
+      queryParamsHandling: 'merge',
+      replaceUrl: true,
+    });
+  }
+
   protected async switchOffBrivelRewards(): Promise<void> {
-    const off = 'rewardsAdmin.settings.off';
-    if (await this.alerts.confirm(`${off}Header`, `${off}Text`, `${off}Yes`)) {
-      await this.setTargetNow(false, true);
+    const key = 'rewardsAdmin.settings.off';
+    const isConfirmed = await this.alerts.confirm(`${key}Header`, `${key}Text`, `${key}Yes`);
+    if (isConfirmed) {
+      const withoutBoost = false;
+      const switchOff = true;
+      await this.setTargetNow(withoutBoost, switchOff);
     }
   }
 
@@ -267,13 +295,17 @@ export class RewardsAdminPage {
     await this.loadResults.run();
   }
 
+  /** Sends the invitation, and continues with the results. */
   protected readonly saveNotificationText = new Task(async () => {
     const club = this.currentClub();
     if (!this.promptIds()) {
       await this.loadResults.run();
     }
     const promptIds = this.promptIds();
-    if (!promptIds || !(await this.prompts.sendInvitation(this.promptText(), promptIds, club))) return;
+    if (!promptIds) return;
+
+    const isSent = await this.prompts.sendInvitation(this.promptText(), promptIds, club);
+    if (!isSent) return;
 
     await this.prompts.showSentAnimation();
     void this.toasts.presentToast('rewardsAdmin.prompt.sent');
@@ -293,6 +325,7 @@ export class RewardsAdminPage {
     void this.loadResults.run();
   }
 
+  /** Shows the members in the side pane, or in a modal on a phone. With `selectAndSend`, all of them are invited. */
   protected async showAllUsers(segment: UsersSegment = 'active_users', selectAndSend = false): Promise<void> {
     const rewardsUsers = this.rewardsUsers();
     if (!rewardsUsers) return;
@@ -306,29 +339,28 @@ export class RewardsAdminPage {
       return;
     }
 
-    const inputs = { selectedSegment: segment, rewardsUsers, selectedIds: this.selectedIds, selectAndSend };
-    await this.modals.open(
-      rewardsUsersList,
-      { ...inputs, currentClub: this.currentClub() },
-      this.cardStyle(),
-    );
+    const inputs = {
+      selectedSegment: segment,
+      rewardsUsers,
+      selectedIds: this.selectedIds,
+      selectAndSend,
+      currentClub: this.currentClub(),
+    };
+    await this.modals.open(rewardsUsersList, inputs, this.cardStyle());
   }
 
   protected async seeAllPayouts(): Promise<void> {
-    const figures = this.results();
     if (!this.isMobile()) {
       this.sidePane.set('payouts');
-    } else if (figures) {
-      const { payoutMonths, payoutLottery, completeMonths } = figures;
-      const months = {
-        payoutMonths,
-        payoutLottery,
-        completeMonths,
-        loadingPayments: false,
-        isLottery: this.isLottery,
-      };
-      await this.modals.open(rewardsPayouts, months, this.cardStyle());
+      return;
     }
+    const results = this.results();
+    if (!results) return;
+
+    const { payoutMonths, payoutLottery, completeMonths } = results;
+    const { isLottery } = this;
+    const inputs = { payoutMonths, payoutLottery, completeMonths, loadingPayments: false, isLottery };
+    await this.modals.open(rewardsPayouts, inputs, this.cardStyle());
   }
 
   protected async seeAllRetailers(): Promise<void> {
@@ -348,12 +380,12 @@ export class RewardsAdminPage {
     await this.loadResults.run();
   }
 
-  protected explain(event: Event, what: 'boost' | 'active' | 'unregistered'): void {
-    const heading = `rewardsAdmin.explain.${what}`;
+  protected explain(event: Event, subject: 'boost' | 'active' | 'unregistered'): void {
+    const heading = `rewardsAdmin.explain.${subject}`;
     void this.moreInfo.moreInfo(event, { heading, message: `${heading}Text` });
   }
 
-  /** Opens a modal as a card that can be swiped away. */
+  /** The style of a modal that looks like a card, and can be swiped away. */
   private cardStyle(): ModalStyle {
     const presentingElement = this.account.tabsRouterOutlet?.nativeEl;
     return { mode: 'ios', presentingElement, canDismiss: true };

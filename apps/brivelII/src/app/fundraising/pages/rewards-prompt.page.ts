@@ -13,6 +13,8 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { RewardsPromptsService } from '../data/rewards-prompts.service';
 import { rewardsSettingsOf } from '../data/rewards.service';
 
+const CONFIRMATION_MS = 3000;
+
 /** Writes the notification that invites members to the rewards. */
 @Component({
   selector: 'app-rewards-prompt',
@@ -60,16 +62,22 @@ export class RewardsPromptModalComponent extends ModalScreen<boolean> {
   );
 
   protected readonly sendInvitation = new Task(async () => {
-    if (!(await this.prompts.sendInvitation(this.promptText(), this.promptIds(), this.currentClub()))) return;
+    const club = this.currentClub();
+    const isSent = await this.prompts.sendInvitation(this.promptText(), this.promptIds(), club);
+    if (!isSent) return;
 
+    await this.showConfirmation();
+    await this.prompts.storeTime(this.currentClub(), 'lastNotifiedMembers');
+    await this.close(true);
+  });
+
+  private async showConfirmation(): Promise<void> {
     const text = this.language.text('rewardsAdmin.prompt.notificationsSent');
     const alert = await this.alerts.create({
       message: markup`<ion-icon name="checkmark-circle"></ion-icon><br>${text}`,
       buttons: [],
     });
     await alert.present();
-    setTimeout(() => void alert.dismiss(), 3000);
-    await this.prompts.storeTime(this.currentClub(), 'lastNotifiedMembers');
-    await this.close(true);
-  });
+    setTimeout(() => void alert.dismiss(), CONFIRMATION_MS);
+  }
 }

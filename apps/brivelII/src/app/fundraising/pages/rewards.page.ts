@@ -31,6 +31,9 @@ import { RewardsUserIdService } from '../data/rewards-user-id.service';
 import { RewardsService, rewardsSettingsOf } from '../data/rewards.service';
 import { androidRewards, popularRetailers } from '../fundraising.screens';
 
+/** How long the server needs until it knows that somebody has activated the rewards. */
+const ACTIVATION_DELAY_MS = 3000;
+
 /** Shows how much the user and the club have raised, and how to activate the rewards. */
 @Component({
   selector: 'app-rewards',
@@ -80,22 +83,24 @@ export class RewardsPage extends ModalScreen<void> implements OnInit {
     return amount ? rewardPercentage(amount) : 0;
   });
   protected readonly activationState = computed(() => {
-    const member = this.rewardsUser();
-    if (!member) return 'unknown';
-    if (!member.hasKindred) return 'inactive';
-    return member.dravoVoucherId === this.currentClub().dravoVoucherId ? 'active' : 'wrongClub';
+    const user = this.rewardsUser();
+    if (!user) return 'unknown';
+    if (!user.hasKindred) return 'inactive';
+    const isForCurrentClub = user.dravoVoucherId === this.currentClub().dravoVoucherId;
+    return isForCurrentClub ? 'active' : 'wrongClub';
   });
 
   protected readonly loadRewards = new Task(async () => {
     // If the app was opened on this page, the club may still be loading.
     const club = await firstValueFrom(this.account.clubService.currentClubChanges);
-    const [member, summary] = await Promise.all([
+    const startDate = rewardsSettingsOf(club)?.fundraisingDate ?? Date.now();
+    const [user, summary] = await Promise.all([
       firstValueFrom(this.rewards.getKindredUser(this.currentUser().userAccountId)),
-      firstValueFrom(this.rewards.getManagerSummary(rewardsSettingsOf(club)?.fundraisingDate ?? Date.now())),
+      firstValueFrom(this.rewards.getManagerSummary(startDate)),
     ]);
     const monthOf = (time: number) => this.dates.toFormat(time, 'LLLL yyyy');
-    this.rewardAmount.set(rewardAmount(member, summary, club, monthOf));
-    this.rewardsUser.set(member);
+    this.rewardAmount.set(rewardAmount(user, summary, club, monthOf));
+    this.rewardsUser.set(user);
   });
 
   constructor() {
@@ -111,37 +116,41 @@ export class RewardsPage extends ModalScreen<void> implements OnInit {
 
   async ngOnInit(): Promise<void> {
     if (!this.fromActivate()) return;
-    await wait(3000);
+    await wait(ACTIVATION_DELAY_MS);
     if (this.activationState() !== 'active') {
       await this.loadRewards.run();
     }
   }
 
+  /** Asks whether the user has already activated the rewards, and activates them if not. */
   protected async installPop(event: Event): Promise<void> {
     const popover = await this.popovers.create({ component: RewardsInstallPopoverComponent, event });
     await popover.present();
-    const { data } = await popover.onDidDismiss<boolean>();
-    if (data) {
+    const { data: wantsToActivate } = await popover.onDidDismiss<boolean>();
+    if (wantsToActivate) {
       await this.activateBrivelRewards();
     }
   }
 
+  /** On Android, the user activates the rewards in the phone's settings. Others do it on the partner's page. */
   protected async activateBrivelRewards(): Promise<void> {
     const { userAccountId } = this.currentUser();
     const { dravoVoucherId } = this.currentClub();
     await this.rewardsUserIds.checkRewardsUserId(userAccountId, dravoVoucherId);
     await this.rewardsUserIds.checkRewardsUserAttribute(userAccountId, dravoVoucherId);
     if (this.device.name === 'android') {
-      if (await this.modals.open(androidRewards, {})) {
-        await this.rewardsUserIds.openAccessibilitySettings();
-      }
+      await this.openAndroidSettings();
       return;
     }
+    const rewardsUserId = this.rewardsUserIds.getCvId(userAccountId, dravoVoucherId);
+    await this.browser.openUrl(`${Environment.rewards.activate}?user=${rewardsUserId}`);
+  }
 
-    const { activate } = Environment.rewards;
-    await this.browser.openUrl(
-      `${activate}?user=${this.rewardsUserIds.getCvId(userAccountId, dravoVoucherId)}`,
-    );
+  private async openAndroidSettings(): Promise<void> {
+    const wantsToContinue = await this.modals.open(androidRewards, {});
+    if (wantsToContinue) {
+      await this.rewardsUserIds.openAccessibilitySettings();
+    }
   }
 
   protected async seeAllRetailers(): Promise<void> {

@@ -68,12 +68,17 @@ export class ClubAdvertCardComponent {
   readonly advert = input<ClubAdvert>();
 
   protected readonly visibleAdvert = computed(() => this.advert() ?? liveAdvert(this.currentClub()));
+  /** The addresses of the advert's picture, and of its video if it has one. */
   protected readonly media = computed(() => {
-    const media = this.visibleAdvert()?.clubMedia;
-    if (!media?.thumbsDirectory) return undefined;
-    const at = (path: string) => `${Environment.mediaStorage}/${path}`;
-    const video = media.mimeType.includes('video') && media.previewFileLocations[0]?.path;
-    return { picture: at(`${media.thumbsDirectory}/c.png`), video: video ? at(video) : '' };
+    const clubMedia = this.visibleAdvert()?.clubMedia;
+    if (!clubMedia?.thumbsDirectory) return undefined;
+
+    const isVideo = clubMedia.mimeType.includes('video');
+    const videoPath = isVideo ? clubMedia.previewFileLocations[0]?.path : undefined;
+    return {
+      picture: `${Environment.mediaStorage}/${clubMedia.thumbsDirectory}/c.png`,
+      video: videoPath ? `${Environment.mediaStorage}/${videoPath}` : '',
+    };
   });
 
   /** The name of the website, for an advert without a button. */

@@ -15,6 +15,8 @@ import { switchMap } from 'rxjs';
 import { canUseTool, clubTools, type ToolName } from '../data/club-tools';
 import { ManageService } from '../data/manage.service';
 
+const CHART_HEIGHT = 40;
+
 /** Shows how many members use the app, and the club's income on each of the last 90 days. */
 @Component({
   selector: 'app-club-overview',
@@ -37,10 +39,12 @@ export class ClubOverviewComponent {
   protected readonly membersPage = clubTools.find(({ name }) => name === 'membersCenter')?.link ?? {};
   protected readonly paymentsPage = clubTools.find(({ name }) => name === 'paymentCenter')?.link ?? {};
 
+  /** How many members use the app, for the ring chart. Empty if nobody does. */
   protected readonly slices = computed(() => {
     const slices = this.loadedOverview()?.userOverview ?? [];
-    const isAny = slices.some(({ value }) => value > 0);
-    return isAny ? slices.map((slice) => ({ ...slice, name: `clubTools.overview.${slice.name}` })) : [];
+    const hasMembers = slices.some(({ value }) => value > 0);
+    if (!hasMembers) return [];
+    return slices.map((slice) => ({ ...slice, name: `clubTools.overview.${slice.name}` }));
   });
 
   private readonly dailyIncome = computed(() => this.loadedOverview()?.invoiceOverview ?? []);
@@ -48,15 +52,15 @@ export class ClubOverviewComponent {
   protected readonly totalIncome = computed(() => sumAmounts(this.dailyIncome().map(({ income }) => income)));
   protected readonly bars = computed(() => {
     const days = this.dailyIncome();
-    const most = Math.max(...days.map(({ income }) => income), 1);
-    return days.map(({ income }, index) => ({ x: index, height: (income / most) * 40 }));
+    const highestIncome = Math.max(...days.map(({ income }) => income), 1);
+    return days.map(({ income }, index) => ({ x: index, height: (income / highestIncome) * CHART_HEIGHT }));
   });
+  /** The first, middle and last day of the chart. It ends on the day on which the figures were counted. */
   protected readonly chartDates = computed(() => {
-    const [{ length }, end] = [this.dailyIncome(), this.loadedOverview()?.cached ?? 0];
-    // The first, middle and last day of the chart. It ends on the day on which the figures were counted.
-    return [length - 1, Math.floor(length / 2), 0].map((ago) =>
-      this.dates.fromMillis(end).minus({ days: ago }).toMillis(),
-    );
+    const dayCount = this.dailyIncome().length;
+    const lastDay = this.dates.fromMillis(this.loadedOverview()?.cached ?? 0);
+    const daysBeforeLast = [dayCount - 1, Math.floor(dayCount / 2), 0];
+    return daysBeforeLast.map((days) => lastDay.minus({ days }).toMillis());
   });
 
   /** Whether the person can open this tool. For example, treasurers see how many people use the app, but not who. */

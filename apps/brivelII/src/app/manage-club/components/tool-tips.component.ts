@@ -56,26 +56,32 @@ export class ToolTipsComponent {
     });
   }
 
+  /** Finds out whether the row of cards can be scrolled any further, for the buttons on both sides. */
   protected checkIfNavDisabled(): void {
     const { scrollLeft, clientWidth, scrollWidth } = this.slider()?.nativeElement ?? document.body;
-    this.atStart.set(scrollLeft < 2);
-    this.atEnd.set(scrollLeft + clientWidth > scrollWidth - 2);
+    // Some browsers are a pixel off at the end.
+    const tolerance = 2;
+    this.atStart.set(scrollLeft < tolerance);
+    this.atEnd.set(scrollLeft + clientWidth > scrollWidth - tolerance);
   }
 
-  protected scrollByCards(cards: 1 | -1): void {
+  protected scrollByCards(count: 1 | -1): void {
     const slider = this.slider()?.nativeElement;
-    slider?.scrollBy({ left: (cards * slider.scrollWidth) / slider.children.length, behavior: 'smooth' });
+    if (!slider) return;
+    const cardWidth = slider.scrollWidth / slider.children.length;
+    slider.scrollBy({ left: count * cardWidth, behavior: 'smooth' });
   }
 
   protected async chooseTip(): Promise<void> {
-    const tips = this.tips().map(({ name }, value) => ({
+    const options = this.tips().map(({ name }, index) => ({
       label: `clubTools.tips.${name}.heading`,
-      value,
-      icon: value === this.currentTipsIndex() ? 'checkmark' : undefined,
+      value: index,
+      icon: index === this.currentTipsIndex() ? 'checkmark' : undefined,
     }));
-    const chosen = await this.sheets.choose('clubTools.tips.title', tips);
-    if (chosen === undefined) return;
-    this.currentTipsIndex.set(chosen);
+    const chosenIndex = await this.sheets.choose('clubTools.tips.title', options);
+    if (chosenIndex === undefined) return;
+
+    this.currentTipsIndex.set(chosenIndex);
     this.slider()?.nativeElement.scrollTo({ left: 0 });
   }
 

@@ -23,6 +23,8 @@ export interface MailStatsEntry {
 /** The delivery log is read at most once within this time, because reading it is a lot of work for the server. */
 const LOG_CACHE_MS = 180_000;
 
+const MAX_REASON_LENGTH = 16;
+
 /**
  * Loads reports about the emails that a club sends, and saves who wants to get them. If a request fails, there is only
  * a message in the console.
@@ -41,24 +43,27 @@ export class BrivelMailService {
     return this.requestOrUndefined('getMailStatusMap', { brivelMailAddress, from });
   }
 
-  /** The emails that the club has sent to members, and other events in their history. */
+  /** The emails that the club has sent to members, and other events in their history. False if the request fails. */
   async getBrivelEmailEvents(
     targetUserAccountId?: number,
     targetUserAccountIds?: number[],
   ): Promise<TimelineItem[] | false> {
-    const asked = { targetUserAccountId, targetUserAccountIds };
-    const answer = await this.requestOrUndefined('getBrivelEmailEvents', asked);
-    return !!answer && (answer.brivelEmailEvents ?? []);
+    const fields = { targetUserAccountId, targetUserAccountIds };
+    const reply = await this.requestOrUndefined('getBrivelEmailEvents', fields);
+    if (!reply) return false;
+    return reply.brivelEmailEvents ?? [];
   }
 
-  async getBrivelMailEvents(asked: Request<'getBrivelMailEvents'>): Promise<EmailEventStat[] | undefined> {
-    return (await this.requestOrUndefined('getBrivelMailEvents', asked))?.brivelMailEvents;
+  async getBrivelMailEvents(fields: Request<'getBrivelMailEvents'>): Promise<EmailEventStat[] | undefined> {
+    const reply = await this.requestOrUndefined('getBrivelMailEvents', fields);
+    return reply?.brivelMailEvents;
   }
 
   /** The URL of an email's text. Empty if the text isn't stored any more, and false if the request fails. */
   async getMailContent(forwardedEmailId: number): Promise<string | false> {
-    const answer = await this.requestOrUndefined('getMailContent', { forwardedEmailId });
-    return !!answer && (answer.url ?? '');
+    const reply = await this.requestOrUndefined('getMailContent', { forwardedEmailId });
+    if (!reply) return false;
+    return reply.url ?? '';
   }
 
   /**
@@ -71,9 +76,10 @@ export class BrivelMailService {
     targetUserAccountIds?: number[],
   ): Promise<ForwardedEmail[] | undefined> {
     const noOneToOnes = !targetUserAccountIds;
-    const asked = { noOneToOnes, offset, getBrivelEmailEvents, targetUserAccountIds };
-    const answer = await this.requestOrUndefined('getForwardedEmailsReports', asked);
-    return answer && (answer.emails ?? []);
+    const fields = { noOneToOnes, offset, getBrivelEmailEvents, targetUserAccountIds };
+    const reply = await this.requestOrUndefined('getForwardedEmailsReports', fields);
+    if (!reply) return undefined;
+    return reply.emails ?? [];
   }
 
   /** Emails by their `brivelUuid`, or those to one member. Returns false if there are none. */
@@ -81,28 +87,36 @@ export class BrivelMailService {
     targetUserAccountId?: number,
     brivelUuids?: string[],
   ): Promise<ForwardedEmail[] | false> {
-    const answer = await this.requestOrUndefined('getForwardedEmails', { brivelUuids, targetUserAccountId });
-    return !!answer?.emails?.length && answer.emails;
+    const reply = await this.requestOrUndefined('getForwardedEmails', { brivelUuids, targetUserAccountId });
+    const emails = reply?.emails ?? [];
+    return emails.length > 0 ? emails : false;
   }
 
   /** What happened to an email for each recipient. */
   async getEmailEventStats(email: ForwardedEmail | undefined): Promise<MailStatsEntry[] | undefined> {
     if (!email?.forwardedEmailId) return undefined;
-    if (!email.targetSends) return this.statsScanner([email]);
+    const hasReport = !!email.targetSends;
+    if (!hasReport) return this.statsScanner([email]);
 
     const { forwardedEmailId } = email;
-    const answer = await this.requestOrUndefined('getEmailEventStats', { forwardedEmailId });
-    const items = answer?.emailEventStats?.map((row) => this.toMailEventItem(row));
-    if (items && email.webhookSpamComplaints > 0) {
-      items.push(...(await this.loadComplaints(email)));
+    const reply = await this.requestOrUndefined('getEmailEventStats', { forwardedEmailId });
+    const entry: MailStatsEntry = { forwardEmail: email, fromWs: 'getEmailEventStats' };
+    const rows = reply?.emailEventStats;
+    if (!rows) return [entry];
+
+    entry.items = rows.map((row) => this.toMailEventItem(row));
+    if (email.webhookSpamComplaints > 0) {
+      const complaints = await this.loadComplaints(email);
+      entry.items.push(...complaints);
     }
-    return [{ forwardEmail: email, fromWs: 'getEmailEventStats', ...(items && { items }) }];
+    return [entry];
   }
 
   /** Loads who has reported the email as spam. Only the delivery log contains their names. */
   private async loadComplaints(email: ForwardedEmail): Promise<MailEventItem[]> {
-    const [entry] = (await this.statsScanner([email])) ?? [];
-    return entry?.items?.filter(({ event }) => event === 'complained') ?? [];
+    const entries = await this.statsScanner([email]);
+    const items = entries?.[0]?.items ?? [];
+    return items.filter(({ event }) => event === 'complained');
   }
 
   /**
@@ -112,22 +126,24 @@ export class BrivelMailService {
   async statsScanner(emails: readonly ForwardedEmail[]): Promise<MailStatsEntry[] | undefined> {
     if (!emails.length) return undefined;
 
-    const known: MailStatsEntry[] = [];
-    const asked: ForwardedEmail[] = [];
+    const currentEntries: MailStatsEntry[] = [];
+    const emailsToRead: ForwardedEmail[] = [];
     for (const email of emails) {
       const entry = this.loggedEntries.get(email.brivelUuid ?? '');
-      const isCurrent = (entry?.forwardEmail.statsLastScanned ?? 0) > Date.now() - LOG_CACHE_MS;
+      const lastReadAt = entry?.forwardEmail.statsLastScanned ?? 0;
+      const isCurrent = lastReadAt > Date.now() - LOG_CACHE_MS;
       if (entry && isCurrent) {
-        known.push(entry);
+        currentEntries.push(entry);
       } else if (email.brivelUuid) {
-        asked.push(email);
+        emailsToRead.push(email);
       }
     }
-    if (!asked.length) return known;
+    if (!emailsToRead.length) return currentEntries;
 
-    const brivelUuids = asked.flatMap(({ brivelUuid }) => brivelUuid ?? []);
-    const answer = await this.requestOrUndefined('statsScanner', { brivelUuids });
-    return answer && [...known, ...this.sportEventsByBrivelId(answer.stats, asked)];
+    const brivelUuids = emailsToRead.flatMap(({ brivelUuid }) => brivelUuid ?? []);
+    const reply = await this.requestOrUndefined('statsScanner', { brivelUuids });
+    if (!reply) return undefined;
+    return [...currentEntries, ...this.sportEventsByBrivelId(reply.stats, emailsToRead)];
   }
 
   /** Assigns the lines of the log to their emails. */
@@ -136,10 +152,11 @@ export class BrivelMailService {
     emails: readonly ForwardedEmail[] = [],
   ): MailStatsEntry[] {
     if (!stats?.events?.length) return [];
-    const lines = stats.events.flatMap(({ items }) => items);
+
+    const logLines = stats.events.flatMap(({ items }) => items);
     return emails.map((forwardEmail) => {
       const { brivelUuid } = forwardEmail;
-      const items = lines.filter(({ tags }) => !!brivelUuid && tags.includes(brivelUuid));
+      const items = logLines.filter(({ tags }) => !!brivelUuid && tags.includes(brivelUuid));
       const entry: MailStatsEntry = { forwardEmail, items, fromWs: 'statsScanner' };
       if (brivelUuid) {
         forwardEmail.statsLastScanned = Date.now();
@@ -166,18 +183,20 @@ export class BrivelMailService {
     before?: MailAddress[],
   ): Promise<object | undefined> {
     if (!addresses.length) return undefined;
-    const { club } = this.clubs.getCurrentClub();
-    const byId = (list: MailAddress[]) => Object.fromEntries(list.map((address) => [address.id, address]));
-    const marks = {
-      addresses: byId(addresses),
-      ...(before && { before: byId(before) }),
+
+    const fields: Request<'updateSubscribe'> = {
+      addresses: addressesById(addresses),
       stopBrivelMarketing,
       stopBrivelNotification,
       targetUserAccountId,
       singleClub,
-      returnData: false as const,
+      returnData: false,
     };
-    return this.requestOrUndefined('updateSubscribe', marks, { club });
+    if (before) {
+      fields.before = addressesById(before);
+    }
+    const { club } = this.clubs.getCurrentClub();
+    return this.requestOrUndefined('updateSubscribe', fields, { club });
   }
 
   /** Explains to administrators why an email wasn't sent. */
@@ -185,13 +204,15 @@ export class BrivelMailService {
     if (!reason) return '';
     const key = `clubTools.mail.reasons.${reason}`;
     const text = this.language.text(key);
-    return text === key ? this.language.translateServerMessage(reason) : text;
+    const hasText = text !== key;
+    return hasText ? text : this.language.translateServerMessage(reason);
   }
 
+  /** Converts a row of a report to the form that the delivery log has. */
   private toMailEventItem(row: EmailEventStat): MailEventItem {
     const { userAccountId, obscuredUserName, tags, created, noSendReason } = row;
     const description = this.convertNoSendReason(noSendReason);
-    return {
+    const item: MailEventItem = {
       id: String(row.brivelMailEventId),
       event: 'email',
       timestamp: created,
@@ -199,22 +220,24 @@ export class BrivelMailService {
       obscuredUserName,
       tags,
       checked: false,
-      reason: description.slice(0, 16),
+      reason: description.slice(0, MAX_REASON_LENGTH),
       opened: !!row.latestOpen,
       failed: !!row.permanentFail,
-      ...(noSendReason && {
-        deliveryStatus: {
-          code: 0,
-          description,
-          message: noSendReason,
-          retrySeconds: 0,
-          attemptNo: 0,
-          sessionSeconds: 0,
-        },
-      }),
     };
+    if (noSendReason) {
+      item.deliveryStatus = {
+        code: 0,
+        description,
+        message: noSendReason,
+        retrySeconds: 0,
+        attemptNo: 0,
+        sessionSeconds: 0,
+      };
+    }
+    return item;
   }
 
+  /** Sends a request. If it fails, returns undefined, with a message in the console. */
   private async requestOrUndefined<M extends Method>(
     method: M,
     fields: Request<M>,
@@ -228,4 +251,8 @@ export class BrivelMailService {
       return undefined;
     }
   }
+}
+
+function addressesById(addresses: readonly MailAddress[]): Record<number, MailAddress> {
+  return Object.fromEntries(addresses.map((address) => [address.id, address]));
 }

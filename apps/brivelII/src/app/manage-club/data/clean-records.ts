@@ -5,27 +5,30 @@ const textFields = ['title', 'description', 'coachingPoints'];
  * text isn't a list.
  */
 export function cleanExercises(json: string): string | undefined {
-  let records: unknown;
+  let exercises: unknown;
   try {
-    records = JSON.parse(json);
+    exercises = JSON.parse(json);
   } catch {
     return undefined;
   }
-  return Array.isArray(records) ? JSON.stringify(records.map(cleanExercise)) : undefined;
+  if (!Array.isArray(exercises)) return undefined;
+  return JSON.stringify(exercises.map(cleanExercise));
 }
 
-function cleanExercise(record: unknown): unknown {
-  if (typeof record !== 'object' || !record || Array.isArray(record)) return record;
-  const fields = Object.entries(record).map(([name, value]: [string, unknown]) => [
-    name,
-    textFields.includes(name) && typeof value === 'string' ? removeMarkup(value) : value,
-  ]);
+function cleanExercise(exercise: unknown): unknown {
+  const isRecord = typeof exercise === 'object' && !!exercise && !Array.isArray(exercise);
+  if (!isRecord) return exercise;
+
+  const fields = Object.entries(exercise).map(([name, value]: [string, unknown]) => {
+    const isText = textFields.includes(name) && typeof value === 'string';
+    return [name, isText ? removeMarkup(value) : value];
+  });
   return Object.fromEntries(fields);
 }
 
-const removeMarkup = (text: string) =>
-  text
-    .replace(/<[^>]*(>|$)|\r\n|\n|\r|&nbsp;/g, '')
-    .replace(/([^\p{Lu}\s])(?=\p{Lu})/gu, '$1 ')
-    .replace(/\s{2,}/g, ' ')
-    .trimStart();
+function removeMarkup(text: string): string {
+  const textWithoutMarkup = text.replace(/<[^>]*(>|$)|\r\n|\n|\r|&nbsp;/g, '');
+  // Without the line breaks, words stand together, such as "runBall".
+  const separateWords = textWithoutMarkup.replace(/([^\p{Lu}\s])(?=\p{Lu})/gu, '$1 ');
+  return separateWords.replace(/\s{2,}/g, ' ').trimStart();
+}

@@ -21,29 +21,46 @@ export interface ClubEdits {
  */
 export function changedProperties(latest: ClubRecord, edits: ClubEdits): Partial<ClubRecord> {
   const { requireOptInSeasonId, juniorCutOffDate, teamNews, postPermission, currency, twitter } = edits;
+  const changes: Partial<ClubRecord> = changedConsents(latest, edits);
+  if (requireOptInSeasonId !== undefined) {
+    changes.requireOptInSeasonId = requireOptInSeasonId;
+  }
+  if (juniorCutOffDate !== undefined) {
+    changes.registrationSettings = { ...latest.registrationSettings, juniorCutOffDate };
+  }
+  if (teamNews !== undefined) {
+    const sitesContent = { ...latest.sitesData?.sitesContent, teamNews };
+    changes.sitesData = { ...latest.sitesData, sitesContent };
+  }
+  if (postPermission !== undefined) {
+    changes.newsfeedSettings = { ...latest.newsfeedSettings, postPermission };
+  }
+  if (currency !== undefined) {
+    changes.currency = currency;
+  }
+  if (twitter !== undefined) {
+    changes.socialHandles = { ...latest.socialHandles, twitter };
+  }
+  return changes;
+}
+
+function changedConsents(latest: ClubRecord, edits: ClubEdits): Pick<Partial<ClubRecord>, 'clientSettings'> {
   const { photoConsentAdminOnly, publicationConsentAdminOnly } = edits;
-  const consents = {
-    ...(photoConsentAdminOnly !== undefined && { photoConsentAdminOnly }),
-    ...(publicationConsentAdminOnly !== undefined && { publicationConsentAdminOnly }),
-  };
-  const { sitesData, newsfeedSettings, socialHandles } = latest;
-  return {
-    ...(requireOptInSeasonId !== undefined && { requireOptInSeasonId }),
-    ...(juniorCutOffDate !== undefined && {
-      registrationSettings: { ...latest.registrationSettings, juniorCutOffDate },
-    }),
-    ...(teamNews !== undefined && {
-      sitesData: { ...sitesData, sitesContent: { ...sitesData?.sitesContent, teamNews } },
-    }),
-    ...(Object.keys(consents).length && { clientSettings: { ...latest.clientSettings, ...consents } }),
-    ...(postPermission !== undefined && { newsfeedSettings: { ...newsfeedSettings, postPermission } }),
-    ...(currency !== undefined && { currency }),
-    ...(twitter !== undefined && { socialHandles: { ...socialHandles, twitter } }),
-  };
+  if (photoConsentAdminOnly === undefined && publicationConsentAdminOnly === undefined) return {};
+
+  const clientSettings = { ...latest.clientSettings };
+  if (photoConsentAdminOnly !== undefined) {
+    clientSettings.photoConsentAdminOnly = photoConsentAdminOnly;
+  }
+  if (publicationConsentAdminOnly !== undefined) {
+    clientSettings.publicationConsentAdminOnly = publicationConsentAdminOnly;
+  }
+  return { clientSettings };
 }
 
 /** Reads a date such as "31/08/2026", or "2026-08-31" from a date field. Returns undefined if the text isn't a date. */
 export function parseDay(text: string, dates: DateTimeService): number | undefined {
-  const date = dates.fromFormat(text.trim(), text.includes('/') ? 'dd/MM/yyyy' : 'yyyy-MM-dd');
+  const format = text.includes('/') ? 'dd/MM/yyyy' : 'yyyy-MM-dd';
+  const date = dates.fromFormat(text.trim(), format);
   return date.isValid ? date.toMillis() : undefined;
 }

@@ -52,93 +52,113 @@ export interface RoleChoice {
   manages: boolean;
 }
 
+type Rights = NonNullable<ClubAccesses['access']>;
+
 /**
  * Returns the member's rights in the form that the rest of the app reads. They never contain rights from an earlier
  * role.
  */
-export function clubAccessesFor({
-  title,
-  specialRole,
-  fixtureRole,
-  socialMedia,
-  manages,
-}: RoleChoice): ClubAccesses {
+export function clubAccessesFor(choice: RoleChoice): ClubAccesses {
+  const { specialRole, fixtureRole } = choice;
   const role = specialRoles.find(({ ref }) => ref === specialRole);
-  const access: ClubAccesses['access'] = { ...role?.access };
+  const access: Rights = { ...role?.access };
   if (fixtureRole) {
-    const [given, other] =
-      fixtureRole === 'clubFixtures'
-        ? (['clubFixtures', 'clubFixturesReadOnly'] as const)
-        : (['clubFixturesReadOnly', 'clubFixtures'] as const);
-    if (access[other]) {
-      access[other] = false;
-    }
-    access[given] = true;
-    if (manages) {
+    setFixtureRole(access, fixtureRole);
+    if (choice.manages) {
       access.noTeamAdmin = false;
     }
   }
-  return {
-    ...(title.trim() && { title: title.trim() }),
+  access.socialMedia = choice.socialMedia;
+
+  const accesses: ClubAccesses = { access };
+  const title = choice.title.trim();
+  if (title) {
+    accesses.title = title;
+  }
+  if (specialRole) {
     // A full administrator has an empty `roleRef`.
-    ...(specialRole && { roleRef: specialRole === 'brivelAdmin' ? '' : specialRole }),
-    access: { ...access, socialMedia },
-  };
+    accesses.roleRef = specialRole === 'brivelAdmin' ? '' : specialRole;
+  }
+  return accesses;
+}
+
+/** A member either manages all fixtures or only reads them. So this replaces the right that comes with the role. */
+function setFixtureRole(access: Rights, fixtureRole: FixtureRole): void {
+  const canManageFixtures = fixtureRole === 'clubFixtures';
+  const newRight = canManageFixtures ? 'clubFixtures' : 'clubFixturesReadOnly';
+  const replacedRight = canManageFixtures ? 'clubFixturesReadOnly' : 'clubFixtures';
+  if (access[replacedRight]) {
+    access[replacedRight] = false;
+  }
+  access[newRight] = true;
 }
 
 /** The member's current role and rights, which the form shows at first. */
 export function roleChoiceOf(
-  { access = {}, roleRef, title = '' }: ClubAccesses,
+  clubAccesses: ClubAccesses,
   isAdministrator: boolean,
 ): Omit<RoleChoice, 'manages'> {
-  const post = specialRoles.find(({ ref }) => ref === roleRef);
-  // Some roles include the right to read all fixtures. `noTeamAdmin` is false if a manager was given this right
-  // separately.
-  const isOfPost = !!post?.access?.clubFixturesReadOnly && access.noTeamAdmin !== false;
-  const readsFixtures = access.clubFixturesReadOnly && !isOfPost;
-  const managingRole = access.clubFixtures ? 'clubFixtures' : undefined;
+  const { access = {}, roleRef, title = '' } = clubAccesses;
+  // The founder of a club also has the role of treasurer, but is a full administrator.
+  const isFullAdministrator = isAdministrator && !access.noClubAdmin;
   return {
     title,
-    // The founder of a club also has the role of treasurer, but is a full administrator.
-    specialRole: isAdministrator && !access.noClubAdmin ? 'brivelAdmin' : roleRef || undefined,
-    fixtureRole: readsFixtures ? 'readOnlyFixtures' : managingRole,
+    specialRole: isFullAdministrator ? 'brivelAdmin' : roleRef || undefined,
+    fixtureRole: fixtureRoleOf(clubAccesses),
     socialMedia: !!access.socialMedia,
   };
 }
 
+/** The member's separate right for fixtures. Some special roles already include the right to read them. */
+function fixtureRoleOf({ access = {}, roleRef }: ClubAccesses): FixtureRole | undefined {
+  // `noTeamAdmin` is false if a manager was given this right separately.
+  const wasGivenSeparately = !includesReadingFixtures(roleRef) || access.noTeamAdmin === false;
+  if (access.clubFixturesReadOnly && wasGivenSeparately) return 'readOnlyFixtures';
+  return access.clubFixtures ? 'clubFixtures' : undefined;
+}
+
+function includesReadingFixtures(roleRef: ClubAccesses['roleRef']): boolean {
+  const role = specialRoles.find(({ ref }) => ref === roleRef);
+  return !!role?.access?.clubFixturesReadOnly;
+}
+
 /** The title and rights that a member keeps when their role ends, because they were given separately. */
 export function choiceWithoutRole(accesses: ClubAccesses): RoleChoice {
-  const { title, fixtureRole, socialMedia } = roleChoiceOf(accesses, false);
-  const post = specialRoles.find(({ ref }) => ref === accesses.roleRef);
-  const isOfPost = fixtureRole === 'readOnlyFixtures' && !!post?.access?.clubFixturesReadOnly;
+  const isAdministrator = false;
+  const { title, fixtureRole, socialMedia } = roleChoiceOf(accesses, isAdministrator);
+  const hasSpecialRole = specialRoles.some(({ ref }) => ref === accesses.roleRef);
+  const endsWithRole = fixtureRole === 'readOnlyFixtures' && includesReadingFixtures(accesses.roleRef);
   return {
-    title: post ? '' : title,
-    fixtureRole: isOfPost ? undefined : fixtureRole,
+    title: hasSpecialRole ? '' : title,
+    fixtureRole: endsWithRole ? undefined : fixtureRole,
     socialMedia,
     manages: true,
   };
 }
 
-function allow(...names: ClubAccess[]): ClubAccesses['access'] {
-  return Object.fromEntries(names.map((name) => [name, true]));
+function allow(...rights: ClubAccess[]): ClubAccesses['access'] {
+  return Object.fromEntries(rights.map((right) => [right, true]));
 }
 
-function deny(...names: ClubAccess[]): ClubAccesses['access'] {
-  return Object.fromEntries(names.map((name) => [name, false]));
+function deny(...rights: ClubAccess[]): ClubAccesses['access'] {
+  return Object.fromEntries(rights.map((right) => [right, false]));
 }
 
 /** The keys of a member's badges, which show their role and rights. */
-export function roleBadgesOf({ voucherAdministrator, address }: Contact): string[] {
+export function roleBadgesOf({ voucherAdministrator: isAdministrator, address }: Contact): string[] {
   const { access = {}, roleRef } = address.clubAccesses ?? {};
-  const badge = (name: string, isShown: unknown) => (isShown ? [`badges.${name}`] : []);
-  const isFull = voucherAdministrator && !access.noClubAdmin;
-  return [
-    ...(roleRef && !isFull ? [`refs.${roleRef}.title`] : []),
-    ...badge('admin', isFull || (voucherAdministrator && !roleRef)),
-    ...badge('noPayments', voucherAdministrator && access.noPayments),
-    ...badge('readOnlyFixtures', access.clubFixturesReadOnly),
-    ...badge('clubFixtures', access.clubFixtures),
-    ...badge('webmaster', address.isWebmaster),
-    ...badge('socialMedia', access.socialMedia),
-  ];
+  const isFullAdministrator = isAdministrator && !access.noClubAdmin;
+  const rights = {
+    admin: isFullAdministrator || (isAdministrator && !roleRef),
+    noPayments: isAdministrator && access.noPayments,
+    readOnlyFixtures: access.clubFixturesReadOnly,
+    clubFixtures: access.clubFixtures,
+    webmaster: address.isWebmaster,
+    socialMedia: access.socialMedia,
+  };
+  const badges = Object.entries(rights)
+    .filter(([, hasRight]) => hasRight)
+    .map(([right]) => `badges.${right}`);
+  const showsRole = roleRef && !isFullAdministrator;
+  return showsRole ? [`refs.${roleRef}.title`, ...badges] : badges;
 }

@@ -41,6 +41,7 @@ export interface ClubTool {
   isAvailable: (rights: Rights) => boolean;
 }
 
+/** The two addresses of a tool: a page of its own, and beside the list of tools on a wide screen. */
 const pageOnAllScreens = (path: string): PageLink => ({
   appPath: `/app/manage/${path}`,
   desktopPath: `/app/manage/md/${path}`,
@@ -168,25 +169,35 @@ export const clubTools: ClubTool[] = [
 ];
 
 /** Whether the explanations in the group "People" are open at first. This is for people who have few other tools. */
-export const startsWithPeopleTools = ({ isTreasurer, canEditProducts, canSetUpClub }: Rights): boolean =>
-  !isTreasurer && !(canEditProducts && canSetUpClub);
+export function startsWithPeopleTools({ isTreasurer, canEditProducts, canSetUpClub }: Rights): boolean {
+  const hasOtherTools = isTreasurer || (canEditProducts && canSetUpClub);
+  return !hasOtherTools;
+}
 
 /** The tool that this URL opens beside the administration page. */
 export function toolOfUrl(url: string): ToolName | undefined {
-  const root = /\/md\/([^/?#]+)/.exec(url)?.[1];
-  if (root === 'editTeam') return 'editTeams';
-  return clubTools.find(({ link }) => link?.desktopPath?.split('/')[4] === root)?.name;
+  const pageName = /\/md\/([^/?#]+)/.exec(url)?.[1];
+  if (pageName === 'editTeam') return 'editTeams';
+
+  const toolOfPage = clubTools.find(({ link }) => {
+    // In "/app/manage/md/accounts/manage", this is "accounts".
+    const toolPageName = link?.desktopPath?.split('/')[4];
+    return toolPageName === pageName;
+  });
+  return toolOfPage?.name;
 }
 
-export const canUseTool = (name: ToolName, rights: Rights): boolean =>
-  !!clubTools.find((one) => one.name === name)?.isAvailable(rights);
+export function canUseTool(name: ToolName, rights: Rights): boolean {
+  const tool = clubTools.find((clubTool) => clubTool.name === name);
+  return !!tool?.isAvailable(rights);
+}
 
 function createTool(
   name: ToolName,
   group: ToolGroup,
   icon: string,
-  shown: ClubTool['isAvailable'],
+  isAvailable: ClubTool['isAvailable'],
   link?: PageLink,
 ): ClubTool {
-  return { name, group, icon, isAvailable: shown, link };
+  return { name, group, icon, isAvailable, link };
 }

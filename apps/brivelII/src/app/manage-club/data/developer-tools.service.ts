@@ -7,6 +7,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { toWebUrl } from '@app/platform/data/urls';
 import { ClubService } from '@app/session/data/club.service';
+import type { LotteryPartnerData } from '@common/wire/fundraising';
 import { cleanExercises } from './clean-records';
 
 interface LotteryFields {
@@ -29,7 +30,22 @@ export class DeveloperToolsService {
   /** Edits the details of the club's lottery: its website, the number of tickets, and whether it is active. */
   async setLotteryData(): Promise<void> {
     const { club, partnerData } = this.clubs.getCurrentClub();
-    const { microSiteUrl = '', tickets = 0, live = false } = partnerData?.brivelLottery ?? {};
+    const values = await this.askForLotteryData(partnerData?.brivelLottery);
+    if (!values) return;
+
+    await this.clubRewards.changeLotterySettings(club, {
+      live: values.live === 'true',
+      tickets: Number(values.tickets),
+      microSiteUrl: toWebUrl(values.microSiteUrl) ?? '',
+    });
+  }
+
+  /** Returns undefined if the developer cancels. */
+  private async askForLotteryData({
+    microSiteUrl = '',
+    tickets = 0,
+    live = false,
+  }: LotteryPartnerData = {}): Promise<LotteryFields | undefined> {
     const placeholder = (name: string) => this.language.text(`clubTools.developer.${name}`);
     const alert = await this.alerts.create({
       header: 'clubTools.developer.lottery',
@@ -44,34 +60,34 @@ export class DeveloperToolsService {
         {
           text: 'clubTools.developer.update',
           role: 'go',
-          handler: ({ microSiteUrl: typed }: LotteryFields) => {
-            const isRight = !typed.trim() || !!toWebUrl(typed);
-            if (!isRight) {
-              void this.toasts.presentToast('clubAdverts.badLink');
-            }
-            return isRight;
-          },
+          handler: (values: LotteryFields) => this.checkWebsite(values.microSiteUrl),
         },
       ],
     });
     await alert.present();
     const { role, data } = await alert.onDidDismiss<{ values: LotteryFields }>();
-    if (role !== 'go' || !data) return;
+    return role === 'go' ? data?.values : undefined;
+  }
 
-    const { values } = data;
-    await this.clubRewards.changeLotterySettings(club, {
-      live: values.live === 'true',
-      tickets: Number(values.tickets),
-      microSiteUrl: toWebUrl(values.microSiteUrl) ?? '',
-    });
+  /** Shows a toast and returns false if the address isn't valid. The alert then stays open. */
+  private checkWebsite(address: string): boolean {
+    const isValid = !address.trim() || !!toWebUrl(address);
+    if (!isValid) {
+      void this.toasts.presentToast('clubAdverts.badLink');
+    }
+    return isValid;
   }
 
   /** Removes the markup from a file with exercises, and downloads the result. */
   async cleanJSONHTML(): Promise<void> {
     const [file] = await this.camera.chooseFiles({ accept: '.json,application/json' });
     if (!file) return;
-    const clean = cleanExercises(await file.text());
-    if (clean === undefined) return this.toasts.presentToast('clubTools.developer.noList');
-    await this.files.save('cleaned.json', clean, 'application/json');
+
+    const cleanedJson = cleanExercises(await file.text());
+    if (cleanedJson === undefined) {
+      await this.toasts.presentToast('clubTools.developer.noList');
+      return;
+    }
+    await this.files.save('cleaned.json', cleanedJson, 'application/json');
   }
 }

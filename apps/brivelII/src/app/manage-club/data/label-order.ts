@@ -18,25 +18,30 @@ export function flattenTree(labels: readonly ContactLabel[], depth = 0): LabelRo
 }
 
 /** Returns the index of the next row that isn't inside this one. */
-export function endOfSubtree(rows: readonly LabelRow[], at: number): number {
-  const end = rows.findIndex(({ depth }, index) => index > at && depth <= (rows[at]?.depth ?? 0));
-  return end < 0 ? rows.length : end;
+export function endOfSubtree(rows: readonly LabelRow[], startIndex: number): number {
+  const startDepth = rows[startIndex]?.depth ?? 0;
+  const endIndex = rows.findIndex(({ depth }, index) => index > startIndex && depth <= startDepth);
+  return endIndex === -1 ? rows.length : endIndex;
 }
 
 const isSection = ({ displayAddressBook, displayTeam }: ContactLabel) => displayAddressBook && !displayTeam;
 
-const topLabels = (rows: readonly LabelRow[]) => rows.flatMap(({ depth, label }) => (depth ? [] : label));
+function topLabels(rows: readonly LabelRow[]): ContactLabel[] {
+  const topRows = rows.filter(({ depth }) => depth === 0);
+  return topRows.map(({ label }) => label);
+}
 
 /** The section that contains everything else. Undefined if the club has none, because its teams stand side by side. */
 export function rootSectionOf(rows: readonly LabelRow[]): ContactLabel | undefined {
-  const [top, another] = topLabels(rows);
-  return top && !another && isSection(top) ? top : undefined;
+  const [firstLabel, secondLabel] = topLabels(rows);
+  const isOnlyLabel = !secondLabel;
+  return firstLabel && isOnlyLabel && isSection(firstLabel) ? firstLabel : undefined;
 }
 
 /** Whether the club has several sections, so that a new team has to be in one of them. */
 export function hasSections(rows: readonly LabelRow[]): boolean {
-  const root = rootSectionOf(rows);
-  return rows.some(({ label }) => label !== root && isSection(label));
+  const rootSection = rootSectionOf(rows);
+  return rows.some(({ label }) => label !== rootSection && isSection(label));
 }
 
 /** Whether rows can stand at the top. They can't if one section contains everything else. */
@@ -52,28 +57,41 @@ export function findDropPosition(
   to: number,
   sideways: number,
 ): TreePosition | undefined {
-  const dragged = rows[from];
-  if (!dragged) return undefined;
+  const draggedRow = rows[from];
+  if (!draggedRow) return undefined;
 
-  const family = new Set(rows.slice(from, endOfSubtree(rows, from)));
-  const others = rows.filter((row) => row !== dragged);
-  const above = others.slice(0, to).filter((row) => !family.has(row));
-  const next = others.slice(to).find((row) => !family.has(row));
-  const last = above.at(-1);
-  const top = allowsTopLevelRows(rows) ? 0 : Math.min(1, dragged.depth);
-  if (!last && top) return undefined;
+  const subtree = new Set(rows.slice(from, endOfSubtree(rows, from)));
+  const otherRows = rows.filter((row) => row !== draggedRow);
+  const rowsAbove = otherRows.slice(0, to).filter((row) => !subtree.has(row));
+  const rowBelow = otherRows.slice(to).find((row) => !subtree.has(row));
+  const topDepth = allowsTopLevelRows(rows) ? 0 : Math.min(1, draggedRow.depth);
+  if (!rowsAbove.length && topDepth > 0) return undefined;
 
   // The rows above and below limit how deep the row can be.
-  const [least, most] = [Math.max(top, next?.depth ?? top), last ? last.depth + 1 : 0];
-  const depth = Math.min(most, Math.max(least, dragged.depth + sideways));
-  const parentAt = above.map((row) => row.depth).lastIndexOf(depth - 1);
-  const parentContactLabelId = above[parentAt]?.label.contactLabelId ?? 0;
-  const orderIndex = above.slice(parentAt + 1).filter((row) => row.depth === depth).length;
-  const place = { parentContactLabelId, orderIndex };
-  const siblings = rows.filter(
-    ({ label }) => label.parentContactLabelId === dragged.label.parentContactLabelId,
-  );
-  const isSame =
-    parentContactLabelId === dragged.label.parentContactLabelId && siblings.indexOf(dragged) === orderIndex;
-  return isSame ? undefined : place;
+  const lastRowAbove = rowsAbove.at(-1);
+  const minDepth = Math.max(topDepth, rowBelow?.depth ?? topDepth);
+  const maxDepth = lastRowAbove ? lastRowAbove.depth + 1 : 0;
+  const depth = Math.min(maxDepth, Math.max(minDepth, draggedRow.depth + sideways));
+  const newPosition = positionBelow(rowsAbove, depth);
+  const isUnchanged = isSamePosition(newPosition, positionOf(draggedRow, rows));
+  return isUnchanged ? undefined : newPosition;
 }
+
+/** The position of a row with this depth behind the given rows. */
+function positionBelow(rowsAbove: readonly LabelRow[], depth: number): TreePosition {
+  const parentIndex = rowsAbove.map((row) => row.depth).lastIndexOf(depth - 1);
+  const siblingsAbove = rowsAbove.slice(parentIndex + 1).filter((row) => row.depth === depth);
+  return {
+    parentContactLabelId: rowsAbove[parentIndex]?.label.contactLabelId ?? 0,
+    orderIndex: siblingsAbove.length,
+  };
+}
+
+function positionOf(row: LabelRow, rows: readonly LabelRow[]): TreePosition {
+  const { parentContactLabelId } = row.label;
+  const siblings = rows.filter(({ label }) => label.parentContactLabelId === parentContactLabelId);
+  return { parentContactLabelId, orderIndex: siblings.indexOf(row) };
+}
+
+const isSamePosition = (a: TreePosition, b: TreePosition): boolean =>
+  a.parentContactLabelId === b.parentContactLabelId && a.orderIndex === b.orderIndex;

@@ -12,28 +12,36 @@ export function recipientLists(
   items: readonly MailEventItem[],
   hasTarget = true,
 ): Record<MailList, MailEventItem[]> {
-  const those = (belongs: (item: MailEventItem) => boolean) => {
-    const people = new Map<unknown, MailEventItem>();
-    for (const item of items) {
-      const person = item.userAccountId ?? item.obscuredUserName ?? item.id;
-      if (belongs(item) && !people.has(person)) {
-        people.set(person, item);
-      }
-    }
-    return [...people.values()];
-  };
-  const wasHeld = ({ event, failed, reason = '', deliveryStatus }: MailEventItem) =>
-    hasTarget && (event === 'email' ? !failed && !!deliveryStatus : reason.startsWith('suppress-'));
+  const wasNotSent = (item: MailEventItem) => hasTarget && wasHeldBack(item);
   return {
-    Sent: those((item) => !wasHeld(item)),
-    Opens: those(({ opened }) => !!opened),
-    Bounced: those((item) => !!item.failed && !wasHeld(item)),
-    NotSent: those(wasHeld),
-    Complaints: those(({ event }) => event === 'complained'),
+    Sent: onePerRecipient(items.filter((item) => !wasNotSent(item))),
+    Opens: onePerRecipient(items.filter(({ opened }) => opened)),
+    Bounced: onePerRecipient(items.filter((item) => item.failed && !wasNotSent(item))),
+    NotSent: onePerRecipient(items.filter(wasNotSent)),
+    Complaints: onePerRecipient(items.filter(({ event }) => event === 'complained')),
   };
 }
 
-const HALF_HOUR = 30 * MINUTE_MS;
+/** Whether the server didn't even try to send the email. The delivery log says this in another way than reports. */
+function wasHeldBack({ event, failed, reason = '', deliveryStatus }: MailEventItem): boolean {
+  const isFromReport = event === 'email';
+  if (isFromReport) return !failed && !!deliveryStatus;
+  return reason.startsWith('suppress-');
+}
+
+/** Returns the first item of each recipient. */
+function onePerRecipient(items: readonly MailEventItem[]): MailEventItem[] {
+  const firstItems = new Map<unknown, MailEventItem>();
+  for (const item of items) {
+    const recipient = item.userAccountId ?? item.obscuredUserName ?? item.id;
+    if (!firstItems.has(recipient)) {
+      firstItems.set(recipient, item);
+    }
+  }
+  return [...firstItems.values()];
+}
+
+const HALF_HOUR_MS = 30 * MINUTE_MS;
 
 /** Whether the delivery log still contains the email. It goes back three weeks. */
 export const isInDeliveryLog = ({ sent }: Pick<ForwardedEmail, 'sent'>, now = Date.now()) =>
@@ -47,8 +55,9 @@ export function figuresState(
   { targetSends, statsLastScanned = 0, sent }: ForwardedEmail,
   now = Date.now(),
 ): 'counted' | 'old' | 'none' {
-  const isSettled = statsLastScanned > now - HALF_HOUR || statsLastScanned > sent + 5 * DAY_MS;
-  if (targetSends || isSettled) return 'counted';
+  const wasJustCounted = statsLastScanned > now - HALF_HOUR_MS;
+  const wasCountedLate = statsLastScanned > sent + 5 * DAY_MS;
+  if (targetSends || wasJustCounted || wasCountedLate) return 'counted';
   return isInDeliveryLog({ sent }, now) ? 'old' : 'none';
 }
 
@@ -61,12 +70,12 @@ export function countOpens({ webhookOpens, recipientCount }: ForwardedEmail): {
   share: number;
 } {
   const count = Math.min(webhookOpens, recipientCount);
-  return { count, share: recipientCount ? Math.round((100 * count) / recipientCount) : 0 };
+  const share = recipientCount ? Math.round((100 * count) / recipientCount) : 0;
+  return { count, share };
 }
 
-/** The percentage of recipients who reported the email as spam, such as "0.50". */
+/** The percentage of recipients who reported the email as spam, with two or three decimals, such as "0.50". */
 export function complaintRate({ webhookSpamComplaints, webhookDelivered }: ForwardedEmail): string {
   const rate = webhookDelivered ? (100 * webhookSpamComplaints) / webhookDelivered : 0;
-  const [whole, part = ''] = rate.toFixed(3).split('.');
-  return `${whole}.${part.replace(/0$/, '')}`;
+  return rate.toFixed(3).replace(/0$/, '');
 }

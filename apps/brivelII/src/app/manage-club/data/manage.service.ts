@@ -39,15 +39,18 @@ export class ManageService {
    */
   loadProductNews(sites = false): Observable<ProductNews[] | undefined> {
     const news = sites ? this.sitesProductNews : this.productNews;
+    const fileName = sites ? 'brivelSitesNews' : 'news';
     if (!news.value) {
-      void this.loadNews(sites ? 'brivelSitesNews' : 'news', news);
+      void this.loadNews(fileName, news);
     }
     return news;
   }
 
   /** The club's income, and the number of members who use the app. */
   loadClubOverview(club: Pick<ClubRecord, 'club' | 'dravoVoucherId'>): Observable<Loadable<ClubOverview>> {
-    if (club.club && (!this.clubOverviewData.value || this.lastClub !== club.club)) {
+    const isOtherClub = this.lastClub !== club.club;
+    const needsLoading = isOtherClub || !this.clubOverviewData.value;
+    if (club.club && needsLoading) {
       this.lastClub = club.club;
       this.clubOverviewData.next(undefined);
       void this.loadStoredOverview(club);
@@ -58,16 +61,18 @@ export class ManageService {
   /** Lets the server count the figures again. If that fails, the old ones stay. */
   async loadNewData(): Promise<void> {
     const club = this.lastClub;
+    // The person may change to another club meanwhile, which must not show this club's income.
+    const isStillCurrent = () => club === this.lastClub;
     try {
       const overview = await this.wss.request('clubOverview', {}, { club });
-      // The person may have changed to another club, which must not show this club's income.
-      if (club === this.lastClub) {
+      if (isStillCurrent()) {
         this.clubOverviewData.next(overview);
       }
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       console.warn('No overview of the club', error.message);
-      if (club === this.lastClub && !this.clubOverviewData.value) {
+      const hasOldFigures = !!this.clubOverviewData.value;
+      if (isStillCurrent() && !hasOldFigures) {
         this.clubOverviewData.next(false);
       }
     }
@@ -78,31 +83,37 @@ export class ManageService {
     club,
     dravoVoucherId,
   }: Pick<ClubRecord, 'club' | 'dravoVoucherId'>): Promise<void> {
-    const address = `/brivel/overview${this.generalUtils.getDirectoryFromId(dravoVoucherId)}/data.json`;
+    const folder = this.generalUtils.getDirectoryFromId(dravoVoucherId);
     const { userHash } = this.account.getCurrentUser();
     let overview: ClubOverview | undefined;
     try {
-      overview = JSON.parse(await firstValueFrom(this.http.absoluteGetText(address, userHash)));
+      const json = await firstValueFrom(
+        this.http.absoluteGetText(`/brivel/overview${folder}/data.json`, userHash),
+      );
+      overview = JSON.parse(json);
     } catch {
       // There are no stored figures, or they can't be read.
     }
-    if (club !== this.lastClub) return;
+    const hasChangedClub = club !== this.lastClub;
+    if (hasChangedClub) return;
 
     if (overview) {
       this.clubOverviewData.next(overview);
     }
-    if (!overview || overview.cached < this.dates.fromMillis(Date.now()).startOf('day').toMillis()) {
+    const startOfToday = this.dates.fromMillis(Date.now()).startOf('day').toMillis();
+    const isFromToday = !!overview && overview.cached >= startOfToday;
+    if (!isFromToday) {
       await this.loadNewData();
     }
   }
 
-  private async loadNews(file: string, news: BehaviorSubject<ProductNews[] | undefined>): Promise<void> {
+  private async loadNews(fileName: string, news: BehaviorSubject<ProductNews[] | undefined>): Promise<void> {
     // The time in the URL prevents an old copy from a cache.
-    const address = `/bweb/adminNews/${file}.json?dt=${Date.now()}`;
+    const url = `/bweb/adminNews/${fileName}.json?dt=${Date.now()}`;
     try {
-      const text = await firstValueFrom(this.http.absoluteGetText(address));
-      if (text) {
-        news.next(JSON.parse(text) as ProductNews[]);
+      const json = await firstValueFrom(this.http.absoluteGetText(url));
+      if (json) {
+        news.next(JSON.parse(json) as ProductNews[]);
       }
     } catch (error) {
       console.warn('No news of the product', error);

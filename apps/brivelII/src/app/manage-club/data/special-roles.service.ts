@@ -36,29 +36,30 @@ export class SpecialRolesService {
     isWebmaster: boolean,
   ): Promise<Contact | undefined> {
     const role = specialRoles.find(({ ref }) => ref === choice.specialRole);
-    const makesAdmin = role?.makesAdmin;
-    const changes = makesAdmin !== undefined && makesAdmin !== !!contact.voucherAdministrator;
-    const promotes = changes && makesAdmin;
-    if (
-      changes &&
-      !(await (promotes ? this.confirmPromotion(contact, choice) : this.confirmRemoval(contact)))
-    ) {
-      return undefined;
+    const isAdmin = !!contact.voucherAdministrator;
+    const losesAdminRights = isAdmin && role?.makesAdmin === false;
+    if (losesAdminRights) {
+      const isConfirmed = await this.confirmRemoval(contact);
+      const newFields = { isWebmaster, clubAccesses: clubAccessesFor(choice) };
+      return isConfirmed ? this.removeAdminRights(contact, newFields) : undefined;
     }
-    if (changes && !promotes)
-      return this.removeAdminRights(contact, { isWebmaster, clubAccesses: clubAccessesFor(choice) });
 
-    const isLimited = !changes && canSetUpClub(contact) && !!role?.access?.noClubAdmin;
-    if (isLimited && !(await this.confirmFewerRights(contact, role.ref))) return undefined;
-
-    const saved = await this.saveRoleChoice(contact, choice, isWebmaster);
-    if (!saved) {
-      await this.toasts.presentToast('clubTools.roles.wrong');
-      return undefined;
+    const becomesAdmin = !isAdmin && role?.makesAdmin === true;
+    if (becomesAdmin) {
+      const isConfirmed = await this.confirmPromotion(contact, choice);
+      if (!isConfirmed) return undefined;
     }
+    const getsFewerRights = !becomesAdmin && canSetUpClub(contact) && !!role?.access?.noClubAdmin;
+    if (getsFewerRights) {
+      const isConfirmed = await this.confirmFewerRights(contact, role.ref);
+      if (!isConfirmed) return undefined;
+    }
+
+    const savedContact = await this.saveRoleOrExplain(contact, choice, isWebmaster);
+    if (!savedContact) return undefined;
     // Make the member an administrator only after the role is saved. Without the limits of the role, they would have
     // all rights.
-    return promotes ? this.grantAdminRights(contact) : saved;
+    return becomesAdmin ? this.grantAdminRights(contact) : savedContact;
   }
 
   /**
@@ -71,11 +72,8 @@ export class SpecialRolesService {
 
     const { clubAccesses = {}, isWebmaster = false } = contact.address;
     const choice: RoleChoice = { ...choiceWithoutRole(clubAccesses), specialRole: 'brivelAdmin' };
-    const saved = await this.saveRoleChoice(contact, choice, isWebmaster);
-    if (saved) return this.grantAdminRights(contact);
-
-    await this.toasts.presentToast('clubTools.roles.wrong');
-    return undefined;
+    const savedContact = await this.saveRoleOrExplain(contact, choice, isWebmaster);
+    return savedContact ? this.grantAdminRights(contact) : undefined;
   }
 
   /**
@@ -85,30 +83,35 @@ export class SpecialRolesService {
   async endAdminRole(userAccountId: number): Promise<Contact | undefined> {
     const contact = await this.loadLatestContact(userAccountId);
     if (!contact) return undefined;
+
     const { clubAccesses = {}, isWebmaster = false } = contact.address;
-    return this.removeAdminRights(contact, {
-      isWebmaster,
-      clubAccesses: clubAccessesFor(choiceWithoutRole(clubAccesses)),
-    });
+    const remainingAccesses = clubAccessesFor(choiceWithoutRole(clubAccesses));
+    return this.removeAdminRights(contact, { isWebmaster, clubAccesses: remainingAccesses });
   }
 
   /** Removes a member's role with all rights, after a confirmation. */
-  async removeRole(shown: Contact): Promise<Contact | undefined> {
-    const { userAccountId } = shown;
-    const name = fullName(shown);
-    const managed = await firstValueFrom(this.labels.getTeamsIManage(shown.addressLabels, true));
-    const teams = [...new Set(managed.map((label) => label.name))].join(', ');
+  async removeRole(member: Contact): Promise<Contact | undefined> {
+    const isConfirmed = await this.confirmRoleRemoval(member);
+    if (!isConfirmed) return undefined;
+
+    const contact = await this.loadLatestContact(member.userAccountId);
+    if (!contact) return undefined;
+
+    const noRole = { title: '', socialMedia: false, manages: false };
+    const isWebmaster = false;
+    if (!contact.voucherAdministrator) return this.saveRoleChoice(contact, noRole, isWebmaster);
+    return this.removeAdminRights(contact, { isWebmaster, clubAccesses: clubAccessesFor(noRole) });
+  }
+
+  /** Asks for a confirmation. If the member manages teams, the question names them. */
+  private async confirmRoleRemoval(member: Contact): Promise<boolean> {
+    const managedTeams = await firstValueFrom(this.labels.getTeamsIManage(member.addressLabels, true));
+    const teams = [...new Set(managedTeams.map((team) => team.name))].join(', ');
+    const name = fullName(member);
     const key = `clubTools.roles.${teams ? 'clearManager' : 'clearQuestion'}`;
     const question = this.language.text(key, { name, teams });
     const header = this.language.text('clubTools.roles.clear', { name });
-    if (!(await this.alerts.confirm(header, question, 'clubTools.roles.clearNow'))) return undefined;
-
-    const contact = await this.loadLatestContact(userAccountId);
-    if (!contact) return undefined;
-
-    const nothing = { title: '', socialMedia: false, manages: false };
-    if (!contact.voucherAdministrator) return this.saveRoleChoice(contact, nothing, false);
-    return this.removeAdminRights(contact, { isWebmaster: false, clubAccesses: clubAccessesFor(nothing) });
+    return this.alerts.confirm(header, question, 'clubTools.roles.clearNow');
   }
 
   /**
@@ -117,92 +120,128 @@ export class SpecialRolesService {
    */
   async loadLatestContact(userAccountId: number): Promise<Contact | undefined> {
     const contact = await this.loader.withLoader(() => this.addressBook.requestContact(userAccountId));
-    if (contact && !isDeletedMember(contact)) return contact;
+    const isInClub = contact && !isDeletedMember(contact);
+    if (isInClub) return contact;
+
     await this.toasts.presentToast('clubTools.roles.gone');
     return undefined;
   }
 
+  /** Asks whether to make a member an administrator with this role. */
   private confirmPromotion(contact: Contact, { specialRole }: RoleChoice): Promise<boolean> {
-    const name = fullName(contact);
-    const text = (key: string, values = {}) => this.language.text(`clubTools.roles.${key}`, values);
-    const role = markup`<strong>${text(`refs.${specialRole}.title`)}</strong>`;
-    const message = specialRole === 'brivelAdmin' ? markup`${text('makeAdminAll')}<br><br>${role}` : role;
-    return this.confirmRoleChange('makeAdmin', text('makeAdminSub', { name }), message, 'makeAdmin');
+    const translate = (key: string, values = {}) => this.language.text(`clubTools.roles.${key}`, values);
+    const question = translate('makeAdminSub', { name: fullName(contact) });
+    const roleTitle = markup`<strong>${translate(`refs.${specialRole}.title`)}</strong>`;
+    const isFullAdministrator = specialRole === 'brivelAdmin';
+    const message = isFullAdministrator
+      ? markup`${translate('makeAdminAll')}<br><br>${roleTitle}`
+      : roleTitle;
+    return this.confirmRoleChange('makeAdmin', question, message, 'makeAdmin');
   }
 
   /** Makes a member an administrator. If the server refuses, restores their previous role. */
   private async grantAdminRights(contact: Contact): Promise<Contact | undefined> {
-    const { address, userAccountId } = contact;
-    if (!(await this.changeAdminRight(userAccountId, 'add'))) {
-      const { clubAccesses = { access: {} }, isWebmaster = false } = address;
-      await this.saveRoleFields(contact, { clubAccesses, isWebmaster });
+    const { userAccountId } = contact;
+    const isGranted = await this.changeAdminRight(userAccountId, 'add');
+    if (!isGranted) {
+      await this.restoreRole(contact);
       return undefined;
     }
-    const isAdmin = this.language.text('clubTools.roles.isAdmin', { name: fullName(contact) });
-    void this.toasts.presentToast(isAdmin);
+    const message = this.language.text('clubTools.roles.isAdmin', { name: fullName(contact) });
+    void this.toasts.presentToast(message);
     return this.addressBook.getContactSync(userAccountId);
+  }
+
+  /** Saves the role that a member had before a change. */
+  private async restoreRole(contact: Contact): Promise<void> {
+    const { clubAccesses = { access: {} }, isWebmaster = false } = contact.address;
+    await this.saveRoleFields(contact, { clubAccesses, isWebmaster });
   }
 
   private confirmRemoval(contact: Contact): Promise<boolean> {
-    const subHeader = this.language.text('clubTools.roles.removeAdminSub', { name: fullName(contact) });
-    return this.confirmRoleChange(
-      'removeAdmin',
-      subHeader,
-      this.language.text('clubTools.roles.removeAdminText'),
-      'revoke',
-    );
+    const question = this.language.text('clubTools.roles.removeAdminSub', { name: fullName(contact) });
+    const explanation = this.language.text('clubTools.roles.removeAdminText');
+    return this.confirmRoleChange('removeAdmin', question, explanation, 'revoke');
   }
 
   /** Ends a member's administrator rights, and saves the role that they still have. */
-  private async removeAdminRights(contact: Contact, record: RoleFields): Promise<Contact | undefined> {
-    const { address, userAccountId } = contact;
-    const name = fullName(contact);
-    // People who give up their own rights can't change any roles afterwards. So save their role first.
-    const isOwn = userAccountId === this.account.getCurrentUser().userAccountId;
-    if (!isOwn && !(await this.changeAdminRight(userAccountId, 'remove'))) return undefined;
+  private async removeAdminRights(contact: Contact, newFields: RoleFields): Promise<Contact | undefined> {
+    const { userAccountId } = contact;
+    const isCurrentUser = userAccountId === this.account.getCurrentUser().userAccountId;
+    const removal = isCurrentUser
+      ? this.giveUpOwnRights(contact, newFields)
+      : this.removeRightsOfOther(contact, newFields);
+    const isRemoved = await removal;
+    if (!isRemoved) return undefined;
 
-    const saved = await this.saveRoleFields(contact, record).catch(() => undefined);
-    if (!saved) {
-      const text = this.language.text(`clubTools.roles.${isOwn ? 'wrong' : 'keepsPost'}`, { name });
-      await this.toasts.presentToastWithOptions(text);
-      return undefined;
-    }
-    if (isOwn && !(await this.changeAdminRight(userAccountId, 'remove'))) {
-      const { clubAccesses = { access: {} }, isWebmaster = false } = address;
-      await this.saveRoleFields(contact, { clubAccesses, isWebmaster });
-      return undefined;
-    }
-
-    void this.toasts.presentToast(this.language.text('clubTools.roles.notAdmin', { name }));
+    const message = this.language.text('clubTools.roles.notAdmin', { name: fullName(contact) });
+    void this.toasts.presentToast(message);
     return this.addressBook.getContactSync(userAccountId);
+  }
+
+  /** Saves the role first, because people without administrator rights can't change any roles. */
+  private async giveUpOwnRights(contact: Contact, newFields: RoleFields): Promise<boolean> {
+    const savedContact = await this.saveRoleFields(contact, newFields).catch(() => undefined);
+    if (!savedContact) {
+      await this.toasts.presentToastWithOptions(this.language.text('clubTools.roles.wrong'));
+      return false;
+    }
+    const isRemoved = await this.changeAdminRight(contact.userAccountId, 'remove');
+    if (!isRemoved) {
+      await this.restoreRole(contact);
+    }
+    return isRemoved;
+  }
+
+  private async removeRightsOfOther(contact: Contact, newFields: RoleFields): Promise<boolean> {
+    const isRemoved = await this.changeAdminRight(contact.userAccountId, 'remove');
+    if (!isRemoved) return false;
+
+    const savedContact = await this.saveRoleFields(contact, newFields).catch(() => undefined);
+    if (!savedContact) {
+      const message = this.language.text('clubTools.roles.keepsPost', { name: fullName(contact) });
+      await this.toasts.presentToastWithOptions(message);
+    }
+    return !!savedContact;
   }
 
   /** Asks whether to give a full administrator a role with fewer rights. */
   private confirmFewerRights(contact: Contact, role: string): Promise<boolean> {
-    const text = (key: string, values = {}) => this.language.text(`clubTools.roles.${key}`, values);
-    const isOwn = contact.userAccountId === this.account.getCurrentUser().userAccountId;
-    const values = { name: contact.firstName, role: text(`refs.${role}.title`) };
-    return this.confirmRoleChange(
-      'limit',
-      text(isOwn ? 'limitOwn' : 'limitSub', values),
-      text('limitText'),
-      'limitYes',
-    );
+    const translate = (key: string, values = {}) => this.language.text(`clubTools.roles.${key}`, values);
+    const isCurrentUser = contact.userAccountId === this.account.getCurrentUser().userAccountId;
+    const names = { name: contact.firstName, role: translate(`refs.${role}.title`) };
+    const question = translate(isCurrentUser ? 'limitOwn' : 'limitSub', names);
+    return this.confirmRoleChange('limit', question, translate('limitText'), 'limitYes');
   }
 
   private confirmRoleChange(
-    header: string,
-    subHeader: string,
+    headerKey: string,
+    question: string,
     message: string | Markup,
-    yes: string,
+    confirmKey: string,
   ): Promise<boolean> {
-    const text = 'clubTools.roles';
-    return this.alerts.confirm(`${text}.${header}`, message, `${text}.${yes}`, 'Cancel', { subHeader });
+    const header = `clubTools.roles.${headerKey}`;
+    const confirmButton = `clubTools.roles.${confirmKey}`;
+    return this.alerts.confirm(header, message, confirmButton, 'Cancel', { subHeader: question });
   }
 
   /** Returns false if the server refuses. The person has seen an error then. */
   private async changeAdminRight(userAccountId: number, action: 'add' | 'remove'): Promise<boolean> {
-    return !!(await this.loader.withLoader(() => this.addressBook.clubAdmin(userAccountId, action)));
+    const result = await this.loader.withLoader(() => this.addressBook.clubAdmin(userAccountId, action));
+    return !!result;
+  }
+
+  /** Saves a member's role, or shows a toast and returns undefined if the server refuses. */
+  private async saveRoleOrExplain(
+    contact: Contact,
+    choice: RoleChoice,
+    isWebmaster: boolean,
+  ): Promise<Contact | undefined> {
+    const savedContact = await this.saveRoleChoice(contact, choice, isWebmaster);
+    if (!savedContact) {
+      await this.toasts.presentToast('clubTools.roles.wrong');
+    }
+    return savedContact;
   }
 
   private saveRoleChoice(
@@ -213,17 +252,15 @@ export class SpecialRolesService {
     return this.saveRoleFields(contact, { isWebmaster, clubAccesses: clubAccessesFor(choice) });
   }
 
-  private async saveRoleFields(
-    { address: { addressId }, userAccountId, addressBookId }: Contact,
-    address: RoleFields,
-  ): Promise<Contact | undefined> {
+  private async saveRoleFields(contact: Contact, roleFields: RoleFields): Promise<Contact | undefined> {
+    const { userAccountId, addressBookId, address } = contact;
     const update = {
-      addressId,
+      addressId: address.addressId,
       addressBookId,
       targetUserAccountId: userAccountId,
-      updateFields: { address },
+      updateFields: { address: roleFields },
     };
     const contacts = await this.loader.withLoader(() => this.addressBook.updateProfileFields(update));
-    return (contacts || []).find((one) => one.userAccountId === userAccountId);
+    return (contacts || []).find((savedContact) => savedContact.userAccountId === userAccountId);
   }
 }

@@ -16,12 +16,9 @@ export interface Tip {
   cards: TipCard[];
 }
 
-const tipCard = (target: ToolName, icon: string, tutLink?: string): TipCard => ({
-  name: target,
-  icon,
-  target,
-  ...(tutLink && { tutLink }),
-});
+function tipCard(target: ToolName, icon: string): TipCard {
+  return { name: target, icon, target };
+}
 
 export const tips: Tip[] = [
   {
@@ -51,17 +48,27 @@ export const tips: Tip[] = [
 ];
 
 /** The tips with the cards whose tools the person can use. */
-export const tipsFor = (tools: ReadonlySet<ToolName>): Tip[] =>
-  tips
-    .map((tip) => ({ ...tip, cards: tip.cards.filter(({ target }) => tools.has(target)) }))
-    .filter((tip) => tip.cards.length);
+export function tipsFor(tools: ReadonlySet<ToolName>): Tip[] {
+  const tipsWithUsableCards = tips.map((tip) => ({
+    ...tip,
+    cards: tip.cards.filter(({ target }) => tools.has(target)),
+  }));
+  return tipsWithUsableCards.filter(({ cards }) => cards.length);
+}
+
+/** November and Thursday in a `Date`. It counts months from January on and weekdays from Sunday on, beginning with 0. */
+const NOVEMBER = 10;
+const THURSDAY = 4;
 
 /**
  * Whether it is the week of Black Friday, from the Monday before November's fourth Thursday until the Monday after it.
  */
 export function isBlackFriday(now: Date): boolean {
-  const november = new Date(now.getFullYear(), 10, 1);
-  const thursday = 1 + ((11 - november.getDay()) % 7) + 21;
-  const monday = new Date(now.getFullYear(), 10, thursday - 3).getTime();
-  return now.getTime() >= monday && now.getTime() < monday + 8 * DAY_MS;
+  const year = now.getFullYear();
+  const firstWeekday = new Date(year, NOVEMBER, 1).getDay();
+  const firstThursday = 1 + ((THURSDAY + 7 - firstWeekday) % 7);
+  const fourthThursday = firstThursday + 3 * 7;
+  const mondayBefore = new Date(year, NOVEMBER, fourthThursday - 3).getTime();
+  const endOfMondayAfter = mondayBefore + 8 * DAY_MS;
+  return now.getTime() >= mondayBefore && now.getTime() < endOfMondayAfter;
 }

@@ -16,8 +16,12 @@ import { MINUTE_MS } from '@common/time';
 import type { AlertTicker } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 
-const isVisible = ({ text, inApp, onWeb, expiry }: Partial<AlertTicker> = {}) =>
-  !!text && (inApp !== false || !!onWeb) && (expiry ?? 0) > Date.now();
+/** Whether members or visitors of the website see the notice now. */
+function isVisible({ text, inApp, onWeb, expiry }: Partial<AlertTicker> = {}): boolean {
+  const hasPlace = inApp !== false || !!onWeb;
+  const hasEnded = (expiry ?? 0) <= Date.now();
+  return !!text && hasPlace && !hasEnded;
+}
 
 /** Edits a short notice at the top of the app and on the club's website. It ends with a chosen day. */
 @Component({
@@ -69,17 +73,16 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
   }
 
   protected async chooseLastDay(): Promise<void> {
-    const chosen = await this.modals.open(
-      datePicker,
-      { dates: this.ticker().expiry, multiple: false, proposed: false },
-      bottomSheet,
-    );
-    if (!chosen?.date) return;
-    this.changeTicker({ expiry: this.dates.fromMillis(chosen.date).endOf('day').toMillis() });
+    const inputs = { dates: this.ticker().expiry, multiple: false, proposed: false };
+    const choice = await this.modals.open(datePicker, inputs, bottomSheet);
+    if (!choice?.date) return;
+    const endOfDay = this.dates.fromMillis(choice.date).endOf('day').toMillis();
+    this.changeTicker({ expiry: endOfDay });
   }
 
   protected readonly saveAndClose = new Task(async () => {
-    if (await this.saveTicker(this.ticker())) {
+    const isSaved = await this.saveTicker(this.ticker());
+    if (isSaved) {
       await this.close();
     }
   });
@@ -95,15 +98,16 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
   /** Saves the notice without overwriting other changes to the club. */
   private async saveTicker(alertTicker: AlertTicker): Promise<boolean> {
     const { club } = this.club();
-    let wasOnWeb = false;
-    const saved = await this.account.editClub(club, ({ partnerData }) => {
-      wasOnWeb = !!partnerData?.alertTicker?.onWeb;
+    let wasOnWebsite = false;
+    const savedClub = await this.account.editClub(club, ({ partnerData }) => {
+      wasOnWebsite = !!partnerData?.alertTicker?.onWeb;
       return { partnerData: { ...partnerData, alertTicker } };
     });
-    if (!saved) return false;
+    if (!savedClub) return false;
 
     this.edits.set({});
-    if (alertTicker.onWeb || wasOnWeb) {
+    const changesWebsite = alertTicker.onWeb || wasOnWebsite;
+    if (changesWebsite) {
       void this.publishOnWebsite();
     }
     return true;
@@ -113,8 +117,9 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
    * Publishes the footer of the website, which contains the notice. Only people who can edit the website may do this.
    */
   private async publishOnWebsite(): Promise<void> {
-    if (!this.allowWebsite() || !this.rights().canEditWebsite) return;
-    const isDone = await this.sitePages.publishRoutes(['partial=partials/footer.ejs']);
-    await this.toasts.presentToast(isDone ? 'clubTools.banner.online' : 'clubTools.banner.notOnline');
+    const canPublish = this.allowWebsite() && this.rights().canEditWebsite;
+    if (!canPublish) return;
+    const isPublished = await this.sitePages.publishRoutes(['partial=partials/footer.ejs']);
+    await this.toasts.presentToast(isPublished ? 'clubTools.banner.online' : 'clubTools.banner.notOnline');
   }
 }

@@ -23,6 +23,9 @@ import { filter, skip } from 'rxjs';
 import { ClubAdvertCardComponent } from '../components/club-advert-card.component';
 import { ManageService } from '../data/manage.service';
 
+const DEFAULT_DAYS = 14;
+const WITHOUT_END = -1;
+
 /** The club's current and previous adverts, and a form with four steps for a new one. */
 @Component({
   selector: 'app-club-adverts',
@@ -70,22 +73,22 @@ export class ClubAdvertsPage {
   protected readonly days = signal(14);
   protected readonly keepCurrentEnd = -1;
   protected readonly steps = [1, 2, 3, 4];
-  protected readonly durations = computed(() => [
-    ...(this.currentAdvert().expiry > Date.now() ? [this.keepCurrentEnd] : []),
-    ...[7, 14, 30, 0],
-  ]);
+  protected readonly durations = computed(() => {
+    const hasEnd = this.currentAdvert().expiry > Date.now();
+    return hasEnd ? [this.keepCurrentEnd, 7, DEFAULT_DAYS, 30, 0] : [7, DEFAULT_DAYS, 30, 0];
+  });
   private hasUnsavedChanges = false;
   private readonly fileInput = viewChild<ElementRef<HTMLInputElement>>('file');
 
   protected readonly link = computed(() => webAddress(this.currentAdvert().targetUrl));
   protected readonly isLinkInvalid = computed(() => !!this.currentAdvert().targetUrl.trim() && !this.link());
   protected readonly canPublish = computed(() => {
-    const { clubMedia, caption, cta } = this.currentAdvert();
+    const { clubMedia, caption, cta: buttonText } = this.currentAdvert();
+    const hasContent = !!clubMedia || !!caption.trim();
+    const isButtonWithoutLink = !!buttonText && !this.link();
     // Members would see a gap if the advert were published while the server is still processing the file.
-    const isOnItsWay = this.uploading() !== undefined || clubMedia?.totalStorageSize === 0;
-    return (
-      (!!clubMedia || !!caption.trim()) && !this.isLinkInvalid() && !(cta && !this.link()) && !isOnItsWay
-    );
+    const isProcessing = this.uploading() !== undefined || clubMedia?.totalStorageSize === 0;
+    return hasContent && !this.isLinkInvalid() && !isButtonWithoutLink && !isProcessing;
   });
 
   constructor() {
@@ -117,21 +120,27 @@ export class ClubAdvertsPage {
     return this.alerts.confirm('clubAdverts.unsaved', 'clubAdverts.unsavedText', 'clubAdverts.leave');
   }
 
-  protected editAdvert(known?: ClubAdvert): void {
-    this.currentAdvert.set(known ?? newAdvert());
-    // If the advert hasn't ended yet, suggest keeping its end.
-    const [first = 14] = this.durations();
-    const daysOfNewAdvert = first < 0 ? first : 14;
-    const isWithoutEnd = !!known && known.expiry < 0;
-    this.days.set(isWithoutEnd ? 0 : daysOfNewAdvert);
+  /** Opens the form for an existing advert, or for a new one. */
+  protected editAdvert(existingAdvert?: ClubAdvert): void {
+    this.currentAdvert.set(existingAdvert ?? newAdvert());
+    this.days.set(this.suggestDays(existingAdvert));
     this.progress.set(1);
     this.uploading.set(undefined);
     this.hasUnsavedChanges = false;
     this.editingAdvert.set(true);
   }
 
+  /** Suggests the current end of the advert, unless it is already over. */
+  private suggestDays(existingAdvert: ClubAdvert | undefined): number {
+    const isWithoutEnd = !!existingAdvert && existingAdvert.expiry < 0;
+    if (isWithoutEnd) return 0;
+    const canKeepEnd = this.durations().includes(this.keepCurrentEnd);
+    return canKeepEnd ? this.keepCurrentEnd : DEFAULT_DAYS;
+  }
+
   protected async stopEditing(): Promise<void> {
-    if (await this.canDeactivate()) {
+    const canClose = await this.canDeactivate();
+    if (canClose) {
       this.editingAdvert.set(false);
     }
   }
@@ -148,86 +157,105 @@ export class ClubAdvertsPage {
   protected async addMedia(files: FileList | null | undefined): Promise<void> {
     const file = files?.[0];
     if (!file) return;
-    if (!/^(image|video)\//.test(file.type)) return this.toasts.presentToast('clubAdverts.notTaken');
 
-    const { id } = this.currentAdvert();
-    const isStillIt = () => this.currentAdvert().id === id;
+    const isPictureOrVideo = /^(image|video)\//.test(file.type);
+    if (!isPictureOrVideo) {
+      await this.toasts.presentToast('clubAdverts.notTaken');
+      return;
+    }
+
+    const advertId = this.currentAdvert().id;
+    const isStillOpen = () => this.currentAdvert().id === advertId;
     this.uploading.set(0);
     try {
-      const upload = file.type.startsWith('image')
-        ? await this.clubMedia.uploadImgSelected(file)
-        : await this.clubMedia.uploadVideoSelected(file);
-      const watching = upload
-        ?.getUploadProgress()
-        .pipe(filter(isStillIt), takeUntilDestroyed(this.destroyRef))
-        .subscribe((fraction) => this.uploading.set(Math.round(fraction * 100)));
-      const clubMedia = upload && (await this.clubMedia.whenAddedOrCancelled(upload));
-      watching?.unsubscribe();
-      if (!clubMedia) {
-        void this.toasts.presentToast(upload?.error() || 'clubAdverts.notTaken');
-      } else if (isStillIt()) {
+      const clubMedia = await this.uploadFile(file, isStillOpen);
+      if (clubMedia && isStillOpen()) {
         this.changeAdvert({ clubMedia });
       }
     } catch (error) {
       console.warn('No picture for the advert', error);
-      void this.toasts.presentToast(
-        error instanceof UserFacingError ? error.message : 'clubAdverts.notTaken',
-      );
+      const message = error instanceof UserFacingError ? error.message : 'clubAdverts.notTaken';
+      void this.toasts.presentToast(message);
     } finally {
-      if (isStillIt()) {
+      if (isStillOpen()) {
         this.uploading.set(undefined);
       }
     }
   }
 
+  /** Uploads a file and shows the progress. If that fails, shows a toast and returns nothing. */
+  private async uploadFile(file: File, isStillOpen: () => boolean): Promise<ClubAdvert['clubMedia']> {
+    const isImage = file.type.startsWith('image');
+    const start = isImage ? this.clubMedia.uploadImgSelected(file) : this.clubMedia.uploadVideoSelected(file);
+    const upload = await start;
+    const progress = upload
+      ?.getUploadProgress()
+      .pipe(filter(isStillOpen), takeUntilDestroyed(this.destroyRef))
+      .subscribe((fraction) => this.uploading.set(Math.round(fraction * 100)));
+    const clubMedia = upload && (await this.clubMedia.whenAddedOrCancelled(upload));
+    progress?.unsubscribe();
+    if (!clubMedia) {
+      void this.toasts.presentToast(upload?.error() || 'clubAdverts.notTaken');
+    }
+    return clubMedia || undefined;
+  }
+
   /** Removes the file from the advert, but not from the club's library. */
   protected removeMedia(clubMediaId: number | undefined): void {
-    if (this.currentAdvert().clubMedia?.clubMediaId === clubMediaId) {
+    const isInAdvert = this.currentAdvert().clubMedia?.clubMediaId === clubMediaId;
+    if (isInAdvert) {
       this.changeAdvert({ clubMedia: undefined });
     }
   }
 
-  protected changeStep(step: number): void {
-    this.progress.update((now) => now + step);
+  protected changeStep(difference: number): void {
+    this.progress.update((step) => step + difference);
   }
 
+  /** Saves the advert. If it is published, the previous one ends, because only one is shown at a time. */
   protected readonly saveAdvert = new Task(async (live: boolean) => {
-    const [days, before] = [this.days(), this.currentAdvert()];
-    const end = days ? this.dates.getLocal().plus({ days }).endOf('day').toMillis() : -1;
-    const expiry = days === this.keepCurrentEnd ? before.expiry : end;
-    const advert = { ...before, targetUrl: this.link() ?? '', live, expiry };
-    const saved = await this.changeAdverts((adverts) => [
-      ...adverts
-        .filter(({ id }) => id !== advert.id)
-        .map((other) => (live ? { ...other, live: false } : other)),
-      advert,
-    ]);
-    if (!saved) return;
+    const expiry = this.chosenExpiry();
+    const advert = { ...this.currentAdvert(), targetUrl: this.link() ?? '', live, expiry };
+    const isSaved = await this.changeAdverts((adverts) => {
+      const otherAdverts = adverts.filter(({ id }) => id !== advert.id);
+      const endedAdverts = otherAdverts.map((otherAdvert) => ({ ...otherAdvert, live: false }));
+      return [...(live ? endedAdverts : otherAdverts), advert];
+    });
+    if (!isSaved) return;
 
     this.hasUnsavedChanges = false;
     this.editingAdvert.set(false);
     this.tab.set(live ? 'live' : 'library');
   });
 
-  protected readonly stopAdvert = new Task((advert: ClubAdvert) =>
+  private chosenExpiry(): number {
+    const days = this.days();
+    if (days === this.keepCurrentEnd) return this.currentAdvert().expiry;
+    if (days === 0) return WITHOUT_END;
+    return this.dates.getLocal().plus({ days }).endOf('day').toMillis();
+  }
+
+  protected readonly stopAdvert = new Task(({ id }: ClubAdvert) =>
     this.changeAdverts((adverts) =>
-      adverts.map((one) => (one.id === advert.id ? { ...one, live: false } : one)),
+      adverts.map((advert) => (advert.id === id ? { ...advert, live: false } : advert)),
     ),
   );
 
   protected readonly deleteAdvert = new Task(async ({ id }: ClubAdvert) => {
-    const isSure = await this.alerts.confirm('clubAdverts.delete', 'clubAdverts.deleteText', 'Delete');
-    if (isSure) {
-      await this.changeAdverts((adverts) => adverts.filter((one) => one.id !== id));
+    const isConfirmed = await this.alerts.confirm('clubAdverts.delete', 'clubAdverts.deleteText', 'Delete');
+    if (isConfirmed) {
+      await this.changeAdverts((adverts) => adverts.filter((advert) => advert.id !== id));
     }
   });
 
   /** Saves the adverts without overwriting other changes to the club. */
   private async changeAdverts(change: (adverts: ClubAdvert[]) => ClubAdvert[]): Promise<boolean> {
     const { club } = this.currentClub();
-    return !!(await this.account.editClub(club, ({ partnerData }) => ({
-      partnerData: { ...partnerData, clubAdverts: change(partnerData?.clubAdverts ?? []) },
-    })));
+    const savedClub = await this.account.editClub(club, ({ partnerData }) => {
+      const clubAdverts = change(partnerData?.clubAdverts ?? []);
+      return { partnerData: { ...partnerData, clubAdverts } };
+    });
+    return !!savedClub;
   }
 }
 
@@ -237,13 +265,16 @@ const newAdvert = (): ClubAdvert => ({
   caption: '',
   targetUrl: '',
   live: false,
-  expiry: -1,
+  expiry: WITHOUT_END,
 });
 
-/** Adds "https://" if a person has left it out. */
+/** Returns the complete address of a web page, or undefined if the text isn't one. Adds "https://" if it is missing. */
 function webAddress(text: string): string | undefined {
   const address = text.trim();
   if (!address) return undefined;
-  const url = /^[a-z][a-z\d+.-]*:/i.test(address) ? address : `https://${address}`;
-  return /^https?:\/\/[^/\s]+\.[^/\s]+/i.test(url) ? toExternalUrl(url) : undefined;
+
+  const hasProtocol = /^[a-z][a-z\d+.-]*:/i.test(address);
+  const url = hasProtocol ? address : `https://${address}`;
+  const isWebPage = /^https?:\/\/[^/\s]+\.[^/\s]+/i.test(url);
+  return isWebPage ? toExternalUrl(url) : undefined;
 }

@@ -46,16 +46,17 @@ export class ClubOfficersPage {
     ),
   );
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  private readonly currentMembers = computed(() =>
-    (this.members() ?? []).filter(
-      (one) => one.addressBookId === this.club().addressBookId && !isDeletedMember(one) && !isWaiting(one),
-    ),
-  );
+  private readonly currentMembers = computed(() => {
+    const { addressBookId } = this.club();
+    const membersOfClub = (this.members() ?? []).filter((member) => member.addressBookId === addressBookId);
+    return membersOfClub.filter((member) => !isDeletedMember(member) && !isWaiting(member));
+  });
   protected readonly clubOfficers = computed(() => {
+    if (!this.members()) return undefined;
     const officers = this.currentMembers().filter(
-      (one) => one.address.clubAccesses?.title || roleBadgesOf(one).length,
+      (member) => member.address.clubAccesses?.title || roleBadgesOf(member).length,
     );
-    return this.members() && this.contactUtils.sortContacts(officers);
+    return this.contactUtils.sortContacts(officers);
   });
   protected readonly roleBadgesOf = roleBadgesOf;
 
@@ -72,8 +73,8 @@ export class ClubOfficersPage {
   protected titleOf({ address }: Contact): string {
     const { title = '', roleRef } = address.clubAccesses ?? {};
     // The founder of a club gets this title automatically, so translate it.
-    const isGiven = title === 'Treasurer' && roleRef === 'treasurer';
-    return isGiven ? this.language.text('clubTools.roles.refs.treasurer.title') : title;
+    const isAutomaticTitle = title === 'Treasurer' && roleRef === 'treasurer';
+    return isAutomaticTitle ? this.language.text('clubTools.roles.refs.treasurer.title') : title;
   }
 
   protected async edit(contact: Contact): Promise<void> {
@@ -95,12 +96,14 @@ export class ClubOfficersPage {
     }
   }
 
+  /** Lets the person add somebody to the club, and then choose their role. */
   private async addMemberWithRole(): Promise<void> {
-    const added: Contact[] = [];
-    await this.contactAdder.showOptions(undefined, (one) => added.push(one));
-    const [only, another] = added;
-    if (only && !another) {
-      await this.edit(only);
+    const addedMembers: Contact[] = [];
+    await this.contactAdder.showOptions(undefined, (member) => addedMembers.push(member));
+    const [firstMember] = addedMembers;
+    const isOnlyMember = addedMembers.length === 1;
+    if (firstMember && isOnlyMember) {
+      await this.edit(firstMember);
     }
   }
 }

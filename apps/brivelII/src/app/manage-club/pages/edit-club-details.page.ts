@@ -29,6 +29,8 @@ import { ManageService } from '../data/manage.service';
 
 type Consent = 'photo' | 'publication';
 
+type TwitterUsers = Awaited<ReturnType<UserAccountService['searchTwitter']>>;
+
 /** The settings of the whole club: season, consents, newsfeed, currency and social media. */
 @Component({
   selector: 'app-edit-club-details',
@@ -74,7 +76,7 @@ export class EditClubDetailsPage {
     const names = new Intl.DisplayNames([this.language.locale()], { type: 'currency' });
     return [...codes]
       .map((code) => ({ code: code.toLowerCase(), name: `${names.of(code) ?? code} (${code})` }))
-      .sort((one, other) => one.name.localeCompare(other.name));
+      .sort((a, b) => a.name.localeCompare(b.name));
   });
 
   /** The club with the unsaved changes. */
@@ -121,18 +123,23 @@ export class EditClubDetailsPage {
     this.changeProps.update((changes) => ({ ...changes, ...change }));
   }
 
-  protected setDateValues(isOn: boolean): void {
-    if (isOn === this.hasCutOff()) return;
+  /** Turns the cut-off date on or off. It begins with today. */
+  protected setDateValues(hasCutOff: boolean): void {
+    const isUnchanged = hasCutOff === this.hasCutOff();
+    if (isUnchanged) return;
+
     this.isCutOffDayInvalid.set(false);
-    const juniorCutOffDate = isOn ? this.dates.getLocal().startOf('day').toMillis() : -1;
-    this.valueChanged({ juniorCutOffDate });
+    const startOfToday = this.dates.getLocal().startOf('day').toMillis();
+    this.valueChanged({ juniorCutOffDate: hasCutOff ? startOfToday : -1 });
   }
 
   /** Reads the date as it is typed. The previous one stays until the new one is valid. */
   protected dateChanged(text: string): void {
     const juniorCutOffDate = parseDay(text, this.dates);
-    this.isCutOffDayInvalid.set(juniorCutOffDate === undefined);
-    if (juniorCutOffDate !== undefined && text !== this.cutOffDay()) {
+    const isInvalid = juniorCutOffDate === undefined;
+    this.isCutOffDayInvalid.set(isInvalid);
+    const isNewDay = text !== this.cutOffDay();
+    if (!isInvalid && isNewDay) {
       this.valueChanged({ juniorCutOffDate });
     }
   }
@@ -142,10 +149,10 @@ export class EditClubDetailsPage {
     return this.editedClub().clientSettings?.[`${kind}ConsentAdminOnly`] !== false;
   }
 
-  protected setConsentAdminOnly(kind: Consent, isOn: boolean): void {
-    if (isOn !== this.isConsentAdminOnly(kind)) {
-      this.valueChanged({ [`${kind}ConsentAdminOnly`]: isOn });
-    }
+  protected setConsentAdminOnly(kind: Consent, isAdminOnly: boolean): void {
+    const isUnchanged = isAdminOnly === this.isConsentAdminOnly(kind);
+    if (isUnchanged) return;
+    this.valueChanged({ [`${kind}ConsentAdminOnly`]: isAdminOnly });
   }
 
   protected showMoreInfoConsent(tap: Event, kind: Consent): void {
@@ -167,42 +174,54 @@ export class EditClubDetailsPage {
     await this.modals.open(playCricketOptIn, inputs, { cssClass: 'small-modal' });
   }
 
+  /** Checks whether the typed name exists, and otherwise offers similar ones. */
   protected readonly searchTwitter = new Task(async () => {
     const handle = removeAtSign(this.editedClub().socialHandles?.twitter ?? '');
     if (!handle) return;
 
     const users = await this.account.searchTwitter(handle);
-    if (!users.length) return void this.alerts.showMessage('twitter.tryAgain', 'twitter.noUsers');
-    if (users.some(({ screenName }) => removeAtSign(screenName) === handle)) {
-      return this.toasts.presentToast(this.language.text('clubTools.details.handleFound', { handle }));
+    const exists = users.some(({ screenName }) => removeAtSign(screenName) === handle);
+    if (!users.length) {
+      void this.alerts.showMessage('twitter.tryAgain', 'twitter.noUsers');
+    } else if (exists) {
+      await this.toasts.presentToast(this.language.text('clubTools.details.handleFound', { handle }));
+    } else {
+      await this.offerTwitterUsers(users);
     }
+  });
 
-    const isChosen = await this.alerts.confirm(
+  private async offerTwitterUsers(twitterUsers: TwitterUsers): Promise<void> {
+    const wantsToChoose = await this.alerts.confirm(
       'clubTools.details.handleNotRecognised',
       'clubTools.details.isChooseOne',
       'twitter.choose',
     );
-    const chosen = isChosen && (await this.modals.open(twitterSearch, { twitterUsers: users }));
-    if (chosen && chosen.screenName) {
-      this.valueChanged({ twitter: chosen.screenName.value });
+    if (!wantsToChoose) return;
+
+    const chosenUser = await this.modals.open(twitterSearch, { twitterUsers });
+    if (chosenUser?.screenName) {
+      this.valueChanged({ twitter: chosenUser.screenName.value });
     }
-  });
+  }
 
   protected readonly saveChanges = new Task(async () => {
-    const isSure = await this.alerts.confirm(
+    const isConfirmed = await this.alerts.confirm(
       'clubTools.details.save',
       'clubTools.details.saveChanges',
       'clubTools.details.save',
     );
-    if (!isSure) return;
-    // The person has changed to another club, so drop the changes.
-    if (this.currentClub().club !== this.clubCode) {
+    if (!isConfirmed) return;
+
+    const hasChangedClub = this.currentClub().club !== this.clubCode;
+    if (hasChangedClub) {
+      // The changes were meant for the previous club.
       this.changeProps.set({});
-      return this.goBack();
+      await this.goBack();
+      return;
     }
 
-    const saved = await this.loader.withLoader(() => this.sendChanges(), undefined, { spinner: 'bubbles' });
-    if (!saved) return;
+    const isSaved = await this.loader.withLoader(() => this.sendChanges(), undefined, { spinner: 'bubbles' });
+    if (!isSaved) return;
 
     this.userActions.record('savedEditClubDetails');
     this.changeProps.set({});
@@ -211,9 +230,10 @@ export class EditClubDetailsPage {
 
   /** Saves the changes without overwriting those of other people. */
   private async sendChanges(): Promise<boolean> {
-    return !!(await this.account.editClub(this.clubCode, (latest) =>
-      changedProperties(latest, this.changeProps()),
-    ));
+    const savedClub = await this.account.editClub(this.clubCode, (latestClub) =>
+      changedProperties(latestClub, this.changeProps()),
+    );
+    return !!savedClub;
   }
 
   async canDeactivate(): Promise<boolean> {

@@ -10,8 +10,16 @@ import { Task } from '@app/shared/task';
 import { rightsOf } from '@common/rights';
 import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
-import { fixtureRoles, roleChoiceOf, type SpecialRole, specialRoles } from '../data/club-roles';
+import {
+  fixtureRoles,
+  type RoleChoice,
+  roleChoiceOf,
+  type SpecialRole,
+  specialRoles,
+} from '../data/club-roles';
 import { SpecialRolesService } from '../data/special-roles.service';
+
+type RoleChanges = Partial<Omit<RoleChoice, 'manages'>>;
 
 /** Edits a member's role and rights in the club. */
 @Component({
@@ -38,7 +46,7 @@ export class EditClubRolesPage extends FormScreen<Contact> implements OnInit {
   private readonly isWebmasterChanged = signal(false);
   protected readonly isWebmaster = linkedSignal(() => !!this.contact().address.isWebmaster);
   /** The fields that were changed on this page. All others show the stored record. */
-  private readonly changes = signal<Partial<ReturnType<typeof this.choice>>>({});
+  private readonly changes = signal<RoleChanges>({});
   protected readonly hasChanges = signal(false);
   protected readonly isNew = computed(() => {
     const { address, voucherAdministrator } = this.contact();
@@ -79,44 +87,48 @@ export class EditClubRolesPage extends FormScreen<Contact> implements OnInit {
     return role ? this.language.text(`clubTools.roles.refs.${role}.title`) : '';
   }
 
-  protected changeChoice(change: Partial<ReturnType<typeof this.choice>>): void {
+  protected changeChoice(change: RoleChanges): void {
     const previousRole = this.choice().specialRole;
     this.applyChange(change);
-    const { specialRole } = this.choice();
-    if (!this.doneRoleOnce && specialRole !== previousRole) {
-      this.applyChange({ title: this.defaultTitleOf(specialRole) });
+    const { specialRole: newRole } = this.choice();
+    const isNewRole = newRole !== previousRole;
+    if (isNewRole && !this.doneRoleOnce) {
+      this.applyChange({ title: this.defaultTitleOf(newRole) });
     }
     this.hasChanges.set(true);
   }
 
-  private applyChange(change: Partial<ReturnType<typeof this.choice>>): void {
+  private applyChange(change: RoleChanges): void {
     this.choice.update((choice) => ({ ...choice, ...change }));
     this.changes.update((changes) => ({ ...changes, ...change }));
   }
 
-  protected toggleExtraRight(extra: 'webmaster' | 'socialMedia', isOn: boolean): void {
-    if (extra === 'webmaster') {
-      this.isWebmaster.set(isOn);
-      this.isWebmasterChanged.set(true);
+  protected toggleExtraRight(right: 'webmaster' | 'socialMedia', isOn: boolean): void {
+    if (right === 'socialMedia') {
+      this.changeChoice({ socialMedia: isOn });
+      return;
     }
-    this.changeChoice(extra === 'socialMedia' ? { socialMedia: isOn } : {});
+    this.isWebmaster.set(isOn);
+    this.isWebmasterChanged.set(true);
+    this.hasChanges.set(true);
   }
 
-  protected hasExtraRight(extra: 'webmaster' | 'socialMedia'): boolean {
-    return extra === 'webmaster' ? this.isWebmaster() : this.choice().socialMedia;
+  protected hasExtraRight(right: 'webmaster' | 'socialMedia'): boolean {
+    return right === 'webmaster' ? this.isWebmaster() : this.choice().socialMedia;
   }
 
   protected readonly saveChanges = new Task(async () => {
-    const contact = await this.roles.loadLatestContact(this.contact().userAccountId);
-    if (!contact) return;
+    const latestContact = await this.roles.loadLatestContact(this.contact().userAccountId);
+    if (!latestContact) return;
 
-    const { address, voucherAdministrator } = contact;
-    const before = roleChoiceOf(address.clubAccesses ?? {}, !!voucherAdministrator);
-    const choice = { ...before, ...this.changes(), manages: this.rights().isTeamManager };
+    // Another administrator may have changed the other fields meanwhile, so only change those of this page.
+    const { address, voucherAdministrator } = latestContact;
+    const latestChoice = roleChoiceOf(address.clubAccesses ?? {}, !!voucherAdministrator);
+    const choice = { ...latestChoice, ...this.changes(), manages: this.rights().isTeamManager };
     const isWebmaster = this.isWebmasterChanged() ? this.isWebmaster() : !!address.isWebmaster;
-    const saved = await this.roles.saveChanges(contact, choice, isWebmaster);
-    if (saved) {
-      await this.close(saved);
+    const savedContact = await this.roles.saveChanges(latestContact, choice, isWebmaster);
+    if (savedContact) {
+      await this.close(savedContact);
     }
   });
 }

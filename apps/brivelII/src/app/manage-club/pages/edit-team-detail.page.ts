@@ -55,7 +55,14 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EditTeamsService } from '../data/edit-teams.service';
 import { cleanMessage } from '../data/group-message';
-import { allowsTopLevelRows, flattenTree, hasSections, rootSectionOf } from '../data/label-order';
+import {
+  allowsTopLevelRows,
+  endOfSubtree,
+  flattenTree,
+  hasSections,
+  type LabelRow,
+  rootSectionOf,
+} from '../data/label-order';
 import { ManageService } from '../data/manage.service';
 
 const sports = {
@@ -81,6 +88,9 @@ const purposes = [
 ] as const;
 /** How far ahead clubs plan their events. */
 const PLANNING_PERIOD_MS = 366 * DAY_MS;
+
+/** How many members are named if a team can't be deleted. */
+const MAX_NAMES = 2;
 const formatCommands = ['bold', 'italic', 'underline', 'justifyLeft', 'justifyCenter'] as const;
 
 /** The form for a team, group or section, with its name, its place in the club and its purpose. */
@@ -129,8 +139,9 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
   protected readonly viewContactLabel = computed(() => {
     const rows = this.rows();
     if (!rows) return undefined;
-    const label = rows.find((row) => row.label.contactLabelId === this.labelId())?.label;
-    return label || this.labelId() < 0 ? { ...(label ?? this.createNewLabel()), ...this.edits() } : undefined;
+    const isNew = this.labelId() < 0;
+    const label = isNew ? this.createNewLabel() : findLabel(rows, this.labelId());
+    return label && { ...label, ...this.edits() };
   });
   /** Whether the team doesn't exist any more, for example because somebody has deleted it. */
   protected readonly isGone = computed(() => !!this.rows()?.length && !this.viewContactLabel());
@@ -140,11 +151,10 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
   /** The rows to which the team can be moved. This leaves out the team itself and everything below it. */
   protected readonly listContactLabels = computed(() => {
     const rows = this.rows() ?? [];
-    const own = rows.findIndex(({ label }) => label.contactLabelId === this.labelId());
-    const depth = rows[own]?.depth ?? 0;
-    const end = rows.findIndex((row, index) => index > own && row.depth <= depth);
-    const isOwn = (index: number) => own >= 0 && index >= own && (end < 0 || index < end);
-    return rows.filter((_, index) => !isOwn(index));
+    const start = rows.findIndex(({ label }) => label.contactLabelId === this.labelId());
+    if (start === -1) return rows;
+    const end = endOfSubtree(rows, start);
+    return [...rows.slice(0, start), ...rows.slice(end)];
   });
   protected readonly isRoot = computed(
     () => rootSectionOf(this.rows() ?? [])?.contactLabelId === this.labelId(),
@@ -152,8 +162,9 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
   protected readonly canBeTopLevel = computed(() => {
     const label = this.viewContactLabel();
     if (!label) return false;
-    const isOnTop = this.labelId() > 0 && !(Number(label.parentContactLabelId) > 0);
-    return isOnTop || allowsTopLevelRows(this.rows() ?? []);
+    const hasParent = Number(label.parentContactLabelId) > 0;
+    const isAlreadyTopLevel = this.labelId() > 0 && !hasParent;
+    return isAlreadyTopLevel || allowsTopLevelRows(this.rows() ?? []);
   });
   private isEmailNameTyped = false;
   private isTeamPurposeTouched = false;
@@ -179,45 +190,58 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
   }
 
   private createNewLabel(): Partial<ContactLabel> {
-    const rows = this.rows() ?? [];
-    const chosen = this.createTeamModal() ? -1 : this.editTeams.selectedContactLabel;
-    // The chosen group may have been deleted, or belong to another club.
-    const above = rows.find(({ label }) => label.contactLabelId === chosen)?.label;
-    // If the club has sections, a new team has to be in one of them, or it would appear in no section's calendar.
-    const usualParentId = hasSections(rows) ? undefined : (rootSectionOf(rows)?.contactLabelId ?? 0);
+    const purposeFlags = purposes.map((purpose) => [purpose, purpose === 'displayTeam'] as const);
     return {
       contactLabelId: -1,
       name: '',
-      parentContactLabelId: above?.contactLabelId ?? usualParentId,
+      parentContactLabelId: this.suggestParentId(),
       sportCodeId: this.currentClub().sportCodeId,
       displayCommunications: true,
-      ...Object.fromEntries(purposes.map((kind) => [kind, kind === 'displayTeam'])),
+      ...Object.fromEntries(purposeFlags),
     };
+  }
+
+  /** The section or group in which a new team is created. Undefined if the person has to choose one. */
+  private suggestParentId(): number | undefined {
+    const rows = this.rows() ?? [];
+    const selectedId = this.createTeamModal() ? -1 : this.editTeams.selectedContactLabel;
+    // The selected group may have been deleted, or belong to another club.
+    const selectedLabel = findLabel(rows, selectedId);
+    if (selectedLabel) return selectedLabel.contactLabelId;
+    // If the club has sections, a new team has to be in one of them, or it would appear in no section's calendar.
+    if (hasSections(rows)) return undefined;
+    return rootSectionOf(rows)?.contactLabelId ?? 0;
   }
 
   protected valueChanged(change: Partial<ContactLabel>): void {
     this.edits.update((edits) => ({ ...edits, ...change }));
-    if (change.name !== undefined && this.labelId() < 0 && !this.isEmailNameTyped) {
+    const isNew = this.labelId() < 0;
+    const suggestsEmailName = isNew && !this.isEmailNameTyped;
+    if (change.name !== undefined && suggestsEmailName) {
       const emailUserName = teamEmailName(change.name);
       this.edits.update((edits) => ({ ...edits, emailUserName }));
     }
   }
 
-  protected togglePurpose(kind: (typeof purposes)[number], isOn: boolean): void {
-    if (kind === 'displayTeam') {
+  protected togglePurpose(purpose: (typeof purposes)[number], isOn: boolean): void {
+    if (purpose === 'displayTeam') {
       this.isTeamPurposeTouched = true;
     }
-    // A new entry is a team at first. It stops being one if the person chooses another type.
-    const isOther = this.labelId() < 0 && !this.isTeamPurposeTouched && isOn && kind !== 'openGroup';
-    this.valueChanged({ ...(isOther && { displayTeam: false }), [kind]: isOn });
+    const isNew = this.labelId() < 0;
+    const isOtherPurpose = purpose !== 'openGroup' && isOn;
+    if (isNew && !this.isTeamPurposeTouched && isOtherPurpose) {
+      // A new entry is a team at first. It stops being one if the person chooses another purpose.
+      this.valueChanged({ displayTeam: false, [purpose]: isOn });
+    } else {
+      this.valueChanged({ [purpose]: isOn });
+    }
   }
 
+  /** Changes the name in the team's email address, without characters that it can't contain. */
   protected changeEmailName(field: HTMLIonInputElement): void {
     this.isEmailNameTyped = true;
-    const emailUserName = String(field.value)
-      .toLowerCase()
-      .replace(/[^a-z\d._-]/g, '');
-    // Removes characters from the field that an email address can't contain.
+    const typedName = String(field.value).toLowerCase();
+    const emailUserName = typedName.replace(/[^a-z\d._-]/g, '');
     field.value = emailUserName;
     this.valueChanged({ emailUserName });
   }
@@ -229,10 +253,10 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     }
   }
 
-  protected explainPurpose(tap: Event, name: string): void {
+  protected explainPurpose(tap: Event, purpose: string): void {
     void this.moreInfo.moreInfo(tap, {
-      heading: `clubTools.team.kinds.${name}`,
-      message: `clubTools.team.about.${name}`,
+      heading: `clubTools.team.kinds.${purpose}`,
+      message: `clubTools.team.about.${purpose}`,
     });
   }
 
@@ -247,11 +271,12 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     this.isWriting.set(true);
   }
 
+  /** Closes the editor. With `isSaved`, its message becomes one of the team's changes. */
   protected handleMessage(isSaved: boolean): void {
-    const text = cleanMessage(this.editor()?.nativeElement.innerHTML ?? '');
+    const message = cleanMessage(this.editor()?.nativeElement.innerHTML ?? '');
     this.toggleEditor(false);
-    if (isSaved && text) {
-      this.valueChanged({ customHtml: text });
+    if (isSaved && message) {
+      this.valueChanged({ customHtml: message });
     }
   }
 
@@ -259,84 +284,121 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     if (this.isWriting()) {
       this.handleMessage(true);
     }
-    const name = this.viewContactLabel()?.name?.trim();
-    if (!name) return;
-    if (this.viewContactLabel()?.parentContactLabelId === undefined) {
-      return this.toasts.presentToast('clubTools.team.choosePlace');
+    const label = this.viewContactLabel();
+    if (!label?.name?.trim()) return;
+    if (label.parentContactLabelId === undefined) {
+      await this.toasts.presentToast('clubTools.team.choosePlace');
+      return;
     }
 
-    const fields = this.labelId() < 0 ? { ...this.viewContactLabel(), name } : await this.getChangedFields();
-    if (!fields || !(await this.labels.updateContactLabel(fields))) return;
+    const fields = await this.getFieldsToSave();
+    if (!fields) return;
+    const isSaved = await this.labels.updateContactLabel(fields);
+    if (!isSaved) return;
 
     this.edits.set({});
     await this.toasts.presentToast('clubTools.team.saved');
     await this.goBack();
   });
 
-  /**
-   * Returns the changed fields of the team, or undefined if the team has been deleted in the meantime. The page then
-   * says so.
-   */
+  /** Returns all fields of a new team, and only the changed ones of an existing team. */
+  private async getFieldsToSave(): Promise<Partial<ContactLabel> | undefined> {
+    const isNew = this.labelId() < 0;
+    if (!isNew) return this.getChangedFields();
+    const label = this.viewContactLabel();
+    return { ...label, name: label?.name?.trim() };
+  }
+
+  /** Returns undefined if the team has been deleted in the meantime. The page then says so. */
   private async getChangedFields(): Promise<Partial<ContactLabel> | undefined> {
-    if (!(await this.labels.refreshLabels()) || this.isGone()) return undefined;
-    const { name, sitesData, ...edits } = this.edits();
-    const { excludeFromClubFixtures } = sitesData ?? {};
-    const latest = this.rows()?.find(({ label }) => label.contactLabelId === this.labelId())?.label;
-    return {
-      contactLabelId: this.labelId(),
-      ...edits,
-      ...(name !== undefined && { name: name.trim() }),
-      ...(sitesData && { sitesData: { ...latest?.sitesData, excludeFromClubFixtures } }),
-    };
+    const isRefreshed = await this.labels.refreshLabels();
+    if (!isRefreshed || this.isGone()) return undefined;
+
+    const { name, sitesData, ...otherEdits } = this.edits();
+    const changedFields: Partial<ContactLabel> = { contactLabelId: this.labelId(), ...otherEdits };
+    if (name !== undefined) {
+      changedFields.name = name.trim();
+    }
+    if (sitesData) {
+      const storedLabel = findLabel(this.rows() ?? [], this.labelId());
+      const { excludeFromClubFixtures } = sitesData;
+      changedFields.sitesData = { ...storedLabel?.sitesData, excludeFromClubFixtures };
+    }
+    return changedFields;
   }
 
   protected readonly deleteTeam = new Task(async () => {
-    const label = this.viewContactLabel();
-    const teamName = label?.name ?? '';
-    const text = (key: string, values: object) => this.language.text(`clubTools.team.${key}`, { ...values });
-    const count = await this.loader.withLoader(() => this.countEventsOfOnlyThisTeam());
-    // The question has to say how many events would be deleted. If this isn't known, don't ask.
-    if (count === false) return;
+    const teamName = this.viewContactLabel()?.name ?? '';
+    const isConfirmed = await this.confirmDeletion(teamName);
+    if (!isConfirmed) return;
 
-    const question = [text('deleteQuestion', { teamName }), count && text('deletesEvents', { count })];
-    if (!(await this.alerts.confirm('clubTools.team.delete', question.filter(Boolean).join(' '), 'Delete')))
+    const canDelete = await this.checkMembers();
+    if (!canDelete) return;
+
+    const result = await this.labels.deleteContactLabel(this.labelId());
+    if (result === 'hasChildLabels') {
+      await this.alerts.showMessage(undefined, this.language.text('clubTools.team.hasChildren'));
       return;
-
-    const labels = await firstDefinedValue(this.labels.currentContactLabels);
-    const members = await this.loader.withLoader(() => this.labelUtils.checkEmpty(this.labelId(), labels));
-    // If the members can't be loaded, stop, because some of them might have no other team.
-    if (!members) return;
-    if (members.length) return this.alerts.showMessage(undefined, this.membersLeftText(members));
-
-    const answer = await this.labels.deleteContactLabel(this.labelId());
-    if (answer === 'hasChildLabels') return this.alerts.showMessage(undefined, text('hasChildren', {}));
-    if (!answer) return;
+    }
+    if (!result) return;
 
     this.edits.set({});
-    void this.toasts.presentToast(text('deleted', { teamName }));
+    void this.toasts.presentToast(this.language.text('clubTools.team.deleted', { teamName }));
     await this.goBack();
   });
+
+  /** Asks whether to delete the team, and says how many events would be deleted with it. */
+  private async confirmDeletion(teamName: string): Promise<boolean> {
+    const eventCount = await this.loader.withLoader(() => this.countEventsOfOnlyThisTeam());
+    // If the number of events isn't known, don't ask.
+    if (eventCount === false) return false;
+
+    let question = this.language.text('clubTools.team.deleteQuestion', { teamName });
+    if (eventCount) {
+      question += ` ${this.language.text('clubTools.team.deletesEvents', { count: eventCount })}`;
+    }
+    return this.alerts.confirm('clubTools.team.delete', question, 'Delete');
+  }
+
+  /** Shows a message and returns false if some members would be left without a team. */
+  private async checkMembers(): Promise<boolean> {
+    const labels = await firstDefinedValue(this.labels.currentContactLabels);
+    const membersLeft = await this.loader.withLoader(() =>
+      this.labelUtils.checkEmpty(this.labelId(), labels),
+    );
+    // If the members can't be loaded, some of them might have no other team.
+    if (!membersLeft) return false;
+    if (!membersLeft.length) return true;
+
+    await this.alerts.showMessage(undefined, this.membersLeftText(membersLeft));
+    return false;
+  }
 
   /**
    * The number of upcoming events that are only for this team, and would be deleted with it. Returns false if the
    * server doesn't say.
    */
   private async countEventsOfOnlyThisTeam(): Promise<number | false> {
-    const [now, id] = [Date.now(), this.labelId()];
-    const events = await this.events.getClubEvents(now, now + PLANNING_PERIOD_MS, [], [id]);
-    return events && events.filter((event) => event.contactLabelIds.every((other) => other === id)).length;
+    const now = Date.now();
+    const labelId = this.labelId();
+    const events = await this.events.getClubEvents(now, now + PLANNING_PERIOD_MS, [], [labelId]);
+    if (!events) return false;
+
+    const eventsOfOnlyThisTeam = events.filter((event) =>
+      event.contactLabelIds.every((id) => id === labelId),
+    );
+    return eventsOfOnlyThisTeam.length;
   }
 
-  /** Names the people who would be left without a team. Only the first two are named. */
+  /** Says who would be left without a team, such as "Ann Lee, Bo Li and 3 others". */
   private membersLeftText(members: readonly Contact[]): string {
-    const names = members.map(fullName);
-    const others = names.length - 2;
-    const list =
-      others > 0
-        ? [...names.slice(0, 2), this.language.text('clubTools.team.others', { count: others })]
-        : names;
-    const text = new Intl.ListFormat(this.language.current()).format(list);
-    return this.language.text('clubTools.team.notEmpty', { count: names.length, names: text });
+    const names = members.slice(0, MAX_NAMES).map(fullName);
+    const otherCount = members.length - MAX_NAMES;
+    if (otherCount > 0) {
+      names.push(this.language.text('clubTools.team.others', { count: otherCount }));
+    }
+    const list = new Intl.ListFormat(this.language.current()).format(names);
+    return this.language.text('clubTools.team.notEmpty', { count: members.length, names: list });
   }
 
   async canDeactivate(): Promise<boolean> {
@@ -346,8 +408,18 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
 
   protected async goBack(): Promise<void> {
     if (this.createTeamModal()) return this.close();
-    const list = `/app/manage/${this.resolution.isMobileResolution ? '' : 'md/'}editTeams`;
-    if (this.labelId() < 0 && wasOpenedFrom(this.router, list)) return this.navigation.back();
-    await this.navigation.navigateBack(list);
+
+    const isMobile = this.resolution.isMobileResolution;
+    const listUrl = isMobile ? '/app/manage/editTeams' : '/app/manage/md/editTeams';
+    const isNew = this.labelId() < 0;
+    if (isNew && wasOpenedFrom(this.router, listUrl)) {
+      this.navigation.back();
+    } else {
+      await this.navigation.navigateBack(listUrl);
+    }
   }
+}
+
+function findLabel(rows: readonly LabelRow[], contactLabelId: number): ContactLabel | undefined {
+  return rows.find(({ label }) => label.contactLabelId === contactLabelId)?.label;
 }

@@ -70,64 +70,66 @@ export class EditTeamsPage {
   protected readonly hasRoot = computed(() => !!rootSectionOf(this.rows() ?? []));
 
   protected badgesOf(label: ContactLabel): string[] {
-    const badge = (name: string, isShown: unknown) => (isShown ? [name] : []);
-    return [
-      ...badge('addressBook', label.displayAddressBook),
-      ...badge('subSection', label.displaySubSection),
-      ...badge('team', label.displayTeam),
-      ...badge('registration', label.displayRegistration),
-      ...badge('management', label.displayManagement),
-      ...badge('noCommunications', label.displayCommunications === false),
-    ];
+    const badges = {
+      addressBook: label.displayAddressBook,
+      subSection: label.displaySubSection,
+      team: label.displayTeam,
+      registration: label.displayRegistration,
+      management: label.displayManagement,
+      noCommunications: label.displayCommunications === false,
+    };
+    const visibleBadges = Object.entries(badges).filter(([, isVisible]) => isVisible);
+    return visibleBadges.map(([name]) => name);
   }
 
   /** Moves a row to its new place. If it was dropped outside the list, it goes back to the old one. */
-  protected async dropRow(dropped: CdkDragDrop<LabelRow[]>): Promise<void> {
-    const { top, bottom } = dropped.container.element.nativeElement.getBoundingClientRect();
-    const { y } = dropped.dropPoint;
-    if (!dropped.isPointerOverContainer && (y < top - DROP_MARGIN_PX || y > bottom + DROP_MARGIN_PX)) return;
-    await this.moveRow(
-      dropped.previousIndex,
-      dropped.currentIndex,
-      Math.round(dropped.distance.x / INDENT_PX),
-    );
+  protected async dropRow(drop: CdkDragDrop<LabelRow[]>): Promise<void> {
+    const { top, bottom } = drop.container.element.nativeElement.getBoundingClientRect();
+    const { y } = drop.dropPoint;
+    const isNearList = y >= top - DROP_MARGIN_PX && y <= bottom + DROP_MARGIN_PX;
+    if (!drop.isPointerOverContainer && !isNearList) return;
+
+    const levels = Math.round(drop.distance.x / INDENT_PX);
+    await this.moveRow(drop.previousIndex, drop.currentIndex, levels);
   }
 
   /**
    * Moves a row with the arrow keys: up and down within its group, left out of the group, and right into the group
    * above.
    */
-  protected async moveWithArrowKey(event: KeyboardEvent, at: number): Promise<void> {
+  protected async moveWithArrowKey(event: KeyboardEvent, rowIndex: number): Promise<void> {
     const rows = this.rows() ?? [];
-    const moves: Record<string, [to: number, sideways: number]> = {
-      ArrowUp: [Math.max(0, at - 1), 0],
-      ArrowDown: [endOfSubtree(rows, at), 0],
-      ArrowLeft: [at, -1],
-      ArrowRight: [at, 1],
+    const moves: Record<string, { newIndex: number; levels: number }> = {
+      ArrowUp: { newIndex: Math.max(0, rowIndex - 1), levels: 0 },
+      ArrowDown: { newIndex: endOfSubtree(rows, rowIndex), levels: 0 },
+      ArrowLeft: { newIndex: rowIndex, levels: -1 },
+      ArrowRight: { newIndex: rowIndex, levels: 1 },
     };
     const move = moves[event.key];
-    const id = rows[at]?.label.contactLabelId;
-    if (!move || !id) return;
+    const labelId = rows[rowIndex]?.label.contactLabelId;
+    if (!move || !labelId) return;
 
     event.preventDefault();
-    await this.moveRow(at, ...move);
+    await this.moveRow(rowIndex, move.newIndex, move.levels);
     // The row loses the keyboard's focus when it moves, so move the focus back.
-    setTimeout(() => this.element.querySelector<HTMLElement>(`[data-label="${id}"] .handle`)?.focus());
+    const handle = `[data-label="${labelId}"] .handle`;
+    setTimeout(() => this.element.querySelector<HTMLElement>(handle)?.focus());
   }
 
-  private async moveRow(from: number, to: number, sideways: number): Promise<void> {
+  /** `levels` says how far the row moves into a group, or out of its groups if the number is negative. */
+  private async moveRow(from: number, to: number, levels: number): Promise<void> {
     const rows = this.rows() ?? [];
     const label = rows[from]?.label;
-    const place = findDropPosition(rows, from, to, sideways);
-    if (!label || !place) return;
+    const newPosition = findDropPosition(rows, from, to, levels);
+    if (!label || !newPosition) return;
 
-    const { contactLabelId, parentContactLabelId } = label;
+    const update = { contactLabelId: label.contactLabelId, ...newPosition };
+    const isInOtherGroup = newPosition.parentContactLabelId !== label.parentContactLabelId;
     await this.loader.withLoader(async () => {
-      const isMoved = place.parentContactLabelId !== parentContactLabelId;
-      if (isMoved) {
-        await this.labels.updateContactLabel({ contactLabelId, ...place });
+      if (isInOtherGroup) {
+        await this.labels.updateContactLabel(update);
       } else {
-        await this.labels.reorderContactLabel({ contactLabelId, ...place });
+        await this.labels.reorderContactLabel(update);
       }
     });
   }
@@ -159,6 +161,6 @@ export class EditTeamsPage {
   }
 
   private get managePath(): string {
-    return `/app/manage/${this.resolution.isMobileResolution ? '' : 'md/'}`;
+    return this.resolution.isMobileResolution ? '/app/manage/' : '/app/manage/md/';
   }
 }

@@ -68,11 +68,11 @@ export class EmailReportsPage {
   private readonly addressBookMembers = toSignal(inject(AddressBookService).viewAddressBook);
   /** The club's members. Those without a team are missing until they have been requested. */
   private readonly members = toSignal(this.clubMembers.members);
+  /** The members by their id. */
   protected readonly contactMap = computed(() => {
-    const standing = this.members()?.filter((member) => !isDeletedMember(member)) ?? [];
-    return new Map(
-      [...standing, ...(this.addressBookMembers() ?? [])].map((member) => [member.userAccountId, member]),
-    );
+    const currentMembers = this.members()?.filter((member) => !isDeletedMember(member)) ?? [];
+    const allMembers = [...currentMembers, ...(this.addressBookMembers() ?? [])];
+    return new Map(allMembers.map((member) => [member.userAccountId, member]));
   });
   protected readonly areMembersLoaded = computed(() => !!this.members() || this.clubMembers.membersFailed());
 
@@ -81,10 +81,11 @@ export class EmailReportsPage {
   private readonly emails = signal<ForwardedEmail[] | undefined>(undefined);
   protected readonly hasMore = signal(false);
   protected readonly viewEmailList = computed(() => {
-    const wanted = normaliseForSearch(this.search().trim());
+    const searchText = normaliseForSearch(this.search().trim());
     return this.emails()?.filter(({ subject, toUserName = '', userAccountId }) => {
       const { firstName = '', lastName = '' } = this.contactMap().get(userAccountId) ?? {};
-      return normaliseForSearch(`${subject} ${toUserName} ${firstName} ${lastName}`).includes(wanted);
+      const emailText = normaliseForSearch(`${subject} ${toUserName} ${firstName} ${lastName}`);
+      return emailText.includes(searchText);
     });
   });
   protected readonly hasSpamComplaints = computed(
@@ -108,9 +109,9 @@ export class EmailReportsPage {
     recipientLists(this.recipientItems(), !!this.email()?.targetSends),
   );
   protected readonly visibleRecipients = computed(() => {
-    const list = this.recipientLists()[this.selected()];
-    const reason = (item: MailEventItem) => item.reason ?? '';
-    return this.isSortedByReason() ? [...list].sort((a, b) => reason(a).localeCompare(reason(b))) : list;
+    const recipients = this.recipientLists()[this.selected()];
+    if (!this.isSortedByReason()) return recipients;
+    return [...recipients].sort((a, b) => (a.reason ?? '').localeCompare(b.reason ?? ''));
   });
   protected readonly showsReasons = computed(
     () => this.selected() === 'Bounced' || this.selected() === 'NotSent',
@@ -166,26 +167,36 @@ export class EmailReportsPage {
     this.search.set(text);
   }
 
-  /** Increases with each change of club, so that `loadMore` recognises answers for the previous club. */
+  /** Increases with each change of club, to recognise answers for the previous club. */
   private clubChangeCount = 0;
   protected readonly loadMore = new Task(async () => {
-    for (let round = NaN; round !== this.clubChangeCount;) {
-      round = this.clubChangeCount;
-      const known = this.emails() ?? [];
-      const page = await this.mail.getForwardedEmailsReports(known.length);
-      if (!page && known.length) {
-        void this.toasts.presentToast('clubTools.mail.failed');
-      }
-      // Ignore the answer if the person has changed to another club.
-      if (!page || round !== this.clubChangeCount) continue;
-      this.hasMore.set(page.length === PAGE_SIZE);
-      this.emails.set([...known, ...page]);
+    let isForCurrentClub = false;
+    while (!isForCurrentClub) {
+      isForCurrentClub = await this.loadNextPage();
     }
   });
 
-  protected async loadMoreOnScroll({ target }: Event): Promise<void> {
+  /** Returns false if the person has changed to another club meanwhile. The emails are then ignored. */
+  private async loadNextPage(): Promise<boolean> {
+    const { clubChangeCount } = this;
+    const loadedEmails = this.emails() ?? [];
+    const nextEmails = await this.mail.getForwardedEmailsReports(loadedEmails.length);
+    if (!nextEmails && loadedEmails.length) {
+      void this.toasts.presentToast('clubTools.mail.failed');
+    }
+
+    const isForCurrentClub = clubChangeCount === this.clubChangeCount;
+    if (nextEmails && isForCurrentClub) {
+      this.hasMore.set(nextEmails.length === PAGE_SIZE);
+      this.emails.set([...loadedEmails, ...nextEmails]);
+    }
+    return isForCurrentClub;
+  }
+
+  protected async loadMoreOnScroll(event: Event): Promise<void> {
+    const infiniteScroll = event.target as HTMLIonInfiniteScrollElement;
     await this.loadMore.run();
-    await (target as HTMLIonInfiniteScrollElement).complete();
+    await infiniteScroll.complete();
   }
 
   protected async openBounceData(email: ForwardedEmail, list: MailList = 'Sent'): Promise<void> {
@@ -199,18 +210,21 @@ export class EmailReportsPage {
   /** Loads the details of an email. If another one is open by then, they aren't shown. */
   protected async readStats(email: ForwardedEmail): Promise<void> {
     this.isReadingStats.set(true);
-    const answer = await this.mail.getEmailEventStats(email);
-    const [entry] = answer ?? [];
+    const entries = await this.mail.getEmailEventStats(email);
     // `getEmailEventStats()` has changed the email itself. Replace the list, so that Angular draws it again.
     this.emails.update((emails) => emails && [...emails]);
-    if (this.email() !== email) return;
+    const isStillOpen = this.email() === email;
+    if (!isStillOpen) return;
 
+    const entry = entries?.[0];
     const items = entry?.items ?? [];
     this.recipientItems.set(items);
-    if (items.some(({ userAccountId = 0 }) => !this.contactMap().has(userAccountId))) {
+    const hasUnknownMember = items.some(({ userAccountId = 0 }) => !this.contactMap().has(userAccountId));
+    if (hasUnknownMember) {
       this.clubMembers.getMembers();
     }
-    this.hasFailed.set(!answer || (!!entry && !entry.items));
+    const hasNoDetails = !!entry && !entry.items;
+    this.hasFailed.set(!entries || hasNoDetails);
     this.isReadingStats.set(false);
   }
 
@@ -231,13 +245,18 @@ export class EmailReportsPage {
   /** Explains why somebody didn't get the email. Without `item`, explains the figures. */
   protected reason(tap: Event, item?: MailEventItem): void {
     tap.stopPropagation();
-    const heading = 'clubTools.mail.' + (item ? 'reason' : 'stats');
-    const said = item?.deliveryStatus?.description || item?.deliveryStatus?.message;
-    const word = item?.reason && this.mail.convertNoSendReason(item.reason);
-    void this.moreInfo.moreInfo(tap, {
-      heading,
-      message: item ? said || word || 'clubTools.mail.noReason' : 'clubTools.mail.statsInfo',
-    });
+    if (item) {
+      const message = this.describeReason(item);
+      void this.moreInfo.moreInfo(tap, { heading: 'clubTools.mail.reason', message });
+    } else {
+      const message = 'clubTools.mail.statsInfo';
+      void this.moreInfo.moreInfo(tap, { heading: 'clubTools.mail.stats', message });
+    }
+  }
+
+  private describeReason({ deliveryStatus, reason }: MailEventItem): string {
+    const serverMessage = deliveryStatus?.description || deliveryStatus?.message;
+    return serverMessage || this.mail.convertNoSendReason(reason) || 'clubTools.mail.noReason';
   }
 
   protected explainNotSent(tap: Event): void {
@@ -246,27 +265,29 @@ export class EmailReportsPage {
     void this.moreInfo.moreInfo(tap, { heading, message: 'clubTools.mail.notSentInfo' });
   }
 
+  /** Selects the recipient, or offers what can be done about them. */
   protected async checkUser(tap: Event, item: MailEventItem): Promise<void> {
     const member = this.contactMap().get(item.userAccountId ?? 0);
-    // Only current members can be selected, because nobody else can get a message.
-    if (this.mode() === 'select') return member && this.toggleSelected(item);
+    if (this.mode() === 'select') {
+      // Only current members can be selected, because nobody else can get a message.
+      if (member) {
+        this.toggleSelected(item);
+      }
+      return;
+    }
 
-    const way = await this.sheets.ask(member ? fullName(member) : item.obscuredUserName, {
+    const title = member ? fullName(member) : item.obscuredUserName;
+    const action = await this.sheets.ask(title, {
       view: member && 'clubTools.mail.viewProfile',
       chat: member && 'clubTools.mail.chat',
       info: this.showsReasons() ? 'clubTools.mail.bouncedInfo' : undefined,
     });
-    if (way === 'info') {
+    if (action === 'info') {
       this.reason(tap, item);
-    }
-    if (!member) return;
-
-    const { userAccountId: contactId } = member;
-    if (way === 'view') {
-      await this.modals.open(contactDetail, { contactId }, sidePanel);
-    }
-    if (way === 'chat') {
-      await this.chatOpener.findAndOpenStandardChat(contactId, true);
+    } else if (action === 'view' && member) {
+      await this.modals.open(contactDetail, { contactId: member.userAccountId }, sidePanel);
+    } else if (action === 'chat' && member) {
+      await this.chatOpener.findAndOpenStandardChat(member.userAccountId, true);
     }
   }
 
@@ -275,15 +296,19 @@ export class EmailReportsPage {
   }
 
   private toggleSelected({ id }: MailEventItem): void {
-    const chosen = new Set(this.selectedItemIds());
-    if (!chosen.delete(id)) {
-      chosen.add(id);
+    const selectedIds = new Set(this.selectedItemIds());
+    if (selectedIds.has(id)) {
+      selectedIds.delete(id);
+    } else {
+      selectedIds.add(id);
     }
-    this.selectedItemIds.set(chosen);
+    this.selectedItemIds.set(selectedIds);
   }
 
+  /** Starts or stops selecting recipients, to write to those who didn't read the email. */
   protected toggleChase(): void {
-    if (this.mode()) {
+    const isSelecting = this.mode() === 'select';
+    if (isSelecting) {
       this.stopSelecting();
     } else {
       this.mode.set('select');
@@ -296,19 +321,25 @@ export class EmailReportsPage {
   }
 
   protected selectAll(): void {
-    const members = this.visibleRecipients().filter(({ userAccountId = 0 }) =>
+    const currentMembers = this.visibleRecipients().filter(({ userAccountId = 0 }) =>
       this.contactMap().has(userAccountId),
     );
-    this.selectedItemIds.set(new Set(members.map(({ id }) => id)));
+    this.selectedItemIds.set(new Set(currentMembers.map(({ id }) => id)));
   }
 
   /** Writes to the selected people. */
   protected async pushNotifications(): Promise<void> {
-    const recipientUserAccounts = this.visibleRecipients().flatMap((item) =>
-      this.isSelected(item) ? (this.contactMap().get(item.userAccountId ?? 0) ?? []) : [],
+    const selectedItems = this.visibleRecipients().filter((item) => this.isSelected(item));
+    const recipientUserAccounts = selectedItems.flatMap(
+      ({ userAccountId = 0 }) => this.contactMap().get(userAccountId) ?? [],
     );
-    const inputs = { sendType: 'broadcast', showChoice: true, isModal: true } as const;
-    await this.modals.open(broadcastComposer, { ...inputs, recipientUserAccounts }, sidePanel);
+    const inputs = {
+      sendType: 'broadcast',
+      showChoice: true,
+      isModal: true,
+      recipientUserAccounts,
+    } as const;
+    await this.modals.open(broadcastComposer, inputs, sidePanel);
     this.stopSelecting();
   }
 

@@ -99,12 +99,14 @@ export class ManageClubPage {
   /** The tools that the person can use, by group. */
   protected readonly availableGroups = computed(() => {
     const rights = this.rights();
-    const tools = rights
-      ? clubTools.filter((tool) => tool.isAvailable(rights) && this.isOfferedHere(tool))
-      : [];
-    return toolGroups
-      .map((name) => ({ name, tools: tools.filter(({ group }) => group === name) }))
-      .filter((group) => group.tools.length);
+    if (!rights) return [];
+
+    const tools = clubTools.filter((tool) => tool.isAvailable(rights) && this.isOfferedHere(tool));
+    const groups = toolGroups.map((name) => ({
+      name,
+      tools: tools.filter(({ group }) => group === name),
+    }));
+    return groups.filter((group) => group.tools.length);
   });
   protected readonly showsOverview = computed(() => {
     const { clubAdmin = false, canManagePayments = false } = this.rights() ?? {};
@@ -138,12 +140,16 @@ export class ManageClubPage {
       this.manage.setChildOpen('');
     }
     void this.products.getCurrentClubSeason().then((season) => this.currentSeason.set(season));
-    this.peopleToolsTimer = setTimeout(() => {
-      const rights = this.rights();
-      if (rights && startsWithPeopleTools(rights) && !this.openMenu()) {
-        this.openMenu.set('people');
-      }
-    }, PEOPLE_TOOLS_DELAY_MS);
+    this.peopleToolsTimer = setTimeout(() => this.openPeopleTools(), PEOPLE_TOOLS_DELAY_MS);
+  }
+
+  /** Shows the explanations of the tools for people, unless another group is open. */
+  private openPeopleTools(): void {
+    const rights = this.rights();
+    const startsWithPeople = !!rights && startsWithPeopleTools(rights);
+    if (startsWithPeople && !this.openMenu()) {
+      this.openMenu.set('people');
+    }
   }
 
   ionViewWillLeave(): void {
@@ -152,27 +158,38 @@ export class ManageClubPage {
 
   private isOfferedHere({ name, isWideOnly }: ClubTool): boolean {
     if (isWideOnly && this.isMobile()) return false;
-    if (name === 'accounts' && !this.hasPaymentAccount()) return false;
+    if (name === 'accounts') return this.hasPaymentAccount();
     if (name === 'brivelPay') return !this.hasPaymentAccount();
-    return name !== 'oldBrivel' || !!oldBrivelLoginUrl(Environment.oldWebApp);
+    if (name === 'oldBrivel') return !!oldBrivelLoginUrl(Environment.oldWebApp);
+    return true;
   }
 
-  protected toggleAdminMenu(name: ToolGroup): void {
-    this.openMenu.update((open) => (open === name ? '' : name));
+  protected toggleAdminMenu(group: ToolGroup): void {
+    const isOpen = this.openMenu() === group;
+    this.openMenu.set(isOpen ? '' : group);
   }
 
   protected readonly openTool = new Task(async ({ name, link }: ClubTool) => {
-    if (link) return this.pageOpener.open(link);
-    const own: Partial<Record<ToolName, () => Promise<unknown>>> = {
-      brivelPay: async () => (await this.paySetup.openSetupPage()) || this.manage.setChildOpen(''),
-      pages: () => this.articles.openPageFinder(this.club(), this.account.getCurrentUser()),
-      ticker: () => this.modals.open(alertBannerSettings, {}),
-    };
-    await own[name]?.();
+    if (link) {
+      await this.pageOpener.open(link);
+    } else if (name === 'brivelPay') {
+      await this.openPaymentSetup();
+    } else if (name === 'pages') {
+      await this.articles.openPageFinder(this.club(), this.account.getCurrentUser());
+    } else if (name === 'ticker') {
+      await this.modals.open(alertBannerSettings, {});
+    }
   });
 
+  private async openPaymentSetup(): Promise<void> {
+    const isOpen = await this.paySetup.openSetupPage();
+    if (!isOpen) {
+      this.manage.setChildOpen('');
+    }
+  }
+
   protected async openToolByName(name: ToolName): Promise<void> {
-    const tool = clubTools.find((one) => one.name === name);
+    const tool = clubTools.find((clubTool) => clubTool.name === name);
     if (tool) {
       await this.openTool.run(tool);
     }
@@ -190,8 +207,8 @@ export class ManageClubPage {
     }
   }
 
-  protected dismiss(what: 'welcome' | 'rewards'): void {
-    this.userActions.record(what === 'welcome' ? SEEN_WELCOME : DISMISSED_REWARDS);
+  protected dismiss(hint: 'welcome' | 'rewards'): void {
+    this.userActions.record(hint === 'welcome' ? SEEN_WELCOME : DISMISSED_REWARDS);
   }
 
   protected async activateRewards(): Promise<void> {

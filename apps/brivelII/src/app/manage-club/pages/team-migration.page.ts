@@ -68,29 +68,35 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
   }
 
   protected canMove(): boolean {
-    const [from, to] = [this.team1(), this.team2()];
-    return !!from && !!to && from.contactLabelId !== to.contactLabelId && !!this.selected().length;
+    const [oldTeam, newTeam] = [this.team1(), this.team2()];
+    const areTeamsChosen = !!oldTeam && !!newTeam && oldTeam.contactLabelId !== newTeam.contactLabelId;
+    return areTeamsChosen && this.selected().length > 0;
   }
 
   protected async selectTeam(side: Side): Promise<void> {
+    const user = this.account.getCurrentUser();
     const options = { allSections: true, notMultiple: true };
-    const chosen = await this.teamChooser.chooseTeam(this.account.getCurrentUser(), 'event', options);
-    const team = this.contactLabels().find(
-      ({ contactLabelId }) => contactLabelId === chosen?.[0]?.contactLabelId,
-    );
+    const chosenTeams = await this.teamChooser.chooseTeam(user, 'event', options);
+    const chosenId = chosenTeams?.[0]?.contactLabelId;
+    const team = this.contactLabels().find(({ contactLabelId }) => contactLabelId === chosenId);
     if (!team) return;
-    if (side === 'team2') return this.team2.set(team);
 
-    this.team1.set(team);
-    this.selectedIds.set(new Set());
+    if (side === 'team1') {
+      this.team1.set(team);
+      this.selectedIds.set(new Set());
+    } else {
+      this.team2.set(team);
+    }
   }
 
   protected toggleSelected({ userAccountId }: Contact): void {
-    const ticked = new Set(this.selectedIds());
-    if (!ticked.delete(userAccountId)) {
-      ticked.add(userAccountId);
+    const selectedIds = new Set(this.selectedIds());
+    if (selectedIds.has(userAccountId)) {
+      selectedIds.delete(userAccountId);
+    } else {
+      selectedIds.add(userAccountId);
     }
-    this.selectedIds.set(ticked);
+    this.selectedIds.set(selectedIds);
   }
 
   protected isSelected({ userAccountId }: Contact): boolean {
@@ -99,11 +105,16 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
 
   /** Ticks all players, or removes all ticks. Coaches rarely change teams with all their players. */
   protected toggleAll(): void {
-    const [list, team] = [this.team1List() ?? [], this.team1()];
-    const players = team ? list.filter((member) => membershipOf(member, team)?.clubRole.isPlayer) : [];
-    const all = players.length ? players : list;
-    const isAll = all.every((member) => this.isSelected(member));
-    this.selectedIds.set(new Set(isAll ? [] : all.map(({ userAccountId }) => userAccountId)));
+    const team = this.team1();
+    const members = this.team1List() ?? [];
+    const players = team ? members.filter((member) => membershipOf(member, team)?.clubRole.isPlayer) : [];
+    const membersToTick = players.length ? players : members;
+    const areAllTicked = membersToTick.every((member) => this.isSelected(member));
+    if (areAllTicked) {
+      this.selectedIds.set(new Set());
+    } else {
+      this.selectedIds.set(new Set(membersToTick.map(({ userAccountId }) => userAccountId)));
+    }
   }
 
   /** The role of somebody who doesn't play. */
@@ -113,9 +124,9 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
   }
 
   protected toggleNotifications(): void {
-    this.sendNotifications.update((isOn) => !isOn);
-    const key = this.sendNotifications() ? 'notificationsOn' : 'notificationsOff';
-    void this.toasts.presentToast(`teamMigration.${key}`);
+    const isOn = !this.sendNotifications();
+    this.sendNotifications.set(isOn);
+    void this.toasts.presentToast(`teamMigration.${isOn ? 'notificationsOn' : 'notificationsOff'}`);
   }
 
   /**
@@ -123,25 +134,31 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
    * team, and stay ticked for another try.
    */
   protected readonly doMove = new Task(async () => {
-    const [from, to] = [this.team1(), this.team2()];
-    if (!from || !to || !this.canMove()) return;
+    const [oldTeam, newTeam] = [this.team1(), this.team2()];
+    if (!oldTeam || !newTeam || !this.canMove()) return;
 
     const members = this.selected();
-    const left = new Set(members);
-    const work = async (member: Contact) => {
-      if (await this.moveMember(member, from, to)) {
-        left.delete(member);
+    const remainingMembers = new Set(members);
+    const moveAndUntick = async (member: Contact) => {
+      const isMoved = await this.moveMember(member, oldTeam, newTeam);
+      if (isMoved) {
+        remainingMembers.delete(member);
       }
     };
-    await this.progress.runWithProgress('teamMigration.moving', members, work, { canStop: true });
-    this.selectedIds.set(new Set([...left].map(({ userAccountId }) => userAccountId)));
-    const stayed = members.filter((member) => left.has(member)).length;
-    const result = this.language.text('teamMigration.moved', { count: members.length - stayed });
-    if (!left.size) return void this.toasts.presentToast(result);
-
-    const names = [...left].map(fullName).join(', ');
-    void this.toasts.presentToastWithOptions(this.language.text('squads.left', { names }), result);
+    await this.progress.runWithProgress('teamMigration.moving', members, moveAndUntick, { canStop: true });
+    this.selectedIds.set(new Set([...remainingMembers].map(({ userAccountId }) => userAccountId)));
+    this.showResult(members.length - remainingMembers.size, [...remainingMembers]);
   });
+
+  private showResult(movedCount: number, remainingMembers: readonly Contact[]): void {
+    const result = this.language.text('teamMigration.moved', { count: movedCount });
+    if (remainingMembers.length) {
+      const names = remainingMembers.map(fullName).join(', ');
+      void this.toasts.presentToastWithOptions(this.language.text('squads.left', { names }), result);
+    } else {
+      void this.toasts.presentToast(result);
+    }
+  }
 
   protected override canLeave(): boolean {
     return !this.doMove.running();
@@ -151,37 +168,52 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
     return { changes: this.changes };
   }
 
-  private async moveMember(member: Contact, from: ContactLabel, to: ContactLabel): Promise<boolean> {
-    const { userAccountId } = member;
-    const place = membershipOf(member, from);
-    if (!place) return true;
+  private async moveMember(member: Contact, oldTeam: ContactLabel, newTeam: ContactLabel): Promise<boolean> {
+    const oldMembership = membershipOf(member, oldTeam);
+    if (!oldMembership) return true;
 
-    const { clubRoleId } = place.clubRole;
-    const known = membershipOf(member, to);
-    // A coach may be in the new team already, but only as the parent of a player. Then add them with their role, too.
-    const added =
-      known && !isGuardian(known)
-        ? known
-        : await this.roles.addMember(userAccountId, to.contactLabelId, clubRoleId, this.sendNotifications());
-    if (!added) return false;
+    const { addressLabelId, clubRole } = oldMembership;
+    const isAdded = await this.addToTeam(member, newTeam, clubRole.clubRoleId);
+    if (!isAdded) return false;
 
     this.changes++;
-    this.updateTeamsOf(member, (places) => [...places.filter((other) => other !== known), added]);
-    if (!(await this.roles.unLabelUser(userAccountId, from.contactLabelId, place.addressLabelId)))
-      return false;
+    const { userAccountId } = member;
+    const isRemoved = await this.roles.unLabelUser(userAccountId, oldTeam.contactLabelId, addressLabelId);
+    if (!isRemoved) return false;
 
-    this.updateTeamsOf(member, (places) =>
-      places.filter(({ addressLabelId }) => addressLabelId !== place.addressLabelId),
+    this.updateTeamsOf(member, (memberships) =>
+      memberships.filter((membership) => membership.addressLabelId !== addressLabelId),
     );
+    return true;
+  }
+
+  private async addToTeam(member: Contact, team: ContactLabel, clubRoleId: number): Promise<boolean> {
+    const existingMembership = membershipOf(member, team);
+    // A coach may be in the new team already, but only as the parent of a player. Then add them with their role, too.
+    const isAlreadyInTeam = !!existingMembership && !isGuardian(existingMembership);
+    if (isAlreadyInTeam) return true;
+
+    const newMembership = await this.roles.addMember(
+      member.userAccountId,
+      team.contactLabelId,
+      clubRoleId,
+      this.sendNotifications(),
+    );
+    if (!newMembership) return false;
+
+    this.updateTeamsOf(member, (memberships) => [
+      ...memberships.filter((membership) => membership !== existingMembership),
+      newMembership,
+    ]);
     return true;
   }
 
   private updateTeamsOf(
     { userAccountId }: Contact,
-    change: (places: AddressLabel[]) => AddressLabel[],
+    change: (memberships: AddressLabel[]) => AddressLabel[],
   ): void {
-    this.membersWithChanges.update((people) =>
-      people.map((member) =>
+    this.membersWithChanges.update((members) =>
+      members.map((member) =>
         member.userAccountId === userAccountId
           ? { ...member, addressLabels: change(member.addressLabels) }
           : member,
@@ -190,17 +222,15 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
   }
 
   private membersOfTeam(team: ContactLabel | undefined): Contact[] | undefined {
-    return (
-      team &&
-      this.membersWithChanges().filter((member) => {
-        const place = membershipOf(member, team);
-        return !!place && !isGuardian(place) && !isWaiting(member);
-      })
-    );
+    if (!team) return undefined;
+    return this.membersWithChanges().filter((member) => {
+      const membership = membershipOf(member, team);
+      return !!membership && !isGuardian(membership) && !isWaiting(member);
+    });
   }
 }
 
-const isGuardian = (place: AddressLabel | undefined) => place?.clubRole.name === 'Guardian';
+const isGuardian = ({ clubRole }: AddressLabel) => clubRole.name === 'Guardian';
 
 const membershipOf = ({ addressLabels }: Contact, { contactLabelId }: ContactLabel) =>
-  addressLabels.find((place) => isLive(place) && place.contactLabelId === contactLabelId);
+  addressLabels.find((membership) => isLive(membership) && membership.contactLabelId === contactLabelId);

@@ -115,8 +115,10 @@ export class WebsiteWidgetsPage {
 
   protected readonly loadSnippet = new Task(async () => {
     const websiteDomain = this.websiteDomain().trim();
-    const widget = 'day-cal-brivel-widget';
-    const snippet = await this.wss.request('websiteWidget', { widget, websiteDomain });
+    const snippet = await this.wss.request('websiteWidget', {
+      widget: 'day-cal-brivel-widget',
+      websiteDomain,
+    });
     this.loadedSnippets.set(new Map([[websiteDomain, snippet]]));
   });
 
@@ -128,8 +130,8 @@ export class WebsiteWidgetsPage {
     this.manage.setChildOpen('');
   }
 
-  protected copySnippet(string: string): Promise<void> {
-    return this.clipboard.write({ string }, 'Widget');
+  protected copySnippet(snippet: string): Promise<void> {
+    return this.clipboard.write({ string: snippet }, 'Widget');
   }
 
   protected async openWebsite(): Promise<void> {

@@ -16,7 +16,8 @@ export class ReasonPipe implements PipeTransform {
   private readonly language = inject(LanguageService);
 
   transform(reason: string | undefined): string {
-    const word = reason && Object.hasOwn(reasonKeys, reason) ? reasonKeys[reason] : undefined;
-    return word ? this.language.text(`clubTools.mail.words.${word}`) : (reason ?? '');
+    if (!reason) return '';
+    const key = Object.hasOwn(reasonKeys, reason) ? reasonKeys[reason] : undefined;
+    return key ? this.language.text(`clubTools.mail.words.${key}`) : reason;
   }
 }
