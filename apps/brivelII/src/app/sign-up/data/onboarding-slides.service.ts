@@ -138,9 +138,10 @@ export class OnboardingSlidesService {
 
   private hasSeenAllSlides(club: ClubRecord, progress: UserAttribute): boolean {
     const slides = this.thisGetSlides(club);
-    const seenLabels = progress.value ? progress.value.split(',') : [slides[0]?.label];
-    const isDismissed = seenLabels.includes('dismissed');
-    return !isDismissed && slides.every(({ label }) => seenLabels.includes(label));
+    const [firstSlide] = slides;
+    const seenLabels = progress.value ? progress.value.split(',') : [firstSlide?.label];
+    const hasDismissedTour = seenLabels.includes('dismissed');
+    return !hasDismissedTour && slides.every(({ label }) => seenLabels.includes(label));
   }
 
   async checkLastSeen(): Promise<void> {

@@ -101,9 +101,9 @@ export class OneTimeCodeService {
 
   /** Checks the code and signs the person in. Returns whether they have a club. */
   async signIn(code: string, staysSignedIn: boolean): Promise<boolean> {
-    const wasAlreadyAccepted = code === this.acceptedCode;
-    // A code can't be used twice. The person only has to wait for a connection.
-    if (wasAlreadyAccepted) throw new RequestError(this.language.text('platform.noConnection'));
+    // A code that was accepted can't be used twice. The person only has to wait for a connection.
+    const isOnlyWaitingForConnection = code === this.acceptedCode;
+    if (isOnlyWaitingForConnection) throw new RequestError(this.language.text('platform.noConnection'));
 
     const { user, clubs } = await this.checkCode(code);
     this.acceptedCode = code;

@@ -163,16 +163,13 @@ export class SocialLoginService {
   }
 
   private async signInMember({ userAccountId, userHash }: CurrentUser, flags: SignInFlags): Promise<void> {
-    const [rememberMe, , , forward = true] = flags;
+    const { rememberMe, forward } = toSignInOptions(flags);
     const loginDetails = { userAccountId, userHash, lastClubCode: '', noPushTokens: false };
     await this.account.login(loginDetails, rememberMe, forward);
   }
 
-  private createRecord(
-    type: Provider,
-    [rememberMe, syncCm, preClub, forward = true]: SignInFlags,
-  ): SocialSignIn {
-    return { type, rememberMe, syncCm, preClub, forward, isApp: this.platform.isNative };
+  private createRecord(type: Provider, flags: SignInFlags): SocialSignIn {
+    return { type, isApp: this.platform.isNative, ...toSignInOptions(flags) };
   }
 }
 
@@ -184,8 +181,13 @@ function isForOtherPurpose({ error }: SocialAnswer): boolean {
 }
 
 function hasNoClub({ clubs, result, info }: SocialAnswer, purpose: Purpose): boolean {
-  if (purpose === 'register') return !!info;
+  const isNewPerson = !!info;
+  if (purpose === 'register') return isNewPerson;
   return result === 'in_pending_club' || !clubs?.length;
+}
+
+function toSignInOptions([rememberMe, syncCm, preClub, forward = true]: SignInFlags) {
+  return { rememberMe, syncCm, preClub, forward };
 }
 
 function accountFields(account: ProviderAccount): Partial<SocialSignIn> {

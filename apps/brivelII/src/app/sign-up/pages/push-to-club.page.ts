@@ -221,20 +221,26 @@ export class PushToClubPage implements OnInit, OnDestroy {
   }
 
   private async handleRefusal(newClub: NewClub, answer: NewClubAnswer): Promise<void> {
-    const { errorMessage, requirePassword, info = '' } = answer;
+    const { errorMessage, requirePassword = false, info = '' } = answer;
+    const needsPassword = requirePassword && info.includes('Existing account found in Corvane');
+    const hasAccountWithoutPassword = requirePassword && info.includes('Existing account found in brivel');
     if (errorMessage) {
       this.addStatus(errorMessage);
       await this.explainFailure();
-    } else if (requirePassword && info.includes('Existing account found in Corvane')) {
-      this.addStatus('signUp.push.passwordNeeded');
-      const password = await this.askPassword(newClub);
-      if (password) {
-        await this.pushToClub(password);
-      }
-    } else if (requirePassword && info.includes('Existing account found in brivel')) {
+    } else if (needsPassword) {
+      await this.retryWithPassword(newClub);
+    } else if (hasAccountWithoutPassword) {
       await this.explainExistingAccount();
     } else {
       await this.explainFailure();
+    }
+  }
+
+  private async retryWithPassword(newClub: NewClub): Promise<void> {
+    this.addStatus('signUp.push.passwordNeeded');
+    const password = await this.askPassword(newClub);
+    if (password) {
+      await this.pushToClub(password);
     }
   }
 

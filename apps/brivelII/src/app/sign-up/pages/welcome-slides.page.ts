@@ -94,7 +94,7 @@ export class WelcomeSlidesComponent implements ViewWillEnter {
   protected readonly isAppDev = Environment.devApp;
 
   /** The component for signing in is large, so it is only loaded after the first picture. */
-  private readonly signUp = viewChild<SignUpComponent>('flow');
+  private readonly signUp = viewChild<SignUpComponent>('signUp');
   private readonly loadedSignUp = toObservable(this.signUp);
   protected readonly shouldLoadSignUp = signal(false);
   private readonly slides = viewChild.required<ElementRef<HTMLElement>>('slides');
