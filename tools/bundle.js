@@ -59,255 +59,400 @@ const groups = {
 };
 
 /** Packages without side effects. If an import takes no names from such a package, it can be removed. */
-const packages = /node_modules\/(@angular|@ionic|@ngx-translate|rxjs)\//;
-const { sideEffects } = JSON.parse(readFileSync('package.json', 'utf8'));
+const PACKAGES_WITHOUT_EFFECTS = /node_modules\/(@angular|@ionic|@ngx-translate|rxjs)\//;
+const { sideEffects: sourcesWithEffects } = JSON.parse(readFileSync('package.json', 'utf8'));
 
-/** The module that loads the files for each `import()`. `filesFor:…` is a placeholder for the names of these files. */
-const fetched = 'tools/fetched.js';
+/** The module that loads the files for each `import()`. */
+const FETCHED_MODULE = 'tools/fetched.js';
+/** A placeholder in the code. It is replaced by the names of all files that have to be loaded for this one. */
 const filesFor = (file) => `filesFor:${file}`;
 
-/** A file up to this size doesn't need its own request. It is added to a group that contains the files it imports. */
-const SMALL = 6000;
+/** An `import()` in the code of Angular's build. */
+const LAZY_IMPORT = /import\("\.\/([\w-]+\.js)"\)/g;
 
+/** A file up to this size doesn't need its own request. It is added to a group that contains the files it imports. */
+const MAX_SMALL_FILE_BYTES = 6000;
+
+/**
+ * Combines the scripts in the folder of a build.
+ *
+ * The groups have an order: "first" has the files that run when the app starts, "both" those that visitors and members
+ * need, and then come the groups of the app.
+ */
 export async function bundle(app, folder) {
-  const { inputs: graph, outputs } = JSON.parse(readFileSync(`${folder}/stats.json`, 'utf8'));
+  const build = readBuild(folder);
+  const groupNames = ['first', 'both', ...Object.keys(groups[app])];
+  const groupOf = assignGroups(app, build, groupNames);
+  const textsOfHome = pickTextsOfHome(build, groupOf);
+  const chunks = await combineFiles(build, groupNames, groupOf, textsOfHome);
+
+  writeChunks(folder, chunks);
+  const { entry, links } = linkChunks(chunks);
+  const chunksOfGroups = (...names) => findChunksOfGroups(names, groupOf, chunks, entry);
+  const chunksOfHome = chunksOfGroups('both', 'home');
+  if (chunksOfHome.length) {
+    const [english, spanish] = [...textsOfHome.keys()].map((file) => chunkWith(file, chunks).fileName);
+    const allTextsOf = (name) => withImports(chunkWith(findTextsFile(build, name), chunks), entry);
+    const scriptName = await writeEarlyScript(folder, {
+      home: chunksOfHome,
+      tabs: chunksOfGroups('tabs').filter((file) => !chunksOfHome.includes(file)),
+      words: { en: english, es: spanish },
+      allWords: { en: allTextsOf('en'), es: allTextsOf('es-whole') },
+      socketWorker: findWorker('socket-worker', chunks, entry),
+      storeWorker: findWorker('store-worker', chunks, entry),
+    });
+    links.push(`<script src="${scriptName}" async></script>`);
+  }
+  updateIndexPage(folder, build.mainFile, entry.fileName, links);
+}
+
+/** Reads the files that Angular's build has created, and what it says about them. */
+function readBuild(folder) {
+  const { inputs, outputs } = JSON.parse(readFileSync(`${folder}/stats.json`, 'utf8'));
   const files = new Map(Object.entries(outputs).map(([path, output]) => [basename(path), output]));
+  const fileNames = [...files.keys()];
   // Angular's build contains imports that only keep the order of files. Find the files that do nothing except for this,
   // so that their imports can be removed.
-  const idle = new Set(
-    [...files.keys()].filter((file) =>
-      Object.entries(files.get(file).inputs ?? {}).every(
-        ([source, { bytesInOutput }]) =>
-          !bytesInOutput ||
-          packages.test(source) ||
-          (source.startsWith('apps/') && !sideEffects.includes(`./${source}`)),
-      ),
-    ),
-  );
-  const withoutIdle = (code) =>
-    code.replace(/\bimport"\.\/([\w-]+\.js)";/g, (all, file) => (idle.has(file) ? '' : all));
-  const texts = new Map(
-    [...files.keys()]
+  const idleFiles = new Set(fileNames.filter((file) => isIdle(files.get(file))));
+  const removeIdleImports = (code) =>
+    code.replace(/\bimport"\.\/([\w-]+\.js)";/g, (statement, file) => (idleFiles.has(file) ? '' : statement));
+  const scripts = new Map(
+    fileNames
       .filter((file) => file.endsWith('.js'))
-      .map((file) => [file, withoutIdle(readFileSync(`${folder}/${file}`, 'utf8'))]),
+      .map((file) => [file, removeIdleImports(readFileSync(`${folder}/${file}`, 'utf8'))]),
   );
-  const imported = (file) =>
-    files
-      .get(file)
-      .imports.filter(
-        ({ kind, path }) => kind === 'import-statement' && texts.get(file).includes(basename(path)),
-      )
-      .map(({ path }) => basename(path));
-  const fileOf = (source) => {
-    const path = `apps/brivelII/src/app/${source}.ts`;
-    const found = [...files].find(([, { inputs }]) => inputs && path in inputs)?.[0];
-    if (!found) throw new Error(`The build has no ${source} any more: see tools/bundle.js`);
-    return found;
-  };
+  const mainFile = fileNames.find((file) => /^main-\w+\.js$/.test(file));
+  return { folder, sources: Object.keys(inputs), files, scripts, mainFile, removeIdleImports };
+}
 
-  const main = [...files.keys()].find((file) => /^main-\w+\.js$/.test(file));
-  const groupOf = new Map();
-  const closure = (roots, found = new Set()) => {
-    for (const file of roots) if (!found.has(file)) closure(imported(file), found.add(file));
-    return found;
-  };
-  const join = (found, group) => found.forEach((file) => groupOf.has(file) || groupOf.set(file, group));
-  const needed = Object.entries(groups[app]).map(([group, sources]) => [group, closure(sources.map(fileOf))]);
-  join(closure([main]), 'first');
-  // Visitors and members both need these files. They form their own group, so that nobody has to load pages that only
-  // the others need.
-  const [[, visitor] = [], [, home] = []] = needed;
-  if (home) join(new Set([...visitor].filter((file) => home.has(file))), 'both');
-  for (const [group, found] of needed) join(found, group);
-  const order = ['first', 'both', ...Object.keys(groups[app])];
-  const small = [...files].filter(([file, { bytes }]) => /^chunk-\w+\.js$/.test(file) && bytes <= SMALL);
-  for (let joined = true; joined;) {
-    joined = false;
-    for (const [file, { inputs, bytes }] of small) {
-      const handsOn = Object.values(inputs).every(({ bytesInOutput }) => !bytesInOutput);
-      const needs = imported(file).map((next) => order.indexOf(groupOf.get(next)));
-      if (groupOf.has(file) || needs.includes(-1)) continue;
-      // Ionic loads its code for taps and keys as soon as a page is visible.
-      if (
-        home &&
-        bytes < 3000 &&
-        needs.every((need) => need < 2) &&
-        Object.keys(inputs).every((source) => source.includes('@ionic/core/'))
-      ) {
-        groupOf.set(file, 'both');
-        joined = true;
-        continue;
-      }
-      if (!needs.length) continue;
-      const last = Math.max(...needs);
-      // People have to wait for the first groups. Only add a file to them if it has no code of its own.
-      if (last < 2 && !handsOn) continue;
-      groupOf.set(file, handsOn ? order[last] : order.at(-1));
-      joined = true;
+/** Whether a file does nothing when it is imported. */
+function isIdle({ inputs = {} }) {
+  return Object.entries(inputs).every(([source, { bytesInOutput }]) => {
+    const isOwnSource = source.startsWith('apps/');
+    const hasEffects = isOwnSource
+      ? sourcesWithEffects.includes(`./${source}`)
+      : !PACKAGES_WITHOUT_EFFECTS.test(source);
+    return !bytesInOutput || !hasEffects;
+  });
+}
+
+/** Returns the names of the files that a file imports. */
+function importsOf(file, { files, scripts }) {
+  const code = scripts.get(file);
+  return files
+    .get(file)
+    .imports.filter(({ kind, path }) => kind === 'import-statement' && code.includes(basename(path)))
+    .map(({ path }) => basename(path));
+}
+
+/** Returns the files, and everything that they import. */
+function collectImports(files, build, collectedFiles = new Set()) {
+  for (const file of files) {
+    if (!collectedFiles.has(file)) {
+      collectedFiles.add(file);
+      collectImports(importsOf(file, build), build, collectedFiles);
     }
   }
+  return collectedFiles;
+}
 
-  // If code loads a file of a group with `import()`, make it load the whole group. Otherwise, the build would create an
-  // extra file for each of these imports.
-  const lazy = /import\("\.\/([\w-]+\.js)"\)/g;
-  const asked = new Map(order.map((group) => [group, new Set()]));
-  for (const text of texts.values()) {
-    for (const [, next] of text.matchAll(lazy)) asked.get(groupOf.get(next))?.add(next);
+/** Finds the file of the build that contains a source, such as 'home/pages/home.page'. */
+function findFileWith(source, { files }) {
+  const path = `apps/brivelII/src/app/${source}.ts`;
+  for (const [file, { inputs }] of files) {
+    if (inputs && path in inputs) return file;
   }
+  throw new Error(`The build has no ${source} any more: see tools/bundle.js`);
+}
 
-  const ofHomeOrTabs = [...groupOf].filter(([, group]) => ['first', 'both', 'home', 'tabs'].includes(group));
-  const wordsIn = (name) =>
-    [...files].find(([, { entryPoint }]) => entryPoint === `apps/brivelII/src/app/i18n/${name}.ts`)?.[0];
-  const wordsOfHome = new Map(
-    ['en', 'es'].flatMap((language) => {
-      const file = wordsIn(`${language}-home`);
-      if (!file) return [];
-      const dictionaries = Object.keys(graph).filter((path) => path.endsWith(`/${language}.json`));
-      return [[file, words(dictionaries, ofHomeOrTabs.map(([file]) => texts.get(file)).join('\n'))]];
-    }),
-  );
-  const nameOf = (file) => file.replace(/\W/g, '_');
-  const plugin = {
-    name: 'groups',
-    resolveId: (id) => (id.startsWith('group:') ? { id: `${folder}/${id.slice(6)}.group` } : undefined),
-    load(id) {
-      const ofHome = wordsOfHome.get(basename(id));
-      if (ofHome) return `export default ${JSON.stringify(ofHome)};`;
-      const [, group] = /(\w+)\.group$/.exec(id) ?? [];
-      if (!group) return undefined;
-      const members = [...asked.get(group)];
-      return [
-        ...members.map((file) => `import * as ${nameOf(file)} from './${file}';`),
-        `export { ${members.map(nameOf).join(', ')} };`,
-      ].join('\n');
-    },
-    transform(code) {
-      const led = withoutIdle(code).replace(lazy, (all, file) => {
-        const group = groupOf.get(file);
-        if (!group) return `fetchedFiles("${filesFor(file)}",()=>${all})`;
-        const files = filesFor(`${group}.group`);
-        return `fetchedFiles("${files}",()=>import("group:${group}")).then((group)=>group.${nameOf(file)})`;
-      });
-      return led.includes('fetchedFiles(')
-        ? `import{fetched as fetchedFiles}from"${process.cwd()}/${fetched}";${led}`
-        : led;
-    },
+/** Decides which group contains each file. Files that aren't in the result stay on their own. */
+function assignGroups(app, build, groupNames) {
+  const groupOf = new Map();
+  const addToGroup = (files, group) => {
+    for (const file of files) {
+      if (!groupOf.has(file)) {
+        groupOf.set(file, group);
+      }
+    }
   };
+  const filesOfGroups = Object.entries(groups[app]).map(([group, sources]) => {
+    const files = sources.map((source) => findFileWith(source, build));
+    return [group, collectImports(files, build)];
+  });
+  addToGroup(collectImports([build.mainFile], build), 'first');
+  // Visitors and members both need these files. They form their own group, so that nobody has to load pages that only
+  // the others need.
+  const { visitor: visitorFiles, home: homeFiles } = Object.fromEntries(filesOfGroups);
+  if (homeFiles) {
+    const filesForBoth = [...visitorFiles].filter((file) => homeFiles.has(file));
+    addToGroup(filesForBoth, 'both');
+  }
+  filesOfGroups.forEach(([group, files]) => addToGroup(files, group));
+  addSmallFiles(build, groupNames, groupOf);
+  return groupOf;
+}
 
-  const build = await rolldown({
-    input: `${folder}/${main}`,
-    plugins: [plugin],
+/** Adds small files to the groups. A small file may import another one, so this is repeated until nothing changes. */
+function addSmallFiles(build, groupNames, groupOf) {
+  const smallFiles = [...build.files.keys()].filter((file) => {
+    const isSmall = build.files.get(file).bytes <= MAX_SMALL_FILE_BYTES;
+    return isSmall && /^chunk-\w+\.js$/.test(file);
+  });
+  let hasChanged = true;
+  while (hasChanged) {
+    hasChanged = false;
+    for (const file of smallFiles) {
+      const group = groupOf.has(file) ? undefined : findGroupForSmallFile(file, build, groupNames, groupOf);
+      if (group) {
+        groupOf.set(file, group);
+        hasChanged = true;
+      }
+    }
+  }
+}
+
+function findGroupForSmallFile(file, build, groupNames, groupOf) {
+  const importedGroups = importsOf(file, build).map((other) => groupNames.indexOf(groupOf.get(other)));
+  const importsFileWithoutGroup = importedGroups.includes(-1);
+  if (importsFileWithoutGroup) return undefined;
+
+  const { inputs, bytes } = build.files.get(file);
+  const isIonic = Object.keys(inputs).every((source) => source.includes('@ionic/core/'));
+  const firstGroups = [groupNames.indexOf('first'), groupNames.indexOf('both')];
+  const needsOnlyFirstGroups = importedGroups.every((group) => firstGroups.includes(group));
+  const hasHome = groupNames.includes('home');
+  // Ionic loads its code for taps and keys as soon as a page is visible.
+  if (hasHome && isIonic && bytes < 3000 && needsOnlyFirstGroups) return 'both';
+  if (!importedGroups.length) return undefined;
+
+  const hasOwnCode = Object.values(inputs).some(({ bytesInOutput }) => bytesInOutput > 0);
+  if (!hasOwnCode) return groupNames[Math.max(...importedGroups)];
+  // People have to wait for the first groups, so add no code to them.
+  return needsOnlyFirstGroups ? undefined : groupNames.at(-1);
+}
+
+/** Finds the file with the texts of a language. `name` is the name of its source in the folder `i18n`. */
+function findTextsFile({ files }, name) {
+  const source = `apps/brivelII/src/app/i18n/${name}.ts`;
+  return [...files.keys()].find((file) => files.get(file).entryPoint === source);
+}
+
+/** Returns the texts that home and the tabs need, by the file that contains all texts of this language. */
+function pickTextsOfHome(build, groupOf) {
+  const groupsOfHome = ['first', 'both', 'home', 'tabs'];
+  const filesOfHome = [...groupOf.keys()].filter((file) => groupsOfHome.includes(groupOf.get(file)));
+  const codeOfHome = filesOfHome.map((file) => build.scripts.get(file)).join('\n');
+  const textsOfHome = new Map();
+  for (const language of ['en', 'es']) {
+    const file = findTextsFile(build, `${language}-home`);
+    if (file) {
+      const dictionaries = build.sources.filter((path) => path.endsWith(`/${language}.json`));
+      textsOfHome.set(file, pickUsedTexts(dictionaries, codeOfHome));
+    }
+  }
+  return textsOfHome;
+}
+
+/** Combines the files of each group into larger ones. Returns these new files, which aren't written yet. */
+async function combineFiles(build, groupNames, groupOf, textsOfHome) {
+  const rolldownBuild = await rolldown({
+    input: `${build.folder}/${build.mainFile}`,
+    plugins: [createGroupPlugin(build, groupNames, groupOf, textsOfHome)],
     // Angular's build has already removed unused code. Doing this again could change the order in which modules run.
     treeshake: false,
     logLevel: 'warn',
   });
-  const { output } = await build.generate({
+  const isInGroup = (id, group) => {
+    const isStartModule = id.endsWith(FETCHED_MODULE) || id.endsWith('src/app/startup/cache-script.ts');
+    if (group === 'first' && isStartModule) return true;
+    return groupOf.get(basename(id)) === group || id.endsWith(`/${group}.group`);
+  };
+  const { output } = await rolldownBuild.generate({
     format: 'esm',
     minify: true,
     hashCharacters: 'base36',
     entryFileNames: 'main-[hash].js',
     chunkFileNames: 'chunk-[hash].js',
     codeSplitting: {
-      groups: order.map((group, index) => ({
+      groups: groupNames.map((group, index) => ({
         name: group,
-        priority: order.length - index,
-        test: (id) =>
-          groupOf.get(basename(id)) === group ||
-          id.endsWith(`/${group}.group`) ||
-          (group === 'first' && (id.endsWith(fetched) || id.endsWith('src/app/startup/cache-script.ts'))),
+        priority: groupNames.length - index,
+        test: (id) => isInGroup(id, group),
       })),
     },
   });
+  return output;
+}
 
-  const holding = (file) =>
-    output.find(({ modules }) => Object.keys(modules ?? {}).some((id) => basename(id) === file));
-  const withAll = (name, found = new Set()) => {
-    if (found.has(name)) return found;
-    found.add(name);
-    output.find(({ fileName }) => fileName === name).imports.forEach((next) => withAll(next, found));
-    return found;
-  };
-  const withNames = ({ fileName, code }) => {
-    const there = withAll(fileName);
-    return code.replace(/filesFor:([\w.-]+)/g, (_, file) =>
-      [...withAll(holding(file).fileName)].filter((name) => !there.has(name)).join(' '),
-    );
-  };
+/**
+ * If code loads a file of a group with `import()`, this plugin makes it load the whole group. Otherwise, the build would
+ * create an extra file for each of these imports.
+ */
+function createGroupPlugin(build, groupNames, groupOf, textsOfHome) {
+  const lazyFilesOf = findLazyFiles(build, groupNames, groupOf);
+  const nameOf = (file) => file.replace(/\W/g, '_');
+  return {
+    name: 'groups',
+    resolveId(id) {
+      const [, group] = /^group:(.*)$/.exec(id) ?? [];
+      return group ? { id: `${build.folder}/${group}.group` } : undefined;
+    },
+    load(id) {
+      const texts = textsOfHome.get(basename(id));
+      if (texts) return `export default ${JSON.stringify(texts)};`;
 
-  for (const file of readdirSync(folder))
-    if (/^(chunk|main)-\w+\.js$/.test(file)) rmSync(`${folder}/${file}`);
-  for (const chunk of output) writeFileSync(`${folder}/${chunk.fileName}`, withNames(chunk));
-  rmSync(`${folder}/stats.json`);
-  const entry = output.find(({ isEntry }) => isEntry);
-  let links = entry.imports.map((file) => `<link rel="modulepreload" href="${file}">`).join('');
-  const withImports = (chunk) => [
-    chunk.fileName,
-    ...chunk.imports.filter((file) => !entry.imports.includes(file)),
-  ];
-  const chunksOf = (...groups) => {
-    const firstOfEach = groups.flatMap((group) => [...groupOf].find(([, its]) => its === group)?.[0] ?? []);
-    return [...new Set(firstOfEach.flatMap((file) => withImports(holding(file))))];
+      const [, group] = /(\w+)\.group$/.exec(id) ?? [];
+      if (!group) return undefined;
+      const files = [...lazyFilesOf.get(group)];
+      const imports = files.map((file) => `import * as ${nameOf(file)} from './${file}';`);
+      return [...imports, `export { ${files.map(nameOf).join(', ')} };`].join('\n');
+    },
+    transform(code) {
+      const newCode = build.removeIdleImports(code).replace(LAZY_IMPORT, (lazyImport, file) => {
+        const group = groupOf.get(file);
+        if (!group) return `fetchedFiles("${filesFor(file)}",()=>${lazyImport})`;
+        const groupFiles = filesFor(`${group}.group`);
+        return `fetchedFiles("${groupFiles}",()=>import("group:${group}")).then((group)=>group.${nameOf(file)})`;
+      });
+      const usesFetchedModule = newCode.includes('fetchedFiles(');
+      if (!usesFetchedModule) return newCode;
+      return `import{fetched as fetchedFiles}from"${process.cwd()}/${FETCHED_MODULE}";${newCode}`;
+    },
   };
-  const ofHome = chunksOf('both', 'home');
-  if (ofHome.length) {
-    const early = output.filter(({ fileName }) => entry.imports.includes(fileName));
-    const worker = (name) => {
-      const named = new RegExp(`\\b(worker-\\w+\\.js).{0,60}name:.${name}`);
-      const [found] = early.flatMap(({ code }) => named.exec(code)?.[1] ?? []);
-      if (!found) throw new Error(`The first files don't name the ${name} any more: see tools/bundle.js`);
-      return found;
-    };
-    const [en, es] = [...wordsOfHome.keys()].map((file) => holding(file).fileName);
-    const code = await ahead({
-      home: ofHome,
-      tabs: chunksOf('tabs').filter((file) => !ofHome.includes(file)),
-      words: { en, es },
-      allWords: { en: withImports(holding(wordsIn('en'))), es: withImports(holding(wordsIn('es-whole'))) },
-      socketWorker: worker('socket-worker'),
-      storeWorker: worker('store-worker'),
-    });
-    const name = `ahead-${createHash('sha256').update(code).digest('hex').slice(0, 8)}.js`;
-    writeFileSync(`${folder}/${name}`, code);
-    links += `<script src="${name}" async></script>`;
+}
+
+/** Returns the files of each group that are loaded with `import()`. */
+function findLazyFiles({ scripts }, groupNames, groupOf) {
+  const lazyFilesOf = new Map(groupNames.map((group) => [group, new Set()]));
+  for (const code of scripts.values()) {
+    for (const [, file] of code.matchAll(LAZY_IMPORT)) {
+      lazyFilesOf.get(groupOf.get(file))?.add(file);
+    }
   }
-  const page = readFileSync(`${folder}/index.html`, 'utf8')
-    .replace(/<link rel="modulepreload"[^>]*>/g, '')
-    .replace(main, entry.fileName)
-    .replace('</head>', `${links}</head>`);
-  writeFileSync(`${folder}/index.html`, page);
+  return lazyFilesOf;
+}
+
+/** Returns the new file that contains a file of Angular's build. */
+function chunkWith(file, chunks) {
+  return chunks.find(({ modules = {} }) => Object.keys(modules).some((id) => basename(id) === file));
+}
+
+/** Returns the names of a new file and of everything that it imports. */
+function collectChunks(fileName, chunks, collectedNames = new Set()) {
+  if (!collectedNames.has(fileName)) {
+    collectedNames.add(fileName);
+    const { imports } = chunks.find((chunk) => chunk.fileName === fileName);
+    imports.forEach((importedName) => collectChunks(importedName, chunks, collectedNames));
+  }
+  return collectedNames;
+}
+
+/** Replaces the scripts of Angular's build with the new ones. */
+function writeChunks(folder, chunks) {
+  const oldScripts = readdirSync(folder).filter((file) => /^(chunk|main)-\w+\.js$/.test(file));
+  oldScripts.forEach((file) => rmSync(`${folder}/${file}`));
+  rmSync(`${folder}/stats.json`);
+  for (const chunk of chunks) {
+    writeFileSync(`${folder}/${chunk.fileName}`, insertFileNames(chunk, chunks));
+  }
+}
+
+/** Replaces the placeholders in the code with the names of the files that aren't loaded yet when this code runs. */
+function insertFileNames({ fileName, code }, chunks) {
+  const loadedNames = collectChunks(fileName, chunks);
+  return code.replace(/filesFor:([\w.-]+)/g, (_, file) => {
+    const neededNames = [...collectChunks(chunkWith(file, chunks).fileName, chunks)];
+    return neededNames.filter((name) => !loadedNames.has(name)).join(' ');
+  });
+}
+
+/** Finds the script with which the app starts, and creates links with which the browser loads its imports at once. */
+function linkChunks(chunks) {
+  const entry = chunks.find(({ isEntry }) => isEntry);
+  const links = entry.imports.map((file) => `<link rel="modulepreload" href="${file}">`);
+  return { entry, links };
+}
+
+/** Returns the names of a new file and its imports, without those that are loaded when the app starts. */
+function withImports({ fileName, imports }, entry) {
+  return [fileName, ...imports.filter((file) => !entry.imports.includes(file))];
+}
+
+function findChunksOfGroups(names, groupOf, chunks, entry) {
+  const fileNames = names.flatMap((name) => {
+    const firstFile = [...groupOf.keys()].find((file) => groupOf.get(file) === name);
+    return firstFile ? withImports(chunkWith(firstFile, chunks), entry) : [];
+  });
+  return [...new Set(fileNames)];
+}
+
+/** Finds the script of a worker, which is named in one of the first files. */
+function findWorker(name, chunks, entry) {
+  const pattern = new RegExp(`\\b(worker-\\w+\\.js).{0,60}name:.${name}`);
+  const firstChunks = chunks.filter(({ fileName }) => entry.imports.includes(fileName));
+  for (const { code } of firstChunks) {
+    const [, script] = pattern.exec(code) ?? [];
+    if (script) return script;
+  }
+  throw new Error(`The first files don't name the ${name} any more: see tools/bundle.js`);
 }
 
 /**
  * Builds the script that loads all files of the home page at once. In the meantime, it already connects to the server.
+ * Returns the name of the script.
  */
-async function ahead(files) {
+async function writeEarlyScript(folder, files) {
   const build = await rolldown({
     input: 'apps/brivelII/src/app/startup/load-home-early.ts',
     tsconfig: 'tsconfig.json',
     transform: { define: { files: JSON.stringify(files) } },
   });
   const { output } = await build.generate({ format: 'iife', minify: true });
-  return output[0].code;
+  const [{ code }] = output;
+  const hash = createHash('sha256').update(code).digest('hex').slice(0, 8);
+  const name = `ahead-${hash}.js`;
+  writeFileSync(`${folder}/${name}`, code);
+  return name;
+}
+
+function updateIndexPage(folder, oldMainFile, newMainFile, links) {
+  const path = `${folder}/index.html`;
+  const page = readFileSync(path, 'utf8')
+    .replace(/<link rel="modulepreload"[^>]*>/g, '')
+    .replace(oldMainFile, newMainFile)
+    .replace('</head>', `${links.join('')}</head>`);
+  writeFileSync(path, page);
 }
 
 /** Returns only the texts whose keys appear in the code. The code may contain a whole key or only its beginning. */
-function words(dictionaries, code) {
-  const named = new Set([
+function pickUsedTexts(dictionaries, code) {
+  const quotedTexts = [...code.matchAll(/(["'`])((?:(?!\1)[^\n\\]){1,80})\1/g)].map(([, , text]) => text);
+  const usedKeys = new Set([
     ...code.match(/[a-z][\w-]*(\.[\w-]+)+/gi),
-    ...[...code.matchAll(/(["'`])((?:(?!\1)[^\n\\]){1,80})\1/g)].map(([, , text]) => text),
+    ...quotedTexts,
     // An apostrophe in a text looks like the start of a string, so the search above misses some strings after it. This
     // one finds them.
     ...code.match(/(?<=(["'`]))[^"'`\n\\]{1,80}(?=\1)/g),
   ]);
-  const begun = new Set(code.match(/(?<=["'`])[a-z][\w-]*(\.[\w-]+)*\.(?=["'`]|\$\{)/gi));
-  const pick = (texts, path) =>
-    Object.fromEntries(
-      Object.entries(texts).flatMap(([name, text]) => {
-        const key = path + name;
-        if (typeof text === 'string') return named.has(key) ? [[name, text]] : [];
-        const picked = begun.has(`${key}.`) ? text : pick(text, `${key}.`);
-        return Object.keys(picked).length ? [[name, picked]] : [];
-      }),
-    );
-  return dictionaries.map((path) => pick(JSON.parse(readFileSync(path, 'utf8')), ''));
+  const usedBeginnings = new Set(code.match(/(?<=["'`])[a-z][\w-]*(\.[\w-]+)*\.(?=["'`]|\$\{)/gi));
+
+  const pickTexts = (texts, keyOfTexts) => {
+    const pickedTexts = {};
+    for (const [name, textOrGroup] of Object.entries(texts)) {
+      const key = `${keyOfTexts}${name}`;
+      if (typeof textOrGroup === 'string') {
+        if (usedKeys.has(key)) {
+          pickedTexts[name] = textOrGroup;
+        }
+        continue;
+      }
+      const isWholeGroupUsed = usedBeginnings.has(`${key}.`);
+      const group = isWholeGroupUsed ? textOrGroup : pickTexts(textOrGroup, `${key}.`);
+      if (Object.keys(group).length > 0) {
+        pickedTexts[name] = group;
+      }
+    }
+    return pickedTexts;
+  };
+  return dictionaries.map((path) => pickTexts(JSON.parse(readFileSync(path, 'utf8')), ''));
 }

@@ -2,35 +2,45 @@
 // '@ionic/angular' would make the first page load the components of all pages.
 import { readFileSync } from 'node:fs';
 
-const index = '@ionic/angular';
-const { exports } = JSON.parse(readFileSync(`node_modules/${index}/package.json`, 'utf8'));
-const entries = { provideIonicAngular: 'provide', IonRouterLinkWithHref: 'ion-router-link' };
+const ionicPackage = '@ionic/angular';
+const packageInfo = JSON.parse(readFileSync(`node_modules/${ionicPackage}/package.json`, 'utf8'));
+/** Names whose file has another name. */
+const unusualFiles = { provideIonicAngular: 'provide', IonRouterLinkWithHref: 'ion-router-link' };
 
 export default {
   meta: { fixable: 'code' },
   create: (context) => ({
     ImportDeclaration(node) {
-      if (node.source.value !== index || node.importKind === 'type') return;
-      const run = node.specifiers.filter(({ importKind }) => importKind !== 'type');
-      if (!run.length) return;
-      const types = node.specifiers.filter((specifier) => !run.includes(specifier));
-      const text = (specifier) => context.sourceCode.getText(specifier);
-      const lines = run.map((name) => `import { ${text(name)} } from '${entryOf(name.imported.name)}';`);
+      const isTypeImport = node.importKind === 'type';
+      if (node.source.value !== ionicPackage || isTypeImport) return;
+
+      const values = node.specifiers.filter(({ importKind }) => importKind !== 'type');
+      const types = node.specifiers.filter(({ importKind }) => importKind === 'type');
+      if (!values.length) return;
+
+      const textOf = (specifier) => context.sourceCode.getText(specifier);
+      const imports = values.map(
+        (value) => `import { ${textOf(value)} } from '${entryOf(value.imported.name)}';`,
+      );
       if (types.length) {
-        const names = types.map((type) => text(type).replace(/^type /, ''));
-        lines.unshift(`import type { ${names.join(', ')} } from '${index}';`);
+        const typeNames = types.map((type) => textOf(type).replace(/^type /, ''));
+        imports.unshift(`import type { ${typeNames.join(', ')} } from '${ionicPackage}';`);
       }
+      const [{ imported: firstImport }] = values;
       context.report({
         node,
-        message: `Import ${run[0].imported.name} from ${entryOf(run[0].imported.name)}.`,
-        fix: (fixer) => fixer.replaceText(node, lines.join('\n')),
+        message: `Import ${firstImport.name} from ${entryOf(firstImport.name)}.`,
+        fix: (fixer) => fixer.replaceText(node, imports.join('\n')),
       });
     },
   }),
 };
 
+/** Returns the path from which to import a name: "IonButton" comes from '@ionic/angular/ion-button'. */
 export function entryOf(name) {
-  const entry = entries[name] ?? name.replace(/(?<=[a-z])(?=[A-Z])/g, '-').toLowerCase();
+  const kebabCaseName = name.replace(/(?<=[a-z])(?=[A-Z])/g, '-').toLowerCase();
+  const file = unusualFiles[name] ?? kebabCaseName;
+  const hasOwnFile = !!packageInfo.exports[`./${file}`];
   // Names without a file of their own are functions, which are in Ionic's core.
-  return exports[`./${entry}`] ? `${index}/${entry}` : '@ionic/core/components';
+  return hasOwnFile ? `${ionicPackage}/${file}` : '@ionic/core/components';
 }

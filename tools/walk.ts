@@ -277,8 +277,8 @@ class Walker {
 
   /** Opens a page or dialog, and in it the parts that were open before. Returns false if this isn't possible. */
   private async openAgain(place: Place): Promise<boolean> {
-    const isReached = await this.reach(place.address, place.openers);
-    if (!isReached) return false;
+    const isOpened = await this.openAndTap(place.address, place.openers);
+    if (!isOpened) return false;
 
     place.isOpen = true;
     const isDialog = place.openers.length > 0;
@@ -297,7 +297,7 @@ class Walker {
   }
 
   /** Opens the address and taps the buttons again. Returns false if one of them doesn't exist any more. */
-  private async reach(address: string, buttons: Control[]): Promise<boolean> {
+  private async openAndTap(address: string, buttons: Control[]): Promise<boolean> {
     if (!buttons.length) {
       this.currentPath = address;
     }
@@ -420,7 +420,7 @@ class Walker {
     place.isOpen = page.dialog === dialogBefore && page.controls.some(isSameControl(opener));
     if (place.isOpen) return;
 
-    const isDialogOpen = page.dialog === dialog || (await this.reach(place.address, openers));
+    const isDialogOpen = page.dialog === dialog || (await this.openAndTap(place.address, openers));
     if (isDialogOpen) {
       this.currentPath = path;
       await this.closeTopDialog(dialogCount);

@@ -3,16 +3,20 @@ import { expect, type Page } from '@playwright/test';
 /** Opens the form for a new event from the calendar, and stops at the question which type of event it is. */
 export async function openNewEventForm(page: Page): Promise<void> {
   const isPhone = (page.viewportSize()?.width ?? 0) < 568;
-  const add = page.getByRole('button', { name: 'Add event', exact: true });
+  const addButton = page.getByRole('button', { name: 'Add event', exact: true });
+  const moreButton = page.getByRole('button', { name: 'More', exact: true });
   // The button “Add event” only appears when the app knows that the person is a coach.
   await expect(async () => {
     // The previous attempt may have opened the form after all, just after its timeout.
-    if (await page.locator('app-new-event').isVisible()) return;
-    if (isPhone && !(await add.isVisible())) {
+    const isFormOpen = await page.locator('app-new-event').isVisible();
+    if (isFormOpen) return;
+
+    const isInMenu = isPhone && !(await addButton.isVisible());
+    if (isInMenu) {
       await page.keyboard.press('Escape');
-      await page.getByRole('button', { name: 'More', exact: true }).press('Enter', { timeout: 3000 });
+      await moreButton.press('Enter', { timeout: 3000 });
     }
-    await add.press('Enter', { timeout: 3000 });
+    await addButton.press('Enter', { timeout: 3000 });
   }).toPass();
 }
 

@@ -5,6 +5,8 @@ import { startSlowProxy } from './slow-line';
 /** A phone with a weak signal: 1.6 megabits a second down, 0.75 up, and 150 ms until an answer arrives. */
 const weakSignal = { down: 1_600_000 / 8, up: 750_000 / 8, latency: 150 };
 
+const STORING_INTERVAL_MS = 2000;
+
 /**
  * Measures how long people wait for the app on a cheap phone with a weak signal. The pages of the context have to store
  * the time at which they can be used in `window.usable`.
@@ -87,5 +89,5 @@ async function measureTabOpening(tab: string): Promise<number> {
  */
 export async function waitUntilDataIsStored(page: Page): Promise<void> {
   await page.waitForLoadState('networkidle');
-  await page.waitForTimeout(4000);
+  await page.waitForTimeout(2 * STORING_INTERVAL_MS);
 }

@@ -96,6 +96,13 @@ export function seedFolders(world: World, folders: Folders): void {
   for (const [club, outline] of Object.entries(documents)) {
     new DemoFolderBuilder(world, folders, club).addOutline(outline);
   }
+  addFreePacks(world, folders);
+  if (world.size === 'big') {
+    addBigArchive(world, folders);
+  }
+}
+
+function addFreePacks(world: World, folders: Folders): void {
   for (const { count, ...pack } of freePacks) {
     const folder = folders.addFolder({
       ...pack,
@@ -107,13 +114,15 @@ export function seedFolders(world: World, folders: Folders): void {
       builder.addFile(folder, `Drill ${drill}.pdf`);
     }
   }
-  if (world.size === 'big') {
-    const builder = new DemoFolderBuilder(world, folders, 'saltmarsh');
-    const [archive] = builder.addOutline('Archive');
-    for (let number = 1; archive && number <= FILES_IN_BIG_ARCHIVE; number++) {
-      const isPhoto = number % 5 === 0;
-      builder.addFile(archive, isPhoto ? `Photo ${number}.jpg = boots` : `Team sheet ${number}.pdf`);
-    }
+}
+
+/** Adds a folder with hundreds of files, to try how fast the app shows them. */
+function addBigArchive(world: World, folders: Folders): void {
+  const builder = new DemoFolderBuilder(world, folders, 'saltmarsh');
+  const [archive] = builder.addOutline('Archive') as [StoredFolder];
+  for (let number = 1; number <= FILES_IN_BIG_ARCHIVE; number++) {
+    const isPhoto = number % 5 === 0;
+    builder.addFile(archive, isPhoto ? `Photo ${number}.jpg = boots` : `Team sheet ${number}.pdf`);
   }
 }
 
@@ -142,19 +151,21 @@ class DemoFolderBuilder {
     const lines = outline.split('\n').filter((line) => line.trim());
     const indentationOf = (line: string) => line.search(/\S/);
     const margin = Math.min(...lines.map(indentationOf));
-    const path = [this.folders.topFolderOf(this.dravoVoucherId)];
+    // The last folder at each level. The top folder comes first.
+    const openFolders = [this.folders.topFolderOf(this.dravoVoucherId)];
     for (const line of lines) {
       const depth = (indentationOf(line) - margin) / 2;
-      const parent = path[depth] as StoredFolder;
+      const parent = openFolders[depth] as StoredFolder;
       const isFile = /\.(pdf|jpg|mp4)\b/.test(line);
       if (isFile) {
         this.addFile(parent, line.trim());
       } else {
         const folder = this.addFolder(parent, line.trim());
-        path.splice(depth + 1, Infinity, folder);
+        openFolders.length = depth + 1;
+        openFolders.push(folder);
       }
     }
-    return path.slice(1);
+    return openFolders.slice(1);
   }
 
   addFile(folder: StoredFolder, line: string): void {

@@ -122,7 +122,9 @@ function changedTeamIds(
 }
 
 /** Returns a copy of a folder that can be sent. */
-function toSessionFolder({ dravoVoucherId, freeFolderCode, ...folder }: StoredFolder): SessionFolder {
-  void [dravoVoucherId, freeFolderCode];
-  return folder;
+function toSessionFolder(folder: StoredFolder): SessionFolder {
+  const copy: SessionFolder & Partial<StoredFolder> = { ...folder };
+  delete copy.dravoVoucherId;
+  delete copy.freeFolderCode;
+  return copy;
 }

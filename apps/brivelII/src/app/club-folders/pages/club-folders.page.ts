@@ -71,8 +71,8 @@ const aboutBrivelPage = { appPath: '/app/features' };
 /** The club's top folder has a back button on phones, and also if the page is narrower than this. In pixels. */
 const NARROW_PAGE_PX = 706;
 
-/** The texts that list the teams with access to a folder, by their number. */
-const TEAM_LIST_TEXTS: Record<number, string> = { 1: 'one', 2: 'two' };
+/** The keys of the texts that name one or two teams with access to a folder. With more teams, it is "more". */
+const KEYS_BY_TEAM_COUNT: Record<number, string> = { 1: 'one', 2: 'two' };
 
 interface OpenPopover {
   kind: 'sort' | 'locks' | 'invite' | 'add' | 'menu';
@@ -214,8 +214,8 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     const [first, second] = teamNames;
     if (!first) return '';
 
-    const text = TEAM_LIST_TEXTS[teamNames.length] ?? 'more';
-    return this.language.text(`clubFolders.lockedTo.${text}`, { first, second });
+    const key = KEYS_BY_TEAM_COUNT[teamNames.length] ?? 'more';
+    return this.language.text(`clubFolders.lockedTo.${key}`, { first, second });
   });
 
   protected readonly title = computed(() => {

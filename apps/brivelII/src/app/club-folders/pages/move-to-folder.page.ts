@@ -49,8 +49,8 @@ export class MoveToFolderComponent extends ModalScreen<{ newFolderId: number }> 
   });
 
   protected isMoved(folder: SessionFolder): boolean {
-    const thing = this.thingToMove();
-    return isFolder(thing) && thing.sessionFolderId === folder.sessionFolderId;
+    const movedThing = this.thingToMove();
+    return isFolder(movedThing) && movedThing.sessionFolderId === folder.sessionFolderId;
   }
 
   protected authorName({ authorId }: SessionFolder): string {

@@ -2,20 +2,19 @@ import type { TeamListEntry } from '@app/contacts/data/contact-label-utils.servi
 
 /** Removes repeated teams. A team is only listed twice if two children of the family are in it. Headings are kept. */
 export function removeRepeatedTeams(entries: readonly TeamListEntry[]): TeamListEntry[] {
-  const listedTeams = new Set<number>();
-  const listedTeamsOfChildren = new Set<string>();
-  return entries.filter((entry) => {
-    const isHeading = 'label' in entry;
-    if (isHeading) return true;
-
-    const teamId = entry.contactLabel.contactLabelId;
-    const childId = entry.theContact?.userAccountId;
-    const teamOfChild = `${teamId} ${childId}`;
-    const isRepeated = childId ? listedTeamsOfChildren.has(teamOfChild) : listedTeams.has(teamId);
-    listedTeams.add(teamId);
-    listedTeamsOfChildren.add(teamOfChild);
-    return !isRepeated;
+  return entries.filter((entry, index) => {
+    const previousEntries = entries.slice(0, index);
+    return !previousEntries.some((previousEntry) => isRepetition(entry, previousEntry));
   });
+}
+
+function isRepetition(entry: TeamListEntry, previousEntry: TeamListEntry): boolean {
+  if ('label' in entry || 'label' in previousEntry) return false;
+
+  const isSameTeam = entry.contactLabel.contactLabelId === previousEntry.contactLabel.contactLabelId;
+  const childId = entry.theContact?.userAccountId;
+  const isOtherChild = !!childId && childId !== previousEntry.theContact?.userAccountId;
+  return isSameTeam && !isOtherChild;
 }
 
 /**

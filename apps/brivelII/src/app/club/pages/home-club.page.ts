@@ -31,6 +31,7 @@ import { CompUtilsService } from '../data/comp-utils.service';
 
 /** If the person comes back after more than this time, the page loads its content again. */
 const RELOAD_AFTER_MS = 30 * MINUTE_MS;
+const REFRESH_INDICATOR_MS = 1000;
 
 /** The club's page with its news, results, calendar and teams. */
 @Component({
@@ -128,7 +129,7 @@ export class HomeClubComponent {
   protected doRefresh({ target }: RefresherCustomEvent): void {
     this.reloadContent();
     // Hide the refresh indicator after a second, because the content shows its own placeholders while it is loading.
-    setTimeout(() => void target.complete(), 1000);
+    setTimeout(() => void target.complete(), REFRESH_INDICATOR_MS);
   }
 
   /**

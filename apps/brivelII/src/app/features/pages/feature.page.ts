@@ -161,9 +161,9 @@ export class FeaturePageComponent extends ModalScreen<void> {
     }
     const pageUrl = this.router.url;
     const canGoBack = this.isMobile || this.fromSearch();
-    const isBack = canGoBack && (await tryGoBack(this.router, this.navigation));
+    const hasGoneBack = canGoBack && (await tryGoBack(this.router, this.navigation));
     // There is no previous page if a link has opened this one directly.
-    if (!isBack) {
+    if (!hasGoneBack) {
       await this.navigation.navigateBack(this.listUrl(pageUrl));
     }
   }

@@ -29,6 +29,7 @@ import { onboardingDemos } from '../features.screens';
 /** A second tap on a help page is ignored for this time, in milliseconds. */
 const DOUBLE_TAP_MS = 500;
 const PAGES_PER_CATEGORY = 6;
+const SIDE_MENU_ID = 'm1';
 /** If a help page is open beside the list, it is loaded first. The list waits for this time, in milliseconds. */
 const HELP_PAGE_LEAD_MS = 1000;
 
@@ -103,7 +104,7 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
 
   async ionViewDidEnter(): Promise<void> {
     this.search()?.didEnter();
-    await this.menu.enable(true, 'm1');
+    await this.menu.enable(true, SIDE_MENU_ID);
   }
 
   ionViewWillLeave(): void {
@@ -142,7 +143,7 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
 
   /** Opens the side menu. Visitors have a different menu from members. */
   protected async openMenu(): Promise<void> {
-    await this.menu.open('m1');
+    await this.menu.open(SIDE_MENU_ID);
   }
 
   protected async openWelcomePage(): Promise<void> {

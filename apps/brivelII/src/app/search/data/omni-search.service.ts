@@ -213,7 +213,8 @@ export class OmniSearchService {
 
   /** Creates the index when somebody opens the search. An empty text also removes the results of the last search. */
   buildIndex(searchTerm?: string): void {
-    if (searchTerm === '') {
+    const isNewSearch = searchTerm === '';
+    if (isNewSearch) {
       this.currentResults.next(noResults);
     }
     this.clearUpin60();

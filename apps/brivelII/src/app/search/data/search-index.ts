@@ -44,7 +44,7 @@ interface QueryWord {
   field?: Field;
 }
 
-/** The documents that contain a word, by their index, with their score for this word. */
+/** The scores of the documents that contain a word, by the index of the document. */
 type DocumentScores = Map<number, number>;
 
 interface ScoredWord {
@@ -58,13 +58,12 @@ interface ScoredWord {
  */
 export class SearchIndex {
   private readonly refs: string[] = [];
-  /**
-   * The positions of each word. A position is a single number for a document and a field, which saves memory: the index
-   * of the document times three, plus the index of the field.
-   */
-  private readonly positionsByWord = new Map<string, number[]>();
-  /** The content of `positionsByWord` as a list, which a search can go through more quickly. */
-  private wordList?: [word: string, positions: number[]][];
+  /** For each field, the indexes of the documents that contain a word. */
+  private readonly documentsByWord: Record<Field, Map<string, number[]>> = {
+    title: new Map(),
+    body: new Map(),
+    body2: new Map(),
+  };
 
   get size(): number {
     return this.refs.length;
@@ -73,20 +72,18 @@ export class SearchIndex {
   add(document: SearchDocument): void {
     const documentIndex = this.refs.length;
     this.refs.push(document.repoId);
-    FIELDS.forEach((field, fieldIndex) => {
-      const position = documentIndex * FIELDS.length + fieldIndex;
+    for (const field of FIELDS) {
       const words = new Set(searchWordsOf(document[field]));
-      words.forEach((word) => this.addPosition(word, position));
-    });
-    this.wordList = undefined;
+      words.forEach((word) => this.addWord(word, field, documentIndex));
+    }
   }
 
-  private addPosition(word: string, position: number): void {
-    const positions = this.positionsByWord.get(word);
-    if (positions) {
-      positions.push(position);
+  private addWord(word: string, field: Field, documentIndex: number): void {
+    const documentIndexes = this.documentsByWord[field].get(word);
+    if (documentIndexes) {
+      documentIndexes.push(documentIndex);
     } else {
-      this.positionsByWord.set(word, [position]);
+      this.documentsByWord[field].set(word, [documentIndex]);
     }
   }
 
@@ -123,72 +120,72 @@ export class SearchIndex {
     scoreIndexedWord: (indexedWord: string) => FieldScores | undefined,
     onlyField?: Field,
   ): DocumentScores {
-    const scores: DocumentScores = new Map();
-    this.wordList ??= [...this.positionsByWord];
-    for (const [indexedWord, positions] of this.wordList) {
-      const fieldScores = scoreIndexedWord(indexedWord);
-      if (!fieldScores) continue;
+    const documentScores: DocumentScores = new Map();
+    const searchedFields = onlyField ? [onlyField] : FIELDS;
+    for (const field of searchedFields) {
+      for (const [indexedWord, documentIndexes] of this.documentsByWord[field]) {
+        const fieldScores = scoreIndexedWord(indexedWord);
+        if (!fieldScores) continue;
 
-      for (const position of positions) {
-        const field = FIELDS[position % FIELDS.length] as Field;
-        if (onlyField && field !== onlyField) continue;
-
-        const documentIndex = Math.floor(position / FIELDS.length);
-        const previousScore = scores.get(documentIndex) ?? 0;
-        scores.set(documentIndex, Math.max(previousScore, fieldScores[field]));
+        for (const documentIndex of documentIndexes) {
+          const previousScore = documentScores.get(documentIndex) ?? 0;
+          documentScores.set(documentIndex, Math.max(previousScore, fieldScores[field]));
+        }
       }
     }
-    return scores;
+    return documentScores;
   }
 
   private rankDocuments(scoredWords: ScoredWord[]): Match[] {
-    const requiredWords = scoredWords.filter(({ isRequired }) => isRequired);
-    const hasRequiredWords = (documentIndex: number) =>
-      requiredWords.every(({ scores }) => scores.has(documentIndex));
-    const totalScore = (documentIndex: number) =>
-      scoredWords.reduce((total, { scores }) => total + (scores.get(documentIndex) ?? 0), 0);
-
-    // All results contain the first required word, so only look at the documents with this word.
-    const [wordToLookFor] = requiredWords;
-    const wordsToLookFor = wordToLookFor ? [wordToLookFor] : scoredWords;
-    const candidates = new Set(wordsToLookFor.flatMap(({ scores }) => [...scores.keys()]));
-    return [...candidates]
-      .filter(hasRequiredWords)
-      .sort((one, other) => one - other)
-      .map((documentIndex) => ({
-        ref: this.refs[documentIndex] as string,
-        score: totalScore(documentIndex),
-      }))
-      .sort((one, other) => other.score - one.score);
+    const matches = findMatchingDocuments(scoredWords).map((documentIndex) => ({
+      ref: this.refs[documentIndex] as string,
+      score: totalScore(documentIndex, scoredWords),
+    }));
+    return matches.sort((one, other) => other.score - one.score);
   }
+}
+
+/** Returns the indexes of the documents that contain all required words. */
+function findMatchingDocuments(scoredWords: ScoredWord[]): number[] {
+  const documentIndexes = new Set(scoredWords.flatMap(({ scores }) => [...scores.keys()]));
+  const requiredWords = scoredWords.filter(({ isRequired }) => isRequired);
+  return [...documentIndexes]
+    .filter((documentIndex) => requiredWords.every(({ scores }) => scores.has(documentIndex)))
+    .sort((one, other) => one - other);
+}
+
+function totalScore(documentIndex: number, scoredWords: ScoredWord[]): number {
+  return scoredWords.reduce((total, { scores }) => total + (scores.get(documentIndex) ?? 0), 0);
 }
 
 /** Reads a part of a query between two spaces, such as "+ann", "*lee*" or "title:cup". */
 function parseQueryPart(part: string): QueryWord[] {
-  const withoutSign = part.startsWith(REQUIRED_SIGN) ? part.slice(1) : part;
-  const colonIndex = withoutSign.indexOf(':');
-  const field = colonIndex < 0 ? undefined : parseField(withoutSign.slice(0, colonIndex));
-  const text = withoutSign.slice(colonIndex + 1);
+  const hasRequiredSign = part.startsWith(REQUIRED_SIGN);
+  const { field, text } = parseFieldName(hasRequiredSign ? part.slice(1) : part);
   const words = searchWordsOf(text);
-  // A text such as "Adébáyò-Fairweather" consists of two words. A document must contain both.
-  const isRequired = part.startsWith(REQUIRED_SIGN) || words.length > 1;
   return words.map((word, index) => {
     const isFirst = index === 0;
     const isLast = index === words.length - 1;
     return {
       word,
       field,
-      isRequired,
+      // A text such as "Adébáyò-Fairweather" consists of two words. A document must contain both.
+      isRequired: hasRequiredSign || words.length > 1,
       allowsLettersBefore: isFirst && text.startsWith(ANY_LETTERS),
       allowsLettersAfter: isLast && text.endsWith(ANY_LETTERS),
     };
   });
 }
 
-function parseField(name: string): Field {
-  const field = FIELDS.find((knownField) => knownField === name);
-  if (!field) throw new QueryError(`Nothing has a ${name}`);
-  return field;
+/** Reads the name of a field before a colon, as in "title:cup". */
+function parseFieldName(textWithField: string): { field?: Field; text: string } {
+  const colonIndex = textWithField.indexOf(':');
+  if (colonIndex < 0) return { text: textWithField };
+
+  const fieldName = textWithField.slice(0, colonIndex);
+  const field = FIELDS.find((name) => name === fieldName);
+  if (!field) throw new QueryError(`Nothing has a ${fieldName}`);
+  return { field, text: textWithField.slice(colonIndex + 1) };
 }
 
 function scoreWord(indexedWord: string, queryWord: QueryWord): FieldScores | undefined {
