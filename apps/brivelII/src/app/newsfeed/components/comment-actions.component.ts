@@ -50,16 +50,17 @@ export class CommentActionsComponent {
   /** Every member can flag a comment, which hides it. Only administrators can take the flag back. */
   protected readonly actions = computed(() => {
     const { flaggedAdvertisement, flaggedInappropriate, creatorId } = this.comment();
-    const { userAccountId } = this.currentUser();
+    const isOwnComment = creatorId === this.currentUser().userAccountId;
     const isAdministrator = this.rights().clubAdmin;
-    const offered: Record<CommentAction, boolean> = {
+    const isAvailable: Record<CommentAction, boolean> = {
       unFlagCommentAdvertisement: !!flaggedAdvertisement && isAdministrator,
       flagCommentAdvertisement: !flaggedAdvertisement,
       unFlagCommentInappropriate: !!flaggedInappropriate && isAdministrator,
       flagCommentInappropriate: !flaggedInappropriate,
-      deleteComment: !!isAdministrator || userAccountId === creatorId,
+      deleteComment: isAdministrator || isOwnComment,
     };
-    return (Object.keys(offered) as CommentAction[]).filter((action) => offered[action]);
+    const allActions = Object.keys(isAvailable) as CommentAction[];
+    return allActions.filter((action) => isAvailable[action]);
   });
 
   protected async moderate(action: CommentAction): Promise<void> {

@@ -96,7 +96,10 @@ export class CommentInputBoxComponent {
     const field = this.field().nativeElement;
     const text = this.commentText();
     if (!startsWithTag(text)) {
-      this.commentText.set((field.value = `@ ${text}`.trimEnd()));
+      const textWithTag = `@ ${text}`.trimEnd();
+      this.commentText.set(textWithTag);
+      // The field needs the text now, so that the cursor can be placed behind the "@".
+      field.value = textWithTag;
     }
     field.focus();
     field.setSelectionRange(1, 1);

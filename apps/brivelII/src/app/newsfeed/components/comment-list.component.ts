@@ -117,17 +117,14 @@ export class CommentListComponent {
   private readonly authorsById = computed(() => {
     // Reading `members` makes this run again once missing authors have been loaded.
     this.members();
-    const me = this.currentUser();
-    const ids = this.visibleComments().flatMap(({ userAccountId, answers }) => [
-      userAccountId,
-      ...answers.map((reply) => reply.userAccountId),
-    ]);
-    return new Map(
-      [...new Set(ids)].map((id) => [
-        id,
-        this.addressBook.getContactSync(id) ?? (id === me.userAccountId ? me : undefined),
-      ]),
-    );
+    const user = this.currentUser();
+    const findAuthor = (id: number) => {
+      const ownRecord = id === user.userAccountId ? user : undefined;
+      return this.addressBook.getContactSync(id) ?? ownRecord;
+    };
+    const commentsAndReplies = this.visibleComments().flatMap((comment) => [comment, ...comment.answers]);
+    const authorIds = new Set(commentsAndReplies.map(({ userAccountId }) => userAccountId));
+    return new Map([...authorIds].map((id) => [id, findAuthor(id)]));
   });
 
   protected authorOf({ userAccountId }: NewsfeedComment) {

@@ -19,8 +19,10 @@ export class ExpiryStoreDirective {
   constructor() {
     effect(() => {
       const mediaUrl = untracked(this.mediaUrl);
+      const isOnlineAgain = this.network.reconnectCount() > 0;
+      if (!isOnlineAgain || !this.hasFailed || !mediaUrl) return;
+
       // Loading may have failed only because the device was offline, so try the original again.
-      if (!this.network.reconnectCount() || !this.hasFailed || !mediaUrl) return;
       this.hasFailed = false;
       this.element.setAttribute('src', mediaUrl);
     });
@@ -32,10 +34,10 @@ export class ExpiryStoreDirective {
     const mediaUrl = this.mediaUrl();
     if (!mediaUrl || !host) return;
 
-    const copy = this.getS3Url(this.getCleanName(mediaUrl));
-    const isThere = await requestSucceeds(copy, { method: 'HEAD', credentials: 'omit' });
-    if (isThere) {
-      this.showCopy(copy);
+    const copyUrl = this.getS3Url(this.getCleanName(mediaUrl));
+    const hasCopy = await requestSucceeds(copyUrl, { method: 'HEAD', credentials: 'omit' });
+    if (hasCopy) {
+      this.showCopy(copyUrl);
     } else {
       await this.getImageFromStore();
     }
@@ -45,9 +47,14 @@ export class ExpiryStoreDirective {
   async getImageFromStore(): Promise<void> {
     const { club } = this.clubs.getCurrentClub();
     const mediaUrl = this.mediaUrl();
-    if (!mediaUrl || !club) return console.warn('No mediaUrl provided or club found');
+    if (!mediaUrl || !club) {
+      console.warn('No mediaUrl provided or club found');
+      return;
+    }
+
     const query = new URLSearchParams({ club, url: mediaUrl });
-    if (await requestSucceeds(`${Environment.expiryStore.copyService}/30Day?${query}`)) {
+    const isStored = await requestSucceeds(`${Environment.expiryStore.copyService}/30Day?${query}`);
+    if (isStored) {
       this.showCopy(this.getS3Url(this.getCleanName(mediaUrl)));
     } else {
       console.warn('No image found in store for: ', mediaUrl);
@@ -60,24 +67,33 @@ export class ExpiryStoreDirective {
     return `${Environment.expiryStore.host}/cubbo-expiry-store/30day/${club}/${name}`;
   }
 
-  getCleanName(address: string): string {
-    return address.slice(address.lastIndexOf('/') + 1).split('?')[0] ?? '';
+  /** The name of the file in a URL, without the query. */
+  getCleanName(url: string): string {
+    const nameAndQuery = url.slice(url.lastIndexOf('/') + 1);
+    const [name = ''] = nameAndQuery.split('?');
+    return name;
   }
 
-  private showCopy(copy: string): void {
+  private showCopy(copyUrl: string): void {
     // If the copy itself fails to load, setting it again would cause an endless loop.
-    if (this.element.getAttribute('src') === copy) return;
+    const hasCopyFailed = this.element.getAttribute('src') === copyUrl;
+    if (hasCopyFailed) return;
+
     this.hasFailed = false;
     if (this.element.hasAttribute('src')) {
-      this.element.setAttribute('src', copy);
+      this.element.setAttribute('src', copyUrl);
     } else if (this.element.style.backgroundImage) {
-      this.element.style.backgroundImage = `url("${copy.replace(/["\\\n]/g, encodeURIComponent)}")`;
+      const escapedUrl = copyUrl.replace(/["\\\n]/g, encodeURIComponent);
+      this.element.style.backgroundImage = `url("${escapedUrl}")`;
     }
   }
 }
 
-const requestSucceeds = (address: string, options?: RequestInit) =>
-  fetch(address, options).then(
-    ({ ok }) => ok,
-    () => false,
-  );
+async function requestSucceeds(url: string, options?: RequestInit): Promise<boolean> {
+  try {
+    const response = await fetch(url, options);
+    return response.ok;
+  } catch {
+    return false;
+  }
+}

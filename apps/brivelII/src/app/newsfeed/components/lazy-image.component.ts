@@ -70,7 +70,10 @@ export class LazyImageComponent {
    */
   private readonly failures = linkedSignal<string, number>({
     source: () => `${this.timesScrolledIntoView()} ${this.network.reconnectCount()}`,
-    computation: (_, before) => (before && before.value < MAX_FAILURES ? before.value : 0),
+    computation: (_, previous) => {
+      const previousFailures = previous?.value ?? 0;
+      return previousFailures < MAX_FAILURES ? previousFailures : 0;
+    },
   });
   protected readonly errorOccurred = computed(() => this.failures() === MAX_FAILURES);
   protected readonly sources = signal<readonly string[]>([]);
@@ -87,10 +90,11 @@ export class LazyImageComponent {
     () => this.isVideo() && (this.ifVideoLoad() || this.attachmentLength() === 1),
   );
   private readonly standardThumbnailUrl = computed(() => {
-    const [club, sketch] = [this.clubMedia(), this.sketchData()];
-    if (club) return `${Environment.mediaStorage}/${club.thumbsDirectory}/b.png`;
-    if (sketch?.videoThumbnail) return `${Environment.mediaHost}/${sketch.videoThumbnail}`;
-    return toMediaUrl(sketch?.imageSource ?? '');
+    const clubMedia = this.clubMedia();
+    const sketchData = this.sketchData();
+    if (clubMedia) return `${Environment.mediaStorage}/${clubMedia.thumbsDirectory}/b.png`;
+    if (sketchData?.videoThumbnail) return `${Environment.mediaHost}/${sketchData.videoThumbnail}`;
+    return toMediaUrl(sketchData?.imageSource ?? '');
   });
   /** The address of the thumbnail that fits the width on the screen. */
   protected readonly thumbnailUrl = computed(() => {
@@ -101,16 +105,14 @@ export class LazyImageComponent {
   });
 
   constructor() {
-    const destroyed = inject(DestroyRef);
+    const destroyRef = inject(DestroyRef);
     afterNextRender(() => {
       const observer = new IntersectionObserver(
         (entries) => entries.forEach((entry) => this.updateVisibility(entry)),
-        {
-          threshold: [0, MIN_VISIBLE_SHARE],
-        },
+        { threshold: [0, MIN_VISIBLE_SHARE] },
       );
       observer.observe(this.element);
-      destroyed.onDestroy(() => observer.disconnect());
+      destroyRef.onDestroy(() => observer.disconnect());
     });
   }
 
@@ -120,10 +122,12 @@ export class LazyImageComponent {
     this.isPortrait.set(this.playsInPlace() && naturalHeight > naturalWidth);
   }
 
+  /** After the first failure, another thumbnail is loaded. If there is none, an error is shown immediately. */
   protected countFailure(): void {
-    const asked = this.thumbnailUrl();
+    const failedUrl = this.thumbnailUrl();
     this.failures.set(1);
-    if (this.thumbnailUrl() === asked) {
+    const hasOtherThumbnail = this.thumbnailUrl() !== failedUrl;
+    if (!hasOtherThumbnail) {
       this.failures.set(MAX_FAILURES);
     }
   }
@@ -131,8 +135,9 @@ export class LazyImageComponent {
   protected togglePlay(event: Event): void {
     event.stopPropagation();
     const video = this.videoElement()?.nativeElement;
-    if (!video) return void this.loadVideo();
-    if (video.paused) {
+    if (!video) {
+      void this.loadVideo();
+    } else if (video.paused) {
       void video.play().catch(() => undefined);
     } else {
       video.pause();
@@ -158,34 +163,36 @@ export class LazyImageComponent {
     this.paused.set(true);
   }
 
-  private updateVisibility({
-    isIntersecting,
-    intersectionRatio,
-    boundingClientRect,
-  }: IntersectionObserverEntry): void {
-    const isFirst = isIntersecting && !this.wasInViewport();
-    if (isIntersecting && !this.isPartlyVisible) {
-      this.timesScrolledIntoView.update((looks) => looks + 1);
+  /** Plays a video while most of it is visible. `entry` says how much of it is in the window. */
+  private updateVisibility(entry: IntersectionObserverEntry): void {
+    const isPartlyVisible = entry.isIntersecting;
+    if (isPartlyVisible && !this.isPartlyVisible) {
+      this.timesScrolledIntoView.update((times) => times + 1);
     }
-    this.isPartlyVisible = isIntersecting;
-    if (isIntersecting) {
-      this.width.set(boundingClientRect.width);
+    this.isPartlyVisible = isPartlyVisible;
+    if (isPartlyVisible) {
+      this.width.set(entry.boundingClientRect.width);
       this.wasInViewport.set(true);
     }
-    const isSeen = intersectionRatio >= MIN_VISIBLE_SHARE;
-    this.inView.set(isSeen);
-    if (!isSeen && !isFirst) {
+
+    const isMostlyVisible = entry.intersectionRatio >= MIN_VISIBLE_SHARE;
+    this.inView.set(isMostlyVisible);
+    if (!isMostlyVisible) {
       this.videoElement()?.nativeElement.pause();
-    }
-    if (isSeen && this.playsInPlace() && !this.sources().length) {
+    } else if (this.playsInPlace() && !this.sources().length) {
       void this.loadVideo();
     }
   }
 
   private async findVideoSources(): Promise<string[]> {
-    const [club, sketch] = [this.clubMedia(), this.sketchData()];
-    if (club) return [`${Environment.mediaStorage}/${this.clubMediaService.isSafariSwapper(true, club)}`];
-    return sketch ? this.videos.requestSources(sketch) : [];
+    const clubMedia = this.clubMedia();
+    if (clubMedia) {
+      const isForPlaying = true;
+      const path = this.clubMediaService.isSafariSwapper(isForPlaying, clubMedia);
+      return [`${Environment.mediaStorage}/${path}`];
+    }
+    const sketchData = this.sketchData();
+    return sketchData ? this.videos.requestSources(sketchData) : [];
   }
 
   private async loadVideo(): Promise<void> {

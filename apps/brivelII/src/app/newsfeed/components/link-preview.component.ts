@@ -80,12 +80,13 @@ export class LinkPreviewComponent {
 }
 
 /** Returns the id of a YouTube video, or an empty text if the address belongs to another site. */
-export function findYoutubeId(address: string): string {
-  const url = parseUrl(address);
+export function findYoutubeId(videoUrl: string): string {
+  const url = parseUrl(videoUrl);
   if (!url) return '';
 
   const { hostname, pathname, searchParams } = url;
-  const isTheirs = /^((www|m)\.)?youtube(-nocookie)?\.com$/.test(hostname) || hostname === 'youtu.be';
+  const isYoutube = /^((www|m)\.)?youtube(-nocookie)?\.com$/.test(hostname) || hostname === 'youtu.be';
   const id = searchParams.get('v') ?? pathname.split('/').pop() ?? '';
-  return isTheirs && /^[\w-]{11}$/.test(id) ? id : '';
+  const isValidVideoId = /^[\w-]{11}$/.test(id);
+  return isYoutube && isValidVideoId ? id : '';
 }

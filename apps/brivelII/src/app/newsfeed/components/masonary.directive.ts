@@ -24,20 +24,28 @@ export class MasonaryDirective implements AfterViewInit {
   readonly showAllMedia = output<void>();
 
   ngAfterViewInit(): void {
-    const count = this.appMasonary();
+    const mediaCount = this.appMasonary();
     const tiles = [...this.element.children].filter((child) => child.classList.contains('media'));
-    for (const tile of tiles.slice(MAX_TILES)) {
+    const [shownTiles, hiddenTiles] = [tiles.slice(0, MAX_TILES), tiles.slice(MAX_TILES)];
+    for (const tile of hiddenTiles) {
       tile.remove();
     }
-    this.element.classList.add(count > 1 ? `layout-${Math.min(count, MAX_TILES) - 1}` : 'default');
-    if (count <= MAX_TILES) return;
+    const shownCount = Math.min(mediaCount, MAX_TILES);
+    // Two tiles have the class "layout-1", three tiles "layout-2", and so on.
+    this.element.classList.add(shownCount > 1 ? `layout-${shownCount - 1}` : 'default');
+    const hiddenCount = mediaCount - shownCount;
+    if (hiddenCount > 0) {
+      this.addViewMoreButton(shownTiles.at(-1), hiddenCount);
+    }
+  }
 
+  private addViewMoreButton(tile: Element | undefined, hiddenCount: number): void {
     const button = this.viewContainer.createComponent(ViewMoreButtonComponent);
-    button.setInput('mediaCount', count - MAX_TILES);
+    button.setInput('mediaCount', hiddenCount);
     outputToObservable(button.instance.showAllMedia)
       .pipe(takeUntilDestroyed(this.destroyRef))
       .subscribe(() => this.showAllMedia.emit());
-    tiles[MAX_TILES - 1]?.append(button.location.nativeElement as HTMLElement);
+    tile?.append(button.location.nativeElement as HTMLElement);
     button.changeDetectorRef.detectChanges();
   }
 }

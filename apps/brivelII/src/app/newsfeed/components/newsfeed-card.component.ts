@@ -27,7 +27,10 @@ import { PostCaptionComponent } from './post-caption.component';
 import { PostEventFixtureComponent } from './post-event-fixture.component';
 import { PostHeadComponent } from './post-head.component';
 
+/** The names of the recorded actions begin with this, followed by the reel's id. */
 const WATCHED_REEL_PREFIX = 'watchedReel';
+/** The space below a card, which isn't a part of its own height. */
+const CARD_MARGIN = 20;
 
 /**
  * A post from the club's social media, a card that the app adds itself, or a member's post that is shown on its own.
@@ -82,13 +85,14 @@ export class NewsfeedCardComponent {
   protected readonly hasHead = computed(() => !this.cardData().productSlider && !this.cardData().brivelReels);
   protected readonly minHeight = computed(() => {
     const { calculatedHeight } = this.cardData();
-    return calculatedHeight ? calculatedHeight - 20 : undefined;
+    return calculatedHeight ? calculatedHeight - CARD_MARGIN : undefined;
   });
   /** A post from social media shows only its first item if one of the first two was uploaded to the app. */
   protected readonly items = computed(() => {
     const items = this.postItems();
-    const several = items.length > 1 && items.slice(0, 2).every((item) => !isValidId(item.customPracticeId));
-    return several || !isSocialMediaPost(this.cardData()) ? items : items.slice(0, 1);
+    const hasUpload = items.slice(0, 2).some((item) => isValidId(item.customPracticeId));
+    const showsOnlyFirst = isSocialMediaPost(this.cardData()) && hasUpload;
+    return showsOnlyFirst ? items.slice(0, 1) : items;
   });
   protected readonly hasFixture = computed(
     () => isValidId(this.cardData().eventFixtureId) && !!this.currentClub().club,
@@ -104,11 +108,7 @@ export class NewsfeedCardComponent {
   );
   protected readonly watchedBrivelReels = toSignal(
     inject(ActionsAndAttributesService).actionsAndAttributes.pipe(
-      map((marks) =>
-        marks?.actions.flatMap(({ name }) =>
-          name.startsWith(WATCHED_REEL_PREFIX) ? [name.slice(WATCHED_REEL_PREFIX.length)] : [],
-        ),
-      ),
+      map((loaded) => (loaded ? watchedReelIds(loaded.actions) : undefined)),
     ),
   );
 
@@ -133,13 +133,11 @@ export class NewsfeedCardComponent {
   protected async reactMenu(event: Event): Promise<void> {
     event.stopPropagation();
     const { newsfeedPostId } = this.cardData();
+    const react = ({ reactionTypeId }: ReactionType) =>
+      this.recordReaction.emit({ newsfeedPostId, reactionTypeId });
     const popover = await this.popovers.create({
       component: NewsfeedReactionComponent,
-      componentProps: {
-        newsfeedPostId,
-        react: ({ reactionTypeId }: ReactionType) =>
-          this.recordReaction.emit({ newsfeedPostId, reactionTypeId }),
-      },
+      componentProps: { newsfeedPostId, react },
       event,
       cssClass: 'reactions',
     });
@@ -153,8 +151,10 @@ export class NewsfeedCardComponent {
 
   protected async showInfo(event: Event): Promise<void> {
     event.stopPropagation();
-    const message = 'home.newsfeed.reelsInfo';
-    await this.moreInfo.moreInfo(event, { heading: 'home.newsfeed.reels', message });
+    await this.moreInfo.moreInfo(event, {
+      heading: 'home.newsfeed.reels',
+      message: 'home.newsfeed.reelsInfo',
+    });
   }
 
   protected recordViewed({ customPracticeId }: Reel): void {
@@ -165,4 +165,9 @@ export class NewsfeedCardComponent {
     const { href } = new URL(helpLink || Environment.publicSite || '', Environment.webHost);
     await this.sharing.shareWithOptions({ title, url: href });
   }
+}
+
+function watchedReelIds(actions: readonly { name: string }[]): string[] {
+  const watchActions = actions.filter(({ name }) => name.startsWith(WATCHED_REEL_PREFIX));
+  return watchActions.map(({ name }) => name.slice(WATCHED_REEL_PREFIX.length));
 }

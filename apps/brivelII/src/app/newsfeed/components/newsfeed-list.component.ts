@@ -44,6 +44,8 @@ const INITIAL_POST_COUNT = 5;
 /** While a new post grows, the scroll position is corrected for this number of frames. */
 const SCROLL_CORRECTION_FRAMES = 20;
 const POSTS_PER_SCROLL = 10;
+/** How long the spinner at the end of the feed stays after more posts have loaded. */
+const SPINNER_MS = 500;
 /** The index of the post before which the club's advert is shown. */
 const ADVERT_POSITION = 1;
 
@@ -89,13 +91,13 @@ export class NewsfeedListComponent {
   );
   protected readonly brivelNewsFeed = linkedSignal<PostRange, NewsfeedPost[]>({
     source: () => ({ posts: this.localNewsFeed(), count: this.windowSize() }),
-    computation: (wanted, before) => firstPosts(wanted, before?.value),
+    computation: (range, previous) => firstPosts(range, previous?.value),
   });
   /** Cards are rendered one after another, so that a slow phone can react to taps in between. */
   private readonly renderedCount = signal(1);
   protected readonly renderedPosts = linkedSignal<PostRange, NewsfeedPost[]>({
     source: () => ({ posts: this.brivelNewsFeed(), count: this.renderedCount() }),
-    computation: (wanted, before) => firstPosts(wanted, before?.value),
+    computation: (range, previous) => firstPosts(range, previous?.value),
   });
   /** True if there were posts, but all of them have been deleted. */
   protected readonly doneLoading = computed(
@@ -107,12 +109,6 @@ export class NewsfeedListComponent {
     if (this.brivelNewsFeed().length || this.doneLoading()) return true;
     return this.feedView().failed ? false : undefined;
   });
-
-  protected retry(): void {
-    void this.newsfeed.refreshNewsFeed().catch((error: unknown) => {
-      if (!(error instanceof RequestError)) throw error;
-    });
-  }
 
   protected readonly prompts = this.loadPanels(this.feedSlots.flatMap(({ prompts }) => prompts ?? []));
   private readonly leaderboard = this.loadPanels(
@@ -144,88 +140,95 @@ export class NewsfeedListComponent {
    * this post when new ones arrive.
    */
   private readonly postIdsBelowBlocks = linkedSignal<
-    { places: BlockPositions; posts: readonly NewsfeedPost[] },
+    { positions: BlockPositions; posts: readonly NewsfeedPost[] },
     PostIdsBelowBlocks
   >({
-    source: () => ({ places: this.blockPositions(), posts: this.renderedPosts() }),
-    computation: ({ places, posts }, before) => {
-      const known = before?.source.places === places ? before.value : undefined;
+    source: () => ({ positions: this.blockPositions(), posts: this.renderedPosts() }),
+    computation: ({ positions, posts }, previous) => {
+      const isSameClub = previous?.source.positions === positions;
+      const previousIds = isSameClub ? previous?.value : undefined;
       // If there are too few posts for a block's position, show it before the last post.
-      const lastPlace = this.localNewsFeed().length - 1;
-      const roomOf = (block: Block) =>
-        posts.find(({ newsfeedPostId }) => newsfeedPostId === known?.[block])?.newsfeedPostId ??
-        posts[Math.min(places[block], lastPlace)]?.newsfeedPostId;
+      const lastPosition = this.localNewsFeed().length - 1;
+      const postIdBelow = (block: Block) => {
+        const position = Math.min(positions[block], lastPosition);
+        return findPostIdBelowBlock(posts, position, previousIds?.[block]);
+      };
       return {
-        advert: roomOf('advert'),
-        sponsors: roomOf('sponsors'),
-        leaderboard: roomOf('leaderboard'),
+        advert: postIdBelow('advert'),
+        sponsors: postIdBelow('sponsors'),
+        leaderboard: postIdBelow('leaderboard'),
       };
     },
   });
 
+  private scrollElement?: HTMLElement;
+
   constructor() {
     afterRenderEffect((onCleanup) => {
-      const { length } = this.renderedPosts();
-      if (length === this.brivelNewsFeed().length) return this.renderedCount.set(this.windowSize());
-      const next = setTimeout(() => this.renderedCount.set(length + 1));
-      onCleanup(() => clearTimeout(next));
+      const renderedCount = this.renderedPosts().length;
+      const areAllRendered = renderedCount === this.brivelNewsFeed().length;
+      if (areAllRendered) {
+        this.renderedCount.set(this.windowSize());
+        return;
+      }
+      const timer = setTimeout(() => this.renderedCount.set(renderedCount + 1));
+      onCleanup(() => clearTimeout(timer));
     });
     effect(() => {
-      const [newest] = this.renderedPosts();
-      untracked(() => this.keepScrollPosition(newest));
+      const [newestPost] = this.renderedPosts();
+      untracked(() => this.keepScrollPosition(newestPost));
     });
-    afterNextRender(
-      () =>
-        void this.element
-          .closest('ion-content')
-          ?.getScrollElement()
-          .then((scroller) => (this.scrollElement = scroller)),
-    );
+    afterNextRender(() => void this.findScrollElement());
     inject(DestroyRef).onDestroy(() => this.newsfeed.updateCalculatedHeights(this.measureCards()));
   }
 
-  private scrollElement?: HTMLElement;
+  private async findScrollElement(): Promise<void> {
+    const content = this.element.closest('ion-content');
+    this.scrollElement = await content?.getScrollElement();
+  }
+
+  protected retry(): void {
+    void ignoreRequestError(this.newsfeed.refreshNewsFeed());
+  }
 
   /**
    * Posts from social media arrive late. This corrects the scroll position, so that the post on the screen doesn't
    * move.
    */
-  private keepScrollPosition(newest?: NewsfeedPost): void {
+  private keepScrollPosition(newestPost?: NewsfeedPost): void {
     const { scrollElement } = this;
     // People who have just posted something want to see their own post.
-    const isOwn = newest?.userAccountId === this.currentUser().userAccountId;
-    if (!scrollElement?.scrollTop || isOwn) return;
+    const isOwnPost = newestPost?.userAccountId === this.currentUser().userAccountId;
+    if (!scrollElement?.scrollTop || isOwnPost) return;
 
-    const middle = innerHeight / 2;
-    const card = [...this.element.querySelectorAll('[data-post]')].find(
-      (other) => other.getBoundingClientRect().bottom > middle,
-    );
-    const top = card?.getBoundingClientRect().top ?? innerHeight;
-    if (!card || top >= innerHeight) return;
+    const middleOfScreen = innerHeight / 2;
+    const cards = [...this.element.querySelectorAll('[data-post]')];
+    const visibleCard = cards.find((card) => card.getBoundingClientRect().bottom > middleOfScreen);
+    const cardTop = visibleCard?.getBoundingClientRect().top ?? innerHeight;
+    const isBelowScreen = cardTop >= innerHeight;
+    if (!visibleCard || isBelowScreen) return;
 
-    let own: number | undefined;
-    // A new post keeps growing for some frames. Stop correcting as soon as the person scrolls.
-    const settle = (frames: number) => {
-      if (!card.isConnected || (own !== undefined && own !== scrollElement.scrollTop)) return;
-      scrollElement.scrollTop += card.getBoundingClientRect().top - top;
-      own = scrollElement.scrollTop;
-      if (frames) {
-        requestAnimationFrame(() => settle(frames - 1));
-      }
-    };
-    afterNextRender(() => settle(SCROLL_CORRECTION_FRAMES), { injector: this.injector });
+    afterNextRender(() => holdInPlace(visibleCard, cardTop, scrollElement), { injector: this.injector });
   }
 
   /** The blocks that are shown before this post, such as the advert. */
-  protected blocksBefore({ newsfeedPostId: id }: NewsfeedPost): Type<unknown>[] {
-    const { partnerData, sitesData } = this.currentClub();
-    const { advert, sponsors, leaderboard } = this.postIdsBelowBlocks();
-    const kindred = partnerData?.['brivelKindred'] as { live?: boolean } | undefined;
-    return [
-      ...(id === advert && liveAdvert(this.currentClub()) ? this.adverts() : []),
-      ...(kindred && kindred.live !== false && id === leaderboard ? this.leaderboard() : []),
-      ...(sitesData?.['showSponsorsOnNewsfeed'] && id === sponsors ? this.sponsors() : []),
-    ];
+  protected blocksBefore({ newsfeedPostId }: NewsfeedPost): Type<unknown>[] {
+    const club = this.currentClub();
+    const postIds = this.postIdsBelowBlocks();
+    const league = club.partnerData?.['brivelKindred'] as { live?: boolean } | undefined;
+    const hasLeaderboard = !!league && league.live !== false;
+    const showsSponsors = !!club.sitesData?.['showSponsorsOnNewsfeed'];
+    const blocks: Type<unknown>[] = [];
+    if (newsfeedPostId === postIds.advert && liveAdvert(club)) {
+      blocks.push(...this.adverts());
+    }
+    if (newsfeedPostId === postIds.leaderboard && hasLeaderboard) {
+      blocks.push(...this.leaderboard());
+    }
+    if (newsfeedPostId === postIds.sponsors && showsSponsors) {
+      blocks.push(...this.sponsors());
+    }
+    return blocks;
   }
 
   protected isMembersPost(post: NewsfeedPost): boolean {
@@ -235,24 +238,30 @@ export class NewsfeedListComponent {
   /** Fades out a deleted post. Angular also calls this for posts that only move. These have to stay visible. */
   protected fadeOut({ target, animationComplete }: AnimationCallbackEvent): void {
     const id = Number((target as HTMLElement).dataset['post']);
-    if (this.renderedPosts().some(({ newsfeedPostId }) => newsfeedPostId === id)) return animationComplete();
+    const isStillShown = this.renderedPosts().some(({ newsfeedPostId }) => newsfeedPostId === id);
+    if (isStillShown) {
+      animationComplete();
+      return;
+    }
+
     const duration = parseFloat(getComputedStyle(target).getPropertyValue('--move')) || 0;
-    target.animate({ opacity: 0 }, { duration, fill: 'forwards' }).onfinish = () => animationComplete();
+    const animation = target.animate({ opacity: 0 }, { duration, fill: 'forwards' });
+    animation.onfinish = () => animationComplete();
   }
 
+  /** Shows more posts when the person has scrolled to the end. Loads older ones if there are none left. */
   protected async loadDataStart({ target }: { target: HTMLIonInfiniteScrollElement }): Promise<void> {
-    const known = this.localNewsFeed().length;
-    const size = this.windowSize();
+    const loadedCount = this.localNewsFeed().length;
+    const shownCount = this.windowSize();
     const { club } = this.currentClub();
-    if (size < known) {
-      this.postWindow.set({ club, size: Math.min(size + POSTS_PER_SCROLL, known) });
+    const nextCount = shownCount + POSTS_PER_SCROLL;
+    if (shownCount < loadedCount) {
+      this.postWindow.set({ club, size: Math.min(nextCount, loadedCount) });
     } else if (this.newsfeed.posts.length) {
-      this.postWindow.set({ club, size: size + POSTS_PER_SCROLL });
-      await this.newsfeed.getOlder().catch((error: unknown) => {
-        if (!(error instanceof RequestError)) throw error;
-      });
+      this.postWindow.set({ club, size: nextCount });
+      await ignoreRequestError(this.newsfeed.getOlder());
     }
-    setTimeout(() => void target.complete(), 500);
+    setTimeout(() => void target.complete(), SPINNER_MS);
   }
 
   protected async startNewPost(): Promise<void> {
@@ -265,15 +274,16 @@ export class NewsfeedListComponent {
     await this.injector.get(MediaService).createModal();
   }
 
+  /** Opens a post in full. `startWith` says whether it opens with a new comment, or with one of its pictures. */
   protected async openCard(
     cardData: NewsfeedPost,
-    at: { commentsFocused?: boolean; itemIndex?: number } = {},
+    startWith: { commentsFocused?: boolean; itemIndex?: number } = {},
   ): Promise<void> {
     const inputs = {
       cardData,
       userFromMap: this.userMap().get(cardData.userAccountId),
       currentClub: this.currentClub(),
-      ...at,
+      ...startWith,
     };
     await this.modals.open(postDetail, inputs, this.isMobile ? sidePanel : wideScreenModalOptions(cardData));
   }
@@ -285,14 +295,16 @@ export class NewsfeedListComponent {
     await this.newsfeed.recordReaction(reaction.newsfeedPostId, reaction.reactionTypeId);
   }
 
+  /** The heights of the cards on the screen, by the ids of their posts. */
   private measureCards(): Map<number, number> {
     const cards = [...this.element.querySelectorAll<HTMLElement>('[data-post]')];
     return new Map(cards.map((card) => [Number(card.dataset['post']), card.offsetHeight]));
   }
 
+  /** Loads components of other areas. The signal contains an empty list until they are there. */
   private loadPanels(panels: Panel[]) {
-    const parts = lazySignal(() => Promise.all(panels.map((load) => load())));
-    return computed(() => parts() ?? []);
+    const components = lazySignal(() => Promise.all(panels.map((loadPanel) => loadPanel())));
+    return computed(() => components() ?? []);
   }
 }
 
@@ -309,10 +321,50 @@ interface PostRange {
  * Returns the first posts. Posts that were already shown stay, even if new ones arrive on top, because somebody may be
  * reading them.
  */
-function firstPosts({ posts, count }: PostRange, before: readonly NewsfeedPost[] = []): NewsfeedPost[] {
-  const shown = new Set(before.map(({ newsfeedPostId }) => newsfeedPostId));
-  const places = posts.map(({ newsfeedPostId }, at) => (shown.has(newsfeedPostId) ? at + 1 : 0));
-  return posts.slice(0, Math.max(count, ...places));
+function firstPosts({ posts, count }: PostRange, shownPosts: readonly NewsfeedPost[] = []): NewsfeedPost[] {
+  const shownIds = new Set(shownPosts.map(({ newsfeedPostId }) => newsfeedPostId));
+  const stillShown = posts.filter(({ newsfeedPostId }) => shownIds.has(newsfeedPostId));
+  const lastShownPost = stillShown.at(-1);
+  const countUntilLastShown = lastShownPost ? posts.indexOf(lastShownPost) + 1 : 0;
+  return posts.slice(0, Math.max(count, countUntilLastShown));
 }
 
-const randomBetween = (from: number, to: number) => from + Math.floor(Math.random() * (to - from + 1));
+/** A block stays before the same post. If that post is gone, the one at the block's position takes its place. */
+function findPostIdBelowBlock(
+  posts: readonly NewsfeedPost[],
+  position: number,
+  previousId: number | undefined,
+): number | undefined {
+  const isPreviousPostShown = posts.some(({ newsfeedPostId }) => newsfeedPostId === previousId);
+  return isPreviousPostShown ? previousId : posts[position]?.newsfeedPostId;
+}
+
+/**
+ * Scrolls for some frames so that a card stays in the same place on the screen, while the new posts above are growing.
+ * Stops as soon as the person scrolls.
+ */
+function holdInPlace(card: Element, cardTop: number, scrollElement: HTMLElement): void {
+  let lastCorrection: number | undefined;
+  const correctScrollPosition = (remainingFrames: number) => {
+    const hasPersonScrolled = lastCorrection !== undefined && lastCorrection !== scrollElement.scrollTop;
+    if (!card.isConnected || hasPersonScrolled) return;
+
+    scrollElement.scrollTop += card.getBoundingClientRect().top - cardTop;
+    lastCorrection = scrollElement.scrollTop;
+    if (remainingFrames) {
+      requestAnimationFrame(() => correctScrollPosition(remainingFrames - 1));
+    }
+  };
+  correctScrollPosition(SCROLL_CORRECTION_FRAMES);
+}
+
+/** Requests fail without a connection. The feed then stays as it is. */
+async function ignoreRequestError(request: Promise<unknown>): Promise<void> {
+  try {
+    await request;
+  } catch (error) {
+    if (!(error instanceof RequestError)) throw error;
+  }
+}
+
+const randomBetween = (min: number, max: number) => min + Math.floor(Math.random() * (max - min + 1));

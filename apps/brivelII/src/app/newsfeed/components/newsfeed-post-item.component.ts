@@ -35,38 +35,44 @@ export class NewsfeedPostItemComponent {
   protected readonly libraryMedia = computed(() => {
     const { clubMedia } = this.postItem();
     if (!clubMedia) return undefined;
-    const mediaStub = `${Environment.mediaStorage}/`;
+
+    const picture = `${Environment.mediaStorage}/${clubMedia.thumbsDirectory}/original.png`;
     const isVideo = clubMedia.mimeType.startsWith('video/');
-    return {
-      picture: `${mediaStub}${clubMedia.thumbsDirectory}/original.png`,
-      video: isVideo ? mediaStub + this.clubMedia.isSafariSwapper(true, clubMedia) : '',
-    };
+    if (!isVideo) return { picture, video: '' };
+
+    const isForPlaying = true;
+    const videoPath = this.clubMedia.isSafariSwapper(isForPlaying, clubMedia);
+    return { picture, video: `${Environment.mediaStorage}/${videoPath}` };
   });
+  /** The address of a picture or video from social media, or an empty text. */
   protected readonly remoteUrl = computed(() => {
     const { remoteImage, sketchData } = this.postItem();
-    return remoteImage && !sketchData && isSocialMediaPost(this.cardData()) ? toMediaUrl(remoteImage) : '';
+    const isRemote = !sketchData && isSocialMediaPost(this.cardData());
+    return isRemote && remoteImage ? toMediaUrl(remoteImage) : '';
   });
+  /** The picture or video, if a member uploaded it with the post. */
   protected readonly uploadedMedia = computed(() => {
     const { sketchData } = this.postItem();
     if (!sketchData) return undefined;
+
     const { videoThumbnail, imageSource = '', mimeType } = sketchData;
     const picture = videoThumbnail ? `${Environment.mediaHost}/${videoThumbnail}` : toMediaUrl(imageSource);
     return { picture, isVideo: mimeType.includes('video') };
   });
+  /** How an item from social media is shown. */
   protected readonly remoteKind = computed(() => {
     const { mediaType, children } = this.postItem();
     if (!this.remoteUrl()) return this.isReel() ? 'reel' : '';
     if (this.link()) return 'linked';
     if (mediaType === 'VIDEO') return this.ios ? 'picture' : 'video';
-    return children?.data.length && (!mediaType || mediaType === 'CAROUSEL_ALBUM') ? 'album' : 'picture';
+
+    const canBeAlbum = !mediaType || mediaType === 'CAROUSEL_ALBUM';
+    return canBeAlbum && children?.data.length ? 'album' : 'picture';
   });
-  protected readonly albumItems = computed(
-    () =>
-      this.postItem().children?.data.map((member) => ({
-        ...member,
-        media_url: toMediaUrl(member.media_url),
-      })) ?? [],
-  );
+  protected readonly albumItems = computed(() => {
+    const items = this.postItem().children?.data ?? [];
+    return items.map((item) => ({ ...item, media_url: toMediaUrl(item.media_url) }));
+  });
   /** The index of the album picture that is currently visible. */
   protected readonly slideIndex = signal(0);
   protected readonly instagramReelsUrl = computed(() => {
@@ -74,21 +80,24 @@ export class NewsfeedPostItemComponent {
     return `https://www.instagram.com/${encodeURIComponent(screenName)}/reels`;
   });
 
+  /** Finds out which picture of an album is visible: the one nearest to the left edge, or the last one at the end. */
   protected slideChange(slider: HTMLElement): void {
-    const edge = slider.getBoundingClientRect().left;
-    const far = [...slider.children].map((one) => Math.abs(one.getBoundingClientRect().left - edge));
-    const atEnd = slider.scrollLeft + slider.clientWidth >= slider.scrollWidth - 2;
-    this.slideIndex.set(atEnd ? far.length - 1 : far.indexOf(Math.min(...far)));
+    const slides = [...slider.children];
+    const distancesToEdge = slides.map((slide) => Math.abs(distanceBetween(slider, slide)));
+    const nearestSlide = distancesToEdge.indexOf(Math.min(...distancesToEdge));
+    const isAtEnd = slider.scrollLeft + slider.clientWidth >= slider.scrollWidth - 2;
+    this.slideIndex.set(isAtEnd ? slides.length - 1 : nearestSlide);
   }
 
-  protected scrollToNextSlide(by: 1 | -1, slider: HTMLElement, event: Event): void {
+  /** Scrolls an album to the next picture, or with -1 to the previous one. */
+  protected scrollAlbum(direction: 1 | -1, slider: HTMLElement, event: Event): void {
     event.stopPropagation();
-    const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'auto' : 'smooth';
-    const target = slider.children[this.slideIndex() + by];
-    const left = target && target.getBoundingClientRect().left - slider.getBoundingClientRect().left;
-    if (left) {
-      slider.scrollBy({ left, behavior });
-    }
+    const slide = slider.children[this.slideIndex() + direction];
+    if (!slide) return;
+
+    const hasReducedMotion = matchMedia('(prefers-reduced-motion: reduce)').matches;
+    const behavior = hasReducedMotion ? 'auto' : 'smooth';
+    slider.scrollBy({ left: distanceBetween(slider, slide), behavior });
   }
 
   protected async openPicture(imageSource: string, event: Event): Promise<void> {
@@ -98,24 +107,28 @@ export class NewsfeedPostItemComponent {
 
   protected async openUploadedMedia(event: Event): Promise<void> {
     event.stopPropagation();
-    const { sketchData, caption: title } = this.postItem();
-    const sketch = this.uploadedMedia();
-    if (!sketch || !sketchData || this.postItem().working) return;
+    const { sketchData, caption, working: isBeingConverted } = this.postItem();
+    const media = this.uploadedMedia();
+    if (!media || !sketchData || isBeingConverted) return;
 
-    const { picture } = sketch;
-    if (sketch.isVideo) {
+    if (media.isVideo) {
       const source = await this.videos.requestSources(sketchData);
-      await this.modals.open(videoPlayer, { source, poster: picture, title });
+      await this.modals.open(videoPlayer, { source, poster: media.picture, title: caption });
     } else {
-      await this.modals.open(imagePreview, { imageSource: picture, description: title });
+      await this.modals.open(imagePreview, { imageSource: media.picture, description: caption });
     }
   }
 
+  /** Instagram's reels come without an address. So the post links to the account's page with its reels. */
   private isReel(): boolean {
     const { mediaType, remoteImage, link } = this.postItem();
     const { isInstaFeed, socialUser } = this.cardData();
-    return (
-      !this.ios && !!isInstaFeed && mediaType === 'VIDEO' && !remoteImage && !link && !!socialUser?.screenName
-    );
+    const isVideoWithoutUrl = mediaType === 'VIDEO' && !remoteImage && !link;
+    const hasAccount = !!isInstaFeed && !!socialUser?.screenName;
+    return isVideoWithoutUrl && hasAccount && !this.ios;
   }
 }
+
+/** The horizontal distance between the left edges of two elements. */
+const distanceBetween = (first: Element, second: Element) =>
+  second.getBoundingClientRect().left - first.getBoundingClientRect().left;

@@ -2,6 +2,11 @@ import { Component, ElementRef, inject, input, signal } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type ReactionType, reactionTypes } from '../data/reactions';
 
+/** How long the other reactions fade out, before the chosen one grows. */
+const FADE_OUT_MS = 300;
+/** The popover closes after this time, once the chosen reaction has grown. */
+const CLOSE_DELAY_MS = 550;
+
 /** A popover with the reactions to a post. It closes once the person has chosen one. */
 @Component({
   selector: 'app-newsfeed-reaction',
@@ -95,7 +100,7 @@ export class NewsfeedReactionComponent {
     this.chosenReaction.set(reaction);
     this.react()?.(reaction);
     const popover = this.element.closest('ion-popover');
-    setTimeout(() => this.isSettled.set(true), 300);
-    setTimeout(() => void popover?.dismiss({ ...reaction }), 550);
+    setTimeout(() => this.isSettled.set(true), FADE_OUT_MS);
+    setTimeout(() => void popover?.dismiss({ ...reaction }), CLOSE_DELAY_MS);
   }
 }

@@ -75,23 +75,14 @@ export class NotificationItemComponent {
   /** The person's children whom the notification is about. */
   protected readonly dependants = computed(() => {
     this.members();
-    const ids = [...new Set(this.not().dependants)];
-    return ids.map((id) => this.addressBook.getContactSync(id)).filter((contact) => !!contact);
+    const dependantIds = [...new Set(this.not().dependants)];
+    return dependantIds.map((id) => this.addressBook.getContactSync(id)).filter((contact) => !!contact);
   });
 
   protected readonly sentence = computed(() => {
+    // Reading the locale makes the sentence change with the app's language.
     this.language.locale();
-    const not = this.not();
-    const { firstName } = this.currentUser() ?? {};
-    const { pushCampaign } = not;
-    const merged =
-      pushCampaign && firstName !== undefined
-        ? {
-            ...not,
-            pushCampaign: { ...pushCampaign, messageReplaced: messageMerge(pushCampaign.message, firstName) },
-          }
-        : not;
-    return sentenceOf(merged, this.wording());
+    return sentenceOf(this.withOwnName(this.not()), this.wording());
   });
 
   private readonly wording = computed<Wording>(() => ({
@@ -108,35 +99,35 @@ export class NotificationItemComponent {
   /** The team, if the notification is about exactly one. Its picture is shown then. */
   protected readonly team = computed(() => {
     const { contactLabel, eventFixtures } = this.not();
-    const ids = contactLabel
-      ? [contactLabel.contactLabelId]
-      : ((eventFixtures?.[0] ?? this.linkedEvent())?.contactLabelIds ?? []);
-    return ids.length === 1
-      ? this.contactLabels().find(({ contactLabelId }) => contactLabelId === ids[0])
-      : undefined;
+    const event = eventFixtures?.[0] ?? this.linkedEvent();
+    const teamIds = contactLabel ? [contactLabel.contactLabelId] : (event?.contactLabelIds ?? []);
+    if (teamIds.length !== 1) return undefined;
+    return this.contactLabels().find(({ contactLabelId }) => contactLabelId === teamIds[0]);
   });
   protected readonly person = computed(() => {
     const { contentType, interactionUsers } = this.not();
-    const [first] = interactionUsers;
-    if (!first || contentType === 'DravoVoucher') return undefined;
-    if (!('userAccount' in first)) return first;
+    const [firstPerson] = interactionUsers;
+    if (!firstPerson || contentType === 'DravoVoucher') return undefined;
 
-    const { userAccountId = 0, firstName, fullName, portraitSource = '' } = first.userAccount;
+    const isContact = !('userAccount' in firstPerson);
+    if (isContact) return firstPerson;
+
+    const { userAccountId = 0, firstName, fullName, portraitSource = '' } = firstPerson.userAccount;
     const lastName = fullName.slice(firstName.length + 1);
     return { userAccountId, firstName, lastName, portraitSource, hasProfileImage: !!portraitSource };
   });
   protected readonly icon = computed(() => {
-    const not = this.not();
-    const event = not.eventFixtures?.[0] ?? this.linkedEvent();
+    const notification = this.not();
+    const event = notification.eventFixtures?.[0] ?? this.linkedEvent();
     if (event?.eventType === 'Social') return 'wine-outline';
     if (event?.eventType === 'Training') return 'barbell-outline';
     if (event) return 'calendar-outline';
-    if (not.clubMedia) return not.clubMedia.bgRemoved ? 'person-outline' : 'image-outline';
-    if (not.vimblyPost) return 'image-outline';
-    if (not.websiteFeature) return 'globe-outline';
-    if (not.forwardedEmail) return 'mail-outline';
-    if (not.stripeInvoice || not.goCardlessMandate) return 'card-outline';
-    return not.directMessage ? 'chatbox-ellipses-outline' : 'megaphone-outline';
+    if (notification.clubMedia) return notification.clubMedia.bgRemoved ? 'person-outline' : 'image-outline';
+    if (notification.vimblyPost) return 'image-outline';
+    if (notification.websiteFeature) return 'globe-outline';
+    if (notification.forwardedEmail) return 'mail-outline';
+    if (notification.stripeInvoice || notification.goCardlessMandate) return 'card-outline';
+    return notification.directMessage ? 'chatbox-ellipses-outline' : 'megaphone-outline';
   });
   /** The icon for a notification about a team. */
   protected readonly teamIcon = computed(() => {
@@ -154,20 +145,26 @@ export class NotificationItemComponent {
     this.deleted.emit(this.not());
   }
 
-  private formatEventDate({ matchTime, startDate }: NotificationEvent): string {
-    const time =
-      matchTime > 0
-        ? this.language.text('notifications.eventAt', { time: this.dates.toFormat(matchTime, 'H:mm') })
-        : '';
-    const number = this.dates.toFormat(startDate, 'd');
+  /** Puts the person's name into a message that was written for many people. */
+  private withOwnName(notification: Notification): Notification {
+    const { pushCampaign } = notification;
+    const firstName = this.currentUser()?.firstName;
+    if (!pushCampaign || firstName === undefined) return notification;
+
+    const messageReplaced = messageMerge(pushCampaign.message, firstName);
+    return { ...notification, pushCampaign: { ...pushCampaign, messageReplaced } };
+  }
+
+  /** For example " at 14:05 on Mar 3rd" */
+  private formatEventDate(event: NotificationEvent): string {
+    let timeText = '';
+    if (event.matchTime > 0) {
+      const time = this.dates.toFormat(event.matchTime, 'H:mm');
+      timeText = this.language.text('notifications.eventAt', { time });
+    }
+    const number = this.dates.toFormat(event.startDate, 'd');
     const day = this.language.current() === 'es' ? number : this.dateSuffix.transform(number);
-    return (
-      time +
-      this.language.text('notifications.eventOn', {
-        month: this.dates.toFormat(startDate, 'MMM'),
-        day,
-        number,
-      })
-    );
+    const month = this.dates.toFormat(event.startDate, 'MMM');
+    return timeText + this.language.text('notifications.eventOn', { month, day, number });
   }
 }

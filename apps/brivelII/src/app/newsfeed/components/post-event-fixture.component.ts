@@ -13,6 +13,7 @@ import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { TruncatePipe } from '@app/shared/pipes/truncate.pipe';
 import { calcBackgroundImage, calcEvContactLabels, calcSportCode } from '@common/events';
 import { isCricketMatch, outcomeOf, parseCricketScore, scoreText } from '@common/scores';
+import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
@@ -65,35 +66,37 @@ export class PostEventFixtureComponent {
 
   /** The two teams of the match, with the home team first. Undefined if none of them belongs to the club. */
   protected readonly sides = computed(() => {
-    const [event, label] = [this.event(), this.contactLabel()];
-    if (!event || !label) return undefined;
+    const event = this.event();
+    const team = this.contactLabel();
+    if (!event || !team) return undefined;
 
-    const ours = { name: label.name, isOurs: true };
-    const theirs = { name: event.opponent || event.title, isOurs: false };
-    const [left, right] = event.homeFixture === 'Home' ? [ours, theirs] : [theirs, ours];
     const { homeFixture, homeScore, awayScore } = event;
+    const ownSide = { name: team.name, isOurs: true };
+    const otherSide = { name: event.opponent || event.title, isOurs: false };
+    const [left, right] = homeFixture === 'Home' ? [ownSide, otherSide] : [otherSide, ownSide];
     // If it isn't known whether the match is at home, the club's own score comes first.
-    const scores = ['Home', 'Away'].includes(homeFixture) ? [homeScore, awayScore] : [awayScore, homeScore];
-    const isCricket = isCricketMatch(event, this.theSport());
-    const runs = (score: typeof homeScore) => {
-      const { runs = 0, wickets = 0 } = parseCricketScore(score) ?? {};
-      return `${runs} - ${wickets}`;
-    };
-    return isCricket
-      ? { left, right, innings: scores.map(runs) }
-      : { left, right, score: scores.map((score) => scoreText(score)).join(' – ') };
+    const isPlaceKnown = homeFixture === 'Home' || homeFixture === 'Away';
+    const scores = isPlaceKnown ? [homeScore, awayScore] : [awayScore, homeScore];
+    if (isCricketMatch(event, this.theSport())) return { left, right, innings: scores.map(cricketScoreText) };
+    return { left, right, score: scores.map((score) => scoreText(score)).join(' – ') };
   });
   protected readonly isPlayed = computed(() => !!this.resultCss());
 
   protected readonly canEditCover = computed(() => {
     const { branding, bannerImage } = this.currentClub();
-    const bannerNeverChanged = !bannerImage || bannerImage.includes('Actual.png');
-    if (this.inEditor()) return false;
-    return this.rights().canSetUpClub && (branding.bannerImageVisible === undefined || bannerNeverChanged);
+    const hasStandardCover = !bannerImage || bannerImage.includes('Actual.png');
+    const isCoverUnchanged = hasStandardCover || branding.bannerImageVisible === undefined;
+    return !this.inEditor() && this.rights().canSetUpClub && isCoverUnchanged;
   });
 
   protected async editImages(event: Event): Promise<void> {
     event.stopPropagation();
     await this.modals.open(appBranding, { section: 'cover' }, sidePanel);
   }
+}
+
+/** For example "142 - 6": the runs, and the wickets that were lost. */
+function cricketScoreText(score: EventFixture['homeScore']): string {
+  const { runs = 0, wickets = 0 } = parseCricketScore(score) ?? {};
+  return `${runs} - ${wickets}`;
 }

@@ -65,12 +65,13 @@ export class PostViewComponent {
   protected readonly reactions = computed(() => countReactions(this.post().userReactions));
   /** The number of comments on the post and on all of its pictures. */
   protected readonly commentCount = computed(() => {
-    const ofItems = this.postItems().flatMap(({ comments = [] }) => comments);
-    return countComments([...(this.post().comments ?? []), ...ofItems], this.rights().clubAdmin);
+    const commentsOnPost = this.post().comments ?? [];
+    const commentsOnItems = this.postItems().flatMap(({ comments = [] }) => comments);
+    return countComments([...commentsOnPost, ...commentsOnItems], this.rights().clubAdmin);
   });
   /** The photos and videos of the post, from the media library or uploaded with it. */
   protected readonly mediaItems = computed(() =>
-    this.postItems().filter(({ clubMedia, sketchData }) => clubMedia ?? sketchData),
+    this.postItems().filter(({ clubMedia, sketchData }) => !!clubMedia || !!sketchData),
   );
 
   /**
@@ -85,7 +86,8 @@ export class PostViewComponent {
 
   /** Opens the post, unless the tap was on a button, a link or a video. */
   protected openOnTap({ target }: Event): void {
-    if (!(target as Element).closest('button, a, video, ion-button')) {
+    const control = (target as Element).closest('button, a, video, ion-button');
+    if (!control) {
       this.openCard.emit();
     }
   }
@@ -96,9 +98,9 @@ export class PostViewComponent {
   }
 
   protected emitReaction(reaction: ReactionType | ''): void {
+    if (!reaction) return;
+
     const { newsfeedPostId } = this.post();
-    if (reaction) {
-      this.recordReaction.emit({ newsfeedPostId, reactionTypeId: reaction.reactionTypeId });
-    }
+    this.recordReaction.emit({ newsfeedPostId, reactionTypeId: reaction.reactionTypeId });
   }
 }

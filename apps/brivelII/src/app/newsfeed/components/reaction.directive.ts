@@ -13,6 +13,7 @@ import { outputToObservable, takeUntilDestroyed } from '@angular/core/rxjs-inter
 import type { ReactionType } from '../data/reactions';
 import { EmojiReactionComponent } from './emoji-reaction.component';
 
+/** The bar closes after this time if the person doesn't choose a reaction. */
 const CLOSE_DELAY_MS = 5000;
 
 /** Opens and closes the bar of reactions beside a button. Emits an empty text if the person taps outside the bar. */
@@ -31,7 +32,7 @@ export class ReactionDirective implements OnInit, OnDestroy {
   readonly selectedEmoji = output<ReactionType | ''>();
 
   ngOnInit(): void {
-    this.updateParentClass(false);
+    this.updateParentClass();
   }
 
   ngOnDestroy(): void {
@@ -50,35 +51,38 @@ export class ReactionDirective implements OnInit, OnDestroy {
   /** Closes the bar with the Escape key. Without `stopPropagation()`, the key would also close the page behind it. */
   protected closeOnEscape(event: Event): void {
     if (!this.reactionBar) return;
+
     event.stopPropagation();
     this.close();
   }
 
   private open(): void {
-    this.updateParentClass(true);
     this.reactionBar = this.viewContainer.createComponent(EmojiReactionComponent);
+    this.updateParentClass();
     outputToObservable(this.reactionBar.instance.selectedEmoji)
       .pipe(takeUntilDestroyed(this.destroyRef))
-      .subscribe((choice) => {
+      .subscribe((emoji) => {
         this.close();
-        this.selectedEmoji.emit(choice);
+        this.selectedEmoji.emit(emoji);
       });
     this.closeTimer = setTimeout(() => this.close(), CLOSE_DELAY_MS);
   }
 
   private close(): void {
     clearTimeout(this.closeTimer);
-    const bar: HTMLElement | undefined = this.reactionBar?.location.nativeElement;
+    const barElement: HTMLElement | undefined = this.reactionBar?.location.nativeElement;
     // If the person chose a reaction with the keyboard, return the focus to this button.
-    if (bar?.contains(document.activeElement)) {
+    const hasFocus = !!barElement?.contains(document.activeElement);
+    if (hasFocus) {
       this.button.focus();
     }
     this.reactionBar?.destroy();
     this.reactionBar = undefined;
-    this.updateParentClass(false);
+    this.updateParentClass();
   }
 
-  private updateParentClass(isOpen: boolean): void {
+  private updateParentClass(): void {
+    const isOpen = !!this.reactionBar;
     this.parent?.classList.toggle('add-react', isOpen);
     this.parent?.classList.toggle('remove-react', !isOpen);
   }

@@ -17,6 +17,11 @@ import { findTaggedMembers } from '../data/tagging';
 /** The maximum number of members in the list. To find others, people type more letters of the name. */
 const MAX_SHOWN_MEMBERS = 30;
 
+export interface TaggedMembers {
+  members: Contact[];
+  remainingText: string;
+}
+
 /** The members and teams that match the name after an "@" in a comment. */
 @Component({
   selector: 'user-list-modal',
@@ -80,11 +85,13 @@ export class UserListModalComponent {
   readonly commentText = input.required<string>();
   readonly taggedUserList = input.required<readonly Contact[]>();
   /** The chosen members, and the text that remains once their names are removed from it. */
-  readonly userTagged = output<{ members: Contact[]; rest: string }>();
+  readonly userTagged = output<TaggedMembers>();
 
   private readonly reachableMembers = computed(() => {
-    const [user, club, labels] = [this.user(), this.club(), this.labels() ?? []];
-    const members = findReachableMembers(this.contacts() ?? [], {
+    const user = this.user();
+    const club = this.club();
+    const labels = this.labels() ?? [];
+    const reachableMembers = findReachableMembers(this.contacts() ?? [], {
       action: 'newChat',
       user,
       club,
@@ -93,21 +100,20 @@ export class UserListModalComponent {
       isAdministrator: this.rights().clubAdmin,
       isManagerOf: this.labelService.createManagerCheck(user),
     });
-    return this.contactUtils.sortContacts(
-      this.contactUtils.calcAllTeams(members, labels, club.addressBookId),
-    );
+    const withTeamNames = this.contactUtils.calcAllTeams(reachableMembers, labels, club.addressBookId);
+    return this.contactUtils.sortContacts(withTeamNames);
   });
-  private readonly teams = computed(() =>
-    ((this.isAddressBookComplete() && this.labels()) || [])
-      .filter((label) => isLive(label) && isInCurrentSeason(label))
-      .map(({ name, contactLabelId }) => ({
-        name,
-        members: this.reachableMembers().filter(({ addressLabels }) =>
-          addressLabels.some((place) => isLive(place) && place.contactLabelId === contactLabelId),
-        ),
-      }))
-      .filter(({ members }) => members.length > 1),
-  );
+  /** Teams that can be tagged as a whole. There are none until all members are loaded. */
+  private readonly teams = computed(() => {
+    if (!this.isAddressBookComplete()) return [];
+
+    const currentTeams = (this.labels() ?? []).filter((label) => isLive(label) && isInCurrentSeason(label));
+    const teamsWithMembers = currentTeams.map(({ name, contactLabelId }) => ({
+      name,
+      members: this.reachableMembers().filter((member) => isInTeam(member, contactLabelId)),
+    }));
+    return teamsWithMembers.filter(({ members }) => members.length > 1);
+  });
   protected readonly tagging = computed(() =>
     findTaggedMembers(this.commentText(), this.reachableMembers(), this.teams()),
   );
@@ -122,6 +128,9 @@ export class UserListModalComponent {
   }
 
   protected tagMembers(members: Contact[]): void {
-    this.userTagged.emit({ members, rest: this.tagging().remainingText });
+    this.userTagged.emit({ members, remainingText: this.tagging().remainingText });
   }
 }
+
+const isInTeam = ({ addressLabels }: Contact, teamId: number) =>
+  addressLabels.some((label) => isLive(label) && label.contactLabelId === teamId);

@@ -27,23 +27,27 @@ export class AppBadgeService {
   }
 
   async updateBadgeCount(count: number): Promise<void> {
-    if (await this.requestPermission()) {
+    const isPermitted = await this.requestPermission();
+    if (isPermitted) {
       await Badge.set({ count });
     }
   }
 
   /** Shows the number of unread items on the icon whenever the app goes into the background. */
-  showCountOnPause(unread: () => number): void {
+  showCountOnPause(countUnread: () => number): void {
     if (!this.isIos) return;
+
     this.state.paused.pipe(filter(Boolean)).subscribe(async () => {
-      if (await this.wasAskedForPermission()) {
-        await this.updateBadgeCount(unread());
+      const wasAsked = await this.wasAskedForPermission();
+      if (wasAsked) {
+        await this.updateBadgeCount(countUnread());
       }
     });
   }
 
   async resetBadgeCount(): Promise<void> {
-    if (await this.requestPermission()) {
+    const isPermitted = await this.requestPermission();
+    if (isPermitted) {
       await Badge.clear();
     }
   }
@@ -60,21 +64,27 @@ export class AppBadgeService {
 
   clearOnResume(): void {
     if (!this.isIos) return;
-    this.state.paused
-      .pipe(
-        skip(1),
-        filter((isPaused) => !isPaused),
-      )
-      .subscribe(() => void this.resetBadgeCount());
+
+    const resumes = this.state.paused.pipe(
+      skip(1),
+      filter((isPaused) => !isPaused),
+    );
+    resumes.subscribe(() => void this.resetBadgeCount());
   }
 
   private async wasAskedForPermission(): Promise<boolean> {
-    return !!(await this.storage.get('lastAskForPermission'));
+    const askedAt = await this.storage.get('lastAskForPermission');
+    return !!askedAt;
   }
 
+  /** Returns true if the app may show a badge. Asks the person if they haven't decided yet. */
   private async requestPermission(): Promise<boolean> {
     if (!this.isIos) return false;
-    const { display } = await Badge.checkPermissions();
-    return display === 'granted' || (await Badge.requestPermissions()).display === 'granted';
+
+    const currentPermission = await Badge.checkPermissions();
+    if (currentPermission.display === 'granted') return true;
+
+    const newPermission = await Badge.requestPermissions();
+    return newPermission.display === 'granted';
   }
 }

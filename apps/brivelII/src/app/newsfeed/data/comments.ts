@@ -1,66 +1,82 @@
-import type { Discussion, NewsfeedComment, NewsfeedMethods, NewsfeedPost } from '@common/wire/newsfeed';
+import type { NewsfeedComment, NewsfeedMethods, NewsfeedPost } from '@common/wire/newsfeed';
 
 export type CommentChange = Partial<NewsfeedComment>;
+
+/** What a comment is about: an item of the post, and the comment that it replies to. The ids are -1 if there is none. */
+type CommentTarget = Pick<NewsfeedComment, 'postItemId' | 'commentId'>;
+
+/** The comments and private discussions of a post, or of one of its items. */
+type CommentLists = Pick<NewsfeedPost, 'comments' | 'discussions'>;
 
 /** The comments that the reader may see: no deleted ones, and flagged ones only for administrators. */
 export function visibleComments(
   comments: readonly NewsfeedComment[] = [],
   isAdministrator: boolean,
 ): NewsfeedComment[] {
-  return comments.filter(
-    ({ deletorDate, flaggedAdvertisement, flaggedInappropriate }) =>
-      !deletorDate && (isAdministrator || (!flaggedAdvertisement && !flaggedInappropriate)),
-  );
+  return comments.filter((comment) => {
+    const isFlagged = !!comment.flaggedAdvertisement || !!comment.flaggedInappropriate;
+    return !comment.deletorDate && (isAdministrator || !isFlagged);
+  });
 }
 
 /** Counts the comments and the replies to them. */
 export function countComments(comments: readonly NewsfeedComment[] | undefined, isAdministrator: boolean) {
-  return visibleComments(comments, isAdministrator).reduce(
-    (sum, { replies }) => sum + 1 + visibleComments(replies, isAdministrator).length,
-    0,
-  );
+  const shownComments = visibleComments(comments, isAdministrator);
+  const shownReplies = shownComments.flatMap(({ replies }) => visibleComments(replies, isAdministrator));
+  return shownComments.length + shownReplies.length;
 }
 
-/**
- * Returns the post with a new comment at the end of the right list: the post's, an item's, or the replies to a comment.
- */
+/** Returns the post with a new comment at the end of the list to which it belongs. */
 export function addComment(
   post: NewsfeedPost,
-  comment: NewsfeedComment,
-  { postItemId, commentId }: Pick<NewsfeedComment, 'postItemId' | 'commentId'>,
+  newComment: NewsfeedComment,
+  { postItemId, commentId }: CommentTarget,
 ): NewsfeedPost {
-  // A refresh of the feed may already have added this comment, so remove it first.
-  const behind = (list: readonly NewsfeedComment[] = []) => [
-    ...list.filter((known) => known.commentId !== comment.commentId),
-    comment,
-  ];
-  const add = (list: readonly NewsfeedComment[] = []) => {
-    if (commentId < 1) return behind(list);
-    return list.map((known) =>
-      known.commentId === commentId ? { ...known, replies: behind(known.replies) } : known,
+  const isReply = commentId > 0;
+  return changeCommentLists(post, postItemId, ({ comments = [] }) => {
+    if (!isReply) return { comments: appendOnce(comments, newComment) };
+
+    const withReply = comments.map((comment) =>
+      comment.commentId === commentId
+        ? { ...comment, replies: appendOnce(comment.replies, newComment) }
+        : comment,
     );
-  };
-  if (postItemId < 1) return { ...post, comments: add(post.comments) };
-  const postItems = post.postItems.map((item) =>
-    item.postItemId === postItemId ? { ...item, comments: add(item.comments) } : item,
-  );
-  return { ...post, postItems };
+    return { comments: withReply };
+  });
+}
+
+/** A refresh of the feed may already have added the comment. Then it is replaced, so that it isn't shown twice. */
+function appendOnce(comments: NewsfeedComment[] = [], newComment: NewsfeedComment): NewsfeedComment[] {
+  const otherComments = comments.filter(({ commentId }) => commentId !== newComment.commentId);
+  return [...otherComments, newComment];
 }
 
 /** Adds a comment that was just sent to the post. The server may have started a private discussion for it. */
 export function addSentComment(
   post: NewsfeedPost,
   { comment, discussion }: NewsfeedMethods['postComment']['reply'],
-  target: Pick<NewsfeedComment, 'postItemId' | 'commentId'>,
+  target: CommentTarget,
 ): NewsfeedPost {
   if (!discussion) return addComment(post, comment, target);
-  const put = (list: readonly Discussion[] = []) => [
-    ...list.filter(({ discussionId }) => discussionId !== discussion.discussionId),
-    discussion,
-  ];
-  if (target.postItemId < 1) return { ...post, discussions: put(post.discussions) };
+
+  return changeCommentLists(post, target.postItemId, ({ discussions = [] }) => {
+    const otherDiscussions = discussions.filter(
+      ({ discussionId }) => discussionId !== discussion.discussionId,
+    );
+    return { discussions: [...otherDiscussions, discussion] };
+  });
+}
+
+/** Changes the comments or discussions of an item. If the id is -1, it changes those of the post itself. */
+function changeCommentLists(
+  post: NewsfeedPost,
+  postItemId: number,
+  change: (lists: CommentLists) => CommentLists,
+): NewsfeedPost {
+  if (postItemId < 1) return { ...post, ...change(post) };
+
   const postItems = post.postItems.map((item) =>
-    item.postItemId === target.postItemId ? { ...item, discussions: put(item.discussions) } : item,
+    item.postItemId === postItemId ? { ...item, ...change(item) } : item,
   );
   return { ...post, postItems };
 }
@@ -69,20 +85,41 @@ export function addSentComment(
 export function changeComment(
   post: NewsfeedPost,
   commentId: number,
-  fields: CommentChange,
+  newFields: CommentChange,
 ): { changed: NewsfeedPost; before: CommentChange } {
-  let before: CommentChange = {};
-  const change = (list?: readonly NewsfeedComment[]): NewsfeedComment[] | undefined =>
-    list?.map((comment) => {
-      if (comment.commentId !== commentId) return { ...comment, replies: change(comment.replies) };
-      const names = Object.keys(fields) as (keyof NewsfeedComment)[];
-      before = Object.fromEntries(names.map((name) => [name, comment[name]]));
-      return { ...comment, ...fields };
-    });
-  const all = <Place extends Pick<NewsfeedPost, 'comments' | 'discussions'>>(place: Place): Place => ({
-    ...place,
-    comments: change(place.comments),
-    discussions: place.discussions?.map((one) => ({ ...one, comments: change(one.comments) ?? [] })),
-  });
-  return { changed: { ...all(post), postItems: post.postItems.map(all) }, before };
+  const comments = [post, ...post.postItems].flatMap(allComments);
+  const comment = comments.find((candidate) => candidate.commentId === commentId);
+  if (!comment) return { changed: post, before: {} };
+
+  const fieldNames = Object.keys(newFields) as (keyof NewsfeedComment)[];
+  const previousFields = fieldNames.map((name) => [name, comment[name]]);
+  const changed = {
+    ...replaceComment(post, commentId, newFields),
+    postItems: post.postItems.map((item) => replaceComment(item, commentId, newFields)),
+  };
+  return { changed, before: Object.fromEntries(previousFields) };
+}
+
+function allComments({ comments = [], discussions = [] }: CommentLists): NewsfeedComment[] {
+  const inDiscussions = discussions.flatMap((discussion) => discussion.comments);
+  return [...comments, ...inDiscussions].flatMap((comment) => [comment, ...(comment.replies ?? [])]);
+}
+
+function replaceComment<Lists extends CommentLists>(
+  lists: Lists,
+  commentId: number,
+  newFields: CommentChange,
+): Lists {
+  const changeIfFound = (comment: NewsfeedComment): NewsfeedComment =>
+    comment.commentId === commentId
+      ? { ...comment, ...newFields }
+      : { ...comment, replies: comment.replies?.map(changeIfFound) };
+  return {
+    ...lists,
+    comments: lists.comments?.map(changeIfFound),
+    discussions: lists.discussions?.map((discussion) => ({
+      ...discussion,
+      comments: discussion.comments.map(changeIfFound),
+    })),
+  };
 }

@@ -34,9 +34,12 @@ export class FavIconService {
     this.requestedCounts.next(this.lastChatCount + this.lastNotification);
   }
 
-  /** Shows the number from a push until the app has counted again. Without arguments, shows the app's own number. */
-  updateBadge(first = 0, second = 0): void {
-    this.requestedCounts.next(first + second);
+  /**
+   * Shows the number of unread items from a push, until the app has counted again. Without arguments, it shows the app's
+   * own number.
+   */
+  updateBadge(chatCount = 0, notificationCount = 0): void {
+    this.requestedCounts.next(chatCount + notificationCount);
   }
 
   incrementBadge(): void {
@@ -64,8 +67,9 @@ export class FavIconService {
     return this.platform.is('desktop');
   }
 
-  private async showCount(asked: number): Promise<void> {
-    const count = asked || this.lastNotification + this.lastChatCount;
+  /** Draws a number on the icon. 0 stands for the app's own number. */
+  private async showCount(requestedCount: number): Promise<void> {
+    const count = requestedCount || this.lastNotification + this.lastChatCount;
     if (!this.icon) {
       if (this.platform.is('desktop')) {
         console.log('Not fav icon but desktop..');

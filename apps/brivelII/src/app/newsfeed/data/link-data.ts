@@ -3,9 +3,9 @@ import type { LinkData } from '@common/wire/newsfeed';
 
 /** Finds the first web address in a text, without the punctuation that follows it. */
 export function findFirstLink(text: string): string | undefined {
-  const [found] = /(?<![\w.@-])(?:https?:\/\/|www\.)[^\s<>"]+/i.exec(text) ?? [];
-  const address = found?.replace(/[).,:;!?’”]+$/, '');
-  return address?.replace(/^www\./i, (start) => `https://${start}`);
+  const [firstUrl] = /(?<![\w.@-])(?:https?:\/\/|www\.)[^\s<>"]+/i.exec(text) ?? [];
+  const withoutPunctuation = firstUrl?.replace(/[).,:;!?’”]+$/, '');
+  return withoutPunctuation?.replace(/^www\./i, 'https://$&');
 }
 
 export function convertLinkPreview({ url, title, description, image, video }: LinkPreview): LinkData {

@@ -9,17 +9,23 @@ export const isSocialMediaPost = ({ isFBFeed, isInstaFeed, isTweet }: NewsfeedPo
 /** True for posts that members wrote in the app. Only these exist on the server. */
 export const isMembersPost = (post: NewsfeedPost) => !post.brivelPost && !isSocialMediaPost(post);
 
-/** The oldest post up to which none is missing. Posts with `isApart` may be older, but were loaded on their own. */
+/**
+ * The oldest post of the feed. Posts with `isApart` may be older, but don't count, because the posts between them and
+ * the feed aren't loaded yet.
+ */
 export const lastPostBeforeGap = (posts: readonly NewsfeedPost[]) =>
   posts.filter((post) => isMembersPost(post) && !post.isApart).at(-1);
 
 /** The CSS class for an open post on a wide screen: pictures are shown beside the comments, a mere text above them. */
 export function wideScreenModalOptions({ postItems, eventFixtureId }: NewsfeedPost): { cssClass: string } {
-  const hasMedia = postItems.some(
-    ({ sketchData, customPracticeId, clubMedia, clubMediaId, remoteImage }) =>
-      sketchData ?? clubMedia ?? (isValidId(customPracticeId) || isValidId(clubMediaId) || !!remoteImage),
-  );
-  return { cssClass: `newsfeedCommentsMod${hasMedia || isValidId(eventFixtureId) ? '' : ' noAttachments'}` };
+  const hasAttachment = isValidId(eventFixtureId) || postItems.some(hasMedia);
+  return { cssClass: hasAttachment ? 'newsfeedCommentsMod' : 'newsfeedCommentsMod noAttachments' };
+}
+
+function hasMedia({ sketchData, customPracticeId, clubMedia, clubMediaId, remoteImage }: PostItem): boolean {
+  const isUploaded = !!sketchData || isValidId(customPracticeId);
+  const isFromLibrary = !!clubMedia || isValidId(clubMediaId);
+  return isUploaded || isFromLibrary || !!remoteImage;
 }
 
 /** The text of a post. An album has its own; other posts use the caption of their first item. */
@@ -30,36 +36,39 @@ export const postText = ({ mainMessage, multiPostCaption, postItems }: NewsfeedP
 export const isValidId = (id: number | undefined): id is number => (id ?? 0) > 0;
 
 export const sortNewestFirst = (posts: readonly NewsfeedPost[]) =>
-  [...posts].sort((one, other) => other.posted - one.posted || one.newsfeedPostId - other.newsfeedPostId);
+  [...posts].sort((a, b) => b.posted - a.posted || a.newsfeedPostId - b.newsfeedPostId);
 
 /**
  * Merges new posts and reactions into the stored ones. A post replaces the one with the same id, and a reaction
  * replaces the member's previous one.
  */
 export function mergePosts(
-  stored: readonly NewsfeedPost[],
-  incoming: readonly NewsfeedPost[],
-  reactions: readonly UserReaction[] = [],
+  storedPosts: readonly NewsfeedPost[],
+  newPosts: readonly NewsfeedPost[],
+  newReactions: readonly UserReaction[] = [],
 ): { merged: NewsfeedPost[]; changed: NewsfeedPost[] } {
-  const known = new Map(stored.map((post) => [post.newsfeedPostId, post]));
-  const changed = new Map(
-    incoming.map((post) => [post.newsfeedPostId, restoreOmittedFields(post, known.get(post.newsfeedPostId))]),
-  );
-  for (const id of new Set(reactions.map(({ newsfeedPostId }) => newsfeedPostId))) {
-    const post = changed.get(id) ?? known.get(id);
-    const own = reactions.filter(({ newsfeedPostId }) => newsfeedPostId === id);
+  const storedById = new Map(storedPosts.map((post) => [post.newsfeedPostId, post]));
+  const changedById = new Map<number, NewsfeedPost>();
+  for (const post of newPosts) {
+    const id = post.newsfeedPostId;
+    changedById.set(id, restoreOmittedFields(post, storedById.get(id)));
+  }
+  const reactedPostIds = new Set(newReactions.map(({ newsfeedPostId }) => newsfeedPostId));
+  for (const id of reactedPostIds) {
+    const post = changedById.get(id) ?? storedById.get(id);
     if (post) {
-      changed.set(id, addReactions(post, own));
+      const reactionsToPost = newReactions.filter(({ newsfeedPostId }) => newsfeedPostId === id);
+      changedById.set(id, addReactions(post, reactionsToPost));
     }
   }
-  const merged = sortNewestFirst([...new Map([...known, ...changed]).values()]);
-  return { merged, changed: [...changed.values()] };
+  const mergedById = new Map([...storedById, ...changedById]);
+  return { merged: sortNewestFirst([...mergedById.values()]), changed: [...changedById.values()] };
 }
 
 /** Adds the fields that the server has left out of a post. They come from the copy on the device. */
 function restoreOmittedFields(post: NewsfeedPost, storedPost: NewsfeedPost | undefined): NewsfeedPost {
   if (!storedPost) return post;
-  const twins = new Map(storedPost.postItems.map((item) => [item.postItemId, item]));
+
   return {
     ...post,
     userReactions: post.userReactions ?? storedPost.userReactions,
@@ -67,34 +76,59 @@ function restoreOmittedFields(post: NewsfeedPost, storedPost: NewsfeedPost | und
     discussions: post.discussions ?? storedPost.discussions,
     calculatedHeight: storedPost.calculatedHeight,
     isApart: post.isApart ?? storedPost.isApart,
+    postItems: post.postItems.map((item) => restoreOmittedItemFields(item, storedPost.postItems)),
+  };
+}
+
+function restoreOmittedItemFields(item: PostItem, storedItems: readonly PostItem[]): PostItem {
+  const storedItem = storedItems.find(({ postItemId }) => postItemId && postItemId === item.postItemId);
+  if (!storedItem) return item;
+
+  const hasSameMedia = item.customPracticeId === storedItem.customPracticeId;
+  const storedFields = {
+    sketchData: hasSameMedia ? storedItem.sketchData : undefined,
+    userReactions: storedItem.userReactions,
+    discussions: storedItem.discussions,
+  };
+  return { ...storedFields, ...item };
+}
+
+/** Adds reactions to the post and to its items. */
+function addReactions(post: NewsfeedPost, newReactions: UserReaction[]): NewsfeedPost {
+  const reactionsToItem = (id: number) => newReactions.filter(({ postItemId }) => postItemId === id);
+  const reactionsToPost = reactionsToItem(-1);
+  return {
+    ...post,
+    userReactions: replaceReactions(post.userReactions, reactionsToPost),
     postItems: post.postItems.map((item) => {
-      const known = item.postItemId ? twins.get(item.postItemId) : undefined;
-      if (!known) return item;
-      const sketchData = item.customPracticeId === known.customPracticeId ? known.sketchData : undefined;
-      return { sketchData, userReactions: known.userReactions, discussions: known.discussions, ...item };
+      if (!isValidId(item.postItemId)) return item;
+      return {
+        ...item,
+        userReactions: replaceReactions(item.userReactions, reactionsToItem(item.postItemId)),
+      };
     }),
   };
 }
 
-function addReactions(post: NewsfeedPost, incoming: UserReaction[]): NewsfeedPost {
-  const to = (postItemId: number, kept: UserReaction[] = []) => {
-    const latest = new Map(
-      incoming
-        .filter((reaction) => reaction.postItemId === postItemId)
-        .map((reaction) => [reaction.userAccountId, reaction]),
-    );
-    return latest.size
-      ? [...latest.values(), ...kept.filter(({ userAccountId }) => !latest.has(userAccountId))]
-      : kept;
-  };
-  return {
-    ...post,
-    userReactions: to(-1, post.userReactions),
-    postItems: post.postItems.map((item) =>
-      isValidId(item.postItemId) ? { ...item, userReactions: to(item.postItemId, item.userReactions) } : item,
-    ),
-  };
+/** Adds new reactions to a list. Each member has only one reaction, so a new one replaces the previous one. */
+function replaceReactions(
+  previousReactions: UserReaction[] = [],
+  newReactions: UserReaction[],
+): UserReaction[] {
+  if (!newReactions.length) return previousReactions;
+
+  const newByMember = new Map(newReactions.map((reaction) => [reaction.userAccountId, reaction]));
+  const reactionsOfOthers = previousReactions.filter(({ userAccountId }) => !newByMember.has(userAccountId));
+  return [...newByMember.values(), ...reactionsOfOthers];
 }
+
+// The app's own cards
+
+const INTRODUCTION_CARD_ID = 1234;
+const PRODUCTS_CARD_ID = 4321;
+const REELS_CARD_ID = 54321;
+/** A feed with at least this number of posts needs no introduction. */
+const LONG_ENOUGH_FEED = 4;
 
 export interface AppCardConditions {
   /** When the club was created. */
@@ -112,38 +146,39 @@ export interface AppCardConditions {
 export function insertAppCards(
   posts: readonly NewsfeedPost[],
   { clubSince, canShowIntroduction, hasProducts, hasReels }: AppCardConditions,
-) {
+): NewsfeedPost[] {
+  // The feed is sorted by time, so a card gets a time just before that of the post above. Without one, it comes last.
+  const timeBelow = (post: NewsfeedPost | undefined) => (post ? post.posted - 1 : clubSince);
+
   let feed = sortNewestFirst(posts);
-  if (canShowIntroduction && feed.length < 4) {
-    feed.push(createAppCard(1234, clubSince, { introSlider: true }));
+  if (canShowIntroduction && feed.length < LONG_ENOUGH_FEED) {
+    feed.push(createAppCard(INTRODUCTION_CARD_ID, clubSince, { introSlider: true }));
   }
-  const placeAfter = (count: number, longerThan: number, id: number, kind: Partial<NewsfeedPost>) => {
-    const above = feed.length > longerThan ? feed[count - 1] : undefined;
-    feed = sortNewestFirst([...feed, createAppCard(id, above ? above.posted - 1 : clubSince, kind)]);
-  };
   if (hasProducts) {
-    placeAfter(2, 2, 4321, { productSlider: true });
+    const secondPost = feed.length > 2 ? feed[1] : undefined;
+    const card = createAppCard(PRODUCTS_CARD_ID, timeBelow(secondPost), { productSlider: true });
+    feed = sortNewestFirst([...feed, card]);
   }
   if (hasReels) {
-    placeAfter(4, 5, 54321, { brivelReels: true });
+    const fourthPost = feed.length > 5 ? feed[3] : undefined;
+    const card = createAppCard(REELS_CARD_ID, timeBelow(fourthPost), { brivelReels: true });
+    feed = sortNewestFirst([...feed, card]);
   }
   return feed;
 }
 
-const appCardIds = new Set([1234, 4321, 54321]);
-
 /** True for the app's own cards. Earlier versions of the app also stored them on the device. */
 export const isAppCard = ({ newsfeedPostId, brivelPost }: NewsfeedPost) =>
-  brivelPost && appCardIds.has(newsfeedPostId);
+  brivelPost && [INTRODUCTION_CARD_ID, PRODUCTS_CARD_ID, REELS_CARD_ID].includes(newsfeedPostId);
 
-function createAppCard(newsfeedPostId: number, posted: number, kind: Partial<NewsfeedPost>): NewsfeedPost {
-  return {
-    ...createEmptyPost([{ caption: '', customPracticeId: -1, link: '', deleted: -1 }]),
-    newsfeedPostId,
-    posted,
-    brivelPost: true,
-    ...kind,
-  };
+/** Creates a card. `content` says what it shows, such as the club's products. */
+function createAppCard(
+  newsfeedPostId: number,
+  posted: number,
+  content: Pick<NewsfeedPost, 'introSlider' | 'productSlider' | 'brivelReels'>,
+): NewsfeedPost {
+  const emptyItem = { caption: '', customPracticeId: -1, link: '', deleted: -1 };
+  return { ...createEmptyPost([emptyItem]), newsfeedPostId, posted, brivelPost: true, ...content };
 }
 
 /** A post without an author or content. */

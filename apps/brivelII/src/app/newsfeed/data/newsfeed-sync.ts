@@ -17,9 +17,9 @@ import { Environment } from '@common/environment';
 import { isWaiting } from '@common/members';
 import { DAY_MS, MINUTE_MS } from '@common/time';
 import type { Contact } from '@common/wire/contacts';
-import type { ClubMedia } from '@common/wire/media';
+
 import type { NewsfeedPost, PostItem, UserReaction } from '@common/wire/newsfeed';
-import type { CurrentUser } from '@common/wire/session';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import {
   BehaviorSubject,
   combineLatest,
@@ -29,7 +29,7 @@ import {
   map,
   merge,
   type Observable,
-  scan,
+  pairwise,
   skip,
   takeUntil,
 } from 'rxjs';
@@ -54,10 +54,11 @@ export interface FeedView {
   event: 'init' | 'generic' | 'commentUpdate' | 'profilePictureUpdate';
 }
 
+/** Requests to the same source are sent at most once within this time. */
 const MIN_REQUEST_INTERVAL_MS = 1000;
-const FIVE_MINUTES = 5 * MINUTE_MS;
+const FIVE_MINUTES_MS = 5 * MINUTE_MS;
 /** How long to wait for the data of a picture or video. If it doesn't arrive, the next refresh asks again. */
-const SKETCH_TIMEOUT_MS = 10 * MIN_REQUEST_INTERVAL_MS;
+const SKETCH_TIMEOUT_MS = 10_000;
 
 /** Where posts come from: the club's social media accounts, or its members. */
 export enum FeedSourceKind {
@@ -71,7 +72,10 @@ export type Author = Contact | CurrentUser;
 
 interface MergeOptions {
   reactions?: UserReaction[];
-  /** If true, no old posts are removed to save space, because the person may be reading them. */
+  /**
+   * Old posts are usually removed from the device to save space. True keeps them, because the person may be reading
+   * them.
+   */
   keepOldPosts?: boolean;
   event?: FeedView['event'];
 }
@@ -94,10 +98,8 @@ export abstract class NewsfeedSync {
 
   private readonly loadedPosts = this.clubs.createClubState<NewsfeedPost[]>();
   private readonly hasProducts = this.clubs.createClubState<boolean>();
-  private readonly library = this.clubs.createClubState<{
-    items: Promise<ClubMedia[]>;
-    lacks: Set<number>;
-  }>();
+  /** The pictures and videos that were missing in posts, and that were already looked for in the media library. */
+  private readonly searchedMediaIds = this.clubs.createClubState<ReadonlySet<number>>();
   /** True once the club's posts have loaded, and false if that failed. Undefined until then. */
   private readonly hasLoaded = this.clubs.createClubState<boolean>();
   private readonly publishedFeed = new BehaviorSubject<FeedView>({ feedPosts: [], event: 'init' });
@@ -105,7 +107,8 @@ export abstract class NewsfeedSync {
 
   /** For each club and source, the time until which its posts needn't be fetched again. */
   private readonly socialChecks = new Map<string, number>();
-  private readonly lastSend = new Map<string, { at: number; done: Promise<void> }>();
+  /** The last request to each club's source. */
+  private readonly lastSend = new Map<string, { sentAt: number; result: Promise<void> }>();
   private readonly fetchPostSketchIds = new Set<number>();
   private lastCleared = 0;
 
@@ -116,44 +119,60 @@ export abstract class NewsfeedSync {
   constructor() {
     if (this.isDisabled) return;
 
+    this.loadWhenClubIsReady();
+    this.publishAfterChanges();
+    this.fetchPostsOnceAccepted();
+    this.listenForNewSocialAccounts();
+    this.subToCommentUpdated();
+    this.listenForDeletedPosts();
+    this.listenForSentPosts();
+    combineLatest([this.publishedFeed, this.addressBook.viewAddressBook, this.account.currentUser]).subscribe(
+      ([{ feedPosts }]) => this.makeUserArray(feedPosts),
+    );
+  }
+
+  private loadWhenClubIsReady(): void {
     combineLatest([this.store.clubIsLoaded, this.addressBook.fullAddressBookReady])
       .pipe(
-        map((ready) => ready.every(Boolean)),
+        map(([isStoreReady, areMembersReady]) => isStoreReady && areMembersReady),
         distinctUntilChanged(),
         filter(Boolean),
       )
       .subscribe(() => runInBackground(this.getStoredNewsFeed(), 'The newsfeed'));
-    this.loadedPosts
-      .pipe(
-        skip(1),
-        filter((posts) => !posts),
-      )
-      .subscribe(() => this.publishFeed());
-    this.account.currentUser
-      .pipe(
-        map((user) => [user.userAccountId, !!user.addressLabels, blockedUserIds(user)].join()),
-        distinctUntilChanged(),
-      )
-      .subscribe(() => this.publishFeed());
-    // The server refuses the posts to people in the waiting room. Fetch them once the club has accepted the person.
+  }
+
+  /** Publishes the feed again when the person changes to another club, blocks a member or gets a role. */
+  private publishAfterChanges(): void {
+    const postsOfClosedClub = this.loadedPosts.pipe(
+      skip(1),
+      filter((posts) => !posts),
+    );
+    postsOfClosedClub.subscribe(() => this.publishFeed());
+
+    const userChanges = this.account.currentUser.pipe(
+      map((user) => [user.userAccountId, !!user.addressLabels, blockedUserIds(user)].join()),
+      distinctUntilChanged(),
+    );
+    userChanges.subscribe(() => this.publishFeed());
+  }
+
+  /** The server refuses the posts to people in the waiting room. This fetches them once the club accepts the person. */
+  private fetchPostsOnceAccepted(): void {
     this.account.currentUser
       .pipe(
         map(isWaiting),
         distinctUntilChanged(),
         skip(1),
-        filter((waits) => !waits),
+        filter((isInWaitingRoom) => !isInWaitingRoom),
       )
       .subscribe(() => runInBackground(this.refreshNewsFeed(), 'The newsfeed'));
-    this.listenForNewSocialAccounts();
-    this.subToCommentUpdated();
-    this.listenForDeletedPosts();
-    // A post may have been sent in the background, while the app was closed.
+  }
+
+  /** Fetches posts of this person that were sent in the background, while the app was closed. */
+  private listenForSentPosts(): void {
     this.wss.completedInBackground
       .pipe(filter(({ method }) => method === 'createNewsfeedPost'))
       .subscribe(({ club }) => this.refetchMembersPosts(club));
-    combineLatest([this.publishedFeed, this.addressBook.viewAddressBook, this.account.currentUser]).subscribe(
-      ([{ feedPosts }]) => this.makeUserArray(feedPosts),
-    );
   }
 
   watchNewsFeed(): Observable<FeedView> {
@@ -165,19 +184,24 @@ export abstract class NewsfeedSync {
     return this.loadedPosts.value ?? [];
   }
 
+  protected findPost(newsfeedPostId: number): NewsfeedPost | undefined {
+    return this.posts.find((post) => post.newsfeedPostId === newsfeedPostId);
+  }
+
   /** Fetches new posts from all sources, even if that was done a moment ago. */
   refreshNewsFeed(): Promise<void> {
-    return this.doFetchChecks(true);
+    const fetchFromAllSources = true;
+    return this.doFetchChecks(fetchFromAllSources);
   }
 
   /** Fetches new comments for an open post, because the server doesn't push them. */
   fetchNewComments(): void {
     if (this.loadedPosts.value) {
-      runInBackground(this.wsBrivelNewsFeed(false, true), 'The newsfeed');
+      runInBackground(this.wsBrivelNewsFeed({ keepOldPosts: true }), 'The newsfeed');
     }
   }
 
-  /** Fetches the post that the person has just written, unless they have changed to another club. */
+  /** Fetches the members' new posts now if the club is open, and otherwise when the person returns to it. */
   protected refetchMembersPosts(club: string): void {
     this.socialChecks.delete(this.sourceKey(FeedSourceKind.brivel, club));
     if (club === this.clubs.getCurrentClub().club) {
@@ -185,7 +209,7 @@ export abstract class NewsfeedSync {
     }
   }
 
-  /** Fetches new posts from each source that hasn't been asked for a while. */
+  /** Fetches new posts from each source that hasn't been asked for a while, or from all sources. */
   async doFetchChecks(fetchFromAllSources = false): Promise<void> {
     if (!this.loadedPosts.value) return this.getStoredNewsFeed();
 
@@ -194,84 +218,97 @@ export abstract class NewsfeedSync {
     }
     if (isWaiting(this.account.getCurrentUser())) return;
 
-    const { socialHandles } = this.clubs.getCurrentClub();
-    const { facebook, instagram, twitter } = socialHandles ?? {};
-    await Promise.all([
-      (facebook || instagram) &&
-        this.needFetch(FeedSourceKind.facebookInstagram) &&
-        this.wsFacebookNewsFeed(),
-      twitter && this.needFetch(FeedSourceKind.twitter) && this.wsTwitterNewsFeed(),
-      this.needFetch(FeedSourceKind.brivel) && this.wsBrivelNewsFeed(),
-    ]);
+    const { facebook, instagram, twitter } = this.clubs.getCurrentClub().socialHandles ?? {};
+    const requests: Promise<void>[] = [];
+    if ((facebook || instagram) && this.needFetch(FeedSourceKind.facebookInstagram)) {
+      requests.push(this.wsFacebookNewsFeed());
+    }
+    if (twitter && this.needFetch(FeedSourceKind.twitter)) {
+      requests.push(this.wsTwitterNewsFeed());
+    }
+    if (this.needFetch(FeedSourceKind.brivel)) {
+      requests.push(this.wsBrivelNewsFeed());
+    }
+    await Promise.all(requests);
   }
 
-  /** Loads posts older than the given one, or older than everything on the device. Returns false if there are none. */
+  /** Loads posts older than the given one, or older than all posts in the feed. Returns false if there are none. */
   async getOlder(newsfeedPostId = lastPostBeforeGap(this.posts)?.newsfeedPostId): Promise<boolean> {
     if (!newsfeedPostId) return false;
+
     const { newsfeedPosts = [], userReactions: reactions } = await this.wss.request(
       'olderNewsfeedPosts',
       { newsfeedPostId },
       { noDuplicates: true },
     );
-    const next = newsfeedPosts.map((post) => ({ ...post, isApart: false }));
-    if (next.length) {
-      await this.mergeNew(next, { reactions, keepOldPosts: true });
+    const hasOlderPosts = newsfeedPosts.length > 0;
+    if (hasOlderPosts) {
+      const olderPosts = newsfeedPosts.map((post) => ({ ...post, isApart: false }));
+      await this.mergeNew(olderPosts, { reactions, keepOldPosts: true });
     }
-    return newsfeedPosts.length > 0;
+    return hasOlderPosts;
   }
 
   /** Adds posts to the feed and stores them. All posts have to go through this method. */
-  async mergeNew(incoming: NewsfeedPost[], { reactions, keepOldPosts = false, event }: MergeOptions = {}) {
-    const now = Date.now();
-    const { merged, changed } = mergePosts(this.posts, incoming, reactions);
-    const isDue = !keepOldPosts && this.posts.length > MAX_STORED_POSTS && now - this.lastCleared > MINUTE_MS;
-    this.lastCleared = now;
-    const kept = isDue ? merged.slice(0, MAX_STORED_POSTS) : merged;
-    this.loadedPosts.next(kept);
+  async mergeNew(newPosts: NewsfeedPost[], { reactions, keepOldPosts = false, event }: MergeOptions = {}) {
+    const { merged, changed } = mergePosts(this.posts, newPosts, reactions);
+    const isFirstMergeInAMinute = Date.now() - this.lastCleared > MINUTE_MS;
+    const removesOldPosts = !keepOldPosts && this.posts.length > MAX_STORED_POSTS && isFirstMergeInAMinute;
+    this.lastCleared = Date.now();
+    const posts = removesOldPosts ? merged.slice(0, MAX_STORED_POSTS) : merged;
+    this.loadedPosts.next(posts);
     this.publishFeed(event);
-    this.fetchPostItemsData(kept);
-    const stays = new Set(kept);
-    const gone = merged.filter((post) => !stays.has(post)).map(({ newsfeedPostId }) => newsfeedPostId);
-    await this.storePosts(changed.filter((post) => stays.has(post)));
-    if (gone.length) {
-      await this.store.removeRows(StoreCollection.NEWSFEED, gone);
+    this.fetchPostItemsData(posts);
+
+    const removedIds = merged.slice(posts.length).map(({ newsfeedPostId }) => newsfeedPostId);
+    await this.storePosts(changed.filter(({ newsfeedPostId }) => !removedIds.includes(newsfeedPostId)));
+    if (removedIds.length) {
+      await this.store.removeRows(StoreCollection.NEWSFEED, removedIds);
     }
-    return kept;
+    return posts;
   }
 
   /** Shows a member's new profile picture on their posts. */
   profilePictureUpdate(contact: Contact): void {
-    const mine = this.posts.filter(({ userAccountId }) => userAccountId === contact.userAccountId);
-    if (!mine.length) return;
-    const changed = mine.map((post) => ({ ...post, user: contact }));
+    const postsOfMember = this.posts.filter(({ userAccountId }) => userAccountId === contact.userAccountId);
+    if (!postsOfMember.length) return;
+
+    const changedPosts = postsOfMember.map((post) => ({ ...post, user: contact }));
     runInBackground(
-      this.mergeNew(changed, { event: 'profilePictureUpdate', keepOldPosts: true }),
+      this.mergeNew(changedPosts, { event: 'profilePictureUpdate', keepOldPosts: true }),
       'The newsfeed',
     );
   }
 
   /** Remembers the heights of cards, so that they don't jump when they are shown again. */
-  updateCalculatedHeights(heights: ReadonlyMap<number, number>): void {
-    const changed = this.posts
-      .filter((post) => (heights.get(post.newsfeedPostId) ?? post.calculatedHeight) !== post.calculatedHeight)
-      .map((post) => ({ ...post, calculatedHeight: heights.get(post.newsfeedPostId) }));
-    if (!changed.length) return;
-    const byId = new Map(changed.map((post) => [post.newsfeedPostId, post]));
-    this.loadedPosts.next(this.posts.map((post) => byId.get(post.newsfeedPostId) ?? post));
-    runInBackground(this.storePosts(changed), 'The newsfeed');
+  updateCalculatedHeights(heightsByPostId: ReadonlyMap<number, number>): void {
+    const changedPosts: NewsfeedPost[] = [];
+    const posts = this.posts.map((post) => {
+      const calculatedHeight = heightsByPostId.get(post.newsfeedPostId) ?? post.calculatedHeight;
+      if (calculatedHeight === post.calculatedHeight) return post;
+
+      const changedPost = { ...post, calculatedHeight };
+      changedPosts.push(changedPost);
+      return changedPost;
+    });
+    if (!changedPosts.length) return;
+
+    this.loadedPosts.next(posts);
+    runInBackground(this.storePosts(changedPosts), 'The newsfeed');
   }
 
   private async getStoredNewsFeed(): Promise<void> {
     if (this.isDisabled || this.clubRegister.isRegForm() || this.loadedPosts.value) return;
 
     await this.store.whenReady(StoreCollection.NEWSFEED);
-    const rows = await this.store.getCollectionData(StoreCollection.NEWSFEED);
+    const storedPosts = await this.store.getCollectionData(StoreCollection.NEWSFEED);
+    // Another call may have loaded the posts in the meantime.
     if (this.loadedPosts.value) return;
 
     this.loadedPosts.next([]);
     this.checkForProducts();
-    if (rows.length) {
-      await this.mergeNew(rows.filter((post) => !isAppCard(post)));
+    if (storedPosts.length) {
+      await this.mergeNew(storedPosts.filter((post) => !isAppCard(post)));
     } else {
       await this.fetchFirstPosts();
     }
@@ -281,9 +318,10 @@ export abstract class NewsfeedSync {
   private async fetchFirstPosts(): Promise<void> {
     const { club } = this.clubs.getCurrentClub();
     try {
-      await this.wsBrivelNewsFeed(true);
+      await this.wsBrivelNewsFeed({ fetchAll: true });
     } catch (error) {
-      if (club === this.clubs.getCurrentClub().club) {
+      const isClubStillOpen = club === this.clubs.getCurrentClub().club;
+      if (isClubStillOpen) {
         this.hasLoaded.next(false);
       }
       this.publishFeed();
@@ -291,41 +329,52 @@ export abstract class NewsfeedSync {
     }
   }
 
-  private async storePosts(row: NewsfeedPost[]): Promise<void> {
-    if (row.length) {
-      await this.store.updateStore({ collectionName: StoreCollection.NEWSFEED, row });
+  private async storePosts(posts: NewsfeedPost[]): Promise<void> {
+    if (posts.length) {
+      await this.store.updateStore({ collectionName: StoreCollection.NEWSFEED, row: posts });
     }
   }
 
   private publishFeed(event: FeedView['event'] = 'generic'): void {
-    const posts = this.loadedPosts.value;
-    const user = this.account.getCurrentUser();
-    const blocked = new Set(blockedUserIds(user));
-    const hidesInstagram = user.userAccountId === Environment.instagramHiddenUserAccountId;
-    const shown = posts?.filter(
-      (post) => !post.isApart && !blocked.has(post.userAccountId) && !(hidesInstagram && post.isInstaFeed),
-    );
-    const cards = {
-      clubSince: this.clubs.getCurrentClub().createdDateTimestamp,
-      // The introduction must not appear while the posts are still loading.
-      canShowIntroduction: !!this.hasLoaded.value || !!shown?.some(isMembersPost),
-      hasProducts: !!this.hasProducts.value,
-      hasReels: !!user.addressLabels,
-    };
-    const isKnown = !!shown?.length || this.hasLoaded.value;
-    // While the person switches clubs, `hasLoaded` still belongs to the previous club. Having no posts isn't an error then.
-    const failed = !!posts && !isKnown && this.hasLoaded.value === false;
+    const posts = this.visiblePosts();
+    const hasLoaded = this.hasLoaded.value;
+    const canShowFeed = !!posts && (posts.length > 0 || !!hasLoaded);
     this.publishedFeed.next({
-      feedPosts: shown && isKnown ? insertAppCards(shown, cards) : [],
-      failed,
+      feedPosts: canShowFeed ? this.addAppCards(posts) : [],
+      // While the person switches clubs, `hasLoaded` still belongs to the previous club, and there are no posts yet.
+      // This isn't an error.
+      failed: !!posts && !posts.length && hasLoaded === false,
       event,
     });
   }
 
+  /** The posts that the person can see in the feed. Undefined until the stored posts have been read. */
+  private visiblePosts(): NewsfeedPost[] | undefined {
+    const user = this.account.getCurrentUser();
+    const blockedAuthorIds = blockedUserIds(user);
+    const hidesInstagram = user.userAccountId === Environment.instagramHiddenUserAccountId;
+    return this.loadedPosts.value?.filter((post) => {
+      const isHidden = post.isApart || (hidesInstagram && post.isInstaFeed);
+      return !isHidden && !blockedAuthorIds.includes(post.userAccountId);
+    });
+  }
+
+  private addAppCards(posts: NewsfeedPost[]): NewsfeedPost[] {
+    return insertAppCards(posts, {
+      clubSince: this.clubs.getCurrentClub().createdDateTimestamp,
+      // The introduction must not appear while the posts are still loading.
+      canShowIntroduction: !!this.hasLoaded.value || posts.some(isMembersPost),
+      hasProducts: !!this.hasProducts.value,
+      hasReels: !!this.account.getCurrentUser().addressLabels,
+    });
+  }
+
+  /** Finds out whether the club sells something, because the feed then contains a card with its products. */
   private checkForProducts(): void {
-    const ask = this.slots.find(({ feed }) => feed?.hasProducts)?.feed?.hasProducts;
-    if (!ask) return;
-    lazyStream(ask, this.injector)
+    const loadHasProducts = this.slots.find(({ feed }) => feed?.hasProducts)?.feed?.hasProducts;
+    if (!loadHasProducts) return;
+
+    lazyStream(loadHasProducts, this.injector)
       .pipe(takeUntil(this.clubs.beforeClubChange))
       .subscribe({
         next: (hasProducts) => {
@@ -336,74 +385,102 @@ export abstract class NewsfeedSync {
       });
   }
 
+  /** Adds the authors of these posts to `userMap`. */
   private makeUserArray(posts: NewsfeedPost[]): void {
-    const known = this.authorsById.value;
-    const me = this.account.getCurrentUser();
-    const found = new Map(known);
-    for (const id of new Set(posts.map(({ userAccountId }) => userAccountId))) {
-      const contact = id > 0 && (this.addressBook.getContactSync(id) ?? (id === me.userAccountId && me));
-      if (contact) {
-        found.set(id, contact);
+    const previousAuthors = this.authorsById.value;
+    const authors = new Map(previousAuthors);
+    for (const { userAccountId } of posts) {
+      const author = this.findAuthor(userAccountId);
+      if (author) {
+        authors.set(userAccountId, author);
       }
     }
-    if ([...found].some(([id, contact]) => known.get(id) !== contact)) {
-      this.authorsById.next(found);
+    const hasChanged = [...authors].some(([id, author]) => previousAuthors.get(id) !== author);
+    if (hasChanged) {
+      this.authorsById.next(authors);
     }
+  }
+
+  private findAuthor(userAccountId: number): Author | undefined {
+    if (userAccountId <= 0) return undefined;
+
+    const user = this.account.getCurrentUser();
+    const ownRecord = userAccountId === user.userAccountId ? user : undefined;
+    return this.addressBook.getContactSync(userAccountId) ?? ownRecord;
   }
 
   // Posts of members
 
-  /** If `keepOldPosts` is true, no posts are removed, so that the person can stay where they scrolled to. */
-  private wsBrivelNewsFeed(fetchAll = false, keepOldPosts = false): Promise<void> {
-    return this.throttleRequest(FeedSourceKind.brivel, async () => {
-      // People in the waiting room can't see any posts.
-      if (isWaiting(this.account.getCurrentUser())) return this.hasLoaded.next(true);
+  /** Fetches posts of members that are new or changed, or all of them. */
+  private wsBrivelNewsFeed({ fetchAll = false, keepOldPosts = false } = {}): Promise<void> {
+    return this.throttleRequest(FeedSourceKind.brivel, () => this.syncMembersPosts(fetchAll, keepOldPosts));
+  }
 
-      const asked = Date.now();
-      const last = fetchAll ? undefined : await this.store.getClubSyncTime(SyncTimeKey.newsFeedSyncTime);
-      const { newsfeedPostId: lastNewsfeedPostId, posted = 0 } = this.posts.find(isMembersPost) ?? {};
-      // If the device's clock is ahead of the server's, the last sync seems too recent. So use the newest post's time
-      // if it is earlier.
-      const since = last && posted > 0 ? Math.min(last, posted) : last;
-      const { newsfeedPosts, userReactions: reactions } = await this.wss.request(
-        'syncNewsfeed',
-        { syncTimestamp: since ?? -1, lastNewsfeedPostId },
-        { noDuplicates: true },
-      );
-      this.upsertWasChecked(FeedSourceKind.brivel, FIVE_MINUTES);
+  private async syncMembersPosts(fetchAll: boolean, keepOldPosts: boolean): Promise<void> {
+    // People in the waiting room can't see any posts.
+    if (isWaiting(this.account.getCurrentUser())) {
       this.hasLoaded.next(true);
-      if (!newsfeedPosts && !reactions) return console.error('The newsfeed came without posts');
+      return;
+    }
 
-      // A new comment can bring back a very old post. `isApart` marks it, so that the posts between are still loaded
-      // when the person scrolls to them.
-      const { posted: oldest = 0 } = lastPostBeforeGap(this.posts) ?? {};
-      const news = newsfeedPosts?.map((post) => (post.posted < oldest ? { ...post, isApart: true } : post));
-      await this.mergeNew(news ?? [], { reactions, keepOldPosts });
-      await this.store.setClubSyncTime(SyncTimeKey.newsFeedSyncTime, false, asked);
-    });
+    const requestedAt = Date.now();
+    let lastSyncAt: number | undefined;
+    if (!fetchAll) {
+      lastSyncAt = await this.store.getClubSyncTime(SyncTimeKey.newsFeedSyncTime);
+    }
+    const newestPost = this.posts.find(isMembersPost);
+    const { newsfeedPosts, userReactions: reactions } = await this.wss.request(
+      'syncNewsfeed',
+      {
+        syncTimestamp: syncStartTime(lastSyncAt, newestPost),
+        lastNewsfeedPostId: newestPost?.newsfeedPostId,
+      },
+      { noDuplicates: true },
+    );
+    this.upsertWasChecked(FeedSourceKind.brivel, FIVE_MINUTES_MS);
+    this.hasLoaded.next(true);
+    if (!newsfeedPosts && !reactions) {
+      console.error('The newsfeed came without posts');
+      return;
+    }
+
+    const posts = this.markPostsBehindGap(newsfeedPosts ?? []);
+    await this.mergeNew(posts, { reactions, keepOldPosts });
+    await this.store.setClubSyncTime(SyncTimeKey.newsFeedSyncTime, false, requestedAt);
+  }
+
+  /**
+   * A new comment can bring back a very old post, while the posts between it and the feed aren't loaded. Such a post is
+   * marked with `isApart` and hidden, until the person scrolls there and all posts in between are loaded.
+   */
+  private markPostsBehindGap(newPosts: NewsfeedPost[]): NewsfeedPost[] {
+    const feedEnd = lastPostBeforeGap(this.posts)?.posted ?? 0;
+    return newPosts.map((post) => (post.posted < feedEnd ? { ...post, isApart: true } : post));
   }
 
   /** Sends a request at most once a second. A second caller gets the result of the first request. */
-  private throttleRequest(kind: FeedSourceKind, send: () => Promise<void>): Promise<void> {
-    const key = this.sourceKey(kind);
-    const last = this.lastSend.get(key);
-    if (last && Date.now() - last.at < MIN_REQUEST_INTERVAL_MS) return last.done;
+  private throttleRequest(source: FeedSourceKind, sendRequest: () => Promise<void>): Promise<void> {
+    const key = this.sourceKey(source);
+    const lastRequest = this.lastSend.get(key);
+    if (lastRequest && Date.now() - lastRequest.sentAt < MIN_REQUEST_INTERVAL_MS) return lastRequest.result;
 
-    const done = send();
-    this.lastSend.set(key, { at: Date.now(), done });
-    return done;
+    const result = sendRequest();
+    this.lastSend.set(key, { sentAt: Date.now(), result });
+    return result;
   }
 
-  private needFetch(kind: FeedSourceKind): boolean {
-    return (this.socialChecks.get(this.sourceKey(kind)) ?? 0) < Date.now();
+  private needFetch(source: FeedSourceKind): boolean {
+    const nextFetchAt = this.socialChecks.get(this.sourceKey(source)) ?? 0;
+    return nextFetchAt < Date.now();
   }
 
-  private upsertWasChecked(kind: FeedSourceKind, delay: number): void {
-    this.socialChecks.set(this.sourceKey(kind), Date.now() + delay);
+  /** Remembers that a source was asked for new posts. `delay` is the time until it has to be asked again. */
+  private upsertWasChecked(source: FeedSourceKind, delay: number): void {
+    this.socialChecks.set(this.sourceKey(source), Date.now() + delay);
   }
 
-  private sourceKey(kind: FeedSourceKind, club = this.clubs.getCurrentClub().club): string {
-    return `${club} ${kind}`;
+  private sourceKey(source: FeedSourceKind, club = this.clubs.getCurrentClub().club): string {
+    return `${club} ${source}`;
   }
 
   /** Updates a post when somebody flags or deletes one of its comments. */
@@ -415,11 +492,12 @@ export abstract class NewsfeedSync {
       this.wss.pushes('unFlagCommentInappropriate'),
       this.wss.pushes('deleteComment'),
     ).subscribe(({ interactionData: { newsfeedPost } }) => {
-      const known = this.posts.find(({ newsfeedPostId }) => newsfeedPostId === newsfeedPost.newsfeedPostId);
-      if (!known) return;
-      const changed = { ...known, ...newsfeedPost };
+      const storedPost = this.findPost(newsfeedPost.newsfeedPostId);
+      if (!storedPost) return;
+
+      const changedPost = { ...storedPost, ...newsfeedPost };
       runInBackground(
-        this.mergeNew([changed], { event: 'commentUpdate', keepOldPosts: true }),
+        this.mergeNew([changedPost], { event: 'commentUpdate', keepOldPosts: true }),
         'The newsfeed',
       );
     });
@@ -427,156 +505,166 @@ export abstract class NewsfeedSync {
 
   /** Updates a post when it or one of its pictures was deleted. */
   private listenForDeletedPosts(): void {
-    merge(this.wss.pushes('deleteNewsfeedPost'), this.wss.pushes('savePostItem')).subscribe(
-      ({ newsfeedPost }) => {
-        const isKnown = this.posts.some(
-          ({ newsfeedPostId }) => newsfeedPostId === newsfeedPost.newsfeedPostId,
-        );
-        if (isKnown) {
-          runInBackground(this.mergeNew([newsfeedPost], { keepOldPosts: true }), 'The newsfeed');
-        }
-      },
-    );
+    const deletions = merge(this.wss.pushes('deleteNewsfeedPost'), this.wss.pushes('savePostItem'));
+    deletions.subscribe(({ newsfeedPost }) => {
+      if (this.findPost(newsfeedPost.newsfeedPostId)) {
+        runInBackground(this.mergeNew([newsfeedPost], { keepOldPosts: true }), 'The newsfeed');
+      }
+    });
   }
 
   // Data of pictures and videos
 
+  /** Loads the pictures and videos that the server has only sent as ids. */
   private fetchPostItemsData(posts: NewsfeedPost[]): void {
     const items = posts.flatMap(({ postItems }) => postItems);
-    const practices = items.filter(
-      ({ customPracticeId, sketchData }) => isValidId(customPracticeId) && !sketchData,
-    );
-    for (const id of new Set(practices.map(({ customPracticeId }) => customPracticeId))) {
-      if (!this.fetchPostSketchIds.has(id)) {
-        runInBackground(this.fetchSketch(id), 'The newsfeed');
-      }
-    }
-    const media = items.flatMap(({ clubMediaId, clubMedia }) =>
+    this.fetchMissingSketches(items);
+    const missingMediaIds = items.flatMap(({ clubMediaId, clubMedia }) =>
       isValidId(clubMediaId) && !clubMedia ? [clubMediaId] : [],
     );
-    if (media.length) {
-      runInBackground(this.sortMissingClubMedia(media), 'The newsfeed');
+    if (missingMediaIds.length) {
+      runInBackground(this.sortMissingClubMedia(missingMediaIds), 'The newsfeed');
+    }
+  }
+
+  private fetchMissingSketches(items: PostItem[]): void {
+    for (const { customPracticeId, sketchData } of items) {
+      const isMissing = isValidId(customPracticeId) && !sketchData;
+      const isRequested = this.fetchPostSketchIds.has(customPracticeId);
+      if (isMissing && !isRequested) {
+        runInBackground(this.fetchSketch(customPracticeId), 'The newsfeed');
+      }
     }
   }
 
   private async fetchSketch(customPracticeId: number): Promise<void> {
     this.fetchPostSketchIds.add(customPracticeId);
     try {
-      const asked = { customPracticeId, objectData: {} };
-      const { sketch } = await this.wss.request('getCustomPracticeJson', asked, {
-        timeLimit: SKETCH_TIMEOUT_MS,
-      });
-      // Without the data, changing the post would request them again, in an endless loop.
-      if (!sketch) return;
+      const { sketch: sketchData } = await this.wss.request(
+        'getCustomPracticeJson',
+        { customPracticeId, objectData: {} },
+        { timeLimit: SKETCH_TIMEOUT_MS },
+      );
+      // If the server has no data, leave the post as it is. A changed post would request the data again, without end.
+      if (!sketchData) return;
+
       await this.updatePostItems((item) =>
-        item.customPracticeId === customPracticeId ? { ...item, sketchData: sketch } : item,
+        item.customPracticeId === customPracticeId ? { ...item, sketchData } : item,
       );
     } finally {
       this.fetchPostSketchIds.delete(customPracticeId);
     }
   }
 
-  /** The server usually sends media with a post. If some are missing, look for them in the media library. */
-  private async sortMissingClubMedia(ids: number[]): Promise<void> {
-    const { value } = this.library;
-    if (value && ids.every((id) => value.lacks.has(id))) return;
+  /** The server usually sends media with a post. If some are missing, this looks for them in the media library. */
+  private async sortMissingClubMedia(missingIds: number[]): Promise<void> {
+    const searchedIds = this.searchedMediaIds.value ?? new Set<number>();
+    const wereSearched = missingIds.every((id) => searchedIds.has(id));
+    if (wereSearched) return;
 
-    const items = this.clubMedia.refreshMedia().then(({ clubMedia }) => clubMedia);
-    this.library.next({ items, lacks: new Set([...(value?.lacks ?? []), ...ids]) });
-    const found = new Map((await items).map((item) => [item.clubMediaId, item]));
+    this.searchedMediaIds.next(new Set([...searchedIds, ...missingIds]));
+    const library = await this.clubMedia.refreshMedia();
+    const mediaById = new Map(library.clubMedia.map((media) => [media.clubMediaId, media]));
     await this.updatePostItems((item) => {
-      const clubMedia = item.clubMedia ?? found.get(item.clubMediaId ?? 0);
-      return clubMedia === item.clubMedia ? item : { ...item, clubMedia };
+      const foundMedia = item.clubMedia ? undefined : mediaById.get(item.clubMediaId ?? 0);
+      return foundMedia ? { ...item, clubMedia: foundMedia } : item;
     });
   }
 
-  private async updatePostItems(change: (item: PostItem) => PostItem): Promise<void> {
-    const changed = this.posts.flatMap((post) => {
-      const postItems = post.postItems.map(change);
-      return postItems.some((item, at) => item !== post.postItems[at]) ? [{ ...post, postItems }] : [];
+  /** Changes the items of all posts. `updateItem` returns the same item if it stays as it is. */
+  private async updatePostItems(updateItem: (item: PostItem) => PostItem): Promise<void> {
+    const changedPosts = this.posts.flatMap((post) => {
+      const postItems = post.postItems.map(updateItem);
+      const hasChanged = postItems.some((item, index) => item !== post.postItems[index]);
+      return hasChanged ? [{ ...post, postItems }] : [];
     });
-    if (changed.length) {
-      await this.mergeNew(changed, { keepOldPosts: true });
+    if (changedPosts.length) {
+      await this.mergeNew(changedPosts, { keepOldPosts: true });
     }
   }
 
   // Posts from social media
 
   wsFacebookNewsFeed(): Promise<void> {
-    return this.throttleRequest(FeedSourceKind.facebookInstagram, async () => {
-      const shown = this.posts.filter(({ isInstaFeed, isFBFeed }) => isInstaFeed || isFBFeed);
-      const { insta } = await this.wss.request(
-        'getFacebookFeed',
-        {
-          facebookPageName: 'dummyName',
-          feedFields: ['id', 'message', 'created_time', 'full_picture', 'permalink_url'],
-          instaMediaFields: ['id', 'timestamp', 'caption', 'media_url', 'media_type', 'children'],
-          instaFields: ['profile_picture_url', 'name', 'username', 'media'],
-          since: sortNewestFirst(shown)[0]?.posted ?? this.dates.monthsAgoMills(1),
-          instaName: this.instagramAccountName(),
-        },
-        { noDuplicates: true },
-      );
-      const account = insta?.business_discovery;
-      this.upsertWasChecked(FeedSourceKind.facebookInstagram, DAY_MS);
-      if (account) {
-        await this.mergeNew((account.media?.data ?? []).map((item) => convertInstagramPost(item, account)));
-      }
-    });
+    return this.throttleRequest(FeedSourceKind.facebookInstagram, () => this.fetchInstagramPosts());
   }
 
-  /**
-   * The name of the club's Instagram account. If an administrator entered the address of its page, the setting is
-   * corrected for the whole club.
-   */
-  private instagramAccountName(): string | undefined {
-    const { club, socialHandles } = this.clubs.getCurrentClub();
-    const instagram = socialHandles?.instagram;
-    if (!instagram) return undefined;
-    if (!instagram.includes('http') || !this.rights().clubAdmin) {
-      return instagram.replace(/^@/, '');
-    }
-
-    const name = parseInstagramName(instagram);
-    void this.account.editClub(
-      club,
-      (latest) =>
-        latest.socialHandles?.instagram === instagram
-          ? { socialHandles: { ...latest.socialHandles, instagram: name } }
-          : undefined,
-      'nowhere',
+  private async fetchInstagramPosts(): Promise<void> {
+    const knownPosts = this.posts.filter(({ isInstaFeed, isFBFeed }) => isInstaFeed || isFBFeed);
+    const [newestPost] = sortNewestFirst(knownPosts);
+    const { insta } = await this.wss.request(
+      'getFacebookFeed',
+      {
+        facebookPageName: 'dummyName',
+        feedFields: ['id', 'message', 'created_time', 'full_picture', 'permalink_url'],
+        instaMediaFields: ['id', 'timestamp', 'caption', 'media_url', 'media_type', 'children'],
+        instaFields: ['profile_picture_url', 'name', 'username', 'media'],
+        since: newestPost?.posted ?? this.dates.monthsAgoMills(1),
+        instaName: this.instagramAccountName(),
+      },
+      { noDuplicates: true },
     );
-    return name.replace(/^@/, '');
+    this.upsertWasChecked(FeedSourceKind.facebookInstagram, DAY_MS);
+    const account = insta?.business_discovery;
+    if (!account) return;
+
+    const instagramPosts = account.media?.data ?? [];
+    await this.mergeNew(instagramPosts.map((post) => convertInstagramPost(post, account)));
+  }
+
+  /** The name of the club's Instagram account, without "@". */
+  private instagramAccountName(): string | undefined {
+    const enteredName = this.clubs.getCurrentClub().socialHandles?.instagram;
+    if (!enteredName) return undefined;
+
+    let accountName = enteredName;
+    const isUrl = enteredName.includes('http');
+    if (isUrl && this.rights().clubAdmin) {
+      accountName = parseInstagramName(enteredName);
+      this.correctInstagramSetting(enteredName, accountName);
+    }
+    return accountName.replace(/^@/, '');
+  }
+
+  /** An administrator has entered the URL of the club's page. This stores the name of the account instead. */
+  private correctInstagramSetting(enteredUrl: string, accountName: string): void {
+    const { club } = this.clubs.getCurrentClub();
+    const replaceUrl = ({ socialHandles }: ClubRecord) => {
+      const isUnchanged = socialHandles?.instagram === enteredUrl;
+      return isUnchanged ? { socialHandles: { ...socialHandles, instagram: accountName } } : undefined;
+    };
+    const toastPlace = 'nowhere';
+    void this.account.editClub(club, replaceUrl, toastPlace);
   }
 
   wsTwitterNewsFeed(): Promise<void> {
-    return this.throttleRequest(FeedSourceKind.twitter, async () => {
-      const handle = this.clubs.getCurrentClub().socialHandles?.twitter;
-      if (!handle) return;
-      const { timeline } = await this.wss.request(
-        'getTwitterTimeline',
-        {
-          screenName: handle.slice(handle.lastIndexOf('/') + 1),
-          sinceId: Math.max(-1, ...this.posts.map(({ twitterId = -1 }) => twitterId)),
-        },
-        { noDuplicates: true },
-      );
-      this.upsertWasChecked(FeedSourceKind.twitter, DAY_MS);
-      await this.mergeNew(timeline.map(convertTwitterPost));
-    });
+    return this.throttleRequest(FeedSourceKind.twitter, () => this.fetchTwitterPosts());
   }
 
-  /** When the club changes one of its social media accounts, the posts of the old account are removed. */
+  private async fetchTwitterPosts(): Promise<void> {
+    const accountNameOrUrl = this.clubs.getCurrentClub().socialHandles?.twitter;
+    if (!accountNameOrUrl) return;
+
+    const screenName = accountNameOrUrl.slice(accountNameOrUrl.lastIndexOf('/') + 1);
+    const knownIds = this.posts.map(({ twitterId = -1 }) => twitterId);
+    const { timeline } = await this.wss.request(
+      'getTwitterTimeline',
+      { screenName, sinceId: Math.max(-1, ...knownIds) },
+      { noDuplicates: true },
+    );
+    this.upsertWasChecked(FeedSourceKind.twitter, DAY_MS);
+    await this.mergeNew(timeline.map(convertTwitterPost));
+  }
+
+  /** When the club changes one of its social media accounts, the posts of the old account are replaced. */
   private listenForNewSocialAccounts(): void {
     this.clubs.currentClub
       .pipe(
-        map(({ club, socialHandles }) => ({ club, handles: JSON.stringify(socialHandles ?? {}) })),
-        scan((last, now) => ({ ...now, isNew: last.club === now.club && last.handles !== now.handles }), {
-          club: '',
-          handles: '',
-          isNew: false,
-        }),
-        filter(({ isNew }) => isNew),
+        map(({ club, socialHandles }) => ({ club, accounts: JSON.stringify(socialHandles ?? {}) })),
+        pairwise(),
+        filter(
+          ([previous, current]) => previous.club === current.club && previous.accounts !== current.accounts,
+        ),
       )
       .subscribe(() => runInBackground(this.replaceSocialPosts(), 'The newsfeed'));
   }
@@ -584,13 +672,13 @@ export abstract class NewsfeedSync {
   private async replaceSocialPosts(): Promise<void> {
     if (!this.loadedPosts.value) return;
 
-    const gone = this.posts
+    const removedIds = this.posts
       .filter((post) => !isMembersPost(post))
       .map(({ newsfeedPostId }) => newsfeedPostId);
     this.loadedPosts.next(this.posts.filter(isMembersPost));
     this.publishFeed();
-    if (gone.length) {
-      await this.store.removeRows(StoreCollection.NEWSFEED, gone);
+    if (removedIds.length) {
+      await this.store.removeRows(StoreCollection.NEWSFEED, removedIds);
     }
     await firstValueFrom(this.store.clubIsLoaded.pipe(filter(Boolean)));
     await this.refreshNewsFeed();
@@ -599,3 +687,12 @@ export abstract class NewsfeedSync {
 
 const blockedUserIds = ({ brivelSettings }: Pick<Contact, 'brivelSettings'>): number[] =>
   brivelSettings?.contactsFilter?.blockedUserAccountIds ?? [];
+
+/** The server sends the posts that were changed after this time. -1 asks for all posts. */
+function syncStartTime(lastSyncAt: number | undefined, newestPost: NewsfeedPost | undefined): number {
+  const newestPostedAt = newestPost?.posted ?? 0;
+  // If the device's clock is ahead of the server's, the last sync seems too recent. So use the newest post's time if it
+  // is earlier.
+  if (lastSyncAt && newestPostedAt > 0) return Math.min(lastSyncAt, newestPostedAt);
+  return lastSyncAt ?? -1;
+}

@@ -15,15 +15,16 @@ import { AttachmentPickerService } from '@app/shared/data/attachments/attachment
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { withTimeout } from '@common/wait';
-import type { LinkData, NewsfeedMethods, NewsfeedPost, UserReaction } from '@common/wire/newsfeed';
+import type { Attachment } from '@common/wire/chats';
+import type { LinkData, NewsfeedMethods, NewsfeedPost, PostItem, UserReaction } from '@common/wire/newsfeed';
 import type { ClubRecord } from '@common/wire/session';
 import { filter, firstValueFrom, map } from 'rxjs';
 import { postDetail, reportPost } from '../newsfeed.screens';
 import { type CommentChange, addSentComment, changeComment } from './comments';
 import { convertLinkPreview, findFirstLink } from './link-data';
-import { isValidId, wideScreenModalOptions } from './newsfeed-posts';
+import { createEmptyPost, isValidId, wideScreenModalOptions } from './newsfeed-posts';
 import { NewsfeedSync } from './newsfeed-sync';
-import { UnsentPostsService } from './unsent-posts.service';
+import { type UnsentPost, UnsentPostsService } from './unsent-posts.service';
 
 export type { Author, FeedView } from './newsfeed-sync';
 
@@ -37,9 +38,10 @@ interface Draft {
 /** A draft that belongs to an event or a post. Each club has one more draft, for a general post. */
 type DraftKey = `event ${number}` | `comment ${number}`;
 
-/** The stored drafts. Each has a club's code or a `Place` as its key. */
-const readDrafts = () =>
-  JSON.parse(sessionStorage.getItem(draftStorageKeys.news) ?? '{}') as Partial<Record<string, Draft>>;
+/** The stored drafts. Each has a club's code or a `DraftKey` as its key. */
+function readDrafts(): Partial<Record<string, Draft>> {
+  return JSON.parse(sessionStorage.getItem(draftStorageKeys.news) ?? '{}');
+}
 
 /**
  * Finds the person's draft. Phones may close the page while somebody takes a photo, so drafts are kept in the session
@@ -50,10 +52,12 @@ function findDraft(userAccountId: number, key: string): Draft {
   return draft?.posterId === userAccountId ? draft : { posterId: userAccountId, caption: '' };
 }
 
-function storeDraft(key: string, posterId = 0, caption = '', photos = 0): void {
-  const draft: Draft | undefined = caption || photos ? { posterId, caption, photos } : undefined;
+/** Stores a draft, or deletes it if it has neither text nor photos. */
+function storeDraft(key: string, draft: Draft): void {
+  const isEmpty = !draft.caption && !draft.photos;
   try {
-    sessionStorage.setItem(draftStorageKeys.news, JSON.stringify({ ...readDrafts(), [key]: draft }));
+    const drafts = { ...readDrafts(), [key]: isEmpty ? undefined : draft };
+    sessionStorage.setItem(draftStorageKeys.news, JSON.stringify(drafts));
   } catch {
     // The storage is full, so the draft only lasts until the page is closed.
   }
@@ -72,6 +76,7 @@ export type CommentAction =
   | 'unFlagCommentInappropriate'
   | 'deleteComment';
 
+/** The fields of a comment that an action changes. */
 const moderationChanges: Record<CommentAction, (now: string) => CommentChange> = {
   flagCommentAdvertisement: (now) => ({ flaggedAdvertisement: now }),
   flagCommentInappropriate: (now) => ({ flaggedInappropriate: now }),
@@ -79,6 +84,15 @@ const moderationChanges: Record<CommentAction, (now: string) => CommentChange> =
   unFlagCommentInappropriate: () => ({ flaggedInappropriate: '' }),
   deleteComment: (now) => ({ deletorDate: now }),
 };
+
+/** The selected files of a post that is being sent. */
+interface PostFiles {
+  /** The key under which the files were selected. */
+  filesKey: string;
+  photoCount: number;
+  /** Identifies the request, so that the server creates the post only once. */
+  uuid: string;
+}
 
 /** The newsfeed of the current club, and everything that members can do in it. */
 @Injectable({ providedIn: 'root' })
@@ -102,14 +116,16 @@ export class NewsfeedService extends NewsfeedSync {
     reactionTypeId: number,
     postItemId?: number,
   ): Promise<UserReaction | undefined> {
-    if ((await this.offlineCheck.checkNow()).offline) return undefined;
-    const about = { newsfeedPostId, postItemId: postItemId || -1, commentId: -1 };
-    const recorded = await this.requestOrShowError(async () => {
-      const { userReaction } = await this.wss.request('reactToPost', { ...about, reactionTypeId });
+    const { offline } = await this.offlineCheck.checkNow();
+    if (offline) return undefined;
+
+    const reaction = { newsfeedPostId, postItemId: postItemId || -1, commentId: -1, reactionTypeId };
+    const recordedReaction = await this.requestOrShowError(async () => {
+      const { userReaction } = await this.wss.request('reactToPost', reaction);
       await this.mergeNew([], { reactions: [userReaction], keepOldPosts: true });
       return userReaction;
     });
-    return recorded || undefined;
+    return recordedReaction || undefined;
   }
 
   /**
@@ -123,54 +139,67 @@ export class NewsfeedService extends NewsfeedSync {
   ): Promise<NewsfeedMethods['postComment']['reply'] | false> {
     const { club } = this.clubs.getCurrentClub();
     return this.requestOrShowError(async () => {
-      const answer = await this.wss.request('postComment', { ...comment, newsfeedPostId }, { club });
-      void this.waitForPost(club, newsfeedPostId).then((post) =>
-        this.mergeNew([addSentComment(post, answer, comment)], { keepOldPosts: true }),
-      );
-      return answer;
+      const reply = await this.wss.request('postComment', { ...comment, newsfeedPostId }, { club });
+      void this.waitForPost(club, newsfeedPostId).then((post) => {
+        const changedPost = addSentComment(post, reply, comment);
+        return this.mergeNew([changedPost], { keepOldPosts: true });
+      });
+      return reply;
     });
   }
 
-  /** Waits until the club is open and contains the post. */
+  /** Waits until the club is open and its feed contains the post. */
   private waitForPost(club: string, newsfeedPostId: number): Promise<NewsfeedPost> {
-    const post = () =>
-      this.clubs.getCurrentClub().club === club &&
-      this.posts.find((known) => known.newsfeedPostId === newsfeedPostId);
+    const findInClub = () => {
+      const isClubOpen = this.clubs.getCurrentClub().club === club;
+      return isClubOpen ? this.findPost(newsfeedPostId) : undefined;
+    };
     return firstValueFrom(
       this.watchNewsFeed().pipe(
-        map(post),
-        filter((found) => !!found),
+        map(findInClub),
+        filter((post) => !!post),
       ),
     );
   }
 
   /** Flags or deletes a comment. The change is shown immediately, and undone if the server refuses. */
   async moderateComment(action: CommentAction, commentId: number, newsfeedPostId: number): Promise<boolean> {
-    const change = async (fields: CommentChange) => {
-      const post = this.posts.find((known) => known.newsfeedPostId === newsfeedPostId);
-      if (!post) return {};
-      const { changed, before } = changeComment(post, commentId, fields);
-      await this.mergeNew([changed], { keepOldPosts: true, event: 'commentUpdate' });
-      return before;
-    };
-    const before = await change(moderationChanges[action](String(Date.now())));
-    if (await this.requestOrShowError(() => this.wss.request(action, { commentId, newsfeedPostId })))
-      return true;
-    await change(before);
+    const newFields = moderationChanges[action](String(Date.now()));
+    const previousFields = await this.changeShownComment(newsfeedPostId, commentId, newFields);
+    const reply = await this.requestOrShowError(() =>
+      this.wss.request(action, { commentId, newsfeedPostId }),
+    );
+    if (reply) return true;
+
+    await this.changeShownComment(newsfeedPostId, commentId, previousFields);
     return false;
+  }
+
+  /** Returns the previous values of the changed fields. */
+  private async changeShownComment(
+    newsfeedPostId: number,
+    commentId: number,
+    newFields: CommentChange,
+  ): Promise<CommentChange> {
+    const post = this.findPost(newsfeedPostId);
+    if (!post) return {};
+
+    const { changed, before } = changeComment(post, commentId, newFields);
+    await this.mergeNew([changed], { keepOldPosts: true, event: 'commentUpdate' });
+    return before;
   }
 
   /**
    * Returns the server's reply, or false if it refused. The error stays on the screen until the person does something
    * else.
    */
-  private async requestOrShowError<Answer>(ask: () => Promise<Answer>): Promise<Answer | false> {
-    const answer = await stickyToastOnError(this.toasts, 'feed-refused', ask());
+  private async requestOrShowError<Reply>(sendRequest: () => Promise<Reply>): Promise<Reply | false> {
+    const reply = await stickyToastOnError(this.toasts, 'feed-refused', sendRequest());
     // The post may have been deleted while this device was asleep, so load the latest changes.
-    if (answer === false) {
+    if (reply === false) {
       this.fetchNewComments();
     }
-    return answer;
+    return reply;
   }
 
   /** Returns false if the server refused; the person has seen an error then. */
@@ -190,6 +219,7 @@ export class NewsfeedService extends NewsfeedSync {
       'home.newsfeed.deleteNo',
     );
     if (!isSure) return;
+
     await this.loader.withLoader(() => this.deletePost(newsfeedPostId));
   }
 
@@ -199,70 +229,100 @@ export class NewsfeedService extends NewsfeedSync {
     currentUserId: number,
     isAdmin: boolean,
   ): Promise<'blocked' | undefined> {
-    const isOwn = post.userAccountId === currentUserId;
-    const grave = (key: string) => ({ text: `home.newsfeed.${key}`, role: 'destructive' as const });
-    const way = await this.sheets.ask('home.newsfeed.postOptions', {
-      report: grave('reportPost'),
-      block: isOwn ? undefined : grave('blockUser'),
-      delete: isOwn || isAdmin ? grave('deletePost') : undefined,
+    const isOwnPost = post.userAccountId === currentUserId;
+    const canDelete = isOwnPost || isAdmin;
+    const redButton = (key: string) => ({ text: `home.newsfeed.${key}`, role: 'destructive' as const });
+    const choice = await this.sheets.ask('home.newsfeed.postOptions', {
+      report: redButton('reportPost'),
+      block: isOwnPost ? undefined : redButton('blockUser'),
+      delete: canDelete ? redButton('deletePost') : undefined,
     });
-    if (way === 'report') {
+    if (choice === 'report') {
       await this.reportPost(post);
     }
-    if (way === 'delete') {
+    if (choice === 'delete') {
       await this.deletePostMessage(post);
     }
-    return way === 'block' && (await this.blockUser(post)) ? 'blocked' : undefined;
+    const isBlocked = choice === 'block' && (await this.blockUser(post));
+    return isBlocked ? 'blocked' : undefined;
   }
 
   /** Opens a post, for example from a link. If it isn't on the device, it is loaded first. */
   async openPost(newsfeedPostId: number, discussionsFirst = false): Promise<void> {
-    const find = () => this.posts.find((post) => post.newsfeedPostId === newsfeedPostId && post.deleted < 0);
+    const findExistingPost = () => {
+      const post = this.findPost(newsfeedPostId);
+      return post && post.deleted < 0 ? post : undefined;
+    };
     try {
-      if (discussionsFirst || !find()) {
-        await this.loader.withLoader(() => this.fetchUntilFound(find));
+      if (discussionsFirst || !findExistingPost()) {
+        await this.loader.withLoader(() => this.fetchUntilFound(findExistingPost));
       }
     } catch (error) {
-      if (!(error instanceof RequestError || error instanceof TimeOutError)) throw error;
-      if (!find()) return this.toasts.presentToast(error.message);
+      const isExpected = error instanceof RequestError || error instanceof TimeOutError;
+      if (!isExpected) throw error;
+      if (!findExistingPost()) return this.toasts.presentToast(error.message);
     }
-    const cardData = find();
-    if (!cardData) return this.toasts.presentToast('home.newsfeed.gone');
 
-    const userFromMap = this.addressBook.getContactSync(cardData.userAccountId);
-    const currentClub = this.clubs.getCurrentClub();
-    const look = this.resolution.isMobileResolution ? sidePanel : wideScreenModalOptions(cardData);
-    await this.modals.open(postDetail, { cardData, userFromMap, currentClub, discussionsFirst }, look);
+    const post = findExistingPost();
+    if (post) {
+      await this.showPost(post, discussionsFirst);
+    } else {
+      await this.toasts.presentToast('home.newsfeed.gone');
+    }
   }
 
-  private async fetchUntilFound(find: () => NewsfeedPost | undefined): Promise<void> {
+  private async showPost(cardData: NewsfeedPost, discussionsFirst: boolean): Promise<void> {
+    const inputs = {
+      cardData,
+      userFromMap: this.addressBook.getContactSync(cardData.userAccountId),
+      currentClub: this.clubs.getCurrentClub(),
+      discussionsFirst,
+    };
+    const isPhone = this.resolution.isMobileResolution;
+    await this.modals.open(postDetail, inputs, isPhone ? sidePanel : wideScreenModalOptions(cardData));
+  }
+
+  /** Loads new posts, and then older and older ones, until the wanted post is there. */
+  private async fetchUntilFound(findPost: () => NewsfeedPost | undefined): Promise<void> {
     await this.refreshNewsFeed();
-    for (let page = 0; page < MAX_SEARCHED_PAGES && !find(); page++) {
-      if (!(await this.getOlder())) return;
+    for (let page = 0; page < MAX_SEARCHED_PAGES && !findPost(); page++) {
+      const hasOlderPosts = await this.getOlder();
+      if (!hasOlderPosts) return;
     }
   }
 
   /** The person's draft of a post for the whole club. */
   getSavedPost(userAccountId: number): NewsfeedPost {
-    if (!this.savedPost.value) {
-      const post = this.emptyPost(userAccountId);
-      const { caption } = findDraft(userAccountId, this.clubs.getCurrentClub().club);
-      this.savedPost.next({ ...post, postItems: post.postItems.map((item) => ({ ...item, caption })) });
-    }
-    return this.savedPost.value as NewsfeedPost;
+    const savedPost = this.savedPost.value;
+    if (savedPost) return savedPost;
+
+    const { caption } = findDraft(userAccountId, this.clubs.getCurrentClub().club);
+    const post = this.emptyPost(userAccountId);
+    const draftPost = { ...post, postItems: post.postItems.map((item) => ({ ...item, caption })) };
+    this.savedPost.next(draftPost);
+    return draftPost;
   }
 
   /** Saves the draft, or deletes it if there is no post. */
-  setSavedPost(post?: NewsfeedPost, club = this.clubs.getCurrentClub().club, photos = 0): void {
-    if (club === this.clubs.getCurrentClub().club) {
+  setSavedPost(
+    post?: NewsfeedPost,
+    { club = this.clubs.getCurrentClub().club, photoCount = 0 }: { club?: string; photoCount?: number } = {},
+  ): void {
+    const isClubOpen = club === this.clubs.getCurrentClub().club;
+    if (isClubOpen) {
       this.savedPost.next(post);
     }
-    storeDraft(club, post?.posterId, post?.postItems[0]?.caption, photos);
+    const caption = post?.postItems[0]?.caption ?? '';
+    storeDraft(club, { posterId: post?.posterId ?? 0, caption, photos: photoCount });
   }
 
-  /** How many photos the draft contained. They aren't stored, so the person may have to add them again. */
-  draftPhotoCount(userAccountId: number, key: DraftKey | '' = ''): number {
-    return findDraft(userAccountId, key || this.clubs.getCurrentClub().club).photos ?? 0;
+  /**
+   * How many photos the draft contained. They aren't stored, so the person may have to add them again. Without a key,
+   * it is the draft for the whole club.
+   */
+  draftPhotoCount(key: DraftKey | undefined, userAccountId: number): number {
+    const draft = findDraft(userAccountId, key ?? this.clubs.getCurrentClub().club);
+    return draft.photos ?? 0;
   }
 
   /** The text of the person's draft, which survives if the phone closes the page. */
@@ -271,32 +331,26 @@ export class NewsfeedService extends NewsfeedSync {
   }
 
   /** Saves a draft, or deletes it if it has neither text nor photos. */
-  saveDraftText(key: DraftKey, userAccountId: number, text?: string, photos = 0): void {
-    storeDraft(key, userAccountId, text, photos);
+  saveDraftText(key: DraftKey, userAccountId: number, text = '', photos = 0): void {
+    storeDraft(key, { posterId: userAccountId, caption: text, photos });
   }
 
+  /** Creates a post without content, written by this person in the current club. */
   emptyPost(userAccountId: number): NewsfeedPost {
+    const emptyItem = {
+      caption: '',
+      customPracticeId: -1,
+      link: '',
+      contentType: 'CustomPractice',
+      contentId: -1,
+    } as const;
     const { addressBookId } = this.clubs.getCurrentClub();
-    return {
-      newsfeedPostId: -1,
-      posted: -1,
-      deleted: -1,
-      posterId: userAccountId,
-      userAccountId,
-      addressBookId,
-      contactLabelId: -1,
-      eventFixtureId: -1,
-      brivelPost: false,
-      multiPostCaption: '',
-      postItems: [
-        { caption: '', customPracticeId: -1, link: '', contentType: 'CustomPractice', contentId: -1 },
-      ],
-    };
+    return { ...createEmptyPost([emptyItem]), posterId: userAccountId, userAccountId, addressBookId };
   }
 
   /**
    * Uploads the selected files and sends the post. Returns false if this failed; the person has seen an error then.
-   * `uploaded` receives the post after the upload, so that another attempt can skip the upload. `place` is the key
+   * `onUploaded` receives the post after the upload, so that another attempt can skip the upload. `filesKey` is the key
    * under which the files were selected.
    */
   async doPost(
@@ -306,21 +360,19 @@ export class NewsfeedService extends NewsfeedSync {
     filesKey = club.club,
   ): Promise<'success' | false> {
     const uuid = crypto.randomUUID();
-    const chosen = (await firstValueFrom(this.picker.getPostFiles(filesKey))).filter(
-      (file) => !file.sendIdent,
-    );
-    const photos = chosen.map(({ data, name, type }) => new File([data], data.name ?? name, { type }));
-    if (photos.length) {
+    const selectedFiles = await firstValueFrom(this.picker.getPostFiles(filesKey));
+    const photos = selectedFiles
+      .filter((file) => !file.sendIdent)
+      .map(({ data, name, type }) => new File([data], data.name ?? name, { type }));
+    const hasPhotos = photos.length > 0;
+    if (hasPhotos) {
       this.unsentPosts.store({ uuid, club: club.club, post, photos });
     }
     try {
-      return await this.uploadAndSendPost(club, post, onUploaded, {
-        uuid,
-        place: filesKey,
-        count: photos.length,
-      });
+      const files = { uuid, filesKey, photoCount: photos.length };
+      return await this.uploadAndSendPost(club, post, onUploaded, files);
     } finally {
-      if (photos.length) {
+      if (hasPhotos) {
         await this.unsentPosts.remove(uuid);
       }
     }
@@ -329,75 +381,72 @@ export class NewsfeedService extends NewsfeedSync {
   /** Sends posts whose photos were still uploading when the phone closed the page. */
   async resumeSendingPosts(): Promise<void> {
     const { userAccountId } = this.account.getCurrentUser();
-    await this.unsentPosts.resumeAll(async ({ uuid, club: code, post, photos }) => {
-      const club = this.clubs.getClubs().find((known) => known.club === code);
-      if (!club || post.posterId !== userAccountId) return true;
+    await this.unsentPosts.resumeAll((unsentPost) => this.resumeSending(unsentPost, userAccountId));
+  }
 
-      // The post was also saved as a draft, which is no longer needed.
-      const { caption } = post.postItems[0] ?? {};
-      if (findDraft(userAccountId, code).caption === caption) {
-        this.setSavedPost(undefined, code);
-      }
-      if (isValidId(post.eventFixtureId)) {
-        this.saveDraftText(`event ${post.eventFixtureId}`, userAccountId);
-      }
-      void this.toasts.presentToast('home.newPost.goesOn');
-      this.picker.fileSelected({ currentClubName: uuid }, photos);
-      let ready: NewsfeedPost | undefined;
-      const uploaded = (post: NewsfeedPost) => (ready = post);
-      if (await this.uploadAndSendPost(club, post, uploaded, { uuid, place: uuid, count: photos.length }))
-        return true;
+  /** If the post can't be sent, it is saved as a draft, so that the person can try again. */
+  private async resumeSending(unsentPost: UnsentPost, userAccountId: number): Promise<'done' | 'failed'> {
+    const { uuid, club: clubCode, post, photos } = unsentPost;
+    const club = this.clubs.getClubs().find((record) => record.club === clubCode);
+    const isOwnPost = post.posterId === userAccountId;
+    if (!club || !isOwnPost) return 'done';
 
-      this.picker.removeFilesFor({ currentClubName: uuid });
-      // Sending failed. Save the post and its photos as a draft, so that the person can try again.
-      if (!ready) {
-        this.picker.fileSelected({ currentClubName: code }, photos);
-      }
-      this.setSavedPost(ready ?? post, code);
-      return false;
-    });
+    this.deleteDraftsOf(post, clubCode);
+    void this.toasts.presentToast('home.newPost.goesOn');
+    this.picker.fileSelected({ currentClubName: uuid }, photos);
+    let uploadedPost: NewsfeedPost | undefined;
+    const onUploaded = (readyPost: NewsfeedPost) => {
+      uploadedPost = readyPost;
+    };
+    const files = { uuid, filesKey: uuid, photoCount: photos.length };
+    const isSent = await this.uploadAndSendPost(club, post, onUploaded, files);
+    if (isSent) return 'done';
+
+    this.picker.removeFilesFor({ currentClubName: uuid });
+    if (!uploadedPost) {
+      this.picker.fileSelected({ currentClubName: clubCode }, photos);
+    }
+    this.setSavedPost(uploadedPost ?? post, { club: clubCode });
+    return 'failed';
+  }
+
+  /** Deletes the drafts of a post that is being sent. */
+  private deleteDraftsOf({ posterId, postItems, eventFixtureId }: NewsfeedPost, club: string): void {
+    const clubDraft = findDraft(posterId, club);
+    const isSamePost = clubDraft.caption === postItems[0]?.caption;
+    if (isSamePost) {
+      this.setSavedPost(undefined, { club });
+    }
+    if (isValidId(eventFixtureId)) {
+      this.saveDraftText(`event ${eventFixtureId}`, posterId);
+    }
   }
 
   private async uploadAndSendPost(
     club: ClubRecord,
     post: NewsfeedPost,
-    uploaded: (post: NewsfeedPost) => void,
-    { uuid, place, count }: { uuid: string; place: string; count: number },
+    onUploaded: (post: NewsfeedPost) => void,
+    { uuid, filesKey, photoCount }: PostFiles,
   ): Promise<'success' | false> {
     void this.toasts.dismiss(REFUSED_POST_TOAST);
     const sentLocal = Date.now();
     try {
-      const [files, linkData] = await Promise.all([
-        this.picker.newsFeedAttachmentChecker({ club: place }, sentLocal, club.club),
+      const [uploads, linkData] = await Promise.all([
+        this.picker.newsFeedAttachmentChecker({ club: filesKey }, sentLocal, club.club),
         this.fetchLinkData(post.postItems[0]?.caption ?? ''),
       ]);
-      const added = files.map(({ contentId }) => ({ caption: '', customPracticeId: contentId, link: '' }));
-      const [text, ...others] = post.postItems;
-      // The first picture carries the text of the post.
-      const items = [...(text && isValidId(text.customPracticeId) ? [text] : []), ...others, ...added];
-      const postItems = items.length
-        ? items.map((item, at) => (at ? item : { ...item, caption: text?.caption ?? '' }))
-        : post.postItems;
-      const ready = { ...post, postItems, linkData, sentLocal };
-      delete ready.user;
-      uploaded(ready);
+      const postItems = addUploads(post.postItems, uploads);
+      const readyPost = { ...post, postItems, linkData, sentLocal };
+      delete readyPost.user;
+      onUploaded(readyPost);
       // The person removed a file during the upload, so they want to change the post first.
-      if (files.length < count) return false;
-      // The post is sent even if the person switches clubs or closes the app.
-      const options = { club: club.club, persisted: true, uuid };
-      const sending = this.wss.request('createNewsfeedPost', ready, options);
-      if (count) {
-        void this.unsentPosts.remove(uuid);
-      }
-      const { newsfeedPost } = await sending;
-      const isHere = club.club === this.clubs.getCurrentClub().club;
-      if (isHere) {
-        runInBackground(this.mergeNew([newsfeedPost], { keepOldPosts: true }), 'The newsfeed');
-      } else {
-        this.refetchMembersPosts(club.club);
-      }
+      if (uploads.length < photoCount) return false;
+
+      await this.sendPost(readyPost, club.club, { uuid, hasPhotos: photoCount > 0 });
     } catch (error) {
-      if (!(error instanceof RequestError || error instanceof UploadError)) throw error;
+      const isExpected = error instanceof RequestError || error instanceof UploadError;
+      if (!isExpected) throw error;
+
       void this.toasts.presentError(REFUSED_POST_TOAST, error.message);
       return false;
     }
@@ -405,15 +454,35 @@ export class NewsfeedService extends NewsfeedSync {
     return 'success';
   }
 
+  /** Sends a post, even if the person switches clubs or closes the app. Then adds it to the feed. */
+  private async sendPost(
+    post: NewsfeedPost,
+    club: string,
+    { uuid, hasPhotos }: { uuid: string; hasPhotos: boolean },
+  ): Promise<void> {
+    const request = this.wss.request('createNewsfeedPost', post, { club, persisted: true, uuid });
+    // From now on, the request itself is stored on the device.
+    if (hasPhotos) {
+      void this.unsentPosts.remove(uuid);
+    }
+    const { newsfeedPost } = await request;
+    const isClubOpen = club === this.clubs.getCurrentClub().club;
+    if (isClubOpen) {
+      runInBackground(this.mergeNew([newsfeedPost], { keepOldPosts: true }), 'The newsfeed');
+    } else {
+      this.refetchMembersPosts(club);
+    }
+  }
+
   /** Loads the title and picture of the first page that a text links to. Gives up after a few seconds. */
   async fetchLinkData(text: string): Promise<LinkData | undefined> {
-    const address = findFirstLink(text);
-    if (!address) return undefined;
+    const url = findFirstLink(text);
+    if (!url) return undefined;
 
     const { ChatUtilsService } = await import('@app/chats/data/chat-utils.service');
-    const asked = this.injector.get(ChatUtilsService).getUrlScrape(address, true);
-    const found = await withTimeout(asked, LINK_DATA_TIMEOUT_MS);
-    return found ? convertLinkPreview(found) : undefined;
+    const request = this.injector.get(ChatUtilsService).getUrlScrape(url, true);
+    const linkPreview = await withTimeout(request, LINK_DATA_TIMEOUT_MS);
+    return linkPreview ? convertLinkPreview(linkPreview) : undefined;
   }
 
   /** Opens the form to report a post to the club's officers. */
@@ -424,12 +493,27 @@ export class NewsfeedService extends NewsfeedSync {
   /** Blocks the author of a post, after a confirmation. This also applies to chats. */
   async blockUser({ userAccountId }: NewsfeedPost): Promise<boolean> {
     const name = this.addressBook.getContactSync(userAccountId)?.firstName ?? '';
-    const text = (key: string) => this.language.text(`home.newsfeed.${key}`, { name });
-    if (!(await this.alerts.confirm(text('block.sure'), text('block.text'), text('block.yes')))) return false;
-    if (!(await this.addressBook.blockUser(userAccountId))) return false;
+    const text = (key: string) => this.language.text(`home.newsfeed.block.${key}`, { name });
+    const isSure = await this.alerts.confirm(text('sure'), text('text'), text('yes'));
+    if (!isSure) return false;
 
-    const go = () => this.addressBook.unBlockUser(userAccountId);
-    void this.toasts.presentToast(text('block.done'), undefined, { text: text('block.undo'), action: go });
+    const isBlocked = await this.addressBook.blockUser(userAccountId);
+    if (!isBlocked) return false;
+
+    const undoButton = { text: text('undo'), action: () => this.addressBook.unBlockUser(userAccountId) };
+    void this.toasts.presentToast(text('done'), undefined, undoButton);
     return true;
   }
+}
+
+/** Adds uploaded files to the items of a post. The first picture or video carries the text of the post. */
+function addUploads(postItems: PostItem[], uploads: Pick<Attachment, 'contentId'>[]): PostItem[] {
+  const [firstItem, ...otherItems] = postItems;
+  const isTextOnly = !isValidId(firstItem?.customPracticeId);
+  const earlierMedia = isTextOnly ? otherItems : postItems;
+  const newMedia = uploads.map(({ contentId }) => ({ caption: '', customPracticeId: contentId, link: '' }));
+  const [firstMedia, ...otherMedia] = [...earlierMedia, ...newMedia];
+  if (!firstMedia) return postItems;
+
+  return [{ ...firstMedia, caption: firstItem?.caption ?? '' }, ...otherMedia];
 }

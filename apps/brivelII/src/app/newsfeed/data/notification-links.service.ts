@@ -21,6 +21,7 @@ import { teamPage } from '@app/team/team.screens';
 import { firstDefinedValue } from '@common/loadable';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Notification } from '@common/wire/newsfeed';
+import type { VimblyPost } from '@common/wire/vimbly';
 import { NavController } from '@ionic/angular/nav-controller';
 import { NewsfeedService } from './newsfeed.service';
 import { NotificationService } from './notification.service';
@@ -48,74 +49,108 @@ export class NotificationLinksService {
   private readonly roles = inject(ClubRolesService);
   private readonly slots = inject(AREA_SLOTS);
 
-  /** True if the last opened notification switched to another club. */
+  /** True if the person has changed to another club by opening the last notification. */
   private hasSwitchedClub = false;
 
   /** Opens the notification's page, in the club that it belongs to. */
   async open(notification: Notification): Promise<void> {
-    const { dravoVoucher, eventFixtures, directMessage, contactLabel, vimblyPost } = notification;
-    const { club } = this.clubs.getCurrentClub();
-    if (!(await this.linkedClub.switchToClub(dravoVoucher?.club))) return;
+    const previousClub = this.clubs.getCurrentClub().club;
+    const isInRightClub = await this.linkedClub.switchToClub(notification.dravoVoucher?.club);
+    if (!isInRightClub) return;
 
-    this.hasSwitchedClub = this.clubs.getCurrentClub().club !== club;
+    this.hasSwitchedClub = this.clubs.getCurrentClub().club !== previousClub;
     if (notification.waitingRoomUsers) return this.openWaitingAssign();
     if (notification.unallocatedUsers) {
-      await this.modals.open(allocateUser, { users: notification.interactionUsers as Contact[] }, sidePanel);
-      return this.ns.checkForUnAllocated();
+      return this.openUnallocatedMembers(notification.interactionUsers as Contact[]);
     }
-    if (vimblyPost) {
-      await actionOf(this.slots, 'openVimblyPreview')?.(this.injector, vimblyPost);
-      return;
-    }
+    if (notification.vimblyPost) return this.openGraphic(notification.vimblyPost);
 
-    const event = eventFixtures?.[0]?.eventFixtureId ?? eventIdFromUrl(directMessage?.targetUrl);
-    if (event) {
-      // With this address, a phone's back button returns to the list of notifications.
-      const page = this.resolution.isMobileResolution ? '/app/notifications/s/events/open' : openEventPath;
-      return this.openPage(`${page}/${event}`);
-    }
-    if (contactLabel && notification.interactionType.name === 'asked')
-      return this.openJoinRequest(notification);
-    if (contactLabel) return this.linkToTeamPage(contactLabel.contactLabelId);
-    if (directMessage?.targetUrl === 'brivel:rewards') return this.rewardsOpener.openRewards();
-    if (directMessage?.targetUrl === 'contact:myProfile')
-      return this.joining.openProfileFromNotification(notification.dependants);
+    const { eventFixtures, directMessage, comment } = notification;
+    const eventId = eventFixtures?.[0]?.eventFixtureId ?? eventIdFromUrl(directMessage?.targetUrl);
+    if (eventId) return this.openEvent(eventId);
+    if (notification.contactLabel)
+      return this.openTeam(notification, notification.contactLabel.contactLabelId);
 
-    const link = linkTargets.find(({ ourUrl }) => ourUrl === directMessage?.targetUrl);
-    if (link && this.pageOpener.canOpen(link)) return this.pageOpener.open(link);
-    if (directMessage?.targetUrl?.startsWith('join:team:')) {
-      return this.joining.joinFromNotification(directMessage.targetUrl, notification.dependants);
-    }
+    const openMessageTarget = this.messageTargetOpener(notification);
+    if (openMessageTarget) return openMessageTarget();
+    if (comment) return this.newsfeed.openPost(comment.newsfeedPostId, !!comment.discussionId);
 
-    const target = pushTarget(directMessage?.targetUrl?.replace(/^#?(app\/)?(?=[\w-]+(\/|$))/, '#'));
-    // The person is already looking at the notifications.
-    if (target) return target === 'notifications' ? undefined : this.openPage(target);
-    if (notification.comment)
-      return this.newsfeed.openPost(notification.comment.newsfeedPostId, !!notification.comment.discussionId);
-    if (notification.forwardedEmail && this.rights().clubAdmin)
-      return this.openPage('/app/manage/emailReports');
-    if (notification.contentType === 'AutoPayStatement') return this.openPage('/app/payments?tab=autoPay');
-    if (notification.stripeInvoice || notification.goCardlessMandate) return this.openPage('/app/payments');
-    if (notification.clubMedia) return this.openPage('/app/media');
-    if (notification.websiteFeature) return this.openPage('/app/website/reels');
+    const path = this.pathOf(notification);
+    if (path) {
+      await this.openPage(path);
+    }
+  }
+
+  private async openUnallocatedMembers(users: Contact[]): Promise<void> {
+    await this.modals.open(allocateUser, { users }, sidePanel);
+    await this.ns.checkForUnAllocated();
+  }
+
+  private async openGraphic(vimblyPost: VimblyPost): Promise<void> {
+    const openPreview = actionOf(this.slots, 'openVimblyPreview');
+    await openPreview?.(this.injector, vimblyPost);
+  }
+
+  private async openEvent(eventFixtureId: number): Promise<void> {
+    // With this address, a phone's back button returns to the list of notifications.
+    const phonePath = '/app/notifications/s/events/open';
+    const path = this.resolution.isMobileResolution ? phonePath : openEventPath;
+    await this.openPage(`${path}/${eventFixtureId}`);
+  }
+
+  private async openTeam(notification: Notification, teamId: number): Promise<void> {
+    const isJoinRequest = notification.interactionType.name === 'asked';
+    if (isJoinRequest) {
+      await this.openJoinRequest(notification);
+    } else {
+      await this.linkToTeamPage(teamId);
+    }
   }
 
   /** Opens the form to add a person to the team that they have asked to join. */
-  private async openJoinRequest({ interactionUsers: [asking] }: Notification): Promise<void> {
-    if (!asking || !('userAccount' in asking)) return;
-    const { userAccountId = 0 } = asking.userAccount;
+  private async openJoinRequest({ interactionUsers: [person] }: Notification): Promise<void> {
+    if (!person || !('userAccount' in person)) return;
+
+    const { userAccountId = 0 } = person.userAccount;
     await this.addressBook.getMissingContact(userAccountId);
-    if (this.addressBook.getContactSync(userAccountId)) {
+    const isMember = !!this.addressBook.getContactSync(userAccountId);
+    if (isMember) {
       await this.modals.open(allocateUser, { userAccountId }, sidePanel);
+    } else {
+      // The person couldn't be loaded, for example because they have left the club. The contact page explains this.
+      const modalOptions = { ...sidePanel, hasPageStack: true };
+      await this.modals.open(contactDetail, { contactId: userAccountId }, modalOptions);
     }
-    // The person couldn't be loaded, for example because they have left the club. The contact page explains this.
-    else {
-      await this.modals.open(
-        contactDetail,
-        { contactId: userAccountId },
-        { ...sidePanel, hasPageStack: true },
-      );
+  }
+
+  /**
+   * Returns a function that opens the page to which a manager's message links. Undefined if the notification isn't a
+   * message, or if the message has no link.
+   */
+  private messageTargetOpener({ directMessage, dependants }: Notification) {
+    const targetUrl = directMessage?.targetUrl;
+    if (!targetUrl) return undefined;
+    if (targetUrl === 'brivel:rewards') return () => this.rewardsOpener.openRewards();
+    if (targetUrl === 'contact:myProfile') return () => this.joining.openProfileFromNotification(dependants);
+
+    const link = linkTargets.find(({ ourUrl }) => ourUrl === targetUrl);
+    if (link && this.pageOpener.canOpen(link)) return () => this.pageOpener.open(link);
+    if (targetUrl.startsWith('join:team:')) {
+      return () => this.joining.joinFromNotification(targetUrl, dependants);
     }
+
+    const path = pushTarget(withHash(targetUrl));
+    // The person is already looking at the notifications.
+    if (path === 'notifications') return () => undefined;
+    return path ? () => this.openPage(path) : undefined;
+  }
+
+  private pathOf(notification: Notification): string | undefined {
+    if (notification.forwardedEmail && this.rights().clubAdmin) return '/app/manage/emailReports';
+    if (notification.contentType === 'AutoPayStatement') return '/app/payments?tab=autoPay';
+    if (notification.stripeInvoice || notification.goCardlessMandate) return '/app/payments';
+    if (notification.clubMedia) return '/app/media';
+    return notification.websiteFeature ? '/app/website/reels' : undefined;
   }
 
   async openWaitingAssign(): Promise<void> {
@@ -131,41 +166,48 @@ export class NotificationLinksService {
     await this.cls.getLatestContactLabels();
     const labels = await firstDefinedValue(this.cls.currentContactLabels);
     const contactLabel = labels.find((label) => label.contactLabelId === contactLabelId);
-    if (this.resolution.isMobileResolution || !contactLabel)
-      return this.openPage(`/app/notifications/s/club/team/${contactLabelId}`);
-
-    const inputs = { contactLabel, currentClub: this.clubs.getCurrentClub(), inModal: true };
-    await this.modals.open(teamPage as never, inputs, { ...sidePanel, hasPageStack: true });
+    if (this.resolution.isMobileResolution || !contactLabel) {
+      await this.openPage(`/app/notifications/s/club/team/${contactLabelId}`);
+    } else {
+      const inputs = { contactLabel, currentClub: this.clubs.getCurrentClub(), inModal: true };
+      await this.modals.open(teamPage as never, inputs, { ...sidePanel, hasPageStack: true });
+    }
   }
 
-  /** Handles a link to a team that was opened outside the app. */
+  /**
+   * Handles a link to a team that was opened outside the app. Members of the team see its page, and others can join it.
+   */
   async awkwardLink(link: string, member: Contact, labels: readonly ContactLabel[]): Promise<void> {
-    const id = Number(/(\d+)\D*$/.exec(link)?.[1]);
-    const label = labels.find(({ contactLabelId }) => contactLabelId === id);
-    const isOn = member.addressLabels.some(
-      (place) => place.contactLabelId === id && place.deletedTimestamp === -1,
+    const [, lastNumber] = /(\d+)\D*$/.exec(link) ?? [];
+    const teamId = Number(lastNumber);
+    const team = labels.find(({ contactLabelId }) => contactLabelId === teamId);
+    const isInTeam = member.addressLabels.some(
+      ({ contactLabelId, deletedTimestamp }) => contactLabelId === teamId && deletedTimestamp === -1,
     );
-    if (label && isOn) {
-      await this.linkToTeamPage(id);
+    if (team && isInTeam) {
+      await this.linkToTeamPage(teamId);
     } else {
-      await this.joinLabel(member, label, '');
+      await this.joinLabel(member, team, '');
     }
   }
 
   /** Asks for a confirmation, adds a member to a team or group, and then shows what they have to pay. */
   async joinLabel(member: Contact, label: ContactLabel | undefined, message: string): Promise<void> {
     if (!label) return;
-    const { name, displayTeam } = label;
-    const header = this.language.text(`notifications.alerts.joinTeam${!!displayTeam}`, { name });
-    if (await this.alerts.confirm(header, message, 'Yes', 'No')) {
+
+    const isTeam = !!label.displayTeam;
+    const question = this.language.text(`notifications.alerts.joinTeam${isTeam}`, { name: label.name });
+    const wantsToJoin = await this.alerts.confirm(question, message, 'Yes', 'No');
+    if (wantsToJoin) {
       await this.roles.assignRole(member, label, this.clubs.getCurrentClub());
     }
   }
 
   private async openPage(appPath: string): Promise<void> {
     if (!this.pageOpener.canOpen({ appPath })) return;
-    // After a switch of clubs, the back button must not lead to a page of the previous club.
+
     if (this.hasSwitchedClub) {
+      // The back button must not lead to a page of the previous club.
       await this.navigation.navigateRoot(appPath, { animationDirection: 'forward' });
     } else {
       await this.navigation.navigateForward(appPath);
@@ -173,5 +215,10 @@ export class NotificationLinksService {
   }
 }
 
-const eventIdFromUrl = (targetUrl = '') =>
-  Number(/calendar\/events\/(\d+)/.exec(targetUrl)?.[1]) || undefined;
+function eventIdFromUrl(targetUrl = ''): number | undefined {
+  const [, id] = /calendar\/events\/(\d+)/.exec(targetUrl) ?? [];
+  return Number(id) || undefined;
+}
+
+/** Messages name a page in several ways, such as "payments" and "app/payments". Returns "#payments" for all of them. */
+const withHash = (targetUrl: string) => targetUrl.replace(/^#?(app\/)?(?=[\w-]+(\/|$))/, '#');

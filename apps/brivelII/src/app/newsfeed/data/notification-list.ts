@@ -18,6 +18,10 @@ export const isDeletedCopy = ({ interactionNotificationId: id }: Notification) =
 const MAX_PER_CLUB = 99;
 const MAX_IN_TOTAL = 300;
 
+/** The list is sorted by status, so that unread notifications that are important come first. */
+export const IMPORTANT_STATUS = 1;
+export const OTHER_STATUS = 2;
+
 export const isUnread = ({ viewedMillis }: Pick<Notification, 'viewedMillis'>) => !viewedMillis;
 
 /**
@@ -28,45 +32,52 @@ export const isShownInClub = ({ dravoVoucher, contentType }: Notification, club:
   !dravoVoucher || dravoVoucher.club === club || contentType === 'DravoVoucher';
 
 /** Sorts by status, so that important notifications come first, and then from new to old. */
-export function sortNots(one: Notification, other: Notification): number {
-  return (
-    (one.status ?? Infinity) - (other.status ?? Infinity) ||
-    Number(other.lastInteractionMillis) - Number(one.lastInteractionMillis)
-  );
+export function sortNots(a: Notification, b: Notification): number {
+  const statusDifference = (a.status ?? Infinity) - (b.status ?? Infinity);
+  return statusDifference || Number(b.lastInteractionMillis) - Number(a.lastInteractionMillis);
 }
 
 /** Merges new notifications into the stored ones. A notification that was read on this device stays read. */
-export function mergeNotifications(stored: readonly Notification[], incoming: readonly Notification[]) {
-  const known = new Map(stored.map((row) => [row.interactionNotificationId, row]));
-  const arriving = new Map(
-    incoming.map((row) => {
-      const twin = known.get(row.interactionNotificationId);
-      const seen = twin?.viewedMillis ? { viewedMillis: twin.viewedMillis, autoRead: twin.autoRead } : {};
-      return [row.interactionNotificationId, { ...row, ...seen }] as const;
-    }),
-  );
-  return [...arriving.values(), ...stored.filter(({ interactionNotificationId: id }) => !arriving.has(id))];
+export function mergeNotifications(
+  storedNotifications: readonly Notification[],
+  newNotifications: readonly Notification[],
+): Notification[] {
+  const storedById = new Map(storedNotifications.map((stored) => [stored.interactionNotificationId, stored]));
+  const newById = new Map<number, Notification>();
+  for (const notification of newNotifications) {
+    const id = notification.interactionNotificationId;
+    newById.set(id, keepReadState(notification, storedById.get(id)));
+  }
+  const unchanged = storedNotifications.filter((stored) => !newById.has(stored.interactionNotificationId));
+  return [...newById.values(), ...unchanged];
+}
+
+function keepReadState(notification: Notification, storedCopy: Notification | undefined): Notification {
+  if (!storedCopy?.viewedMillis) return notification;
+
+  const { viewedMillis, autoRead } = storedCopy;
+  return { ...notification, viewedMillis, autoRead };
 }
 
 /** Keeps the latest notifications of each club, up to a total limit. */
-export function removeOldNotifications(rows: readonly Notification[]): {
-  kept: Notification[];
-  dropped: number[];
+export function removeOldNotifications(notifications: readonly Notification[]): {
+  remaining: Notification[];
+  removedIds: number[];
 } {
-  const counts = new Map<number | undefined, number>();
-  const kept: Notification[] = [];
-  const dropped: number[] = [];
-  for (const [position, row] of [...rows].sort(sortNots).entries()) {
-    const club = row.dravoVoucher?.dravoVoucherId;
-    const count = (counts.get(club) ?? 0) + 1;
-    counts.set(club, count);
-    if (count <= MAX_PER_CLUB && position < MAX_IN_TOTAL) {
-      kept.push(row);
+  const countsByClub = new Map<number | undefined, number>();
+  const remaining: Notification[] = [];
+  const removedIds: number[] = [];
+  for (const [index, notification] of [...notifications].sort(sortNots).entries()) {
+    const clubId = notification.dravoVoucher?.dravoVoucherId;
+    const countInClub = (countsByClub.get(clubId) ?? 0) + 1;
+    countsByClub.set(clubId, countInClub);
+    if (countInClub <= MAX_PER_CLUB && index < MAX_IN_TOTAL) {
+      remaining.push(notification);
     } else {
-      dropped.push(row.interactionNotificationId);
+      removedIds.push(notification.interactionNotificationId);
     }
   }
-  return { kept, dropped };
+  return { remaining, removedIds };
 }
 
 /** Creates a notification on the device, without the server. */
@@ -106,19 +117,22 @@ const importantTypes = [
   'directmessage',
   'reported',
 ];
+const importantInteractions = ['asked', 'reported'];
 
-/** Adds the record that the notification is about, and a status: 1 if it is important and unread, otherwise 2. */
-export function typedNotification(row: Notification): Notification {
-  const { contentType, interactionType, viewedMillis, eventFixtures } = row;
-  if (!contentType) return row;
+/** Adds the record that the notification is about, and its status. */
+export function typedNotification(notification: Notification): Notification {
+  const { contentType, interactionType, viewedMillis, eventFixtures } = notification;
+  if (!contentType) return notification;
 
-  const key = contentType.charAt(0).toLowerCase() + contentType.slice(1);
+  // The record has the name of its type, such as `stripeInvoice` for "StripeInvoice".
+  const recordName = contentType.charAt(0).toLowerCase() + contentType.slice(1);
+  const record = (notification as unknown as Record<string, unknown>)[recordName];
   const isImportant =
-    importantTypes.includes(key.toLowerCase()) || ['asked', 'reported'].includes(interactionType.name);
-  const isNew = !(Number(viewedMillis) >= 1);
+    importantTypes.includes(recordName.toLowerCase()) || importantInteractions.includes(interactionType.name);
+  const isRead = Number(viewedMillis) >= 1;
   return {
-    ...row,
-    status: isNew && isImportant ? 1 : 2,
-    TypedObject: (row as unknown as Record<string, unknown>)[key] ?? eventFixtures?.[0],
+    ...notification,
+    status: isImportant && !isRead ? IMPORTANT_STATUS : OTHER_STATUS,
+    TypedObject: record ?? eventFixtures?.[0],
   };
 }

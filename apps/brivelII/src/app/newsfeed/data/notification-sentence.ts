@@ -28,121 +28,181 @@ export interface Wording {
 
 const SENTENCES = 'notifications.sentences.';
 
-export function sentenceOf(not: Notification, wording: Wording): Sentence {
-  const { interactionType, contentType } = not;
-  const { name: interaction } = interactionType;
-  const people = namedPeople(not);
-  const [first] = people;
-  const who = { name: first?.fullName ?? '', count: people.length };
-  /** The server may send interactions that this version of the app has no text for. */
-  const known = (key: string, values: object, other: string): Sentence => ({
-    key: wording.hasText(key, values) ? key : other,
-    values: { ...values },
-  });
-
-  if (not.waitingRoomUsers || not.unallocatedUsers) {
-    const key = `${SENTENCES}${not.waitingRoomUsers ? 'waitingRoom' : 'unallocated'}`;
-    return { key, values: { people: peopleText(people, wording), count: people.length } };
-  }
-  if (not.vimblyPost) {
-    const caption = firstCaptionLine(not.vimblyPost.generatedClubMedia?.caption) || 'no caption';
-    return known(`${SENTENCES}clubMedia.${interaction}`, { caption }, `${SENTENCES}clubMedia.created`);
-  }
-  if (not.clubMedia) return { key: `${SENTENCES}media.${not.clubMedia.bgRemoved ? 'bgRemoved' : 'created'}` };
-  if (interaction === 'reported' && not.comment) return { key: `${SENTENCES}reportedComment`, values: who };
-  if (interaction === 'discussed' && not.comment) return { key: `${SENTENCES}discussed`, values: who };
-  if (not.interactionData) {
-    const total = wording.formatMoney(not.interactionData.totalRaised ?? 0, wording.club.currency);
-    return { key: `${SENTENCES}fundraisingThankYou`, values: { total, club: wording.club.title } };
-  }
-  if (not.websiteFeature) {
-    const { contentType: feature, title } = not.websiteFeature;
-    if (!who.name) return {};
-    return known(
-      `${SENTENCES}websiteFeatureRequest.${feature}`,
-      { title, ...who },
-      `${SENTENCES}websiteFeatureRequest.other`,
-    );
-  }
-  if (not.goCardlessMandate) {
-    const key = `${SENTENCES}goCardLess.${interaction}`;
-    return {
-      key: wording.hasText(key) ? key : `${SENTENCES}goCardLess.other`,
-      text: paymentDescription(not.goCardlessMandate.details),
-    };
-  }
-  if (contentType === 'AutoPayStatement') return { key: `${SENTENCES}autoPayStatement` };
-  if (not.contactLabel) {
-    const kind = not.contactLabel.displayTeam ? 'team' : 'group';
-    return known(
-      `${SENTENCES}${interaction}.${kind}`,
-      { label: not.contactLabel.name, ...who },
-      `${SENTENCES}added.${kind}`,
-    );
-  }
-  if (not.directMessage) return { text: not.directMessage.message };
-
-  const [event, ...series] = not.eventFixtures ?? [];
-  const something = { key: `${SENTENCES}${who.name ? 'somebody' : 'something'}`, values: who };
-  if (event) {
-    const { formatDate, moreText } = wording;
-    const when = series.length
-      ? (one: NotificationEvent) => formatDate(one) + moreText(series.length)
-      : formatDate;
-    const words = { ...wording, when };
-    const sentence = eventSentence(event, interaction, who, peopleText(people, wording), words);
-    return !sentence.key || wording.hasText(sentence.key, sentence.values) ? sentence : something;
-  }
-  if (not.forwardedEmail) {
-    // An email to the club may come from an unknown sender, or have no subject.
-    const receivedKind = who.name ? 'received' : 'unnamed';
-    const kind = interaction === 'reported' ? 'reported' : receivedKind;
-    return { key: `${SENTENCES}forwardedEmail.${kind}`, values: who, text: not.forwardedEmail.subject };
-  }
-  if (not.stripeInvoice) {
-    const { amount, currency, paidTimestamp } = not.stripeInvoice;
-    const unpaidKind = interaction === 'overdue' ? 'Overdue' : 'Requested';
-    const kind = paidTimestamp > -1 ? 'Made' : unpaidKind;
-    return { key: `notifications.payment${kind}`, text: wording.formatMoney(amount, currency) };
-  }
-  if (not.pushCampaign) return { text: not.pushCampaign.messageReplaced ?? not.pushCampaign.message };
-  if (contentType === 'DravoVoucher') {
-    const key = `${SENTENCES}${interaction === 'added' ? 'clubAdded' : 'clubInvite'}`;
-    return { key, values: { club: not.dravoVoucher?.title ?? '', ...who } };
-  }
-  return something;
+/** The first person whom a notification names, and how many people it is about. */
+interface Who {
+  name: string;
+  count: number;
 }
 
-function eventSentence(
-  event: NotificationEvent,
-  interaction: string,
-  who: { name: string; count: number },
-  people: string,
-  { labels, formatDate, when }: Wording & { when: Wording['formatDate'] },
-): Sentence {
-  const { eventType, notificationText, contactLabelIds, movedFrom } = event;
-  const isMatch = eventType === 'Fixture';
-  // If the event is for several groups, leave out the group's name, because the reader may not belong to the first one.
-  const isForSeveral = !isMatch && contactLabelIds.length > 1;
-  const title = isForSeveral
-    ? event.title
-    : `${getFirstNamedTeam(contactLabelIds[0], labels)} ${event.title}`;
-  if (/^(first|final)Prompt/.test(interaction))
-    return { key: `${SENTENCES}${eventType}.${interaction}`, values: { title, date: when(event) } };
-  if (interaction === 'posted' || interaction === 'edited') {
-    if (notificationText) return { text: notificationText };
-    const kind = interaction === 'posted' && isMatch ? 'newFixture' : eventType;
-    const named = interaction === 'edited' && !isMatch ? event.title : title;
-    if (movedFrom) {
-      const before = formatDate({ ...event, ...movedFrom });
-      return { key: `${SENTENCES}moved`, values: { title: named, before, date: when(event) } };
-    }
-    return { key: `${SENTENCES}${interaction}.${kind}`, values: { title: named, date: when(event), ...who } };
-  }
-  if (isMatch) return { key: `${SENTENCES}${interaction}`, values: { title, ...who } };
+/** Describes what has happened, as a text that is shown in the list of notifications. */
+export function sentenceOf(notification: Notification, wording: Wording): Sentence {
+  const { contentType, interactionType, vimblyPost, clubMedia, comment, pushCampaign } = notification;
+  const interaction = interactionType.name;
+  const people = namedPeople(notification);
+  const who: Who = { name: people[0]?.fullName ?? '', count: people.length };
+  const peopleNames = peopleText(people, wording);
 
-  const values = { date: formatDate(event), title: event.title, people, count: who.count };
+  if (notification.waitingRoomUsers || notification.unallocatedUsers) {
+    const key = notification.waitingRoomUsers ? 'waitingRoom' : 'unallocated';
+    return { key: SENTENCES + key, values: { people: peopleNames, count: people.length } };
+  }
+  if (vimblyPost) {
+    const caption = firstCaptionLine(vimblyPost.generatedClubMedia?.caption) || 'no caption';
+    return firstExistingText([`clubMedia.${interaction}`, 'clubMedia.created'], { caption }, wording);
+  }
+  if (clubMedia) return { key: `${SENTENCES}media.${clubMedia.bgRemoved ? 'bgRemoved' : 'created'}` };
+  if (comment && interaction === 'reported')
+    return { key: `${SENTENCES}reportedComment`, values: { ...who } };
+  if (comment && interaction === 'discussed') return { key: `${SENTENCES}discussed`, values: { ...who } };
+  if (notification.interactionData) return fundraisingSentence(notification.interactionData, wording);
+  if (notification.websiteFeature) return featureSentence(notification.websiteFeature, who, wording);
+  if (notification.goCardlessMandate) {
+    return directDebitSentence(notification.goCardlessMandate, interaction, wording);
+  }
+  if (contentType === 'AutoPayStatement') return { key: `${SENTENCES}autoPayStatement` };
+  if (notification.contactLabel) {
+    return teamSentence(notification.contactLabel, interaction, who, wording);
+  }
+  if (notification.directMessage) return { text: notification.directMessage.message };
+  if (notification.eventFixtures?.length) {
+    const sentence = eventSentence(notification, who, peopleNames, wording);
+    const hasSentence = !sentence.key || wording.hasText(sentence.key, sentence.values);
+    return hasSentence ? sentence : generalSentence(who);
+  }
+  if (notification.forwardedEmail) return emailSentence(notification.forwardedEmail, interaction, who);
+  if (notification.stripeInvoice) return invoiceSentence(notification.stripeInvoice, interaction, wording);
+  if (pushCampaign) return { text: pushCampaign.messageReplaced ?? pushCampaign.message };
+  if (contentType === 'DravoVoucher') {
+    const key = interaction === 'added' ? 'clubAdded' : 'clubInvite';
+    return { key: SENTENCES + key, values: { club: notification.dravoVoucher?.title ?? '', ...who } };
+  }
+  return generalSentence(who);
+}
+
+/** Says only that something has happened, for notifications that this version of the app doesn't know. */
+const generalSentence = (who: Who): Sentence => ({
+  key: `${SENTENCES}${who.name ? 'somebody' : 'something'}`,
+  values: { ...who },
+});
+
+/** The server may send interactions that this version of the app has no text for. Then the second key is used. */
+function firstExistingText(
+  [key, fallbackKey]: [string, string],
+  values: Record<string, unknown>,
+  wording: Wording,
+): Sentence {
+  const hasText = wording.hasText(SENTENCES + key, values);
+  return { key: SENTENCES + (hasText ? key : fallbackKey), values };
+}
+
+function fundraisingSentence({ totalRaised = 0 }: { totalRaised?: number }, wording: Wording): Sentence {
+  const { title, currency } = wording.club;
+  const total = wording.formatMoney(totalRaised, currency);
+  return { key: `${SENTENCES}fundraisingThankYou`, values: { total, club: title } };
+}
+
+/** A member would like to see something on the club's website, such as an article. */
+function featureSentence(
+  { contentType, title }: { contentType: string; title: string },
+  who: Who,
+  wording: Wording,
+): Sentence {
+  if (!who.name) return {};
+
+  const keys: [string, string] = [`websiteFeatureRequest.${contentType}`, 'websiteFeatureRequest.other'];
+  return firstExistingText(keys, { title, ...who }, wording);
+}
+
+function directDebitSentence(
+  { details }: { details: string },
+  interaction: string,
+  wording: Wording,
+): Sentence {
+  const key = `${SENTENCES}goCardLess.${interaction}`;
+  return {
+    key: wording.hasText(key) ? key : `${SENTENCES}goCardLess.other`,
+    text: paymentDescription(details),
+  };
+}
+
+function teamSentence(
+  { name: label, displayTeam }: Pick<ContactLabel, 'name' | 'displayTeam'>,
+  interaction: string,
+  who: Who,
+  wording: Wording,
+): Sentence {
+  const kind = displayTeam ? 'team' : 'group';
+  return firstExistingText([`${interaction}.${kind}`, `added.${kind}`], { label, ...who }, wording);
+}
+
+function emailSentence({ subject }: { subject: string }, interaction: string, who: Who): Sentence {
+  // An email to the club may come from an unknown sender, or have no subject.
+  const receivedKind = who.name ? 'received' : 'unnamed';
+  const kind = interaction === 'reported' ? 'reported' : receivedKind;
+  return { key: `${SENTENCES}forwardedEmail.${kind}`, values: { ...who }, text: subject };
+}
+
+function invoiceSentence(
+  { amount, currency, paidTimestamp }: NonNullable<Notification['stripeInvoice']>,
+  interaction: string,
+  wording: Wording,
+): Sentence {
+  const isPaid = paidTimestamp > -1;
+  const unpaidKind = interaction === 'overdue' ? 'Overdue' : 'Requested';
+  const kind = isPaid ? 'Made' : unpaidKind;
+  return { key: `notifications.payment${kind}`, text: wording.formatMoney(amount, currency) };
+}
+
+/** Describes a notification about an event, or about several events of a series. */
+function eventSentence(
+  { eventFixtures = [], interactionType: { name: interaction } }: Notification,
+  who: Who,
+  people: string,
+  wording: Wording,
+): Sentence {
+  const [event, ...otherEvents] = eventFixtures;
+  if (!event) return generalSentence(who);
+
+  const { eventType } = event;
+  const title = titleWithTeam(event, wording);
+  const firstDate = wording.formatDate(event);
+  const date = otherEvents.length ? firstDate + wording.moreText(otherEvents.length) : firstDate;
+  const isPrompt = /^(first|final)Prompt/.test(interaction);
+  if (isPrompt) return { key: `${SENTENCES}${eventType}.${interaction}`, values: { title, date } };
+  if (interaction === 'posted' || interaction === 'edited') {
+    return changedEventSentence(event, interaction, { title, date, ...who }, wording);
+  }
+  if (eventType === 'Fixture') return { key: SENTENCES + interaction, values: { title, ...who } };
+
+  const values = { date: firstDate, title: event.title, people, count: who.count };
   return { key: `${SENTENCES}${interaction}${eventType}`, values };
+}
+
+/** The event's title after the name of its team. */
+function titleWithTeam({ eventType, contactLabelIds, title }: NotificationEvent, wording: Wording): string {
+  // If the event is for several groups, leave out the group's name, because the reader may not belong to the first one.
+  const isForSeveralGroups = eventType !== 'Fixture' && contactLabelIds.length > 1;
+  return isForSeveralGroups ? title : `${getFirstNamedTeam(contactLabelIds[0], wording.labels)} ${title}`;
+}
+
+/** Describes a new event, or one that was changed or moved. */
+function changedEventSentence(
+  event: NotificationEvent,
+  interaction: 'posted' | 'edited',
+  values: Who & { title: string; date: string },
+  wording: Wording,
+): Sentence {
+  const { eventType, notificationText, movedFrom } = event;
+  if (notificationText) return { text: notificationText };
+
+  const isMatch = eventType === 'Fixture';
+  const title = interaction === 'edited' && !isMatch ? event.title : values.title;
+  if (movedFrom) {
+    const before = wording.formatDate({ ...event, ...movedFrom });
+    return { key: `${SENTENCES}moved`, values: { title, before, date: values.date } };
+  }
+  const kind = interaction === 'posted' && isMatch ? 'newFixture' : eventType;
+  return { key: `${SENTENCES}${interaction}.${kind}`, values: { ...values, title } };
 }
 
 /** Returns the team's name, or a space if the team is unknown. */
@@ -159,36 +219,48 @@ interface NamedPerson {
   fullName: string;
 }
 
+/** The people whom a notification is about. */
 export function namedPeople({
   interactionUsers = [],
 }: Pick<Notification, 'interactionUsers'>): NamedPerson[] {
-  return interactionUsers.map((entry) =>
-    'userAccount' in entry ? entry.userAccount : { firstName: entry.firstName, fullName: fullName(entry) },
-  );
+  return interactionUsers.map((person) => {
+    const isContact = !('userAccount' in person);
+    return isContact ? { firstName: person.firstName, fullName: fullName(person) } : person.userAccount;
+  });
 }
 
 /** English lists end with "&". Other languages use their own rules: Spanish writes "Ana e Iker" instead of "y". */
 export function joinNames(names: string[], locale: string): string {
   if (!locale.startsWith('en')) return new Intl.ListFormat(locale).format(names);
-  return [names.slice(0, -1).join(', '), ...names.slice(-1)].filter(Boolean).join(' & ');
+
+  const allButLast = names.slice(0, -1).join(', ');
+  const last = names.at(-1) ?? '';
+  return allButLast ? `${allButLast} & ${last}` : last;
 }
 
 /** For example "Ann, Ben & 3 others" */
 export function peopleText(
   people: readonly NamedPerson[],
-  { othersText, joinNames }: Pick<Wording, 'othersText' | 'joinNames'>,
+  wording: Pick<Wording, 'othersText' | 'joinNames'>,
 ): string {
-  const [one, two, three] = people;
-  if (!one || !two) return one?.fullName ?? '';
-  const rest = people.length > 3 ? othersText(people.length - 2) : three?.firstName;
-  return joinNames([one.firstName, two.firstName, ...(rest ? [rest] : [])]);
+  const [first, second, third] = people;
+  if (!first) return '';
+  if (!second) return first.fullName;
+
+  const names = [first.firstName, second.firstName];
+  if (people.length > 3) {
+    names.push(wording.othersText(people.length - 2));
+  } else if (third?.firstName) {
+    names.push(third.firstName);
+  }
+  return wording.joinNames(names);
 }
 
 /** The bank's description of a payment, which may be a translation key. Undefined if the details can't be parsed. */
 function paymentDescription(details: string): string | undefined {
   try {
-    const { description: text } = JSON.parse(details) as { description?: unknown };
-    return typeof text === 'string' ? text : undefined;
+    const { description } = JSON.parse(details) as { description?: unknown };
+    return typeof description === 'string' ? description : undefined;
   } catch {
     return undefined;
   }

@@ -228,9 +228,9 @@ it('keeps the latest hundred notifications of each club, and three hundred in al
     lastInteractionMillis: String(id),
   });
   const ofOne = Array.from({ length: 101 }, (_, index) => row(index, 1));
-  expect(removeOldNotifications(ofOne).dropped.sort()).toEqual([0, 1]);
+  expect(removeOldNotifications(ofOne).removedIds.sort()).toEqual([0, 1]);
   const ofFour = Array.from({ length: 350 }, (_, index) => row(index, index % 4));
-  expect(removeOldNotifications(ofFour).kept).toHaveLength(300);
+  expect(removeOldNotifications(ofFour).remaining).toHaveLength(300);
 
   const read = { ...row(1, 1), viewedMillis: '5' };
   expect(mergeNotifications([read, row(2, 1)], [row(3, 1), row(1, 1)])).toEqual([

@@ -55,9 +55,16 @@ import {
 } from './notification-list';
 import { StoredNotificationsService } from './stored-notifications.service';
 
+/** The server is asked for new notifications at this interval. */
 const SYNC_INTERVAL_MS = 120_000;
 /** The server is asked at most once within this time. */
 const MIN_REQUEST_INTERVAL_MS = 2000;
+
+/** The server's message that a graphic or video is finished, or couldn't be created. */
+interface GraphicResult {
+  vimblyPost?: VimblyPost;
+  error?: string;
+}
 
 /** Loads the notifications of all the person's clubs, and keeps them up to date. */
 @Injectable({ providedIn: 'root' })
@@ -116,17 +123,14 @@ export class NotificationService {
       this.viewNotifications,
       this.clubs.clubsSubscriber,
       this.clubs.currentClubChanges,
-    ]).subscribe(([rows]) => this.updateUnreadCounts(rows ?? []));
+    ]).subscribe(([notifications]) => this.updateUnreadCounts(notifications ?? []));
     this.store.isLoaded
       .pipe(filter(Boolean))
       .subscribe(() => runInBackground(this.storedNotifications.load(), 'The notifications'));
-    // Wait until the members are loaded, then ask the server at regular intervals and whenever the app is opened again.
-    this.addressBook.full2022AddressBookReady
-      .pipe(switchMap((isReady) => (isReady ? merge(timer(0, SYNC_INTERVAL_MS), this.state.resumed) : EMPTY)))
-      .subscribe(() => runInBackground(this.wsNotifications(), 'The notifications'));
+    this.syncRegularly();
     combineLatest([this.store.clubIsLoaded, this.addressBook.fullAddressBookReady])
       .pipe(
-        map((both) => both.every(Boolean)),
+        map(([isStoreReady, areMembersReady]) => isStoreReady && areMembersReady),
         distinctUntilChanged(),
         filter(Boolean),
       )
@@ -134,11 +138,22 @@ export class NotificationService {
     this.listenForPushes();
   }
 
+  /** Once the members are loaded, asks the server at regular intervals, and whenever the app is opened again. */
+  private syncRegularly(): void {
+    const syncTimes = merge(timer(0, SYNC_INTERVAL_MS), this.state.resumed);
+    this.addressBook.full2022AddressBookReady
+      .pipe(switchMap((areMembersLoaded) => (areMembersLoaded ? syncTimes : EMPTY)))
+      .subscribe(() => runInBackground(this.wsNotifications(), 'The notifications'));
+  }
+
   /** The notifications of the current club, or of all clubs. */
   watchNotifications(ofCurrentClub = true): Observable<Notification[] | undefined> {
     if (!ofCurrentClub) return this.viewNotifications;
+
     return combineLatest([this.viewNotifications, this.clubs.currentClub]).pipe(
-      map(([rows, { club }]) => rows?.filter((row) => isShownInClub(row, club))),
+      map(([notifications, { club }]) =>
+        notifications?.filter((notification) => isShownInClub(notification, club)),
+      ),
     );
   }
 
@@ -149,116 +164,155 @@ export class NotificationService {
     // The list can open before the club is known. Without waiting for the club, it would stay empty until the next
     // interval.
     const { club } = await firstValueFrom(this.clubs.currentClub.pipe(filter((record) => !!record.club)));
-    if (Date.now() - this.lastSend < MIN_REQUEST_INTERVAL_MS && club !== SUPPORT_CLUB) return;
+    const wasRequestedRecently = Date.now() - this.lastSend < MIN_REQUEST_INTERVAL_MS;
+    if (wasRequestedRecently && club !== SUPPORT_CLUB) return;
 
     this.lastSend = Date.now();
     await this.storedNotifications.load();
-    const asked = Date.now();
-    const known = this.storedNotifications.unread.map(
-      ({ interactionNotificationId }) => interactionNotificationId,
-    );
-    const {
-      unviewedNotifications: rows,
-      takenBack = [],
-      restartWarning: warning,
-    } = await this.requestUnreadNotifications();
-    for (const id of takenBack) {
+    const requestedAt = Date.now();
+    const previousUnreadIds = idsOf(this.storedNotifications.unread);
+    const reply = await this.requestUnreadNotifications();
+    for (const id of reply.takenBack ?? []) {
       await this.storedNotifications.remove(id);
     }
-    if (rows) {
-      // Notifications that the server no longer lists as unread were read on another device.
-      const unread = new Set(rows.map(({ interactionNotificationId }) => interactionNotificationId));
-      const readElsewhere = known.filter((id) => !unread.has(id) && !isCreatedOnDevice(id));
-      await this.storedNotifications.update(readElsewhere, { viewedMillis: String(asked) });
-      await this.addNotifications(
-        rows.filter(({ interactionNotificationId: id }) => !this.deletedIds.has(id)),
-      );
-      this.isReady.next(true);
-      await this.updateMemberNotifications();
+    if (reply.unviewedNotifications) {
+      await this.mergeUnreadNotifications(reply.unviewedNotifications, previousUnreadIds, requestedAt);
     }
-    if (warning) {
-      await this.showRestartWarning(warning);
+    if (reply.restartWarning) {
+      await this.showRestartWarning(reply.restartWarning);
     }
     await this.store.setGlobalSyncTime(SyncTimeKey.notificationsSyncTime);
   }
 
+  private async requestUnreadNotifications() {
+    try {
+      const reply = await this.wss.request('unviewedNotifications', {}, { noDuplicates: true });
+      this.notificationsFailed.next(false);
+      return reply;
+    } catch (error) {
+      this.notificationsFailed.next(isWorthReporting(error));
+      throw error;
+    }
+  }
+
+  /**
+   * Adds the unread notifications from the server. Notifications that are missing in its list were read on another
+   * device, so they are marked as read here.
+   */
+  private async mergeUnreadNotifications(
+    unreadNotifications: Notification[],
+    previousUnreadIds: number[],
+    requestedAt: number,
+  ): Promise<void> {
+    const unreadIds = idsOf(unreadNotifications);
+    const idsReadElsewhere = previousUnreadIds.filter(
+      (id) => !unreadIds.includes(id) && !isCreatedOnDevice(id),
+    );
+    await this.storedNotifications.update(idsReadElsewhere, { viewedMillis: String(requestedAt) });
+    const existingNotifications = unreadNotifications.filter(
+      ({ interactionNotificationId }) => !this.deletedIds.has(interactionNotificationId),
+    );
+    await this.addNotifications(existingNotifications);
+    this.isReady.next(true);
+    await this.updateMemberNotifications();
+  }
+
   /** Marks notifications as read. If the server refuses, they become unread again. */
   async recordViewed(ids: readonly number[], autoRead?: boolean): Promise<void> {
-    if (!ids.length || this.account.adminLogin || this.account.getCurrentUser().adminQr) return;
+    const isSupportLogin = this.account.adminLogin || this.account.getCurrentUser().adminQr;
+    if (!ids.length || isSupportLogin) return;
+
     await this.storedNotifications.update(ids, { viewedMillis: String(Date.now()), autoRead });
-    const interactionNotificationIds = ids.filter((id) => !isCreatedOnDevice(id));
-    if (!interactionNotificationIds.length) return;
+    const idsOnServer = ids.filter((id) => !isCreatedOnDevice(id));
+    if (!idsOnServer.length) return;
+
     try {
-      await this.wss.request('setViewedNotifications', { interactionNotificationIds });
+      await this.wss.request('setViewedNotifications', { interactionNotificationIds: idsOnServer });
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      const isRefused = error.reason === 'refused';
-      if (isRefused) {
-        await this.storedNotifications.update(interactionNotificationIds, {
-          viewedMillis: '',
-          autoRead: false,
-        });
+
+      if (error.reason === 'refused') {
+        await this.storedNotifications.update(idsOnServer, { viewedMillis: '', autoRead: false });
       }
     }
   }
 
   /** Returns false if the notification couldn't be deleted; the person has seen an error then. */
-  async deleteNot(row: Notification): Promise<boolean> {
-    const { interactionNotificationId, dravoVoucher } = row;
-    if (!isCreatedOnDevice(interactionNotificationId) && (await this.offlineCheck.checkNow()).offline)
-      return false;
-
-    if (!isCreatedOnDevice(interactionNotificationId)) {
-      const request = this.wss.request('deleteInteractionNotification', { interactionNotificationId });
-      if (!(await toastOnError(this.toasts, request))) return false;
-      this.deletedIds.add(interactionNotificationId);
+  async deleteNot(notification: Notification): Promise<boolean> {
+    const id = notification.interactionNotificationId;
+    if (isCreatedOnDevice(id)) {
+      await this.storeDeletedCopy(notification);
+    } else {
+      const isDeleted = await this.deleteOnServer(id);
+      if (!isDeleted) return false;
     }
-    if (isCreatedOnDevice(interactionNotificationId) && dravoVoucher) {
-      const kept = idOfDeletedCopy(interactionNotificationId, dravoVoucher);
-      await this.storedNotifications.merge([
-        { ...row, interactionNotificationId: kept, viewedMillis: String(Date.now()) },
-      ]);
-    }
-    await this.storedNotifications.remove(interactionNotificationId);
+    await this.storedNotifications.remove(id);
     return true;
+  }
+
+  private async deleteOnServer(interactionNotificationId: number): Promise<boolean> {
+    const { offline } = await this.offlineCheck.checkNow();
+    if (offline) return false;
+
+    const request = this.wss.request('deleteInteractionNotification', { interactionNotificationId });
+    const reply = await toastOnError(this.toasts, request);
+    if (!reply) return false;
+
+    this.deletedIds.add(interactionNotificationId);
+    return true;
+  }
+
+  /** Remembers which members a deleted notification was about, so that it doesn't come back for the same ones. */
+  private async storeDeletedCopy(notification: Notification): Promise<void> {
+    const { interactionNotificationId, dravoVoucher } = notification;
+    if (!dravoVoucher) return;
+
+    const deletedCopy = {
+      ...notification,
+      interactionNotificationId: idOfDeletedCopy(interactionNotificationId, dravoVoucher),
+      viewedMillis: String(Date.now()),
+    };
+    await this.storedNotifications.merge([deletedCopy]);
   }
 
   async markEventNotificationAsRead(eventFixtureId: number): Promise<void> {
     await this.storedNotifications.load();
-    const about = this.storedNotifications.unread.filter(
+    const aboutEvent = this.storedNotifications.unread.filter(
       ({ contentType, eventFixtures }) =>
         contentType === 'EventFixture' && eventFixtures?.[0]?.eventFixtureId === eventFixtureId,
     );
-    await this.recordViewed(about.map(({ interactionNotificationId }) => interactionNotificationId));
+    await this.recordViewed(idsOf(aboutEvent));
   }
 
   async markDiscussionsAsRead(newsfeedPostId: number): Promise<void> {
-    const about = this.storedNotifications.unread.filter(
+    const aboutDiscussions = this.storedNotifications.unread.filter(
       ({ comment, interactionType }) =>
         comment?.newsfeedPostId === newsfeedPostId && interactionType.name === 'discussed',
     );
-    await this.recordViewed(about.map(({ interactionNotificationId }) => interactionNotificationId));
+    await this.recordViewed(idsOf(aboutDiscussions));
   }
 
   /** Creates a notification for administrators about members without a team. */
   async checkForUnAllocated(): Promise<void> {
     const club = this.clubs.getCurrentClub();
-    const members = await firstValueFrom(this.cls.getUnAllocated(club));
+    const membersWithoutTeam = await firstValueFrom(this.cls.getUnAllocated(club));
     if (!this.rights.rights().canManageMembers || !this.isCurrentClub(club)) return;
 
-    const isDeleted = await this.wasDeleted(UNALLOCATED_MEMBERS_ID, club, members);
-    if (!members.length || isDeleted) return this.storedNotifications.remove(UNALLOCATED_MEMBERS_ID);
+    const wasDeleted = await this.wasDeleted(UNALLOCATED_MEMBERS_ID, club, membersWithoutTeam);
+    if (!membersWithoutTeam.length || wasDeleted) {
+      await this.storedNotifications.remove(UNALLOCATED_MEMBERS_ID);
+      return;
+    }
 
     await this.removeOfOtherClub(UNALLOCATED_MEMBERS_ID);
-    await this.addNotifications([
-      buildFakeNotification({
-        interactionNotificationId: UNALLOCATED_MEMBERS_ID,
-        interactionType: { id: 123, name: 'fake' },
-        interactionUsers: members,
-        unallocatedUsers: true,
-        dravoVoucher: club,
-      }),
-    ]);
+    const notification = buildFakeNotification({
+      interactionNotificationId: UNALLOCATED_MEMBERS_ID,
+      interactionType: { id: 123, name: 'fake' },
+      interactionUsers: membersWithoutTeam,
+      unallocatedUsers: true,
+      dravoVoucher: club,
+    });
+    await this.addNotifications([notification]);
   }
 
   /** Updates the administrators' notification about the waiting room, after somebody joined or left it. */
@@ -273,29 +327,28 @@ export class NotificationService {
     const user = this.account.getCurrentUser();
     if (!this.rights.rights().canManageMembers || !this.isCurrentClub(club)) return undefined;
 
-    const members = await firstValueFrom(this.cls.getWaitingRoomUsers(user));
-    if (!(await this.cls.hasLoadedWaitingList()) || !this.isCurrentClub(club)) return undefined;
+    const membersInList = await firstValueFrom(this.cls.getWaitingRoomUsers(user));
+    const hasLoaded = await this.cls.hasLoadedWaitingList();
+    if (!hasLoaded || !this.isCurrentClub(club)) return undefined;
 
-    const waiting = members.filter(
-      (member) =>
-        member.address.waitingData && !member.address.waitingData.declinedById && !isDeletedMember(member),
-    );
+    const waitingMembers = membersInList.filter(isWaitingForDecision);
     await this.removeOfOtherClub(WAITING_ROOM_ID);
-    const known = this.storedNotifications.get(WAITING_ROOM_ID);
-    if (known && known.interactionUsers.length !== waiting.length) {
+    const previousNotification = this.storedNotifications.get(WAITING_ROOM_ID);
+    const previousCount = previousNotification?.interactionUsers.length;
+    if (previousNotification && previousCount !== waitingMembers.length) {
       await this.storedNotifications.remove(WAITING_ROOM_ID);
     }
-    if ((await this.wasDeleted(WAITING_ROOM_ID, club, waiting)) || !waiting.length) return true;
+    const wasDeleted = await this.wasDeleted(WAITING_ROOM_ID, club, waitingMembers);
+    if (wasDeleted || !waitingMembers.length) return true;
 
-    await this.addNotifications([
-      buildFakeNotification({
-        interactionNotificationId: WAITING_ROOM_ID,
-        interactionType: { id: 124, name: 'fake' },
-        interactionUsers: waiting,
-        waitingRoomUsers: true,
-        dravoVoucher: club,
-      }),
-    ]);
+    const notification = buildFakeNotification({
+      interactionNotificationId: WAITING_ROOM_ID,
+      interactionType: { id: 124, name: 'fake' },
+      interactionUsers: waitingMembers,
+      waitingRoomUsers: true,
+      dravoVoucher: club,
+    });
+    await this.addNotifications([notification]);
     return true;
   }
 
@@ -304,48 +357,54 @@ export class NotificationService {
    * of members is the same.
    */
   private async wasDeleted(id: number, club: ClubRecord, members: readonly Contact[]): Promise<boolean> {
-    const kept = idOfDeletedCopy(id, club);
-    const before = this.storedNotifications.get(kept)?.interactionUsers;
-    if (!before) return false;
+    const copyId = idOfDeletedCopy(id, club);
+    const deletedCopy = this.storedNotifications.get(copyId);
+    if (!deletedCopy) return false;
 
-    const known = new Set(before.map((one) => (one as Contact).userAccountId));
-    const isOver = !members.length || members.some(({ userAccountId }) => !known.has(userAccountId));
-    if (isOver) {
-      await this.storedNotifications.remove(kept);
+    const previousMembers = deletedCopy.interactionUsers as Contact[];
+    const previousIds = new Set(previousMembers.map(({ userAccountId }) => userAccountId));
+    const hasNewMember = members.some(({ userAccountId }) => !previousIds.has(userAccountId));
+    if (!members.length || hasNewMember) {
+      await this.storedNotifications.remove(copyId);
+      return false;
     }
+
     // Forget members who are no longer in the list, so that they count as new if they return.
-    else if (members.length < known.size) {
-      await this.storedNotifications.update([kept], { interactionUsers: [...members] });
+    if (members.length < previousIds.size) {
+      await this.storedNotifications.update([copyId], { interactionUsers: [...members] });
     }
-    return !isOver;
+    return true;
   }
 
   /**
-   * The notification has the same id in every club. Removes that of another club, because the new one would otherwise
-   * count as read, too.
+   * A notification that the device creates has the same id in every club. This removes the one of another club, because
+   * the new one would otherwise count as read, too.
    */
   private async removeOfOtherClub(id: number): Promise<void> {
-    const known = this.storedNotifications.get(id)?.dravoVoucher;
-    if (known && !this.isCurrentClub(known)) {
+    const notificationClub = this.storedNotifications.get(id)?.dravoVoucher;
+    if (notificationClub && !this.isCurrentClub(notificationClub)) {
       await this.storedNotifications.remove(id);
     }
   }
 
-  private async addNotifications(rows: readonly Notification[]): Promise<void> {
-    await this.recordViewed(await this.storedNotifications.merge(rows));
+  /** Stores notifications. Old ones that don't fit on the device any more are marked as read. */
+  private async addNotifications(notifications: readonly Notification[]): Promise<void> {
+    const removedIds = await this.storedNotifications.merge(notifications);
+    await this.recordViewed(removedIds);
   }
 
+  /** Updates the notifications about members without a team and about the waiting room. */
   private async updateMemberNotifications(): Promise<void> {
-    if (!(await this.rights.hasAnyRight('canManageMembers'))) {
-      await firstValueFrom(this.notificationsReady.pipe(filter(Boolean)));
-      // The person no longer manages members, so remove the notifications about them.
-      for (const id of [UNALLOCATED_MEMBERS_ID, WAITING_ROOM_ID]) {
-        await this.storedNotifications.remove(id);
-      }
+    const managesMembers = await this.rights.hasAnyRight('canManageMembers');
+    if (managesMembers) {
+      // Run both at once: the first never finishes while the founder is the only member of the club.
+      await Promise.all([this.checkForUnAllocated(), this.checkWaitingRoom()]);
       return;
     }
-    // Run both at once: the first never finishes while the founder is the only member of the club.
-    await Promise.all([this.checkForUnAllocated(), this.checkWaitingRoom()]);
+
+    await firstValueFrom(this.notificationsReady.pipe(filter(Boolean)));
+    await this.storedNotifications.remove(UNALLOCATED_MEMBERS_ID);
+    await this.storedNotifications.remove(WAITING_ROOM_ID);
   }
 
   private isCurrentClub({ club }: { club: string }): boolean {
@@ -353,145 +412,184 @@ export class NotificationService {
   }
 
   /** Updates the numbers of unread notifications in the app, in the list of clubs and on the browser's tab. */
-  private updateUnreadCounts(rows: Notification[]): void {
-    const unread = rows.filter(isUnread);
-    const { club } = this.clubs.getCurrentClub();
-    const ofClub = (code: string) => unread.filter(({ dravoVoucher }) => dravoVoucher?.club === code).length;
-    this.unreadCount.next(
-      unread.filter((row) => row.dravoVoucher?.club === club || row.contentType === 'DravoVoucher').length,
-    );
-    const clubs = this.clubs.getClubs();
-    const counted = clubs.map((record) => ({ ...record, unreadNotificationCount: ofClub(record.club) }));
-    const isChanged = counted.some(
-      ({ unreadNotificationCount }, at) =>
-        unreadNotificationCount !== (clubs[at]?.unreadNotificationCount ?? 0),
-    );
-    if (isChanged) {
-      this.clubs.setClubs(counted);
-    }
-    this.favIcon.notificationBadge(unread.length);
+  private updateUnreadCounts(notifications: Notification[]): void {
+    const unreadNotifications = notifications.filter(isUnread);
+    const unreadHere = unreadNotifications.filter(({ dravoVoucher, contentType }) => {
+      const isOfCurrentClub = !!dravoVoucher && this.isCurrentClub(dravoVoucher);
+      return isOfCurrentClub || contentType === 'DravoVoucher';
+    });
+    this.unreadCount.next(unreadHere.length);
+    this.updateClubList(unreadNotifications);
+    this.favIcon.notificationBadge(unreadNotifications.length);
   }
 
-  private async requestUnreadNotifications() {
-    try {
-      const answer = await this.wss.request('unviewedNotifications', {}, { noDuplicates: true });
-      this.notificationsFailed.next(false);
-      return answer;
-    } catch (error) {
-      this.notificationsFailed.next(isWorthReporting(error));
-      throw error;
+  private updateClubList(unreadNotifications: Notification[]): void {
+    const countIn = (club: string) =>
+      unreadNotifications.filter(({ dravoVoucher }) => dravoVoucher?.club === club).length;
+    const clubs = this.clubs.getClubs();
+    const hasChanged = clubs.some(
+      ({ club, unreadNotificationCount = 0 }) => unreadNotificationCount !== countIn(club),
+    );
+    if (hasChanged) {
+      this.clubs.setClubs(
+        clubs.map((record) => ({ ...record, unreadNotificationCount: countIn(record.club) })),
+      );
     }
   }
 
   private listenForPushes(): void {
-    // The person has read notifications on another device.
-    this.wss
-      .pushes('setViewedNotifications', { everyClub: true })
-      .subscribe(({ interactionNotificationIds: ids }) =>
-        runInBackground(
-          this.storedNotifications.update(ids, { viewedMillis: String(Date.now()) }),
-          'The notifications',
-        ),
-      );
-    this.wss
-      .pushes('deleteInteractionNotification', { everyClub: true })
-      .subscribe(({ interactionNotificationId: id }) =>
-        runInBackground(this.storedNotifications.remove(id), 'The notifications'),
-      );
+    this.listenForOtherDevices();
     this.wss.pushes('registration').subscribe(({ userAccountId, players = [] }) => {
       if (userAccountId) {
         runInBackground(this.loadNewMembers(userAccountId, players), 'The notifications');
       }
     });
+    this.listenForGraphics();
+  }
+
+  /** The person may read or delete notifications on another device. */
+  private listenForOtherDevices(): void {
+    this.wss
+      .pushes('setViewedNotifications', { everyClub: true })
+      .subscribe(({ interactionNotificationIds: ids }) => {
+        const markingAsRead = this.storedNotifications.update(ids, { viewedMillis: String(Date.now()) });
+        runInBackground(markingAsRead, 'The notifications');
+      });
+    this.wss
+      .pushes('deleteInteractionNotification', { everyClub: true })
+      .subscribe(({ interactionNotificationId: id }) =>
+        runInBackground(this.storedNotifications.remove(id), 'The notifications'),
+      );
+  }
+
+  private listenForGraphics(): void {
     this.wss.pushes('vimblyGenerate', { everyClub: true }).subscribe(({ vimblyPost, error }) => {
       this.progress.decreaseProgress(vimblyPost?.vimblyPostId);
-      const isHere = vimblyPost?.dravoVoucherId === this.clubs.getCurrentClub().dravoVoucherId;
-      if (vimblyPost?.generatedClubMedia && !error && !isHere) {
+      const { dravoVoucherId } = this.clubs.getCurrentClub();
+      const isOfOtherClub = vimblyPost?.dravoVoucherId !== dravoVoucherId;
+      if (vimblyPost?.generatedClubMedia && !error && isOfOtherClub) {
         this.unannouncedGraphics.push(vimblyPost);
       }
     });
     this.clubs.currentClubChanges.subscribe((club) =>
       runInBackground(this.announceMissedGraphics(club), 'The notifications'),
     );
-    merge(this.wss.pushes('vimblyGenerate'), this.progress.missedResults).subscribe(
-      ({ vimblyPost, error }) => {
-        const isOpen = !!vimblyPost && this.progress.postsInBuilder.has(vimblyPost.vimblyPostId);
-        // Check for an error first, because a failed post may still have its previous picture. If the post is open, its
-        // page already shows the error.
-        if (error) return isOpen ? undefined : void this.toasts.presentToastWithOptions(error);
-        if (vimblyPost?.generatedClubMedia) {
-          runInBackground(this.announceGraphic(vimblyPost), 'The notifications');
-        }
-      },
+    merge(this.wss.pushes('vimblyGenerate'), this.progress.missedResults).subscribe((result) =>
+      this.showGraphicResult(result),
     );
+  }
+
+  private showGraphicResult({ vimblyPost, error }: GraphicResult): void {
+    // Check for an error first, because a failed post may still have its previous picture.
+    if (error) {
+      const isShownInBuilder = !!vimblyPost && this.progress.postsInBuilder.has(vimblyPost.vimblyPostId);
+      if (!isShownInBuilder) {
+        void this.toasts.presentToastWithOptions(error);
+      }
+    } else if (vimblyPost?.generatedClubMedia) {
+      runInBackground(this.announceGraphic(vimblyPost), 'The notifications');
+    }
   }
 
   /** Loads members who have just joined, and tells the people who manage members if somebody is in the waiting room. */
   private async loadNewMembers(
     userAccountId: number,
     players: { userAccountId: number; waiting?: boolean }[],
-  ) {
-    if (!(await this.rights.hasAnyRight('canManageMembers'))) return;
+  ): Promise<void> {
+    const managesMembers = await this.rights.hasAnyRight('canManageMembers');
+    if (!managesMembers) return;
 
     for (const player of players) {
-      const [contact] = await this.addressBook.getMissingContact(player.userAccountId);
-      if (contact) {
-        this.newestMember.next(contact);
-      }
+      await this.loadNewMember(player.userAccountId);
     }
-    const [contact] = await this.addressBook.getMissingContact(userAccountId);
-    if (!contact) return;
+    const registeredMember = await this.loadNewMember(userAccountId);
+    if (!registeredMember) return;
 
-    this.newestMember.next(contact);
     await this.updateMemberNotifications();
-    if (players[0]?.waiting && !location.href.includes('/fullPreview')) {
+    const isInWaitingRoom = !!players[0]?.waiting;
+    const isWebsitePreview = location.href.includes('/fullPreview');
+    if (isInWaitingRoom && !isWebsitePreview) {
       void this.toasts.presentToast('notifications.newInWaitingRoom');
     }
+  }
+
+  private async loadNewMember(userAccountId: number): Promise<Contact | undefined> {
+    const [member] = await this.addressBook.getMissingContact(userAccountId);
+    if (member) {
+      this.newestMember.next(member);
+    }
+    return member;
   }
 
   /** Announces the graphics and videos that were finished while the person was in another club. */
   private async announceMissedGraphics({ dravoVoucherId }: ClubRecord): Promise<void> {
     const { userAccountId } = this.account.getCurrentUser();
-    const made = this.unannouncedGraphics.filter(
-      (post) => post.dravoVoucherId === dravoVoucherId && post.userAccountId === userAccountId,
-    );
-    this.unannouncedGraphics = this.unannouncedGraphics.filter((post) => !made.includes(post));
-    for (const post of made) {
+    const isOwnGraphicOfClub = (post: VimblyPost) =>
+      post.dravoVoucherId === dravoVoucherId && post.userAccountId === userAccountId;
+    const missedGraphics = this.unannouncedGraphics.filter(isOwnGraphicOfClub);
+    this.unannouncedGraphics = this.unannouncedGraphics.filter((post) => !isOwnGraphicOfClub(post));
+    for (const post of missedGraphics) {
       await this.announceGraphic(post);
     }
   }
 
   /** Announces that a graphic or video is finished, and offers to open it. */
   private async announceGraphic(vimblyPost: VimblyPost): Promise<void> {
-    const { mimeType = '', caption = '' } = vimblyPost.generatedClubMedia ?? {};
-    const isOld = vimblyPost.status === 'Draft';
-    const open = await this.alerts.getTop();
-    // Don't close an alert in which the person may be typing.
-    if (open?.inputs.length) {
-      await open.onDidDismiss();
-    } else {
-      await open?.dismiss();
-    }
+    await this.closeOpenAlert();
+    const { mimeType = '' } = vimblyPost.generatedClubMedia ?? {};
     const kind = mimeType.includes('video') ? 'video' : 'image';
-    const readyMessage = caption
-      ? this.language.text('Vimbly.ready.message', { caption: firstCaptionLine(caption) })
-      : 'Vimbly.ready.untitled';
-    const message = isOld ? 'Vimbly.ready.changed' : readyMessage;
-    const header = `Vimbly.ready.${kind}.heading`;
-    if (!(await this.alerts.confirm(header, message, 'Vimbly.ready.ok', 'Vimbly.ready.later'))) return;
-    await actionOf(this.slots, 'openVimblyPreview')?.(this.injector, vimblyPost);
+    const wantsToOpen = await this.alerts.confirm(
+      `Vimbly.ready.${kind}.heading`,
+      this.graphicMessage(vimblyPost),
+      'Vimbly.ready.ok',
+      'Vimbly.ready.later',
+    );
+    if (!wantsToOpen) return;
+
+    const openPreview = actionOf(this.slots, 'openVimblyPreview');
+    await openPreview?.(this.injector, vimblyPost);
+  }
+
+  private async closeOpenAlert(): Promise<void> {
+    const openAlert = await this.alerts.getTop();
+    const hasInputs = !!openAlert?.inputs.length;
+    if (hasInputs) {
+      // The person may be typing, so wait until they close the alert themselves.
+      await openAlert.onDidDismiss();
+    } else {
+      await openAlert?.dismiss();
+    }
+  }
+
+  private graphicMessage({ status, generatedClubMedia }: VimblyPost): string {
+    const hasChangedMeanwhile = status === 'Draft';
+    if (hasChangedMeanwhile) return 'Vimbly.ready.changed';
+
+    const caption = generatedClubMedia?.caption;
+    if (!caption) return 'Vimbly.ready.untitled';
+    return this.language.text('Vimbly.ready.message', { caption: firstCaptionLine(caption) });
   }
 
   /** Shows the warning at most once per start of the app, and never the same one twice. */
   private async showRestartWarning(warning: RestartWarning): Promise<void> {
     const { userAccountId, brivelSettings } = this.account.getCurrentUser();
     const hasEnded = warning.startTime + warning.duration * MINUTE_MS < Date.now();
-    const isKnown = (brivelSettings?.restartWarning?.startTime ?? 0) >= warning.startTime;
-    if (this.shownRestartToday || hasEnded || !userAccountId || isKnown) return;
+    const lastShownWarning = brivelSettings?.restartWarning?.startTime ?? 0;
+    const wasShown = this.shownRestartToday || lastShownWarning >= warning.startTime;
+    if (hasEnded || wasShown || !userAccountId) return;
 
     this.shownRestartToday = true;
-    void this.addressBook.changeSettings((before) => ({ ...before, restartWarning: warning }));
-    const look = { backdropDismiss: false, cssClass: 'restartWarningModal' };
-    await this.modals.open(restartWarning, { restartWarning: warning }, look);
+    void this.addressBook.changeSettings((settings) => ({ ...settings, restartWarning: warning }));
+    const modalOptions = { backdropDismiss: false, cssClass: 'restartWarningModal' };
+    await this.modals.open(restartWarning, { restartWarning: warning }, modalOptions);
   }
+}
+
+const idsOf = (notifications: readonly Notification[]) =>
+  notifications.map(({ interactionNotificationId }) => interactionNotificationId);
+
+/** Whether a member is in the waiting room, and nobody has declined them yet. */
+function isWaitingForDecision(member: Contact): boolean {
+  const { waitingData } = member.address;
+  return !!waitingData && !waitingData.declinedById && !isDeletedMember(member);
 }

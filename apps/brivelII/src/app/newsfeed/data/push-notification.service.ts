@@ -10,6 +10,7 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService } from '@app/shared/modal.service';
 import { registerPlugin } from '@capacitor/core';
+import type { PushNotificationsPlugin } from '@capacitor/push-notifications';
 import { Environment } from '@common/environment';
 import type { PushToken } from '@common/wire/newsfeed';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -17,12 +18,14 @@ import { BehaviorSubject, distinctUntilChanged, filter, type Observable, pairwis
 import { pushPermission } from '../newsfeed.screens';
 import { FavIconService } from './fav-icon.service';
 import { NotificationService } from './notification.service';
-import { payloadOf, type PushNotificationData, pushTarget } from './push-target';
+import { payloadOf, type PushNotificationData, type PushPayload, pushTarget } from './push-target';
 import { WebPushService } from './web-push.service';
 
+/** The key of the time at which the person was last asked for permission. */
 const ASKED_AT_KEY = 'lastAskForPermission';
 /** The time of an update that changed how browsers ask for permission. People who were asked before are asked again. */
 const BROWSER_PERMISSIONS_CHANGED_AT = 1_704_798_674_839;
+
 const ANALYTICS_DELAY_MS = 2000;
 
 const DeviceSettings = registerPlugin<{ open(options: { setting: string }): Promise<void> }>(
@@ -57,33 +60,46 @@ export class PushNotificationService {
 
   constructor() {
     if (!this.isPushPlatform()) return;
+
     this.account.pushNotificationTrigger.pipe(filter(Boolean)).subscribe(() => void this.askForPermission());
-    this.account.hasLoginDetails
-      .pipe(
-        pairwise(),
-        filter(([before, now]) => before && !now),
-      )
-      .subscribe(() => void this.webPush.deleteToken());
+    const signOuts = this.account.hasLoginDetails.pipe(
+      pairwise(),
+      filter(([wasSignedIn, isSignedIn]) => wasSignedIn && !isSignedIn),
+    );
+    signOuts.subscribe(() => void this.webPush.deleteToken());
     void this.permissionChecker();
   }
 
   isPushPlatform(): boolean {
     if (this.publishing.showPuppet()) return false;
-    return this.platform.isNative || (this.webPush.isAvailable && !this.platform.isSafari);
+
+    const isSuitableBrowser = this.webPush.isAvailable && !this.platform.isSafari;
+    return this.platform.isNative || isSuitableBrowser;
   }
 
   /** Explains the notifications once, and then lets the device ask for permission. */
   async askForPermission(): Promise<void> {
     const { isNative } = this.platform;
-    const last = Number(await this.storage.get(ASKED_AT_KEY));
-    if (!last || (!isNative && last < BROWSER_PERMISSIONS_CHANGED_AT)) {
-      const cssClass = isNative ? 'inset-modal' : 'pushDesktopModal';
-      const look = { backdropDismiss: false, cssClass };
-      const isWanted = await this.modals.open(pushPermission, { inApp: isNative }, look);
-      await this.storage.set(ASKED_AT_KEY, String(Date.now())).catch(() => undefined);
+    const lastAskedAt = Number(await this.storage.get(ASKED_AT_KEY));
+    const isOutdated = !isNative && lastAskedAt < BROWSER_PERMISSIONS_CHANGED_AT;
+    if (!lastAskedAt || isOutdated) {
+      const isWanted = await this.explainNotifications();
+      // On a phone, the system itself asks next. So only a browser needs the answer.
       if (!isNative && !isWanted) return;
     }
     await this.setupPush();
+  }
+
+  /** Returns true if the person would like to get notifications. */
+  private async explainNotifications(): Promise<boolean> {
+    const { isNative } = this.platform;
+    const modalOptions = {
+      backdropDismiss: false,
+      cssClass: isNative ? 'inset-modal' : 'pushDesktopModal',
+    };
+    const isWanted = await this.modals.open(pushPermission, { inApp: isNative }, modalOptions);
+    await this.storage.set(ASKED_AT_KEY, String(Date.now())).catch(() => undefined);
+    return !!isWanted;
   }
 
   async setupPush(): Promise<void> {
@@ -93,7 +109,8 @@ export class PushNotificationService {
       await this.addListeners();
     }
     try {
-      this.userExistingPushTokens = (await this.wss.request('findUsersTokens', {})).tokens;
+      const { tokens } = await this.wss.request('findUsersTokens', {});
+      this.userExistingPushTokens = tokens;
     } catch (error) {
       // Ignore a failed request, because the next sign-in tries again.
       if (error instanceof RequestError) return;
@@ -112,14 +129,7 @@ export class PushNotificationService {
       await PushNotifications.requestPermissions();
       await this.addListeners();
       if (this.platform.name === 'android') {
-        void PushNotifications.createChannel({
-          id: 'brivelSilent',
-          name: 'Brivel Silent',
-          sound: 'silence1sec.mp3',
-          importance: 2,
-          visibility: 1,
-          lights: false,
-        }).then(() => console.info('Push channel created'));
+        void createSilentChannel(PushNotifications);
       }
       await PushNotifications.register();
     } catch (error) {
@@ -131,20 +141,23 @@ export class PushNotificationService {
   /** Adds the listeners, only once per start of the app. */
   private async addListeners(): Promise<void> {
     if (this.hasListeners) return;
+
     this.hasListeners = true;
     const { PushNotifications } = await import('@capacitor/push-notifications');
     try {
       await PushNotifications.addListener('registrationError', (error) => console.warn('error', error));
-      await PushNotifications.addListener('registration', ({ value }) => {
-        void this.pushTokenHandler(value);
+      await PushNotifications.addListener('registration', ({ value: token }) => {
+        void this.pushTokenHandler(token);
         this.userActions.record('tappedGetPushNotification');
       });
-      await PushNotifications.addListener('pushNotificationReceived', ({ data }) =>
-        this.processGotNotification(data, false),
-      );
-      await PushNotifications.addListener('pushNotificationActionPerformed', ({ notification }) =>
-        this.processGotNotification(notification.data, true),
-      );
+      await PushNotifications.addListener('pushNotificationReceived', ({ data }) => {
+        const isTapped = false;
+        return this.processGotNotification(data, isTapped);
+      });
+      await PushNotifications.addListener('pushNotificationActionPerformed', ({ notification }) => {
+        const isTapped = true;
+        return this.processGotNotification(notification.data, isTapped);
+      });
     } catch (error) {
       console.warn('No push notifications', error);
     }
@@ -165,10 +178,11 @@ export class PushNotificationService {
   async pushTokenHandler(token: string): Promise<void> {
     const [, { model, osVersion, platform }, { identifier }] = await this.device.getInfo();
     this.account.osVersionMajor = parseInt(osVersion, 10) || 0;
-    const isKnown = this.userExistingPushTokens.some(
-      (known) => known.deviceUuid === identifier && known.token.toLowerCase() === token.toLowerCase(),
-    );
-    if (isKnown) return;
+    const isRegistered = this.userExistingPushTokens.some((registered) => {
+      const isSameToken = registered.token.toLowerCase() === token.toLowerCase();
+      return isSameToken && registered.deviceUuid === identifier;
+    });
+    if (isRegistered) return;
 
     const deviceJson = {
       uuid: identifier,
@@ -186,16 +200,17 @@ export class PushNotificationService {
   }
 
   getApnsType(): 'DEVELOPMENT' | 'PRODUCTION' {
-    const isTrial = this.platform.isNative ? this.platform.isDebug : !Environment.production;
-    return isTrial ? 'DEVELOPMENT' : 'PRODUCTION';
+    const isDevelopment = this.platform.isNative ? this.platform.isDebug : !Environment.production;
+    return isDevelopment ? 'DEVELOPMENT' : 'PRODUCTION';
   }
 
   correctPlatforms(name: string): 'ANDROID' | 'IOS' | 'WEB' {
-    const known = (['ANDROID', 'IOS', 'WEB'] as const).find((one) => one === name.toUpperCase());
-    if (!known) {
+    const platforms = ['ANDROID', 'IOS', 'WEB'] as const;
+    const platform = platforms.find((knownName) => knownName === name.toUpperCase());
+    if (!platform) {
       console.warn('Got un planned for platform for pushes', name);
     }
-    return known ?? 'WEB';
+    return platform ?? 'WEB';
   }
 
   /** A received push makes the phone vibrate and updates the badge. A tapped one also opens its page. */
@@ -203,33 +218,41 @@ export class PushNotificationService {
     if (this.platform.isNative) {
       void import('@capacitor/haptics').then(({ Haptics }) => Haptics.vibrate());
     }
-    const count = parseInt(String(data?.badge), 10);
-    if (count) {
-      this.favIcon.updateBadge(0, count);
+    const unreadCount = parseInt(String(data?.badge), 10);
+    if (unreadCount) {
+      this.favIcon.updateBadge(0, unreadCount);
     }
-    if (!tapped || !data) return;
+    if (tapped && data) {
+      await this.openTappedPush(payloadOf(data));
+    }
+  }
 
-    const { ct, club, ch } = payloadOf(data);
-    if (ct) {
-      setTimeout(() => this.analytics.trackPageView(`/pushOpen/${ct}`), ANALYTICS_DELAY_MS);
+  private async openTappedPush({ ct: campaignId, club, ch: page }: PushPayload): Promise<void> {
+    if (campaignId) {
+      setTimeout(() => this.analytics.trackPageView(`/pushOpen/${campaignId}`), ANALYTICS_DELAY_MS);
     }
     // Switching clubs would lose an open form, so stop if the person doesn't want to close it.
-    if (!(await this.modals.dismissAll())) return;
+    const areModalsClosed = await this.modals.dismissAll();
+    if (!areModalsClosed) return;
 
-    const isOther = !!club && club !== this.account.clubService.getCurrentClub().club;
-    // The person may have left the club in the meantime. Don't open the page in the wrong club.
-    if (isOther && !(await this.account.setCurrentClubByCode(club))) {
-      return this.toasts.presentToast('changeClub.failed');
+    const isForOtherClub = !!club && club !== this.account.clubService.getCurrentClub().club;
+    if (isForOtherClub) {
+      const hasSwitched = await this.account.setCurrentClubByCode(club);
+      // The person may have left the club in the meantime. Don't open the page in the wrong club.
+      if (!hasSwitched) return this.toasts.presentToast('changeClub.failed');
     }
+    await this.openTarget(pushTarget(page), isForOtherClub);
+  }
 
-    const target = pushTarget(ch);
+  private async openTarget(target: string | undefined, hasSwitchedClub: boolean): Promise<void> {
+    if (!target) return;
+
     if (target === 'notifications') {
       await this.notifications.wsNotifications();
-    }
-    // After a switch of clubs, the back button must not lead to a page of the previous club.
-    else if (target && isOther) {
+    } else if (hasSwitchedClub) {
+      // The back button must not lead to a page of the previous club.
       await this.navigation.navigateRoot(target, { animationDirection: 'forward' });
-    } else if (target) {
+    } else {
       await this.navigation.navigateForward(target);
     }
   }
@@ -237,6 +260,7 @@ export class PushNotificationService {
   /** Checks the permission again, because the person may have changed it in the phone's settings. */
   async permissionChecker(): Promise<void> {
     if (!this.platform.isNative) return;
+
     const { PushNotifications } = await import('@capacitor/push-notifications');
     try {
       const { receive } = await PushNotifications.checkPermissions();
@@ -249,4 +273,17 @@ export class PushNotificationService {
   async openNativeMenu(setting = 'notification_id'): Promise<void> {
     await DeviceSettings.open({ setting });
   }
+}
+
+/** Lets Android show notifications without a sound. */
+async function createSilentChannel(pushNotifications: PushNotificationsPlugin): Promise<void> {
+  await pushNotifications.createChannel({
+    id: 'brivelSilent',
+    name: 'Brivel Silent',
+    sound: 'silence1sec.mp3',
+    importance: 2,
+    visibility: 1,
+    lights: false,
+  });
+  console.info('Push channel created');
 }

@@ -23,14 +23,15 @@ export function payloadOf(data: PushNotificationData): PushPayload {
 }
 
 /** The route that a push leads to: "notifications" for the list, or undefined if there is no such page. */
-export function pushTarget(ch = ''): string | undefined {
-  if (!ch) return undefined;
-  // These values don't name a page, so open the list of notifications.
-  if (ch.includes('noti') || /^(contact|email|join|login|settings):/.test(ch)) return 'notifications';
+export function pushTarget(page = ''): string | undefined {
+  if (!page) return undefined;
 
-  const last = ch.split(/[/:]/).at(-1);
-  if (ch.startsWith('#chats/open/')) return inAppPath(`/app/chats/open/${last}`);
-  if (ch.includes('calendar/events/')) return inAppPath(`${openEventPath}/${last}`);
-  if (ch.startsWith('connect:strivo:')) return inAppPath(`/app/club/team/${last}`);
-  return inAppPath(ch.startsWith('#') ? `/app/${ch.slice(1)}` : ch);
+  const isAboutNoPage = page.includes('noti') || /^(contact|email|join|login|settings):/.test(page);
+  if (isAboutNoPage) return 'notifications';
+
+  const id = page.split(/[/:]/).at(-1);
+  if (page.startsWith('#chats/open/')) return inAppPath(`/app/chats/open/${id}`);
+  if (page.includes('calendar/events/')) return inAppPath(`${openEventPath}/${id}`);
+  if (page.startsWith('connect:strivo:')) return inAppPath(`/app/club/team/${id}`);
+  return inAppPath(page.startsWith('#') ? `/app/${page.slice(1)}` : page);
 }

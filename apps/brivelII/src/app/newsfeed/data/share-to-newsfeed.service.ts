@@ -9,6 +9,7 @@ import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import type { SharedItem } from '@app/shared/data/share-to.service';
 import { MINUTE_MS } from '@common/time';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
+import { createEmptyPost } from './newsfeed-posts';
 import { NewsfeedService } from './newsfeed.service';
 
 /** After this time, the person gets an error. */
@@ -30,28 +31,36 @@ export class ShareToNewsfeedService {
       const newsfeedPost = await this.loader.withLoader(() => this.createPost(item), POSTING_TIMEOUT_MS);
       await this.newsfeed.mergeNew([newsfeedPost], { keepOldPosts: true });
     } catch (error) {
-      const isTold = error instanceof RequestError || error instanceof TimeOutError;
-      if (!isTold) {
-        console.warn('Nothing was posted', error);
-      }
-      const hasLeft = error instanceof RequestError && !isWorthReporting(error);
-      if (!hasLeft) {
-        await this.toasts.presentToast(isTold ? error.message : 'shareToNewsfeed.failed');
-      }
+      await this.showError(error);
       return false;
     }
     void this.toasts.presentToast('shareToNewsfeed.posted');
     return true;
   }
 
+  private async showError(error: unknown): Promise<void> {
+    const hasMessage = error instanceof RequestError || error instanceof TimeOutError;
+    if (!hasMessage) {
+      console.warn('Nothing was posted', error);
+    }
+    // A request also fails if the person changes to another club. They don't expect an error then.
+    const isUnimportant = error instanceof RequestError && !isWorthReporting(error);
+    if (!isUnimportant) {
+      await this.toasts.presentToast(hasMessage ? error.message : 'shareToNewsfeed.failed');
+    }
+  }
+
   private async createPost({ dataUrl, fileName, text = '' }: SharedItem): Promise<NewsfeedPost> {
     if (!dataUrl) return this.createTextPost(text);
 
-    const asked = Date.now();
+    const startedAt = Date.now();
     const upload = await this.clubMedia.uploadImgSelected(dataUrlToFile(dataUrl, fileName));
-    if (!upload || !(await this.clubMedia.whenAddedOrCancelled(upload))) throw new Error(upload?.error());
+    const addedMedia = upload ? await this.clubMedia.whenAddedOrCancelled(upload) : undefined;
+    if (!upload || !addedMedia) throw new Error(upload?.error());
+
     // The person has already been told to try again. Posting now would create the post twice.
-    if (Date.now() - asked > POSTING_TIMEOUT_MS) throw new Error('Nobody waits for it any more');
+    const hasTimedOut = Date.now() - startedAt > POSTING_TIMEOUT_MS;
+    if (hasTimedOut) throw new Error('Nobody waits for it any more');
 
     const { newsfeedPostId } = await this.clubMedia.createNewsfeedPost([upload.clubMediaId], text);
     return this.clubMedia.publishNewsfeed(newsfeedPostId);
@@ -59,20 +68,15 @@ export class ShareToNewsfeedService {
 
   private async createTextPost(caption: string): Promise<NewsfeedPost> {
     const { userAccountId } = this.account.getCurrentUser();
-    const { newsfeedPost } = await this.wss.request('createNewsfeedPost', {
-      newsfeedPostId: -1,
+    const post = {
+      ...createEmptyPost([{ caption, customPracticeId: -1, link: '' }]),
       posted: Date.now(),
-      deleted: -1,
       posterId: userAccountId,
       userAccountId,
       addressBookId: this.account.clubService.getCurrentClub().addressBookId,
-      contactLabelId: -1,
-      eventFixtureId: -1,
-      brivelPost: false,
-      multiPostCaption: '',
-      postItems: [{ caption, customPracticeId: -1, link: '' }],
-      linkData: await this.newsfeed.fetchLinkData(caption),
-    });
+    };
+    const linkData = await this.newsfeed.fetchLinkData(caption);
+    const { newsfeedPost } = await this.wss.request('createNewsfeedPost', { ...post, linkData });
     return newsfeedPost;
   }
 }

@@ -2,6 +2,9 @@ import type { InstagramAccount, InstagramMedia, NewsfeedPost, TwitterStatus } fr
 import { DateTime } from 'luxon';
 import { createEmptyPost } from './newsfeed-posts';
 
+type TwitterMedia = NonNullable<TwitterStatus['extendedMediaEntities']>[number];
+
+/** The fields of an item without a picture or video from the app. */
 const NO_CONTENT = { customPracticeId: -1, contentType: 'CustomPractice', contentId: -1 } as const;
 
 /** Converts a post from the club's Instagram account into a post of the newsfeed. */
@@ -27,14 +30,16 @@ export function convertTwitterPost(status: TwitterStatus): NewsfeedPost {
   const { user, retweetedStatus, URLEntities = [], extendedMediaEntities = [] } = status;
   const caption = retweetedStatus ? `RT ${retweetedStatus.text}` : status.text;
   const [media] = extendedMediaEntities;
-  const [, second] = media?.videoVariants ?? [];
-  const remoteImage = media?.type ? (second?.url ?? media.mediaURLHttps) : '';
-  const mediaType = media?.type?.toUpperCase() ?? '';
+  const item = {
+    ...NO_CONTENT,
+    caption,
+    link: URLEntities[0]?.expandedURL,
+    remoteImage: twitterMediaUrl(media),
+    mediaType: media?.type?.toUpperCase() ?? '',
+  };
   const id = parseInt(String(status.id), 10);
   return {
-    ...createEmptyPost([
-      { ...NO_CONTENT, caption, link: URLEntities[0]?.expandedURL, remoteImage, mediaType },
-    ]),
+    ...createEmptyPost([item]),
     ...textFields(caption),
     newsfeedPostId: id,
     twitterId: id,
@@ -48,10 +53,18 @@ export function convertTwitterPost(status: TwitterStatus): NewsfeedPost {
   };
 }
 
+/** The address of the picture or video in a tweet. Empty if there is none. */
+function twitterMediaUrl(media: TwitterMedia | undefined): string {
+  if (!media?.type) return '';
+
+  const [, secondVariant] = media.videoVariants ?? [];
+  return secondVariant?.url ?? media.mediaURLHttps;
+}
+
 const textFields = (mainMessage: string) => ({ mainMessage, captionFirst100: mainMessage.slice(0, 24) });
 
 /** Returns the account's name, even if somebody entered the address of its page. */
-export function parseInstagramName(handle: string): string {
-  const [, path] = /^https?:\/\/[^/]*\/([^/?#]*)/i.exec(handle.trim()) ?? [];
-  return path ?? handle;
+export function parseInstagramName(nameOrUrl: string): string {
+  const [, nameInUrl] = /^https?:\/\/[^/]*\/([^/?#]*)/i.exec(nameOrUrl.trim()) ?? [];
+  return nameInUrl ?? nameOrUrl;
 }

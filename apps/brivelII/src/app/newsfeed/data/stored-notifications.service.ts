@@ -7,6 +7,7 @@ import type { Notification } from '@common/wire/newsfeed';
 import { BehaviorSubject, filter, map, type Observable } from 'rxjs';
 import { isDeletedCopy, isUnread, mergeNotifications, removeOldNotifications } from './notification-list';
 
+/** Old notifications are removed if there are more than this. */
 const TRIM_THRESHOLD = 100;
 const TRIM_INTERVAL_MS = 120_000;
 
@@ -22,16 +23,18 @@ export class StoredNotificationsService {
 
   /** Undefined until the notifications have been read from the device. */
   readonly notifications: Observable<Notification[] | undefined> = this.loadedNotifications.pipe(
-    map((rows) => rows?.filter((row) => !isDeletedCopy(row))),
+    map((notifications) => notifications?.filter((notification) => !isDeletedCopy(notification))),
   );
 
   constructor() {
-    this.store.isLoaded.pipe(filter((isLoaded) => !isLoaded)).subscribe(() => {
+    const storeClosed = this.store.isLoaded.pipe(filter((isLoaded) => !isLoaded));
+    storeClosed.subscribe(() => {
       this.loading = undefined;
       this.loadedNotifications.next(undefined);
     });
   }
 
+  /** All notifications, including the copies of deleted ones. */
   get list(): readonly Notification[] {
     return this.loadedNotifications.value ?? [];
   }
@@ -46,46 +49,52 @@ export class StoredNotificationsService {
   }
 
   /** Adds notifications, and removes old ones if there are too many. Returns the ids of the removed ones. */
-  async merge(incoming: readonly Notification[]): Promise<number[]> {
-    const merged = mergeNotifications(this.list, incoming);
-    const isDue = merged.length > TRIM_THRESHOLD && Date.now() - this.lastCleared > TRIM_INTERVAL_MS;
-    const { kept, dropped } = isDue ? removeOldNotifications(merged) : { kept: merged, dropped: [] };
-    if (isDue) {
-      this.lastCleared = Date.now();
-      const { userAccountId } = this.account.getCurrentUser();
-      this.analytics.emitEvent('cleanNotificatons', `userId${userAccountId}`, `cleared_${merged.length}`);
-    }
-    this.loadedNotifications.next(kept);
-    const gone = new Set(dropped);
-    const ids = new Set(incoming.map(({ interactionNotificationId }) => interactionNotificationId));
-    await this.writeToDevice(
-      kept.filter(({ interactionNotificationId: id }) => ids.has(id) && !gone.has(id)),
-      dropped,
+  async merge(newNotifications: readonly Notification[]): Promise<number[]> {
+    const merged = mergeNotifications(this.list, newNotifications);
+    const wasTrimmedRecently = Date.now() - this.lastCleared <= TRIM_INTERVAL_MS;
+    const needsTrimming = merged.length > TRIM_THRESHOLD && !wasTrimmedRecently;
+    const { remaining, removedIds } = needsTrimming
+      ? this.trim(merged)
+      : { remaining: merged, removedIds: [] };
+    this.loadedNotifications.next(remaining);
+
+    const newIds = newNotifications.map(({ interactionNotificationId }) => interactionNotificationId);
+    const changed = remaining.filter((notification) =>
+      newIds.includes(notification.interactionNotificationId),
     );
-    return dropped;
+    await this.writeToDevice(changed, removedIds);
+    return removedIds;
+  }
+
+  private trim(notifications: Notification[]) {
+    this.lastCleared = Date.now();
+    const { userAccountId } = this.account.getCurrentUser();
+    const label = `cleared_${notifications.length}`;
+    this.analytics.emitEvent('cleanNotificatons', `userId${userAccountId}`, label);
+    return removeOldNotifications(notifications);
   }
 
   /** Changes fields of stored notifications. */
-  async update(ids: readonly number[], fields: Partial<Notification>): Promise<void> {
-    const asked = new Set(ids);
+  async update(ids: readonly number[], newFields: Partial<Notification>): Promise<void> {
     const changed: Notification[] = [];
-    const list = this.list.map((row) => {
-      if (!asked.has(row.interactionNotificationId)) return row;
-      const next = { ...row, ...fields };
-      changed.push(next);
-      return next;
+    const notifications = this.list.map((notification) => {
+      if (!ids.includes(notification.interactionNotificationId)) return notification;
+
+      const changedNotification = { ...notification, ...newFields };
+      changed.push(changedNotification);
+      return changedNotification;
     });
     if (!changed.length) return;
 
-    this.loadedNotifications.next(list);
+    this.loadedNotifications.next(notifications);
     await this.writeToDevice(changed, []);
   }
 
   async remove(id: number): Promise<void> {
     if (!this.get(id)) return;
-    this.loadedNotifications.next(
-      this.list.filter(({ interactionNotificationId }) => interactionNotificationId !== id),
-    );
+
+    const remaining = this.list.filter(({ interactionNotificationId }) => interactionNotificationId !== id);
+    this.loadedNotifications.next(remaining);
     await this.writeToDevice([], [id]);
   }
 
@@ -95,16 +104,16 @@ export class StoredNotificationsService {
 
   private async readFromDevice(): Promise<void> {
     await this.store.whenReady(StoreCollection.NOTIFICATIONS);
-    const rows = await this.store.getCollectionData(StoreCollection.NOTIFICATIONS);
-    this.loadedNotifications.next(mergeNotifications(rows, this.list));
+    const storedNotifications = await this.store.getCollectionData(StoreCollection.NOTIFICATIONS);
+    this.loadedNotifications.next(mergeNotifications(storedNotifications, this.list));
   }
 
-  private async writeToDevice(row: Notification[], gone: number[]): Promise<void> {
-    if (row.length) {
-      await this.store.updateStore({ collectionName: StoreCollection.NOTIFICATIONS, row });
+  private async writeToDevice(changed: Notification[], removedIds: number[]): Promise<void> {
+    if (changed.length) {
+      await this.store.updateStore({ collectionName: StoreCollection.NOTIFICATIONS, row: changed });
     }
-    if (gone.length) {
-      await this.store.removeRows(StoreCollection.NOTIFICATIONS, gone);
+    if (removedIds.length) {
+      await this.store.removeRows(StoreCollection.NOTIFICATIONS, removedIds);
     }
   }
 }

@@ -1,4 +1,6 @@
 const ICON_SIZE = 64;
+/** How long each frame of a video is shown. */
+const FRAME_MS = 500;
 
 /** Draws on the icon of the browser tab. */
 export class TabIcon {
@@ -40,25 +42,30 @@ export class TabIcon {
   }
 
   /** Replaces the icon with a video, at two frames a second. */
-  showVideo(film: HTMLVideoElement): void {
+  showVideo(video: HTMLVideoElement): void {
     clearInterval(this.videoTimer);
-    this.replacement = film;
-    this.videoTimer = setInterval(
-      () => (film.ended ? clearInterval(this.videoTimer) : void this.draw()),
-      500,
-    );
+    this.replacement = video;
+    this.videoTimer = setInterval(() => {
+      if (video.ended) {
+        clearInterval(this.videoTimer);
+      } else {
+        void this.draw();
+      }
+    }, FRAME_MS);
   }
 
   async showWebcam(): Promise<void> {
-    const film = document.createElement('video');
-    film.srcObject = await navigator.mediaDevices.getUserMedia({ video: true });
-    await film.play();
-    this.showVideo(film);
+    const video = document.createElement('video');
+    video.srcObject = await navigator.mediaDevices.getUserMedia({ video: true });
+    await video.play();
+    this.showVideo(video);
   }
 
   private async draw(): Promise<void> {
     const picture = this.replacement ?? (await loadImage(this.original));
-    const canvas = Object.assign(document.createElement('canvas'), { width: ICON_SIZE, height: ICON_SIZE });
+    const canvas = document.createElement('canvas');
+    canvas.width = ICON_SIZE;
+    canvas.height = ICON_SIZE;
     const context = canvas.getContext('2d');
     if (!context) return;
 
@@ -72,12 +79,14 @@ export class TabIcon {
   }
 }
 
+/** Draws a number on a red badge in the bottom right corner. */
 function drawCount(context: CanvasRenderingContext2D, count: number): void {
   const text = count > 99 ? '99+' : String(count);
+  const height = 40;
   const width = Math.min(ICON_SIZE, 28 + text.length * 14);
   context.fillStyle = '#c4122f';
   context.beginPath();
-  context.roundRect(ICON_SIZE - width, ICON_SIZE - 40, width, 40, 20);
+  context.roundRect(ICON_SIZE - width, ICON_SIZE - height, width, height, height / 2);
   context.fill();
   context.fillStyle = '#fff';
   context.font = '700 30px sans-serif';
@@ -87,11 +96,11 @@ function drawCount(context: CanvasRenderingContext2D, count: number): void {
 }
 
 /** Returns undefined if the image can't be loaded, for example because the page has no icon. */
-function loadImage(address: string): Promise<HTMLImageElement | undefined> {
+function loadImage(url: string): Promise<HTMLImageElement | undefined> {
   const picture = new Image();
   return new Promise((resolve) => {
     picture.onload = () => resolve(picture);
     picture.onerror = () => resolve(undefined);
-    picture.src = address;
+    picture.src = url;
   });
 }

@@ -3,10 +3,15 @@ import { normaliseForSearch } from '@app/shared/data/search-text';
 import { fullName } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 
+interface TaggedTeam {
+  name: string;
+  members: Contact[];
+}
+
 export interface Tagging {
   members: Contact[];
   /** The teams whose names match the text after the "@", with their members. */
-  teams: { name: string; members: Contact[] }[];
+  teams: TaggedTeam[];
   /** The comment without the "@" and the name. */
   remainingText: string;
 }
@@ -18,24 +23,30 @@ export const startsWithTag = (text: string) => text.trimStart().startsWith('@');
 export function findTaggedMembers(
   text: string,
   members: readonly Contact[],
-  teams: readonly { name: string; members: Contact[] }[],
+  teams: readonly TaggedTeam[],
 ): Tagging {
   const words = text.trimStart().slice(1).split(/ +/);
   // If a space follows the "@", the person has yet to type a name there. All words then belong to the comment.
-  for (let count = words[0] ? words.length : 1; count > 0; count--) {
-    const named = normaliseForSearch(words.slice(0, count).join(' ')).trim();
-    const begins = (name: string) => ` ${normaliseForSearch(name)}`.includes(` ${named}`);
-    const found = members.filter(
-      ({ firstName, lastName, teams: onTeams = '' }) =>
-        begins(fullName({ firstName, lastName })) || (!!named && begins(unescapeMarkup(onTeams))),
-    );
-    const rest = words.slice(count).join(' ');
-    if (found.length)
-      return {
-        members: found,
-        teams: named ? teams.filter(({ name }) => begins(name)) : [],
-        remainingText: rest,
-      };
+  const longestName = words[0] ? words.length : 1;
+  // Take all words for a name at first, and then fewer and fewer, until a name matches.
+  for (let nameLength = longestName; nameLength > 0; nameLength--) {
+    const name = words.slice(0, nameLength).join(' ');
+    const matches = findMatches(name, members, teams);
+    if (matches.members.length) return { ...matches, remainingText: words.slice(nameLength).join(' ') };
   }
   return { members: [], teams: [], remainingText: '' };
+}
+
+/** Finds the members who have this name or a team with this name, and the teams themselves. */
+function findMatches(name: string, members: readonly Contact[], teams: readonly TaggedTeam[]) {
+  const searchedName = normaliseForSearch(name).trim();
+  // Any word of a name may begin with the searched text.
+  const isMatch = (candidate: string) => ` ${normaliseForSearch(candidate)}`.includes(` ${searchedName}`);
+  return {
+    members: members.filter(
+      (member) =>
+        isMatch(fullName(member)) || (!!searchedName && isMatch(unescapeMarkup(member.teams ?? ''))),
+    ),
+    teams: searchedName ? teams.filter((team) => isMatch(team.name)) : [],
+  };
 }

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { DeviceFilesService } from '@app/platform/data/device-files.service';
-import { unsentPostsFolder as folder } from '@app/session/data/written-here';
+import { unsentPostsFolder } from '@app/session/data/written-here';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 
 /** This file is written last. If it exists, all photos of the post are stored, too. */
@@ -14,78 +14,103 @@ export interface UnsentPost {
   photos: File[];
 }
 
+/** The content of `post.json`. The photos are in files of their own. */
 interface StoredPost extends Omit<UnsentPost, 'uuid' | 'photos'> {
   files: { name: string; type: string }[];
 }
+
+/** Sends a post again. The result is "done" if the post needn't be sent any more. */
+type SendPost = (post: UnsentPost) => Promise<'done' | 'failed'>;
 
 /** Stores posts on the device while their photos are uploading, because phones may close the page in the meantime. */
 @Injectable({ providedIn: 'root' })
 export class UnsentPostsService {
   private readonly files = inject(DeviceFilesService);
   /** Posts that this window is sending. A lock keeps other windows from sending them, too. */
-  private readonly postsBeingSent = new Map<string, { written: Promise<void>; letGo: () => void }>();
+  private readonly postsBeingSent = new Map<string, { storing: Promise<void>; releaseLock: () => void }>();
 
+  /** Stores a post on the device. Other windows don't send it until `remove()` is called. */
   store(post: UnsentPost): void {
-    const gone = new Promise<void>((letGo) => {
-      this.postsBeingSent.set(post.uuid, { written: this.writeFiles(post), letGo });
-    });
-    void navigator.locks?.request(post.uuid, () => gone);
+    const storing = this.writeFiles(post);
+    const releaseLock = holdLock(post.uuid);
+    this.postsBeingSent.set(post.uuid, { storing, releaseLock });
   }
 
   /** Deletes the stored copy, once the post has arrived or its author has seen that it failed. */
   async remove(uuid: string): Promise<void> {
-    const own = this.postsBeingSent.get(uuid);
-    await own?.written;
-    await this.files.remove('data', `${folder}/${uuid}`).catch(() => undefined);
-    own?.letGo();
+    const postBeingSent = this.postsBeingSent.get(uuid);
+    await postBeingSent?.storing;
+    await this.files.remove('data', `${unsentPostsFolder}/${uuid}`).catch(() => undefined);
+    postBeingSent?.releaseLock();
     this.postsBeingSent.delete(uuid);
   }
 
-  /**
-   * Sends posts that were left by an earlier start of the app, or by a window that has been closed. If a post fails
-   * again, its photos stay on the device until the next start, because its draft still needs them.
-   */
-  async resumeAll(sendPost: (post: UnsentPost) => Promise<boolean>): Promise<void> {
-    const found = await this.files.list('data', folder).catch(() => []);
-    const others = found.filter(({ name }) => !this.postsBeingSent.has(name));
-    await Promise.all(
-      others.map(async ({ name: uuid }) => {
-        const take = async () => {
-          const post = await this.readFiles(uuid).catch(() => undefined);
-          if (!post || (await sendPost(post))) {
-            await this.remove(uuid);
-          } else {
-            await this.files.remove('data', `${folder}/${uuid}/${POST_FILE_NAME}`);
-          }
-        };
-        await (navigator.locks ? navigator.locks.request(uuid, take) : take());
-      }),
-    );
+  /** Sends posts that were left by an earlier start of the app, or by a window that has been closed. */
+  async resumeAll(sendPost: SendPost): Promise<void> {
+    const folders = await this.files.list('data', unsentPostsFolder).catch(() => []);
+    const leftPosts = folders.filter(({ name: uuid }) => !this.postsBeingSent.has(uuid));
+    await Promise.all(leftPosts.map(({ name: uuid }) => this.resumeWithLock(uuid, sendPost)));
+  }
+
+  private async resumeWithLock(uuid: string, sendPost: SendPost): Promise<void> {
+    const resume = () => this.resume(uuid, sendPost);
+    if (navigator.locks) {
+      await navigator.locks.request(uuid, resume);
+    } else {
+      await resume();
+    }
+  }
+
+  private async resume(uuid: string, sendPost: SendPost): Promise<void> {
+    const post = await this.readFiles(uuid).catch(() => undefined);
+    const result = post ? await sendPost(post) : 'done';
+    if (result === 'failed') {
+      // The draft of the post still needs the photos. They are deleted at the next start.
+      await this.files.remove('data', `${unsentPostsFolder}/${uuid}/${POST_FILE_NAME}`);
+    } else {
+      await this.remove(uuid);
+    }
   }
 
   private async writeFiles({ uuid, club, post, photos }: UnsentPost): Promise<void> {
+    const folder = `${unsentPostsFolder}/${uuid}`;
     const files = photos.map(({ name, type }) => ({ name, type }));
-    const kept: StoredPost = { club, post, files };
+    const storedPost: StoredPost = { club, post, files };
     try {
-      for (const [at, photo] of photos.entries()) {
-        await this.files.write('data', `${folder}/${uuid}/${at}`, photo);
+      for (const [index, photo] of photos.entries()) {
+        await this.files.write('data', `${folder}/${index}`, photo);
       }
-      await this.files.write('data', `${folder}/${uuid}/${POST_FILE_NAME}`, new Blob([JSON.stringify(kept)]));
+      await this.files.write('data', `${folder}/${POST_FILE_NAME}`, new Blob([JSON.stringify(storedPost)]));
     } catch (error) {
       console.warn('The photos of a post are not kept', error);
     }
   }
 
+  /** Returns undefined if the post or one of its photos is missing. */
   private async readFiles(uuid: string): Promise<UnsentPost | undefined> {
-    const text = await (await this.files.read('data', `${folder}/${uuid}/${POST_FILE_NAME}`))?.text();
-    if (!text) return undefined;
-    const { club, post, files } = JSON.parse(text) as StoredPost;
+    const folder = `${unsentPostsFolder}/${uuid}`;
+    const postFile = await this.files.read('data', `${folder}/${POST_FILE_NAME}`);
+    const json = await postFile?.text();
+    if (!json) return undefined;
+
+    const { club, post, files } = JSON.parse(json) as StoredPost;
     const photos = await Promise.all(
-      files.map(async ({ name, type }, at) => {
-        const content = await this.files.read('data', `${folder}/${uuid}/${at}`);
+      files.map(async ({ name, type }, index) => {
+        const content = await this.files.read('data', `${folder}/${index}`);
         return content && new File([content], name, { type });
       }),
     );
-    return photos.every((photo) => photo !== undefined) ? { uuid, club, post, photos } : undefined;
+    const isComplete = photos.every((photo) => photo !== undefined);
+    return isComplete ? { uuid, club, post, photos } : undefined;
   }
+}
+
+/** Keeps other windows from getting the lock with this name, until the returned function is called. */
+function holdLock(name: string): () => void {
+  let release: (() => void) | undefined;
+  const released = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  void navigator.locks?.request(name, () => released);
+  return () => release?.();
 }

@@ -45,16 +45,19 @@ export class VideoUtilsService {
 
   /** Requests temporary addresses of a video, sorted by quality. */
   async requestSources({ customPracticeId }: Pick<SketchData, 'customPracticeId'>): Promise<string[]> {
-    const asked = {
+    const { URLs } = await this.wss.request('getEmbeddableTempUrl', {
       customPracticeId,
       alwaysMediaURLs: true,
       oldPracticeCode: -1,
       optimisedVersions: true,
-    } as const;
-    const { URLs } = await this.wss.request('getEmbeddableTempUrl', asked);
-    const { m3u8ExpiringUrl, mp4HdExpiringUrl, mp4ExpiringUrl, webmExpiringUrl, expiringUrl } = URLs;
-    return [m3u8ExpiringUrl, mp4HdExpiringUrl, mp4ExpiringUrl, webmExpiringUrl, expiringUrl].flatMap(
-      (address) => (address ? toMediaUrl(address) : []),
-    );
+    });
+    const urlsByQuality = [
+      URLs.m3u8ExpiringUrl,
+      URLs.mp4HdExpiringUrl,
+      URLs.mp4ExpiringUrl,
+      URLs.webmExpiringUrl,
+      URLs.expiringUrl,
+    ];
+    return urlsByQuality.flatMap((url) => (url ? [toMediaUrl(url)] : []));
   }
 }

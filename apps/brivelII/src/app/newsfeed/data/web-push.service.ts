@@ -13,7 +13,10 @@ export class WebPushService {
 
   /** Asks for permission, and returns the browser's token if the person agrees. */
   async getToken(): Promise<string | undefined> {
-    if (!this.isAvailable || (await Notification.requestPermission()) !== 'granted') return undefined;
+    if (!this.isAvailable) return undefined;
+
+    const permission = await Notification.requestPermission();
+    if (permission !== 'granted') return undefined;
 
     const { getMessaging, getToken } = await import('@firebase/messaging');
     const { initializeApp } = await import('@firebase/app');

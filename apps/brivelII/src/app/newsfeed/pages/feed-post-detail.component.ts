@@ -31,6 +31,7 @@ import type { Contact } from '@common/wire/contacts';
 import type {
   Discussion,
   NewsfeedComment,
+  NewsfeedMethods,
   NewsfeedPost,
   PostItem,
   UserReaction,
@@ -49,7 +50,7 @@ import { PostHeadComponent } from '../components/post-head.component';
 import { PostTagsComponent } from '../components/post-tags.component';
 import { ReactionDirective } from '../components/reaction.directive';
 import { TaggedUserComponent } from '../components/tagged-user.component';
-import { UserListModalComponent } from '../components/user-list-modal.component';
+import { type TaggedMembers, UserListModalComponent } from '../components/user-list-modal.component';
 import { addSentComment, countComments, visibleComments } from '../data/comments';
 import { isMembersPost, isValidId, postText } from '../data/newsfeed-posts';
 import { type Author, NewsfeedService } from '../data/newsfeed.service';
@@ -69,6 +70,8 @@ interface CommentTarget {
 /** Comments can be read by everybody, discussions only by some members. */
 type CommentsSegment = 'COMMENTS' | 'DISCUSSIONS';
 
+/** The time after which the pictures of a post have their final size. */
+const PICTURES_RESIZE_MS = 300;
 /** How often the open post looks for new comments. */
 const REFRESH_INTERVAL_MS = 10_000;
 
@@ -101,10 +104,12 @@ const REFRESH_INTERVAL_MS = 10_000;
 export class FeedPostDetailComponent extends FormScreen<void> implements OnDestroy {
   private readonly rights = inject(RightsService).rights;
   private readonly addressBook = inject(AddressBookService);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly newsfeed = inject(NewsfeedService);
   private readonly notifications = inject(NotificationService);
   private readonly notificationList = toSignal(this.notifications.viewNotifications);
   private readonly toasts = inject(ToastService);
+  private readonly waitingWrites = inject(WaitingWritesService);
 
   readonly cardData = input.required<NewsfeedPost>();
   readonly userFromMap = input<Author>();
@@ -116,16 +121,14 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
   /** True if the post should open with its private discussions. */
   readonly discussionsFirst = input<boolean>();
 
-  private readonly waitingWrites = inject(WaitingWritesService);
   private readonly commentsSection = viewChild<ElementRef<HTMLElement>>('comments');
   protected readonly commentBox = viewChild(CommentInputBoxComponent);
   /**
-   * Functions that restore comments which the server has refused. Each one waits until the person has sent the comment
-   * that they are writing.
+   * Comments that the server has refused while the person was writing the next one. They return to the comment field
+   * once that one is sent.
    */
-  private restoreRefusedComments: (() => void)[] = [];
-  protected readonly hasChanges = () =>
-    !!this.commentBox()?.commentText().trim() || this.restoreRefusedComments.length > 0;
+  private readonly refusedComments: CommentDraft[] = [];
+  protected readonly hasChanges = () => this.isWriting() || this.refusedComments.length > 0;
   protected readonly countReactions = countReactions;
   protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   private readonly members = toSignal(this.addressBook.viewAddressBook);
@@ -135,13 +138,14 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
   /** The latest version of the post, with new comments of other members. */
   protected readonly post = computed(() => {
     const { newsfeedPostId } = this.cardData();
+    // Reading the feed makes this run again when a post has changed.
     this.feed();
-    const known = this.newsfeed.posts.find((post) => post.newsfeedPostId === newsfeedPostId);
-    return known ?? this.postWithOwnComments() ?? this.cardData();
+    const postInFeed = this.newsfeed.posts.find((post) => post.newsfeedPostId === newsfeedPostId);
+    return postInFeed ?? this.postWithOwnComments() ?? this.cardData();
   });
 
-  /** The author's name appears as soon as the address book is loaded. */
   protected readonly author = computed(() => {
+    // Reading the members makes the name appear as soon as the address book is loaded.
     this.members();
     return this.userFromMap() ?? this.addressBook.getContactSync(this.post().userAccountId);
   });
@@ -154,9 +158,10 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     () => isValidId(this.post().eventFixtureId) && !!this.currentClub().club,
   );
   protected readonly title = computed(() => {
-    const [item, another] = this.post().postItems;
-    if (another) return 'collection';
-    const hasMedia = item?.sketchData || isValidId(item?.clubMediaId) || item?.remoteImage;
+    const [firstItem, secondItem] = this.post().postItems;
+    if (secondItem) return 'collection';
+
+    const hasMedia = firstItem?.sketchData || isValidId(firstItem?.clubMediaId) || firstItem?.remoteImage;
     return hasMedia ? 'media' : 'post';
   });
   protected readonly commentCount = computed(() =>
@@ -173,65 +178,56 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
   protected readonly target = signal<CommentTarget | undefined>(undefined);
   protected readonly answeredAuthor = computed(() => {
     this.members();
-    const { answeredComment } = this.target() ?? {};
+    const answeredComment = this.target()?.answeredComment;
     return answeredComment && this.addressBook.getContactSync(answeredComment.userAccountId);
   });
   /** True if the person is replying to a comment that has been deleted or flagged. */
   private readonly isAnsweredCommentGone = computed(() => {
-    const { answeredComment } = this.target() ?? {};
+    const answeredComment = this.target()?.answeredComment;
     const { comments = [], postItems } = this.post();
-    const all = [...comments, ...postItems.flatMap((item) => item.comments ?? [])];
-    const seen = visibleComments(all, this.rights().clubAdmin);
-    return !!answeredComment && !seen.some(({ commentId }) => commentId === answeredComment.commentId);
+    const allComments = [...comments, ...postItems.flatMap((item) => item.comments ?? [])];
+    const existingComments = visibleComments(allComments, this.rights().clubAdmin);
+    if (!answeredComment) return false;
+    return !existingComments.some(({ commentId }) => commentId === answeredComment.commentId);
   });
   /** Comments that are still being sent. They are shown below the others. */
-  private readonly unsentComments = computed(() =>
-    this.waitingWrites
-      .requestsOf('postComment')
-      .filter((one) => one.newsfeedPostId === this.post().newsfeedPostId),
-  );
-  protected readonly unsentInSegment = computed(() =>
-    this.unsentComments().filter(
-      (one) => isPrivateComment(one) === (this.selectedSegment() === 'DISCUSSIONS'),
-    ),
-  );
+  private readonly unsentComments = computed(() => {
+    const { newsfeedPostId } = this.post();
+    const requests = this.waitingWrites.requestsOf('postComment');
+    return requests.filter((request) => request.newsfeedPostId === newsfeedPostId);
+  });
+  protected readonly unsentInSegment = computed(() => {
+    const showsDiscussions = this.selectedSegment() === 'DISCUSSIONS';
+    return this.unsentComments().filter((comment) => isPrivateComment(comment) === showsDiscussions);
+  });
 
-  /** The discussions about the post and its items, except those in which the person has blocked everybody else. */
+  /** The private discussions about the post and its items. `itemNumber` is 0 for those about the post. */
   protected readonly discussions = computed(() => {
     this.members();
-    const { userAccountId: me, brivelSettings } = this.currentUser();
-    const blocked = brivelSettings?.contactsFilter?.blockedUserAccountIds ?? [];
-    // A child's guardians can read all of the child's discussions. So they don't count as participants here.
-    const ownGuardians = guardianIdsOf(this.currentUser(), this.currentUser().addressBookId ?? 0);
-    const isReadable = ({ userAccountIds }: Discussion) => {
-      const others = userAccountIds.filter((id) => id !== me);
-      const hasBlocked = others.some((id) => blocked.includes(id));
-      return !hasBlocked || others.some((id) => !blocked.includes(id) && !ownGuardians.includes(id));
-    };
-    const places = [{ ...this.post(), postItemId: -1 }, ...this.post().postItems];
-    return places.flatMap(({ postItemId = -1, discussions = [] }, place) =>
-      discussions.filter(isReadable).map((discussion) => ({
+    const ownId = this.currentUser().userAccountId;
+    const postAndItems = [{ ...this.post(), postItemId: -1 }, ...this.post().postItems];
+    return postAndItems.flatMap(({ postItemId = -1, discussions = [] }, itemNumber) => {
+      const readableDiscussions = discussions.filter((discussion) => this.isReadable(discussion));
+      return readableDiscussions.map((discussion) => ({
         discussion,
         postItemId,
-        place,
-        people: discussion.userAccountIds
-          .filter((id) => id !== me)
-          .flatMap((id) => this.addressBook.getContactSync(id) ?? []),
-        takesPart: discussion.userAccountIds.includes(me),
-      })),
-    );
-  });
-  private readonly chosenSegment = signal<CommentsSegment | undefined>(undefined);
-  protected readonly selectedSegment = computed((): CommentsSegment => {
-    const hasSome = this.discussions().length || this.unsentComments().some(isPrivateComment);
-    if (!hasSome) return 'COMMENTS';
-    return this.chosenSegment() ?? (this.discussionsFirst() ? 'DISCUSSIONS' : 'COMMENTS');
+        itemNumber,
+        people: this.otherParticipants(discussion),
+        takesPart: discussion.userAccountIds.includes(ownId),
+      }));
+    });
   });
   protected readonly hasSegments = computed(
     () => this.discussions().length > 0 || this.unsentComments().some(isPrivateComment),
   );
+  private readonly chosenSegment = signal<CommentsSegment | undefined>(undefined);
+  protected readonly selectedSegment = computed((): CommentsSegment => {
+    if (!this.hasSegments()) return 'COMMENTS';
 
-  /** True while the menu of the post is open. */
+    const firstSegment = this.discussionsFirst() ? 'DISCUSSIONS' : 'COMMENTS';
+    return this.chosenSegment() ?? firstSegment;
+  });
+
   private isMenuOpen = false;
 
   protected readonly inputFocused = signal(false);
@@ -246,103 +242,230 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
    */
   private readonly mayBeMeantAsPrivate = computed(() => {
     if (this.taggedUserList().length) return false;
-    return this.taggingReady() || (this.selectedSegment() === 'DISCUSSIONS' && !this.target());
+
+    const isAmongDiscussions = this.selectedSegment() === 'DISCUSSIONS' && !this.target();
+    return this.taggingReady() || isAmongDiscussions;
   });
 
-  protected async sendComment(comment: string): Promise<void> {
-    const [target, tagged] = [this.target(), this.taggedUserList()];
-    const { postItemId = -1, answeredComment, discussion } = target ?? {};
-    if (
-      this.mayBeMeantAsPrivate() &&
-      !(await this.alerts.confirm(D + 'public.sure', D + 'public.text', D + 'public.yes'))
-    )
-      return;
+  constructor() {
+    super();
+    afterNextRender(() => {
+      this.restoreCommentDraft();
+      this.focusCommentBox();
+      this.scrollToRequestedItem();
+    });
+    timer(0, REFRESH_INTERVAL_MS)
+      .pipe(takeUntilDestroyed())
+      .subscribe(() => {
+        if (!document.hidden) {
+          this.newsfeed.fetchNewComments();
+        }
+      });
+    effect(() => {
+      const isDeleted = this.post().deleted > 0;
+      if (isDeleted) {
+        void this.closeDeletedPost();
+      }
+    });
+    effect(() => {
+      if (this.isAnsweredCommentGone()) {
+        untracked(() => this.stopReplyingToMissingComment());
+      }
+    });
+    effect(() => {
+      const { newsfeedPostId } = this.cardData();
+      const showsDiscussions = this.selectedSegment() === 'DISCUSSIONS';
+      if (showsDiscussions && this.notificationList() && !document.hidden) {
+        untracked(() => void this.notifications.markDiscussionsAsRead(newsfeedPostId));
+      }
+    });
+    effect((onCleanup) => {
+      const elements = this.itemElements().map(({ nativeElement }) => nativeElement as Element);
+      if (elements.length > 1) {
+        const observer = this.selectItemOnScroll(elements);
+        onCleanup(() => observer.disconnect());
+      }
+    });
+  }
 
-    const about = { postItemId, commentId: answeredComment?.commentId ?? -1 };
-    const among = {
-      ...(tagged.length && { taggedUserAccountIds: tagged.map(({ userAccountId }) => userAccountId) }),
-      ...(discussion && { discussionId: discussion.discussionId }),
+  ngOnDestroy(): void {
+    this.newsfeed.saveDraftText(this.draftKey(), this.currentUser().userAccountId);
+  }
+
+  // Writing comments
+
+  private isWriting(): boolean {
+    return !!this.commentBox()?.commentText().trim();
+  }
+
+  private restoreCommentDraft(): void {
+    const draftText = this.newsfeed.draftText(this.draftKey(), this.currentUser().userAccountId);
+    if (draftText) {
+      this.commentBox()?.commentText.set(draftText);
+    }
+  }
+
+  /** Puts the cursor into the comment field, if the person opened the post to write a comment. */
+  private focusCommentBox(): void {
+    // On a phone, the keyboard would cover the existing comments, so open it only if there are none.
+    const canOpenKeyboard = hasPhysicalKeyboard() || !this.commentCount();
+    if (!this.commentsFocused() || !canOpenKeyboard) return;
+
+    // The field can't receive focus before the modal is visible.
+    const modal = this.element.closest('ion-modal');
+    modal?.addEventListener('didPresent', () => this.commentBox()?.focus(), { once: true });
+  }
+
+  /**
+   * Saves the comment in case the phone closes the page. Private comments aren't saved, because they would be restored
+   * as public ones.
+   */
+  protected saveCommentDraft(): void {
+    const isPrivate = !!this.target()?.discussion || this.taggedUserList().length > 0;
+    const isPublic = !isPrivate && !this.mayBeMeantAsPrivate();
+    const text = isPublic && !mustDiscardDrafts() ? this.commentBox()?.commentText() : '';
+    this.newsfeed.saveDraftText(this.draftKey(), this.currentUser().userAccountId, text);
+  }
+
+  private draftKey(): `comment ${number}` {
+    return `comment ${this.cardData().newsfeedPostId}`;
+  }
+
+  protected startComment(target: CommentTarget): void {
+    this.target.set(target);
+    this.commentBox()?.focus();
+  }
+
+  protected stopReplying(): void {
+    this.target.set(undefined);
+  }
+
+  private stopReplyingToMissingComment(): void {
+    this.stopReplying();
+    if (this.isWriting()) {
+      void this.toasts.presentToast('home.newsfeed.comment.gone');
+    }
+  }
+
+  protected async sendComment(text: string): Promise<void> {
+    const draft: CommentDraft = {
+      text,
+      target: this.target(),
+      taggedMembers: this.taggedUserList(),
+      commentBox: this.commentBox(),
     };
-    const box = this.commentBox();
-    box?.commentText.set('');
-    // If this was a message in a discussion, the next one goes to the same discussion.
-    this.target.set(discussion && target);
-    this.taggedUserList.set([]);
-    this.chosenSegment.set(isPrivateComment(among) ? 'DISCUSSIONS' : 'COMMENTS');
-    this.restoreRefusedComments.shift()?.();
-    const answer = await this.newsfeed.postComment(
-      { ...about, ...among, comment },
-      this.post().newsfeedPostId,
-    );
-    if (answer) {
-      this.postWithOwnComments.set(addSentComment(this.post(), answer, about));
-      const hasChosenOther = !!this.target() || this.taggedUserList().length > 0;
-      if (answer.discussion && !hasChosenOther && this.selectedSegment() === 'DISCUSSIONS') {
-        this.target.set({ postItemId, discussion: answer.discussion });
-      }
-      if (!answeredComment) {
-        setTimeout(() => this.scrollToLatestComment(postItemId));
-      }
-      return;
+    if (this.mayBeMeantAsPrivate()) {
+      const isSure = await this.confirmPublicComment();
+      if (!isSure) return;
     }
 
-    // The server refused the comment, so restore it for another attempt.
-    const bringBack = () => {
-      box?.commentText.set(comment);
-      this.target.set(target);
-      this.taggedUserList.set(tagged);
-    };
-    if (box?.commentText()) {
-      this.restoreRefusedComments.push(bringBack);
+    const comment = commentRequest(draft);
+    this.prepareNextComment(draft.target, isPrivateComment(comment));
+    const reply = await this.newsfeed.postComment(comment, this.post().newsfeedPostId);
+    if (reply) {
+      this.showSentComment(comment, reply);
     } else {
-      bringBack();
+      this.keepRefusedComment(draft);
     }
   }
 
-  protected reactionsWithMembers(reactions: readonly UserReaction[] = []) {
-    this.members();
-    return reactions.map((reaction) => ({
-      type: findReactionType(reaction),
-      member: this.addressBook.getContactSync(reaction.userAccountId),
-    }));
+  private confirmPublicComment(): Promise<boolean> {
+    const texts = 'home.newsfeed.discussion.public';
+    return this.alerts.confirm(`${texts}.sure`, `${texts}.text`, `${texts}.yes`);
   }
 
-  /** Whether a picture shows its own comments and reactions. It also does so if it is the only one left of an album. */
-  protected hasOwnComments({ comments, userReactions }: PostItem): boolean {
-    return this.isCollection() || (this.isWrittenByMember() && !!(comments?.length || userReactions?.length));
+  private prepareNextComment(previousTarget: CommentTarget | undefined, wasPrivate: boolean): void {
+    this.commentBox()?.commentText.set('');
+    // If this was a message in a discussion, the next one goes to the same discussion.
+    this.target.set(previousTarget?.discussion ? previousTarget : undefined);
+    this.taggedUserList.set([]);
+    this.chosenSegment.set(wasPrivate ? 'DISCUSSIONS' : 'COMMENTS');
+    const refusedComment = this.refusedComments.shift();
+    if (refusedComment) {
+      this.restoreComment(refusedComment);
+    }
   }
 
-  protected setSelectedIndex(index: number): void {
-    this.selectedIndex.set(index);
-    this.itemElements()[index]?.nativeElement.scrollIntoView({ behavior: 'smooth', block: 'center' });
+  private showSentComment(comment: CommentRequest, reply: CommentReply): void {
+    const { postItemId, commentId: answeredCommentId } = comment;
+    this.postWithOwnComments.set(addSentComment(this.post(), reply, comment));
+    const hasChosenNextTarget = !!this.target() || this.taggedUserList().length > 0;
+    const showsDiscussions = this.selectedSegment() === 'DISCUSSIONS';
+    if (reply.discussion && showsDiscussions && !hasChosenNextTarget) {
+      this.target.set({ postItemId, discussion: reply.discussion });
+    }
+    const isReply = answeredCommentId > 0;
+    if (!isReply) {
+      setTimeout(() => this.scrollToLatestComment(postItemId));
+    }
   }
+
+  private keepRefusedComment(comment: CommentDraft): void {
+    const isWritingNextComment = !!comment.commentBox?.commentText();
+    if (isWritingNextComment) {
+      this.refusedComments.push(comment);
+    } else {
+      this.restoreComment(comment);
+    }
+  }
+
+  /** Puts a refused comment back into the comment field, so that the person can send it again. */
+  private restoreComment({ text, target, taggedMembers, commentBox }: CommentDraft): void {
+    commentBox?.commentText.set(text);
+    this.target.set(target);
+    this.taggedUserList.set(taggedMembers);
+  }
+
+  /** Scrolls to the latest comment. A comment on one of several pictures is listed below that picture. */
+  private scrollToLatestComment(postItemId: number): void {
+    const itemIndex = this.post().postItems.findIndex((item) => item.postItemId === postItemId);
+    const commentList = this.itemCommentLists()[itemIndex] ?? this.commentsSection();
+    const comments = [...(commentList?.nativeElement.querySelectorAll('.comment') ?? [])];
+    comments.at(-1)?.scrollIntoView({ behavior: 'smooth', block: 'nearest' });
+  }
+
+  // Private discussions
 
   protected joinNames(people: readonly Contact[]): string {
     return people.map(fullName).join(', ');
   }
 
   protected participantNames({ discussionId }: Discussion): string {
-    const found = this.discussions().find(({ discussion }) => discussion.discussionId === discussionId);
-    return this.joinNames(found?.people ?? []);
+    const entry = this.discussions().find(({ discussion }) => discussion.discussionId === discussionId);
+    return this.joinNames(entry?.people ?? []);
   }
 
-  /** Scrolls to the latest comment. A comment on one of several pictures is listed below that picture. */
-  private scrollToLatestComment(postItemId: number): void {
-    const place = this.post().postItems.findIndex((item) => item.postItemId === postItemId);
-    const list = this.itemCommentLists()[place] ?? this.commentsSection();
-    const rows = list?.nativeElement.querySelectorAll('.comment');
-    rows?.item(rows.length - 1)?.scrollIntoView({ behavior: 'smooth', block: 'nearest' });
+  private otherParticipants({ userAccountIds }: Discussion): Contact[] {
+    const otherIds = userAccountIds.filter((id) => id !== this.currentUser().userAccountId);
+    return otherIds.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
   }
 
-  protected userTagged({ members, rest }: { members: Contact[]; rest: string }): void {
-    const known = this.taggedUserList();
+  /** False for discussions in which the person has blocked everybody else. */
+  private isReadable({ userAccountIds }: Discussion): boolean {
+    const user = this.currentUser();
+    const blockedIds = user.brivelSettings?.contactsFilter?.blockedUserAccountIds ?? [];
+    const otherIds = userAccountIds.filter((id) => id !== user.userAccountId);
+    const hasBlockedSomebody = otherIds.some((id) => blockedIds.includes(id));
+    if (!hasBlockedSomebody) return true;
+
+    // A child's guardians can read all of the child's discussions. So they don't count as participants here.
+    const guardianIds = guardianIdsOf(user, user.addressBookId ?? 0);
+    return otherIds.some((id) => !blockedIds.includes(id) && !guardianIds.includes(id));
+  }
+
+  /** Adds the chosen members to a new discussion. A tap on a member who was chosen before removes them. */
+  protected userTagged({ members, remainingText }: TaggedMembers): void {
+    const taggedIds = this.taggedUserList().map(({ userAccountId }) => userAccountId);
+    const newMembers = members.filter(({ userAccountId }) => !taggedIds.includes(userAccountId));
     const [member] = members;
-    const isTagged = (one?: Contact) =>
-      known.some(({ userAccountId }) => userAccountId === one?.userAccountId);
-    if (members.length === 1 && member && isTagged(member)) return this.removeTaggedPerson(member);
+    const isTaggedAlready = members.length === 1 && !newMembers.length;
+    if (member && isTaggedAlready) {
+      this.removeTaggedPerson(member);
+      return;
+    }
 
-    this.taggedUserList.set([...known, ...members.filter((one) => !isTagged(one))]);
-    this.commentBox()?.commentText.set(rest);
+    this.taggedUserList.update((taggedMembers) => [...taggedMembers, ...newMembers]);
+    this.commentBox()?.commentText.set(remainingText);
     this.commentBox()?.focus();
   }
 
@@ -360,102 +483,70 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
 
   protected chooseSegment(segment: unknown): void {
     this.chosenSegment.set(segment as CommentsSegment);
-    const isWriting = !!this.commentBox()?.commentText().trim();
-    if (segment === 'COMMENTS' && this.target()?.discussion && !isWriting) {
-      this.target.set(undefined);
+    const isInDiscussion = !!this.target()?.discussion;
+    if (segment === 'COMMENTS' && isInDiscussion && !this.isWriting()) {
+      this.stopReplying();
     }
   }
 
-  constructor() {
-    super();
-    const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-    afterNextRender(() => {
-      const begun = this.newsfeed.draftText(this.draftKey(), this.currentUser().userAccountId);
-      if (begun) {
-        this.commentBox()?.commentText.set(begun);
-      }
-      // On a phone, the keyboard would cover the existing comments, so open it only if there are none.
-      const isToWrite = this.commentsFocused() && (hasPhysicalKeyboard() || !this.commentCount());
-      const focus = () => isToWrite && this.commentBox()?.focus();
-      // The field can't receive focus before the modal is visible.
-      element.closest('ion-modal')?.addEventListener('didPresent', focus, { once: true });
-      const index = this.itemIndex();
-      // Wait until the pictures above have their final size.
-      if (index !== undefined && this.isCollection()) {
-        setTimeout(() => this.setSelectedIndex(index), 300);
-      }
-    });
-    timer(0, REFRESH_INTERVAL_MS)
-      .pipe(takeUntilDestroyed())
-      .subscribe(() => document.hidden || this.newsfeed.fetchNewComments());
-    effect(() => {
-      if (this.post().deleted > 0) {
-        void this.closeDeletedPost();
-      }
-    });
-    effect(() => {
-      if (!this.isAnsweredCommentGone()) return;
-      untracked(() => this.target.set(undefined));
-      const isWriting = untracked(() => !!this.commentBox()?.commentText().trim());
-      if (isWriting) {
-        void this.toasts.presentToast('home.newsfeed.comment.gone');
-      }
-    });
-    effect(() => {
-      const { newsfeedPostId } = this.cardData();
-      if (this.selectedSegment() !== 'DISCUSSIONS' || !this.notificationList() || document.hidden) return;
-      untracked(() => void this.notifications.markDiscussionsAsRead(newsfeedPostId));
-    });
-    effect((onCleanup) => {
-      const shown = this.itemElements().map(({ nativeElement }) => nativeElement as Element);
-      if (shown.length < 2) return;
-      const sight = new IntersectionObserver(
-        (entries) => {
-          const seen = entries.find(({ isIntersecting }) => isIntersecting);
-          if (seen) {
-            this.selectedIndex.set(shown.indexOf(seen.target));
-          }
-        },
-        { threshold: 0.7 },
-      );
-      for (const element of shown) {
-        sight.observe(element);
-      }
-      onCleanup(() => sight.disconnect());
-    });
+  // The post, its pictures and reactions
+
+  private scrollToRequestedItem(): void {
+    const index = this.itemIndex();
+    if (index !== undefined && this.isCollection()) {
+      setTimeout(() => this.setSelectedIndex(index), PICTURES_RESIZE_MS);
+    }
   }
 
-  ngOnDestroy(): void {
-    this.newsfeed.saveDraftText(this.draftKey(), this.currentUser().userAccountId);
+  protected setSelectedIndex(index: number): void {
+    this.selectedIndex.set(index);
+    this.itemElements()[index]?.nativeElement.scrollIntoView({ behavior: 'smooth', block: 'center' });
   }
 
-  /**
-   * Saves the comment in case the phone closes the page. Private comments aren't saved, because they would be restored
-   * as public ones.
-   */
-  protected saveCommentDraft(): void {
-    const isForAll =
-      !this.target()?.discussion && !this.taggedUserList().length && !this.mayBeMeantAsPrivate();
-    const text = isForAll && !mustDiscardDrafts() ? this.commentBox()?.commentText() : '';
-    this.newsfeed.saveDraftText(this.draftKey(), this.currentUser().userAccountId, text);
+  /** While the person scrolls through the pictures, marks the visible one in the row of small pictures. */
+  private selectItemOnScroll(itemElements: Element[]): IntersectionObserver {
+    const observer = new IntersectionObserver(
+      (entries) => {
+        const visibleEntry = entries.find(({ isIntersecting }) => isIntersecting);
+        if (visibleEntry) {
+          this.selectedIndex.set(itemElements.indexOf(visibleEntry.target));
+        }
+      },
+      { threshold: 0.7 },
+    );
+    for (const element of itemElements) {
+      observer.observe(element);
+    }
+    return observer;
   }
 
-  private draftKey(): `comment ${number}` {
-    return `comment ${this.cardData().newsfeedPostId}`;
+  protected reactionsWithMembers(reactions: readonly UserReaction[] = []) {
+    this.members();
+    return reactions.map((reaction) => ({
+      type: findReactionType(reaction),
+      member: this.addressBook.getContactSync(reaction.userAccountId),
+    }));
   }
 
-  protected startComment(target: CommentTarget): void {
-    this.target.set(target);
-    this.commentBox()?.focus();
+  /** Whether a picture shows its own comments and reactions. It also does so if it is the only one left of an album. */
+  protected hasOwnComments({ comments, userReactions }: PostItem): boolean {
+    const hasSome = !!comments?.length || !!userReactions?.length;
+    return this.isCollection() || (this.isWrittenByMember() && hasSome);
+  }
+
+  protected async sendReaction(reaction: ReactionType | '', postItemId: number): Promise<void> {
+    if (!reaction) return;
+
+    await this.newsfeed.recordReaction(this.post().newsfeedPostId, reaction.reactionTypeId, postItemId);
   }
 
   protected async openMenu(): Promise<void> {
     const { userAccountId } = this.currentUser();
     this.isMenuOpen = true;
     try {
-      const done = await this.newsfeed.cardOptions(this.post(), userAccountId, this.rights().clubAdmin);
+      const result = await this.newsfeed.cardOptions(this.post(), userAccountId, this.rights().clubAdmin);
       // The person has blocked the author, whose posts have disappeared from the feed. So close this one, too.
-      if (done === 'blocked') {
+      if (result === 'blocked') {
         await this.goBackOrClose();
       }
     } finally {
@@ -465,23 +556,37 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
 
   /** Closes the page when the post is deleted, and explains why, unless the person has just deleted it themselves. */
   private async closeDeletedPost(): Promise<void> {
-    if (!this.isMenuOpen) {
+    const hasDeletedItThemselves = this.isMenuOpen;
+    if (!hasDeletedItThemselves) {
       void this.toasts.presentToast('home.newsfeed.gone');
     }
     await this.close();
   }
-
-  protected stopReplying(): void {
-    this.target.set(undefined);
-  }
-
-  protected async sendReaction(reaction: ReactionType | '', postItemId: number): Promise<void> {
-    if (!reaction) return;
-    await this.newsfeed.recordReaction(this.post().newsfeedPostId, reaction.reactionTypeId, postItemId);
-  }
 }
 
-const D = 'home.newsfeed.discussion.';
+type CommentReply = NewsfeedMethods['postComment']['reply'];
+type CommentRequest = Omit<NewsfeedMethods['postComment']['request'], 'newsfeedPostId'>;
 
-const isPrivateComment = (asked: { taggedUserAccountIds?: number[]; discussionId?: number }) =>
-  !!(asked.taggedUserAccountIds?.length || asked.discussionId);
+/** What the person has entered for a comment. It can be restored if the server refuses the comment. */
+interface CommentDraft {
+  text: string;
+  target?: CommentTarget;
+  taggedMembers: Contact[];
+  commentBox?: CommentInputBoxComponent;
+}
+
+function commentRequest({ text, target, taggedMembers }: CommentDraft): CommentRequest {
+  const { postItemId = -1, answeredComment, discussion } = target ?? {};
+  const request: CommentRequest = { comment: text, postItemId, commentId: answeredComment?.commentId ?? -1 };
+  if (taggedMembers.length) {
+    request.taggedUserAccountIds = taggedMembers.map(({ userAccountId }) => userAccountId);
+  }
+  if (discussion) {
+    request.discussionId = discussion.discussionId;
+  }
+  return request;
+}
+
+/** Whether only some members can read a comment: those who are tagged, or the members of a discussion. */
+const isPrivateComment = (comment: Pick<CommentRequest, 'taggedUserAccountIds' | 'discussionId'>) =>
+  !!comment.taggedUserAccountIds?.length || !!comment.discussionId;

@@ -205,114 +205,155 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
   private readonly specificPostKey = crypto.randomUUID();
   /** Whether closing the page would lose something. General posts are saved as a draft, so they don't count. */
   protected readonly hasChanges = () => {
-    const isWritten = this.caption().trim() !== (this.prefilledText() ?? '').trim();
-    const hasPhotos = this.attachmentCount() > (this.dataUrl() ? 1 : 0);
-    return this.isSpecificPost && !this.posting.running() && (isWritten || hasPhotos);
+    const isTextChanged = this.caption().trim() !== (this.prefilledText() ?? '').trim();
+    const prefilledPhotoCount = this.dataUrl() ? 1 : 0;
+    const hasNewPhotos = this.attachmentCount() > prefilledPhotoCount;
+    return this.isSpecificPost && !this.posting.running() && (isTextChanged || hasNewPhotos);
   };
-  private isPosted = false;
   /** True once the files are uploaded. From then on the post is sent automatically, even after a restart. */
   private isReadyToSend = false;
   private isClosed = false;
 
-  protected readonly posting = new Task(async () => {
-    const club = this.currentClub();
-    const ids = this.attachmentIds();
-    const uploaded = (post: NewsfeedPost) => {
-      this.post.set(post);
-      this.isReadyToSend = true;
-      this.saveEventDraft();
-      if (!this.isSpecificPost && !this.isClosed) {
-        this.newsfeed.setSavedPost(undefined, club.club);
-      }
-    };
-    this.isPosted = !!(await this.newsfeed.doPost(club, this.writtenPost(), uploaded, ids.currentClubName));
-    this.isReadyToSend = this.isPosted;
-    if (!this.isClosed) return this.isPosted ? this.close() : undefined;
-
-    if (this.isSpecificPost) {
-      this.picker.removeFilesFor(ids);
-    }
-    if (this.isPosted) return;
-    if (this.isSpecificPost) {
-      this.saveEventDraft(this.writtenPost());
-    } else {
-      this.newsfeed.setSavedPost(this.writtenPost(), club.club);
-    }
-  });
+  protected readonly posting = new Task(() => this.uploadAndSend());
 
   ngOnInit(): void {
-    const [eventFixtureId, team] = [this.postEventFixtureId(), this.postContactLabel()];
+    const eventFixtureId = this.postEventFixtureId();
+    const team = this.postContactLabel();
     this.isSpecificPost = !!(eventFixtureId || team || this.prefilledText() || this.dataUrl());
     const { userAccountId } = this.currentUser();
-    const start = this.isSpecificPost
+    const initialPost = this.isSpecificPost
       ? this.newsfeed.emptyPost(userAccountId)
       : this.newsfeed.getSavedPost(userAccountId);
-    const begun = eventFixtureId && this.newsfeed.draftText(`event ${eventFixtureId}`, userAccountId);
-    this.caption.set(this.prefilledText() ?? (begun || start.postItems[0]?.caption) ?? '');
+    this.caption.set(this.prefilledText() ?? this.draftText(initialPost));
     this.post.set({
-      ...start,
-      eventFixtureId: eventFixtureId ?? start.eventFixtureId,
-      contactLabelId: team?.contactLabelId ?? start.contactLabelId,
+      ...initialPost,
+      eventFixtureId: eventFixtureId ?? initialPost.eventFixtureId,
+      contactLabelId: team?.contactLabelId ?? initialPost.contactLabelId,
     });
-    const picture = this.dataUrl();
-    if (picture) {
-      this.picker.fileSelected(this.attachmentIds(), [dataUrlToFile(picture)]);
+    this.addPrefilledPhoto();
+    const hasDraft = !this.isSpecificPost || !!eventFixtureId;
+    if (hasDraft) {
+      void this.countLostPhotos();
     }
-    if (this.isSpecificPost && !eventFixtureId) return;
-
-    const kept = this.newsfeed.draftPhotoCount(
-      userAccountId,
-      eventFixtureId ? `event ${eventFixtureId}` : '',
-    );
-    void firstValueFrom(this.picker.getPostFiles(this.attachmentIds().currentClubName)).then(({ length }) =>
-      this.lostPhotoCount.set(length || this.uploadedFileCount() ? 0 : kept),
-    );
   }
 
   ngOnDestroy(): void {
     this.isClosed = true;
-    const isUnderWay = this.posting.running();
-    // The post is already being sent, so it needn't be kept as a draft.
-    if (!this.isSpecificPost && isUnderWay) {
-      this.newsfeed.setSavedPost();
-    } else if (!this.isSpecificPost) {
-      this.newsfeed.setSavedPost(this.writtenPost(), undefined, this.photoCount());
-    } else if (!isUnderWay) {
+    const isSending = this.posting.running();
+    if (isSending) {
+      this.deleteDraft();
+    } else if (this.isSpecificPost) {
       this.picker.removeFilesFor(this.attachmentIds());
+      this.deleteDraft();
+    } else {
+      this.newsfeed.setSavedPost(this.writtenPost(), { photoCount: this.photoCount() });
     }
-    this.saveEventDraft();
   }
 
+  private draftText(initialPost: NewsfeedPost): string {
+    const eventDraftKey = this.eventDraftKey();
+    const eventDraft = eventDraftKey
+      ? this.newsfeed.draftText(eventDraftKey, this.currentUser().userAccountId)
+      : '';
+    return eventDraft || initialPost.postItems[0]?.caption || '';
+  }
+
+  private addPrefilledPhoto(): void {
+    const dataUrl = this.dataUrl();
+    if (dataUrl) {
+      this.picker.fileSelected(this.attachmentIds(), [dataUrlToFile(dataUrl)]);
+    }
+  }
+
+  /** The photos of a draft are only in the page's memory. If the page was reloaded, they have to be added again. */
+  private async countLostPhotos(): Promise<void> {
+    const { userAccountId } = this.currentUser();
+    const draftPhotoCount = this.newsfeed.draftPhotoCount(this.eventDraftKey(), userAccountId);
+    const { currentClubName: filesKey } = this.attachmentIds();
+    const selectedFiles = await firstValueFrom(this.picker.getPostFiles(filesKey));
+    const hasPhotos = selectedFiles.length > 0 || this.uploadedFileCount() > 0;
+    this.lostPhotoCount.set(hasPhotos ? 0 : draftPhotoCount);
+  }
+
+  /** Sends the post. This continues even if the person closes the page. */
+  private async uploadAndSend(): Promise<void> {
+    const club = this.currentClub();
+    const ids = this.attachmentIds();
+    const onUploaded = (post: NewsfeedPost) => this.keepUploadedPost(post, club.club);
+    const result = await this.newsfeed.doPost(club, this.writtenPost(), onUploaded, ids.currentClubName);
+    const isPosted = result === 'success';
+    this.isReadyToSend = isPosted;
+    if (this.isClosed) {
+      if (this.isSpecificPost) {
+        this.picker.removeFilesFor(ids);
+      }
+      if (!isPosted) {
+        this.saveRefusedPost(club.club);
+      }
+    } else if (isPosted) {
+      await this.close();
+    }
+  }
+
+  /** Remembers the post with its uploaded files, so that another attempt needn't upload them again. */
+  private keepUploadedPost(post: NewsfeedPost, club: string): void {
+    this.post.set(post);
+    this.isReadyToSend = true;
+    if (this.isSpecificPost) {
+      this.deleteDraft();
+    } else if (!this.isClosed) {
+      this.newsfeed.setSavedPost(undefined, { club });
+    }
+  }
+
+  private saveRefusedPost(club: string): void {
+    if (this.isSpecificPost) {
+      this.saveEventDraft();
+    } else {
+      this.newsfeed.setSavedPost(this.writtenPost(), { club });
+    }
+  }
+
+  /** Saves the post in case the phone closes the page. */
   protected saveDraft(): void {
     if (this.isReadyToSend) return;
-    const written = mustDiscardDrafts() ? undefined : this.writtenPost();
-    if (this.isSpecificPost) {
-      this.saveEventDraft(written);
+
+    if (mustDiscardDrafts()) {
+      this.deleteDraft();
+    } else if (this.isSpecificPost) {
+      this.saveEventDraft();
     } else {
-      this.newsfeed.setSavedPost(written, undefined, written && this.photoCount());
+      this.newsfeed.setSavedPost(this.writtenPost(), { photoCount: this.photoCount() });
     }
   }
 
-  /**
-   * Saves the text of a post about an event, in case the phone closes the page or sending fails. Without a post,
-   * deletes the text.
-   */
-  private saveEventDraft(post?: NewsfeedPost): void {
+  /** The key of the draft for a post about an event. */
+  private eventDraftKey(): `event ${number}` | undefined {
     const eventFixtureId = this.postEventFixtureId();
-    const text = post?.postItems[0]?.caption;
-    if (eventFixtureId) {
-      this.newsfeed.saveDraftText(
-        `event ${eventFixtureId}`,
-        this.currentUser().userAccountId,
-        text,
-        post && this.photoCount(),
-      );
+    return eventFixtureId ? `event ${eventFixtureId}` : undefined;
+  }
+
+  private saveEventDraft(): void {
+    const key = this.eventDraftKey();
+    if (key) {
+      const text = this.caption().trim();
+      this.newsfeed.saveDraftText(key, this.currentUser().userAccountId, text, this.photoCount());
     }
   }
 
-  protected updateAttachmentCount(files: number): void {
-    this.attachmentCount.set(files);
-    if (files) {
+  /** Deletes the draft for this event, or the club's general one. */
+  private deleteDraft(): void {
+    const eventDraftKey = this.eventDraftKey();
+    if (eventDraftKey) {
+      this.newsfeed.saveDraftText(eventDraftKey, this.currentUser().userAccountId);
+    } else if (!this.isSpecificPost) {
+      this.newsfeed.setSavedPost();
+    }
+  }
+
+  protected updateAttachmentCount(fileCount: number): void {
+    this.attachmentCount.set(fileCount);
+    if (fileCount) {
       this.lostPhotoCount.set(0);
     }
   }
@@ -327,12 +368,11 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
   }
 
   protected async openActionSheet(event: Event, fileInput: HTMLInputElement): Promise<void> {
-    const currentClub = this.currentClub();
     await this.sheet.openActionSheet({
       purpose: 'Add to Post',
       ids: this.attachmentIds(),
       fileInput,
-      currentClub,
+      currentClub: this.currentClub(),
       event,
     });
   }
@@ -345,12 +385,11 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
     return { currentClubName: this.isSpecificPost ? this.specificPostKey : this.currentClub().club };
   }
 
+  /** The post with the text that the person has written. The text belongs to the first item. */
   private writtenPost(): NewsfeedPost {
     const post = this.post() ?? this.newsfeed.emptyPost(this.currentUser().userAccountId);
-    const [first, ...others] = post.postItems;
-    return {
-      ...post,
-      postItems: [{ customPracticeId: -1, ...first, caption: this.caption().trim() }, ...others],
-    };
+    const [firstItem, ...otherItems] = post.postItems;
+    const itemWithText = { customPracticeId: -1, ...firstItem, caption: this.caption().trim() };
+    return { ...post, postItems: [itemWithText, ...otherItems] };
   }
 }

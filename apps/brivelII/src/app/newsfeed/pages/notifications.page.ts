@@ -25,21 +25,45 @@ import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { Notification } from '@common/wire/newsfeed';
+import type { CurrentUser } from '@common/wire/session';
 import type { RefresherCustomEvent, ViewDidEnter } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { combineLatest, distinctUntilChanged, filter, first, map, of, switchMap, timer } from 'rxjs';
+import {
+  combineLatest,
+  distinctUntilChanged,
+  filter,
+  first,
+  map,
+  type Observable,
+  of,
+  switchMap,
+  timer,
+} from 'rxjs';
 import { NotificationItemComponent } from '../components/notification-item.component';
 import { NotificationLinksService } from '../data/notification-links.service';
-import { typedNotification } from '../data/notification-list';
+import { IMPORTANT_STATUS, OTHER_STATUS, typedNotification } from '../data/notification-list';
 import { NotificationService } from '../data/notification.service';
+
+/** Which notice about reducing notifications is shown: the one for members, or the one for managers. */
+type Notice = 'reduceApp' | 'reduceTeam';
+
+/** The actions that are recorded when the person closes a notice. */
+const dismissals: Record<Notice, string> = {
+  reduceApp: 'dimissedSilentNotice',
+  reduceTeam: 'dimissedSilentTeamNotice',
+};
 
 const TWO_WEEKS_MS = 1_210_000_000;
 /** Until this time, the notice for managers is marked as new. */
 const NOTICE_IS_NEW_UNTIL = 1_738_407_420_000;
+/** The list begins with this number of notifications. Scrolling to its end adds as many again. */
 const PAGE_SIZE = 30;
+/** The number of old notifications that stay unread. Older ones are marked as read automatically. */
 const MAX_OLD_UNREAD = 9;
+/** Narrower windows have the layout for phones. */
+const WIDE_WINDOW = 768;
 
 /** The list of notifications in the current club, with the important ones first. */
 @Component({
@@ -74,7 +98,9 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
   protected readonly contactLabels = toSignal(this.cls.allContactLabels);
   /** Undefined until the notifications are loaded. */
   protected readonly notifications = toSignal(
-    this.ns.watchNotifications().pipe(map((rows) => rows?.map(typedNotification).sort(this.ns.sortNots))),
+    this.ns
+      .watchNotifications()
+      .pipe(map((notifications) => notifications?.map(typedNotification).sort(this.ns.sortNots))),
   );
   protected readonly hasLoaded = toSignal(this.ns.notificationsReady, { initialValue: false });
   protected readonly hasFailed = toSignal(this.ns.notificationsFailed, { requireSync: true });
@@ -92,11 +118,14 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
 
   /** Important notifications and the others. A group without notifications is left out. */
   protected readonly groups = computed(() => {
-    const shown = this.notifications()?.slice(0, this.shownCount()) ?? [];
-    return [
-      { title: 'notifications.important', rows: shown.filter(({ status }) => status === 1) },
-      { title: 'notifications.others', rows: shown.filter(({ status }) => status !== 1) },
-    ].filter(({ rows }) => rows.length);
+    const shownNotifications = this.notifications()?.slice(0, this.shownCount()) ?? [];
+    const important = shownNotifications.filter(({ status }) => status === IMPORTANT_STATUS);
+    const others = shownNotifications.filter(({ status }) => status !== IMPORTANT_STATUS);
+    const groups = [
+      { title: 'notifications.important', rows: important },
+      { title: 'notifications.others', rows: others },
+    ];
+    return groups.filter(({ rows }) => rows.length);
   });
 
   /** Which of the two notices about reducing notifications is shown, if any. */
@@ -104,36 +133,34 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
     combineLatest([
       this.addressBook.getCurrentUserAddressLabels(),
       this.account.clubService.currentClub,
-    ]).pipe(
-      switchMap(([user]) =>
-        this.cls.getTeamsIManage(user.addressLabels, true).pipe(
-          first((labels) => labels !== undefined),
-          switchMap((labels) => {
-            if (labels.length) return this.noticeUnlessDismissed('dimissedSilentTeamNotice', 'reduceTeam');
-            const silent = user.notificationSettings?.brivelSettings?.silent ?? -1;
-            const isNewHere = Date.now() - (user.address?.createdTimestamp ?? Date.now()) <= TWO_WEEKS_MS;
-            return silent !== -1 || isNewHere
-              ? of(undefined)
-              : this.noticeUnlessDismissed('dimissedSilentNotice', 'reduceApp');
-          }),
-        ),
-      ),
-    ),
+    ]).pipe(switchMap(([user]) => this.findNotice(user))),
   );
   protected readonly showNew = Date.now() < NOTICE_IS_NEW_UNTIL;
 
   constructor() {
-    // Some notifications are marked as read automatically. This starts once for each club, a few seconds after its
-    // notifications have loaded.
+    this.startMarkingAsRead();
+    this.followDeepLinks();
+  }
+
+  /**
+   * Some notifications are marked as read automatically. This starts once for each club, a few seconds after its
+   * notifications have loaded.
+   */
+  private startMarkingAsRead(): void {
+    const delay = 5000;
     combineLatest([this.account.clubService.currentClub, this.ns.watchNotifications()])
       .pipe(
-        filter(([{ club }, rows]) => !!club && !!rows?.length),
+        filter(([{ club }, notifications]) => !!club && !!notifications?.length),
         map(([{ club }]) => club),
         distinctUntilChanged(),
-        switchMap(() => timer(5000)),
+        switchMap(() => timer(delay)),
         takeUntilDestroyed(),
       )
       .subscribe(() => void this.markAsReadAutomatically());
+  }
+
+  /** Opens links to teams that were opened outside the app, once the teams are loaded. */
+  private followDeepLinks(): void {
     combineLatest([
       this.deepLink.deepLink,
       this.addressBook.getCurrentUserAddressLabels(),
@@ -145,64 +172,89 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
       )
       .subscribe(([link, { userAccountId }, labels = []]) => {
         this.deepLink.setDeep('');
-        const text = link.includes('%2F') ? decodeURIComponent(link) : link;
+        const isEncoded = link.includes('%2F');
+        const decodedLink = isEncoded ? decodeURIComponent(link) : link;
         const member = this.addressBook.getContactSync(userAccountId);
         if (member) {
-          void this.links.awkwardLink(text, member, labels);
+          void this.links.awkwardLink(decodedLink, member, labels);
         }
       });
   }
 
+  /** Managers of a team are invited to reduce its notifications, and members those of the app. */
+  private findNotice(user: CurrentUser): Observable<Notice | undefined> {
+    const allKinds = true;
+    return this.cls.getTeamsIManage(user.addressLabels, allKinds).pipe(
+      first((managedTeams) => managedTeams !== undefined),
+      switchMap((managedTeams) => {
+        if (managedTeams.length) return this.noticeUnlessDismissed('reduceTeam');
+
+        const hasChosenSetting = (user.notificationSettings?.brivelSettings?.silent ?? -1) !== -1;
+        const memberSince = user.address?.createdTimestamp ?? Date.now();
+        const isNewMember = Date.now() - memberSince <= TWO_WEEKS_MS;
+        if (hasChosenSetting || isNewMember) return of(undefined);
+        return this.noticeUnlessDismissed('reduceApp');
+      }),
+    );
+  }
+
+  private noticeUnlessDismissed(notice: Notice): Observable<Notice | undefined> {
+    const dismissal = this.userActions.hasAction(dismissals[notice]);
+    return dismissal.pipe(map((isDismissed) => (isDismissed === false ? notice : undefined)));
+  }
+
   ngOnInit(): void {
     if (!this.inPop()) return;
+
     // Ionic doesn't call `ionViewDidEnter()` in a popover, so call it here, and load the latest notifications.
     this.ionViewDidEnter();
     void this.sync();
   }
 
   ionViewDidEnter(): void {
-    if (innerWidth < 768 || this.inPop()) {
+    const isWholeListVisible = innerWidth < WIDE_WINDOW || this.inPop();
+    if (isWholeListVisible) {
       this.runLater(800, () => this.markOthersAsRead());
     }
   }
 
   protected async pullToRefresh({ target }: RefresherCustomEvent): Promise<void> {
-    setTimeout(() => void target.complete(), 1000);
+    const spinnerTime = 1000;
+    setTimeout(() => void target.complete(), spinnerTime);
     await this.sync();
   }
 
   protected showMore(event: { target: HTMLIonInfiniteScrollElement }): void {
-    this.shownCount.update((limit) => limit + PAGE_SIZE);
+    this.shownCount.update((count) => count + PAGE_SIZE);
     void event.target.complete();
   }
 
-  protected async processClick(not: Notification): Promise<void> {
-    void this.ns.recordViewed([not.interactionNotificationId]);
+  protected async processClick(notification: Notification): Promise<void> {
+    void this.ns.recordViewed([notification.interactionNotificationId]);
     if (this.inPop()) {
       await this.popovers.dismiss();
     }
-    await this.links.open(not);
+    await this.links.open(notification);
   }
 
-  protected async deleteNotification(not: Notification): Promise<void> {
-    await this.ns.deleteNot(not);
+  protected async deleteNotification(notification: Notification): Promise<void> {
+    await this.ns.deleteNot(notification);
   }
 
   protected async options(event: Event): Promise<void> {
-    const showAdmin = this.rights().canManageMembers;
     const popover = await this.popovers.create({
       component: ClubPageOptionsComponent,
-      componentProps: { showAdmin },
+      componentProps: { showAdmin: this.rights().canManageMembers },
       event,
       mode: 'ios',
       cssClass: 'clubPageOptions optionMenu21',
     });
     await popover.present();
-    const { data } = await popover.onDidDismiss<'settings' | 'waitingRoom'>();
-    if (data === 'waitingRoom') {
+    const { data: choice } = await popover.onDidDismiss<'settings' | 'waitingRoom'>();
+    if (choice === 'waitingRoom') {
       await this.links.openWaitingAssign();
     }
-    if (data === 'settings') {
+    if (choice === 'settings') {
       await this.settings();
     }
   }
@@ -215,8 +267,8 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
     await this.navigation.navigateForward('/app/settings', { queryParams: { section, from } });
   }
 
-  protected dismissNotice(notice: 'reduceApp' | 'reduceTeam'): void {
-    this.userActions.record(notice === 'reduceTeam' ? 'dimissedSilentTeamNotice' : 'dimissedSilentNotice');
+  protected dismissNotice(notice: Notice): void {
+    this.userActions.record(dismissals[notice]);
   }
 
   protected watchTutorial(): void {
@@ -232,43 +284,52 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
     }
   }
 
-  private noticeUnlessDismissed(action: string, notice: 'reduceApp' | 'reduceTeam') {
-    return this.userActions.hasAction(action).pipe(map((done) => (done === false ? notice : undefined)));
+  private async markAsReadAutomatically(): Promise<void> {
+    if (innerWidth < WIDE_WINDOW) {
+      this.runLater(8000, () => this.markOthersAsRead());
+      return;
+    }
+
+    const oldNotifications = this.unread().filter(
+      ({ status, lastInteractionMillis }) =>
+        status === OTHER_STATUS && Date.now() - Number(lastInteractionMillis) > TWO_WEEKS_MS,
+    );
+    const hasMany = oldNotifications.length > 10;
+    if (hasMany) {
+      await this.showCountInToast('notifications.oldFound', oldNotifications.length);
+    }
+    const oldest = oldNotifications.slice(MAX_OLD_UNREAD);
+    if (oldest.length > 2) {
+      this.runLater(5000, () => this.markOldestAsRead(oldest));
+    }
   }
 
-  private async markAsReadAutomatically(): Promise<void> {
-    if (innerWidth < 768) return this.runLater(8000, () => this.markOthersAsRead());
-
-    const old = this.unread().filter(
-      ({ status, lastInteractionMillis }) =>
-        status === 2 && Date.now() - Number(lastInteractionMillis) > TWO_WEEKS_MS,
-    );
-    if (old.length > 10) {
-      await this.showCountInToast('notifications.oldFound', old.length);
-    }
-    const oldest = old.slice(MAX_OLD_UNREAD);
-    if (oldest.length <= 2) return;
-    this.runLater(5000, async () => {
-      await this.showCountInToast('notifications.oldMarked', oldest.length);
-      await this.ns.recordViewed(idsOf(oldest), true);
-    });
+  private async markOldestAsRead(oldest: Notification[]): Promise<void> {
+    await this.showCountInToast('notifications.oldMarked', oldest.length);
+    const autoRead = true;
+    await this.ns.recordViewed(idsOf(oldest), autoRead);
   }
 
   /** Marks the notifications as read, except important ones. */
   private async markOthersAsRead(): Promise<void> {
-    if (this.isVisible()) {
-      await this.ns.recordViewed(idsOf(this.unread().filter(({ status }) => status === 2)), true);
-    }
+    if (!this.isVisible()) return;
+
+    const others = this.unread().filter(({ status }) => status === OTHER_STATUS);
+    const autoRead = true;
+    await this.ns.recordViewed(idsOf(others), autoRead);
   }
 
+  /** Whether the person can see the list. It may be on another tab of the app, or beside the visible part. */
   private isVisible(): boolean {
     const { width, left, right } = this.element.getBoundingClientRect();
-    return width > 0 && left < innerWidth && right > 0 && document.visibilityState === 'visible';
+    const isInWindow = width > 0 && left < innerWidth && right > 0;
+    return isInWindow && document.visibilityState === 'visible';
   }
 
-  private runLater(delay: number, work: () => Promise<void>): void {
-    const wait = setTimeout(() => void work(), delay);
-    this.destroyRef.onDestroy(() => clearTimeout(wait));
+  /** Runs an action after some milliseconds, unless the page is closed before. */
+  private runLater(delay: number, action: () => Promise<void>): void {
+    const timer = setTimeout(() => void action(), delay);
+    this.destroyRef.onDestroy(() => clearTimeout(timer));
   }
 
   private showCountInToast(key: string, count: number): Promise<unknown> {
@@ -277,5 +338,5 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
 }
 
 const isUnread = ({ viewedMillis }: Notification) => !(Number(viewedMillis) >= 1);
-const idsOf = (rows: Notification[]) =>
-  rows.map(({ interactionNotificationId }) => interactionNotificationId);
+const idsOf = (notifications: Notification[]) =>
+  notifications.map(({ interactionNotificationId }) => interactionNotificationId);

@@ -142,30 +142,23 @@ export class ReportPostComponent extends ModalScreen<void> implements OnInit {
   /** Undefined until the members are loaded. */
   protected readonly allMembers = signal<Contact[] | undefined>(undefined);
   /** The officers to choose from. Their roles are shown in place of their teams. */
-  protected readonly clubOfficers = computed(() =>
-    officersForReport(this.card(), this.allMembers() ?? []).map((officer) => {
-      const { title = '', roleRef } = officer.address.clubAccesses ?? {};
-      const role = roleRef && this.language.text(`clubTools.roles.refs.${roleRef}.title`);
-      // The founder of a club gets this English title automatically, so it isn't shown.
-      const given = title && !(title === 'Treasurer' && roleRef === 'treasurer');
-      const about = [given && `<strong>${escapeMarkup(title)}</strong>`, role].filter(Boolean);
-      return { ...officer, teams: about.join(' · '), body2: '' };
-    }),
-  );
+  protected readonly clubOfficers = computed(() => {
+    const officers = officersForReport(this.card(), this.allMembers() ?? []);
+    return officers.map((officer) => ({ ...officer, teams: this.describeRole(officer), body2: '' }));
+  });
   private readonly tickedIds = signal<ReadonlySet<number>>(new Set());
   /** If there is only one officer, they are always selected. */
   protected readonly selectedIds = computed(() => {
-    const [only, another] = this.clubOfficers();
-    return only && !another ? new Set([only.userAccountId]) : this.tickedIds();
+    const [firstOfficer, secondOfficer] = this.clubOfficers();
+    const hasOnlyOne = !!firstOfficer && !secondOfficer;
+    return hasOnlyOne ? new Set([firstOfficer.userAccountId]) : this.tickedIds();
   });
 
   protected readonly sendReport = new Task(async (text: string) => {
-    const { userAccountId } = this.currentUser();
-    if (this.selectedIds().has(userAccountId)) {
-      return void this.alerts.showMessage(
-        'events.detail.messageError',
-        'events.detail.sorryCantMessageYourself',
-      );
+    const isToThemselves = this.selectedIds().has(this.currentUser().userAccountId);
+    if (isToThemselves) {
+      void this.alerts.showMessage('events.detail.messageError', 'events.detail.sorryCantMessageYourself');
+      return;
     }
 
     const link = `<a class="internalLink" data-link="reportedPost:${this.card().newsfeedPostId}"><em>reported post</em></a>`;
@@ -182,8 +175,24 @@ export class ReportPostComponent extends ModalScreen<void> implements OnInit {
 
   protected async loadOfficers(): Promise<void> {
     this.loadingWelfareUser.set(true);
-    this.allMembers.set((await this.members.getMembers()) || undefined);
+    const members = await this.members.getMembers();
+    this.allMembers.set(members || undefined);
     this.loadingWelfareUser.set(false);
+  }
+
+  /** The officer's own title and their role in the club, such as "Head coach · Safeguarding". */
+  private describeRole({ address }: Contact): string {
+    const { title = '', roleRef } = address.clubAccesses ?? {};
+    const parts: string[] = [];
+    // The founder of a club gets this English title automatically, so it isn't shown.
+    const isAutomaticTitle = title === 'Treasurer' && roleRef === 'treasurer';
+    if (title && !isAutomaticTitle) {
+      parts.push(`<strong>${escapeMarkup(title)}</strong>`);
+    }
+    if (roleRef) {
+      parts.push(this.language.text(`clubTools.roles.refs.${roleRef}.title`));
+    }
+    return parts.join(' · ');
   }
 
   protected async contactSupport(): Promise<void> {
@@ -191,8 +200,13 @@ export class ReportPostComponent extends ModalScreen<void> implements OnInit {
     await this.pageOpener.open({ funcName: 'support' });
   }
 
-  protected selectOfficer({ userAccountId }: Contact, isChosen: boolean): void {
-    const others = [...this.tickedIds()].filter((id) => id !== userAccountId);
-    this.tickedIds.set(new Set(isChosen ? [...others, userAccountId] : others));
+  protected selectOfficer({ userAccountId }: Contact, isSelected: boolean): void {
+    const ids = new Set(this.tickedIds());
+    if (isSelected) {
+      ids.add(userAccountId);
+    } else {
+      ids.delete(userAccountId);
+    }
+    this.tickedIds.set(ids);
   }
 }
