@@ -59,7 +59,8 @@ export function ticketPages(world: World): Paths {
       if (!fileName) return ticketForm(club);
 
       const tableOfDraw = ticketOfficeOf(world).draws.get(fileName);
-      // Only treasurers may see who has bought tickets. They are signed in, or have a link with the random name.
+      // Only treasurers may see who has bought tickets. They are signed in, or use the link from their email, which
+      // contains a random name.
       refuseUnless(
         tableOfDraw ?? sessionIn(code).canManagePayments,
         'Only people who manage the club’s payments can do this',

@@ -81,7 +81,6 @@ function createTicket(userAccountId: number, dravoVoucherId: number, monthsAgo: 
   };
 }
 
-/** Marks a reward as paid. Clubs get their money six weeks after it was earned. */
 const PAYOUT_DELAY_MS = 42 * DAY_MS;
 
 /** The status of a reward that the club has received. This happens six weeks after it was earned. */

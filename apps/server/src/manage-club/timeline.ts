@@ -54,7 +54,7 @@ export interface StoredLetter extends Omit<DemoEmail, 'days'> {
   to: readonly number[];
   /** The members whom the letter has reached. Others have no address or don’t want such emails. */
   reached: readonly number[];
-  /** Why each of the others got no email. The app has a text for each reason in its email reports. */
+  /** Why each of the other members got no email. The app has a text for each reason in its email reports. */
   notSent: ReadonlyMap<number, string>;
   /** Identifies the letter in the log of deliveries. */
   brivelUuid: string;
@@ -131,10 +131,6 @@ export function timelineOf(session: Session, member: Member): TimelineItem[] {
   return items.sort((a, b) => b.timestamp - a.timestamp);
 }
 
-/**
- * When a member joined and left teams. If a team has no entry for joining, they were on it from their first day in the
- * club.
- */
 interface TeamChange {
   teamId: number;
   role: string;

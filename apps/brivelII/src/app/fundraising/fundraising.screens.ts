@@ -51,7 +51,7 @@ export const rewardsUsersList: ModalLoader<
   {
     selectedSegment: UsersSegment;
     rewardsUsers: RewardsUsers;
-    selectedIds: WritableSignal<ReadonlySet<number>>;
+    selection: WritableSignal<ReadonlySet<number>>;
     currentClub: ClubRecord;
     selectAndSend: boolean;
   },
@@ -72,7 +72,7 @@ export const lotteryUpload: ModalLoader<{ currentClub: ClubRecord }, boolean> = 
   import('./pages/lottery-upload.page').then((m) => m.LotteryUploadComponent);
 
 /** The inputs that the following modals have in common. */
-interface Involved {
+interface SharedInputs {
   isDesktop: boolean;
   userHasKindred: boolean;
   userHasKindredDesktop: boolean;
@@ -81,12 +81,12 @@ interface Involved {
 }
 
 /** Explains how a member can raise money for the club. */
-export const getInvolved: ModalLoader<Involved, void> = () =>
+export const getInvolved: ModalLoader<SharedInputs, void> = () =>
   import('./pages/get-involved.page').then((m) => m.GetInvolvedComponent);
 
 /** Shows how much the club has raised, over time and by team. */
 export const leaderboardModal: ModalLoader<
-  Involved & {
+  SharedInputs & {
     paymentData: Partial<LeaderboardPayments>;
     showSixWeeks: boolean;
     lessThanTwoMonths: boolean;

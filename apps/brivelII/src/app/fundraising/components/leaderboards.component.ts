@@ -68,7 +68,7 @@ export class LeaderboardsComponent {
   protected readonly hasLoaded = this.leaderboard.hasLoaded;
   protected readonly canTakePart = toSignal(inject(RewardsOfferService).canTakePart);
   protected readonly rewardsUser = signal<RewardsUser | undefined>(undefined);
-  /** For each of the two slides, whether it shows the last six weeks or the whole time. */
+  /** Whether each of the two slides shows the last six weeks. Otherwise, it shows the time since the start date. */
   protected readonly slideOneSixWeeks = signal(true);
   protected readonly slideTwoSixWeeks = signal(true);
 
@@ -125,7 +125,8 @@ export class LeaderboardsComponent {
     }
   }
 
-  /** The inputs that the modals have in common. */ protected readonly modalInputs = computed(() => {
+  /** The inputs that the modals have in common. */
+  protected readonly modalInputs = computed(() => {
     const { hasKindred = false, hasKindredDesktop = false } = this.rewardsUser() ?? {};
     return {
       userHasKindred: hasKindred,

@@ -145,7 +145,10 @@ export class RewardsPayoutsComponent extends ModalScreen<void> {
     }
   }
 
-  /** Shows the amounts of a month. The lottery's list contains all payouts, so their amounts decide about the status. */
+  /**
+   * Shows the amounts of a month. The lottery's list contains all payouts, so the status depends on the amounts of the
+   * month.
+   */
   protected openDetails(month: PayoutMonth): void {
     if (month.pending || month.approved) {
       void this.togglePayoutDetails('pending', month);
@@ -156,7 +159,10 @@ export class RewardsPayoutsComponent extends ModalScreen<void> {
     }
   }
 
-  /** Opens the details of a month: in a modal on a phone, and otherwise in place of the list. Without a month, closes them. */
+  /**
+   * Opens the details of a month: in a modal on a phone, and otherwise in place of the list. Without a month, closes the
+   * details.
+   */
   protected async togglePayoutDetails(payOutStatus: PayoutStatus, payMonth?: PayoutMonth): Promise<void> {
     this.payOutStatus.set(payOutStatus);
     if (!this.isMobile) {

@@ -61,7 +61,7 @@ import { rewardsPromptModal } from '../fundraising.screens';
             @if (canSelect()) {
               <ion-checkbox
                 justify="space-between"
-                [checked]="selectedIds()().has(member.userAccountId)"
+                [checked]="selectedIds().has(member.userAccountId)"
                 (ionChange)="setSelected(member, $event.detail.checked)"
               >
                 <b class="clip">{{ member.firstName }} {{ member.lastName }}</b>
@@ -148,7 +148,8 @@ export class RewardsUsersComponent extends ModalScreen<void> implements OnInit {
   readonly selectedSegment = input<UsersSegment>('active_users');
   readonly rewardsUsers = input.required<RewardsUsers>();
   /** The ids of the selected members. The parent page stores them, so that they stay when this list is closed. */
-  readonly selectedIds = input.required<WritableSignal<ReadonlySet<number>>>();
+  readonly selection = input.required<WritableSignal<ReadonlySet<number>>>();
+  protected readonly selectedIds = computed(() => this.selection()());
   readonly currentClub = input.required<ClubRecord>();
   readonly selectAndSend = input(false);
   readonly backEvent = output();
@@ -175,10 +176,7 @@ export class RewardsUsersComponent extends ModalScreen<void> implements OnInit {
   );
 
   /** The ids of the selected members who can be invited. */
-  private readonly promptIds = computed(() => {
-    const selectedIds = this.selectedIds()();
-    return this.invitableIds().filter((id) => selectedIds.has(id));
-  });
+  private readonly promptIds = computed(() => this.invitableIds().filter((id) => this.selectedIds().has(id)));
   protected readonly selectedCount = computed(() => this.promptIds().length);
 
   async ngOnInit(): Promise<void> {
@@ -202,27 +200,27 @@ export class RewardsUsersComponent extends ModalScreen<void> implements OnInit {
   }
 
   protected setSelected({ userAccountId }: Contact, isSelected: boolean): void {
-    const selectedIds = new Set(this.selectedIds()());
+    const selectedIds = new Set(this.selectedIds());
     if (isSelected) {
       selectedIds.add(userAccountId);
     } else {
       selectedIds.delete(userAccountId);
     }
-    this.selectedIds().set(selectedIds);
+    this.selection().set(selectedIds);
   }
 
   /** Selects everybody, or nobody if all are selected already. */
   protected selectAll(): void {
     const areAllSelected = this.selectedCount() === this.invitableIds().length;
     if (areAllSelected) {
-      this.selectedIds().set(new Set());
+      this.selection().set(new Set());
     } else {
       this.selectEverybody();
     }
   }
 
   private selectEverybody(): void {
-    this.selectedIds().set(new Set(this.invitableIds()));
+    this.selection().set(new Set(this.invitableIds()));
   }
 
   protected async sendNotication(): Promise<void> {

@@ -39,8 +39,8 @@ class TextColumn {
     this.page.drawText(printableText, { x: MARGIN, y: this.y, size, font, color, maxWidth, lineHeight });
 
     // Lines break between words, so they are never quite full.
-    const usedWidth = maxWidth * 0.96;
-    const lineCount = Math.ceil(font.widthOfTextAtSize(printableText, size) / usedWidth);
+    const averageLineWidth = maxWidth * 0.96;
+    const lineCount = Math.ceil(font.widthOfTextAtSize(printableText, size) / averageLineWidth);
     this.y -= Math.max(1, lineCount) * lineHeight;
   }
 

@@ -73,12 +73,13 @@ export class ForecastService {
     const [firstName] = fullName.trim().split(' ');
     const linkUrl = `${Environment.fundraising.initiative}/forecast/${fileName}`;
     const total = formatWholePounds(totals.fundraisingTotal);
+    const recaptchaToken = await this.humanVerification.execute('SendOneTimeLogin');
     await this.sendFile(uploadFile, {
       email,
       fileName,
       dataMap: JSON.stringify({ firstName, clubName, total, linkUrl }),
       website: new URL(Environment.webAppBaseAddress).host,
-      recaptchaToken: await this.humanVerification.execute('SendOneTimeLogin'),
+      recaptchaToken,
       recaptchaList: 'default',
     });
   }

@@ -208,8 +208,9 @@ export class FundraisingLeaderboardService {
 
   /** Marks the results as failed, unless there are earlier ones to show. */
   private markAsFailed(club: ClubRecord): void {
-    if (club === this.currentClub) {
-      this.hasLoaded.update((isKnown) => isKnown ?? false);
+    const isStillLoading = this.hasLoaded() === undefined;
+    if (club === this.currentClub && isStillLoading) {
+      this.hasLoaded.set(false);
     }
   }
 }
@@ -217,7 +218,8 @@ export class FundraisingLeaderboardService {
 type FundraisingGoal = Pick<LeaderboardData, 'fundraisingDate' | 'target'>;
 
 function goalOf(club?: ClubRecord): Required<FundraisingGoal> {
-  const { fundraisingDate = 0, target = 0 } = (club && rewardsSettingsOf(club)) ?? {};
+  const settings = club && rewardsSettingsOf(club);
+  const { fundraisingDate = 0, target = 0 } = settings ?? {};
   return { fundraisingDate, target };
 }
 

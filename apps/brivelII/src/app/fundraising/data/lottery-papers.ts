@@ -14,7 +14,7 @@ const CARD_OUTLINE = 'M35 0h173s35 0 35 35v222s0 35 -35 35h-173s-35 0 -35 -35v-2
 const FRAME_OUTLINE =
   'M35 15.5h173s19.5 0 19.5 19.5v173s0 19.5 -19.5 19.5h-173s-19.5 0 -19.5 -19.5v-173s0 -19.5 19.5 -19.5';
 
-/** Creates the poster with the club's crest and colour, and a QR code for buying tickets. */
+/** The red, green and blue of the card if the club has no colour. */
 const DEFAULT_CARD_COLOUR = [20, 80, 63] as const;
 
 /** Creates the poster with the club's crest and colour, and a QR code for buying tickets. */

@@ -34,15 +34,15 @@ export class RewardsUserIdService {
 
   /** Stores the member's id on the phone and returns it. In a browser, it returns an empty text. */
   async setKindredUserId(userAccountId: number, dravoVoucherId: number): Promise<string> {
-    const rewardsId = this.getCvId(userAccountId, dravoVoucherId);
-    const storedId = await this.plugin?.setUserId({ suite: SHARED_STORAGE, userId: rewardsId });
+    const newId = rewardsUserId(userAccountId, dravoVoucherId);
+    const storedId = await this.plugin?.setUserId({ suite: SHARED_STORAGE, userId: newId });
     return storedId?.userId ?? '';
   }
 
   /** Whether purchases on this phone raise money for this member and club. */
   async isCvId(userAccountId: number, dravoVoucherId: number): Promise<boolean> {
     const storedId = await this.getKindredUserId();
-    return storedId === this.getCvId(userAccountId, dravoVoucherId);
+    return storedId === rewardsUserId(userAccountId, dravoVoucherId);
   }
 
   /** Stores the member's id if the phone has none yet. An existing id stays, even if it is another member's. */

@@ -293,13 +293,15 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
     date: number,
     ticketNumber: number | undefined,
   ): Promise<void> {
-    const noCommissionDate = undefined;
+    const { userAccountId = -1 } = sale;
+    const { dravoVoucherId } = this.currentClub();
+    const paidOutAt = undefined;
     const isRecorded = await this.rewards.upsertRewardConversion(
       date,
-      sale.userAccountId ?? -1,
-      this.currentClub().dravoVoucherId,
+      userAccountId,
+      dravoVoucherId,
       CLUB_SHARE_PER_TICKET,
-      noCommissionDate,
+      paidOutAt,
       'Approved',
       LOTTERY_SOURCE,
       ticketNumber,

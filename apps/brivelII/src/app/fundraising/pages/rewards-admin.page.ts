@@ -179,12 +179,12 @@ export class RewardsAdminPage {
       void this.loadResults.run();
     }
     const settings = rewardsSettingsOf(club);
-    const hasHandledPrompt = settings?.lastNotifiedMembers || settings?.skippedPrompts;
+    const hasSentOrSkippedPrompt = settings?.lastNotifiedMembers || settings?.skippedPrompts;
     if (opensSettings) {
       this.openSettings();
     } else if (!settings?.live) {
       this.step.set('intro');
-    } else if (hasHandledPrompt) {
+    } else if (hasSentOrSkippedPrompt) {
       this.showPayouts();
     } else {
       this.showPromptStep();
@@ -235,8 +235,8 @@ export class RewardsAdminPage {
   }
 
   /**
-   * Saves the settings, and continues with the next step if that worked. `withoutBoost` saves them without asking members
-   * to join in, and `switchOff` ends the rewards.
+   * Saves the settings, and continues with the next step if that worked. With `withoutBoost`, members aren't asked to
+   * join in. With `switchOff`, the rewards end.
    */
   protected async setTargetNow(withoutBoost = false, switchOff = false): Promise<void> {
     const { club } = this.currentClub();
@@ -342,7 +342,7 @@ export class RewardsAdminPage {
     const inputs = {
       selectedSegment: segment,
       rewardsUsers,
-      selectedIds: this.selectedIds,
+      selection: this.selectedIds,
       selectAndSend,
       currentClub: this.currentClub(),
     };

@@ -28,7 +28,7 @@ import { RewardsInstallPopoverComponent } from '../components/rewards-install-po
 import { type RewardAmount, rewardAmount, rewardPercentage } from '../data/reward-amount';
 import { RewardsOfferService } from '../data/rewards-offer.service';
 import { RewardsUserIdService } from '../data/rewards-user-id.service';
-import { RewardsService, rewardsSettingsOf } from '../data/rewards.service';
+import { RewardsService, rewardsSettingsOf, rewardsUserId } from '../data/rewards.service';
 import { androidRewards, popularRetailers } from '../fundraising.screens';
 
 /** How long the server needs until it knows that somebody has activated the rewards. */
@@ -142,8 +142,9 @@ export class RewardsPage extends ModalScreen<void> implements OnInit {
       await this.openAndroidSettings();
       return;
     }
-    const rewardsUserId = this.rewardsUserIds.getCvId(userAccountId, dravoVoucherId);
-    await this.browser.openUrl(`${Environment.rewards.activate}?user=${rewardsUserId}`);
+
+    const userId = rewardsUserId(userAccountId, dravoVoucherId);
+    await this.browser.openUrl(`${Environment.rewards.activate}?user=${userId}`);
   }
 
   private async openAndroidSettings(): Promise<void> {

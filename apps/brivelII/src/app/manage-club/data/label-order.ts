@@ -60,24 +60,33 @@ export function findDropPosition(
   const draggedRow = rows[from];
   if (!draggedRow) return undefined;
 
-  const subtree = new Set(rows.slice(from, endOfSubtree(rows, from)));
-  const otherRows = rows.filter((row) => row !== draggedRow);
-  const rowsAbove = otherRows.slice(0, to).filter((row) => !subtree.has(row));
-  const rowBelow = otherRows.slice(to).find((row) => !subtree.has(row));
+  const { rowsAbove, rowBelow } = rowsAroundDrop(rows, from, to);
   const topDepth = allowsTopLevelRows(rows) ? 0 : Math.min(1, draggedRow.depth);
-  if (!rowsAbove.length && topDepth > 0) return undefined;
+  const isAboveRootSection = !rowsAbove.length && topDepth > 0;
+  if (isAboveRootSection) return undefined;
 
   // The rows above and below limit how deep the row can be.
   const lastRowAbove = rowsAbove.at(-1);
-  const minDepth = Math.max(topDepth, rowBelow?.depth ?? topDepth);
   const maxDepth = lastRowAbove ? lastRowAbove.depth + 1 : 0;
-  const depth = Math.min(maxDepth, Math.max(minDepth, draggedRow.depth + sideways));
-  const newPosition = positionBelow(rowsAbove, depth);
+  const minDepth = Math.max(topDepth, rowBelow?.depth ?? 0);
+  const wantedDepth = draggedRow.depth + sideways;
+  const newDepth = Math.min(maxDepth, Math.max(minDepth, wantedDepth));
+  const newPosition = positionBelow(rowsAbove, newDepth);
   const isUnchanged = isSamePosition(newPosition, positionOf(draggedRow, rows));
   return isUnchanged ? undefined : newPosition;
 }
 
-/** The position of a row with this depth behind the given rows. */
+/** The rows above and below the place of a drop, without the dragged row and everything in it. */
+function rowsAroundDrop(rows: readonly LabelRow[], from: number, to: number) {
+  const subtree = new Set(rows.slice(from, endOfSubtree(rows, from)));
+  const otherRows = rows.filter((_, index) => index !== from);
+  return {
+    rowsAbove: otherRows.slice(0, to).filter((row) => !subtree.has(row)),
+    rowBelow: otherRows.slice(to).find((row) => !subtree.has(row)),
+  };
+}
+
+/** The position of a row that has this depth, and stands directly below the given rows. */
 function positionBelow(rowsAbove: readonly LabelRow[], depth: number): TreePosition {
   const parentIndex = rowsAbove.map((row) => row.depth).lastIndexOf(depth - 1);
   const siblingsAbove = rowsAbove.slice(parentIndex + 1).filter((row) => row.depth === depth);

@@ -22,7 +22,7 @@ export function recipientLists(
   };
 }
 
-/** Whether the server didn't even try to send the email. The delivery log says this in another way than reports. */
+/** Whether the server didn't even try to send the email. Reports store this in another way than the delivery log. */
 function wasHeldBack({ event, failed, reason = '', deliveryStatus }: MailEventItem): boolean {
   const isFromReport = event === 'email';
   if (isFromReport) return !failed && !!deliveryStatus;
@@ -56,8 +56,8 @@ export function figuresState(
   now = Date.now(),
 ): 'counted' | 'old' | 'none' {
   const wasJustCounted = statsLastScanned > now - HALF_HOUR_MS;
-  const wasCountedLate = statsLastScanned > sent + 5 * DAY_MS;
-  if (targetSends || wasJustCounted || wasCountedLate) return 'counted';
+  const wasCountedAfterFiveDays = statsLastScanned > sent + 5 * DAY_MS;
+  if (targetSends || wasJustCounted || wasCountedAfterFiveDays) return 'counted';
   return isInDeliveryLog({ sent }, now) ? 'old' : 'none';
 }
 
@@ -77,5 +77,6 @@ export function countOpens({ webhookOpens, recipientCount }: ForwardedEmail): {
 /** The percentage of recipients who reported the email as spam, with two or three decimals, such as "0.50". */
 export function complaintRate({ webhookSpamComplaints, webhookDelivered }: ForwardedEmail): string {
   const rate = webhookDelivered ? (100 * webhookSpamComplaints) / webhookDelivered : 0;
-  return rate.toFixed(3).replace(/0$/, '');
+  const rateWithThreeDecimals = rate.toFixed(3);
+  return rateWithThreeDecimals.replace(/0$/, '');
 }

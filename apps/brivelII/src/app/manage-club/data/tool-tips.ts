@@ -56,7 +56,7 @@ export function tipsFor(tools: ReadonlySet<ToolName>): Tip[] {
   return tipsWithUsableCards.filter(({ cards }) => cards.length);
 }
 
-/** November and Thursday in a `Date`. It counts months from January on and weekdays from Sunday on, beginning with 0. */
+/** The numbers that a `Date` has for November and Thursday. */
 const NOVEMBER = 10;
 const THURSDAY = 4;
 

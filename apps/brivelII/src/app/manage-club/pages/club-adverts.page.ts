@@ -69,8 +69,8 @@ export class ClubAdvertsPage {
   protected readonly progress = signal(1);
   /** The progress of the upload in percent. Undefined if there is none. */
   protected readonly uploading = signal<number | undefined>(undefined);
-  /** How many days the advert is shown. 0 means without an end, and `asBefore` keeps the current end. */
-  protected readonly days = signal(14);
+  /** How many days the advert is shown. 0 means without an end, and `keepCurrentEnd` doesn't change the end. */
+  protected readonly days = signal(DEFAULT_DAYS);
   protected readonly keepCurrentEnd = -1;
   protected readonly steps = [1, 2, 3, 4];
   protected readonly durations = computed(() => {
@@ -186,16 +186,23 @@ export class ClubAdvertsPage {
   /** Uploads a file and shows the progress. If that fails, shows a toast and returns nothing. */
   private async uploadFile(file: File, isStillOpen: () => boolean): Promise<ClubAdvert['clubMedia']> {
     const isImage = file.type.startsWith('image');
-    const start = isImage ? this.clubMedia.uploadImgSelected(file) : this.clubMedia.uploadVideoSelected(file);
-    const upload = await start;
+    const startedUpload = isImage
+      ? this.clubMedia.uploadImgSelected(file)
+      : this.clubMedia.uploadVideoSelected(file);
+    const upload = await startedUpload;
+    if (!upload) {
+      void this.toasts.presentToast('clubAdverts.notTaken');
+      return undefined;
+    }
+
     const progress = upload
-      ?.getUploadProgress()
+      .getUploadProgress()
       .pipe(filter(isStillOpen), takeUntilDestroyed(this.destroyRef))
       .subscribe((fraction) => this.uploading.set(Math.round(fraction * 100)));
-    const clubMedia = upload && (await this.clubMedia.whenAddedOrCancelled(upload));
-    progress?.unsubscribe();
+    const clubMedia = await this.clubMedia.whenAddedOrCancelled(upload);
+    progress.unsubscribe();
     if (!clubMedia) {
-      void this.toasts.presentToast(upload?.error() || 'clubAdverts.notTaken');
+      void this.toasts.presentToast(upload.error() || 'clubAdverts.notTaken');
     }
     return clubMedia || undefined;
   }

@@ -332,8 +332,13 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     const isConfirmed = await this.confirmDeletion(teamName);
     if (!isConfirmed) return;
 
-    const canDelete = await this.checkMembers();
-    if (!canDelete) return;
+    const membersLeft = await this.findMembersWithoutOtherTeam();
+    // If the members can't be loaded, some of them might have no other team.
+    if (!membersLeft) return;
+    if (membersLeft.length) {
+      await this.alerts.showMessage(undefined, this.membersLeftText(membersLeft));
+      return;
+    }
 
     const result = await this.labels.deleteContactLabel(this.labelId());
     if (result === 'hasChildLabels') {
@@ -361,17 +366,9 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
   }
 
   /** Shows a message and returns false if some members would be left without a team. */
-  private async checkMembers(): Promise<boolean> {
+  private async findMembersWithoutOtherTeam() {
     const labels = await firstDefinedValue(this.labels.currentContactLabels);
-    const membersLeft = await this.loader.withLoader(() =>
-      this.labelUtils.checkEmpty(this.labelId(), labels),
-    );
-    // If the members can't be loaded, some of them might have no other team.
-    if (!membersLeft) return false;
-    if (!membersLeft.length) return true;
-
-    await this.alerts.showMessage(undefined, this.membersLeftText(membersLeft));
-    return false;
+    return this.loader.withLoader(() => this.labelUtils.checkEmpty(this.labelId(), labels));
   }
 
   /**
