@@ -1,3 +1,4 @@
+import mp4 from 'h264-mp4-encoder';
 import sharp from 'sharp';
 import { expect, it } from 'vitest';
 import { VideoFrames } from './video-frames';
@@ -17,4 +18,24 @@ it('keeps the transparent parts of a video', async () => {
   expect(pixel(4)[3]).toBeLessThan(20);
   expect(pixel(26)[0]).toBeGreaterThan(200);
   expect(pixel(26)[3]).toBeGreaterThan(235);
+});
+
+it('shows each picture of a slow video as long as the video does', async () => {
+  const encoder = await mp4.createH264MP4Encoder();
+  Object.assign(encoder, { width: 64, height: 64, frameRate: 5, quantizationParameter: 12 });
+  encoder.initialize();
+  for (const brightness of [20, 120, 220]) {
+    encoder.addFrameRgba(new Uint8Array(64 * 64 * 4).fill(brightness));
+  }
+  encoder.finalize();
+  const video = await VideoFrames.open(encoder.FS.readFile(encoder.outputFilename));
+  encoder.delete();
+  const shown: number[] = [];
+  for (const time of [0, 0.04, 0.16, 0.2, 0.36, 0.44, 0.6]) {
+    const [, picture = ''] = (await video.pictureAt(time)).split(',');
+    const { channels } = await sharp(Buffer.from(picture, 'base64')).stats();
+    shown.push(Math.round(channels[0]!.mean / 100));
+  }
+  video.close();
+  expect(shown).toEqual([0, 0, 0, 1, 1, 2, 2]);
 });

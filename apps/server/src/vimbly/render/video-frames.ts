@@ -6,6 +6,8 @@ type Codecs = typeof import('@napi-rs/webcodecs');
 type Frame = InstanceType<Codecs['VideoFrame']>;
 
 const MICROSECONDS = 1_000_000;
+/** Drawings name the time in hundredths of a second, so a picture may be due a little earlier. */
+const ROUNDING = 0.006;
 /** How many pictures are decoded in advance. Each takes several megabytes. */
 const DECODED_IN_ADVANCE = 12;
 
@@ -48,7 +50,8 @@ export class VideoFrames {
     let latest: Frame | undefined;
     for (;;) {
       const [next] = this.decodedFrames;
-      if (next && (!latest || next.timestamp <= time * MICROSECONDS)) {
+      const isFirst = !latest && !this.lastPicture;
+      if (next && (isFirst || next.timestamp <= (time + ROUNDING) * MICROSECONDS)) {
         if (latest) {
           this.closeFrame(latest);
         }
