@@ -7,7 +7,7 @@ import type { RewardAmount } from './data/reward-amount';
 
 // The modals that other areas can open. To open the rewards, use `OpenRewardsService`, which works on all devices.
 
-/** Shows the user's rewards. `fromActivate` means that they have come from a link to activate them. */
+/** Shows the user's rewards. `fromActivate` means that the user comes from a link to activate the rewards. */
 export const rewards: ModalLoader<{ fromActivate: boolean }, void> = () =>
   import('./pages/rewards.page').then((m) => m.RewardsPage);
 

@@ -125,7 +125,7 @@ export class LeaderboardsComponent {
     }
   }
 
-  /** The inputs that the modals have in common. */
+  /** The inputs that both modals of this card need. */
   protected readonly modalInputs = computed(() => {
     const { hasKindred = false, hasKindredDesktop = false } = this.rewardsUser() ?? {};
     return {

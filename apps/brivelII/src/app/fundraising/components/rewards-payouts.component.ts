@@ -160,8 +160,8 @@ export class RewardsPayoutsComponent extends ModalScreen<void> {
   }
 
   /**
-   * Opens the details of a month: in a modal on a phone, and otherwise in place of the list. Without a month, closes the
-   * details.
+   * Opens the details of a month: in a modal on a phone, and otherwise in place of the list. Closes them if there is no
+   * month.
    */
   protected async togglePayoutDetails(payOutStatus: PayoutStatus, payMonth?: PayoutMonth): Promise<void> {
     this.payOutStatus.set(payOutStatus);

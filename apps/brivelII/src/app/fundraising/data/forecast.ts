@@ -42,7 +42,7 @@ export function calculateForecast({
   ownClubhouse,
   sport,
 }: ForecastAnswers): ForecastTotals {
-  // Each junior also counts for their parents.
+  // Parents of juniors help, too. So each junior counts as one and a half members.
   const members = noOfMembers + 1.5 * noOfJuniors;
   const { giveShopRevPerMember, giveShopUptake, webRewardsRevPerMember, webRewardsUptake } = assumptions;
   const profitInPizza = ownClubhouse ? pizzaProfitOf(members, sport) : 0;

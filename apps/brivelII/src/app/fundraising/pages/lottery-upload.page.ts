@@ -255,7 +255,8 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
   }
 
   /**
-   * This has to be a task, because a task can't run twice at the same time. Otherwise, tickets could be recorded twice.
+   * Asks for the day of the tickets, and records them. A `Task` can't run twice at the same time, so a second tap can't
+   * record them again.
    */
   protected readonly recordTickets = new Task(async () => {
     const inputs = { dates: [], multiple: false, proposed: false };

@@ -87,7 +87,7 @@ export class TeamMigrationContactComponent {
   /** Only members in the list "from" can be ticked. */
   readonly whichList = input.required<'from' | 'to'>();
   readonly selected = input(false);
-  /** The role of somebody who doesn't play in the team. */
+  /** The member's role in the team, such as coach. Empty for players. */
   readonly role = input('');
   readonly selectionChange = output<true>();
 

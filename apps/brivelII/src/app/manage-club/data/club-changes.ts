@@ -16,7 +16,7 @@ export interface ClubEdits {
 }
 
 /**
- * Returns the changed properties of the club. Adds the edits to its latest record, so that changes by other people
+ * Returns the changed properties of the club. Adds the edits to the latest record, so that changes by other people
  * aren't lost.
  */
 export function changedProperties(latest: ClubRecord, edits: ClubEdits): Partial<ClubRecord> {

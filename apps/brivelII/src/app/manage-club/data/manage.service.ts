@@ -58,7 +58,7 @@ export class ManageService {
     return this.clubOverviewData;
   }
 
-  /** Lets the server count the figures again. If that fails, the old ones stay. */
+  /** Lets the server calculate the figures again. If that fails, the old figures stay. */
   async loadNewData(): Promise<void> {
     const club = this.lastClub;
     // The person may change to another club meanwhile, which must not show this club's income.
@@ -78,7 +78,7 @@ export class ManageService {
     }
   }
 
-  /** Shows the last figures at once. If they aren't from today, they are then counted again. */
+  /** Shows the stored figures at once. If they aren't from today, the server then calculates them again. */
   private async loadStoredOverview({
     club,
     dravoVoucherId,

@@ -77,7 +77,7 @@ export class EmailReportsPage {
   protected readonly areMembersLoaded = computed(() => !!this.members() || this.clubMembers.membersFailed());
 
   protected readonly search = signal('');
-  /** The loaded emails. Undefined until the first page is there, and if that fails. */
+  /** The emails that have been loaded so far. Undefined until the first ones arrive, or if they can't be loaded. */
   private readonly emails = signal<ForwardedEmail[] | undefined>(undefined);
   protected readonly hasMore = signal(false);
   protected readonly viewEmailList = computed(() => {
