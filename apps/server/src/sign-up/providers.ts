@@ -6,7 +6,7 @@ import { publicClubRecord } from '../session/clubs';
 import { areaState, type Account, type World } from '../world';
 import { accountForOwner, addressForCode, findOrCreateConfirmedAccount, registeredAccount } from './accounts';
 
-/** A person in the words of Google, Apple or Facebook. */
+/** A person as Google, Apple or Facebook describes them. */
 interface Identity {
   provider: string;
   id: string;

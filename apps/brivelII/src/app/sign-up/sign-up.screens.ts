@@ -75,7 +75,7 @@ export type UserCheckResult =
 
 /**
  * Checks whether a person already has an account, and asks them to prove that it is theirs. Open it with the style
- * `stays`.
+ * `noBackdropDismiss`.
  */
 export const userCheck: ModalLoader<
   { mobileNumberObj: Partial<PhoneValue>; email: string; addressBookId: number; sendSMS: boolean },

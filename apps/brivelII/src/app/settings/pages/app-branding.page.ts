@@ -31,6 +31,8 @@ import { AppBrandingService, isUnsavedImage } from '../data/app-branding.service
 
 type Section = 'colours' | 'logo' | 'cover';
 
+const MAX_SPINNER_MS = 5000;
+
 /** Lets administrators change the club's branding. Members see the changes only after they are saved. */
 @Component({
   selector: 'app-app-branding',
@@ -71,11 +73,11 @@ export class AppBrandingComponent extends FormScreen<void> {
     let saving: Promise<boolean> | undefined;
     // Stop waiting after some seconds. Otherwise the changes could still be saved later, although the person was told
     // to try again.
-    const saveWithTimeout = () => {
+    const startSaving = () => {
       saving = this.save();
-      return withTimeout(saving, 5000);
+      return withTimeout(saving, MAX_SPINNER_MS);
     };
-    await this.loader.withLoader(saveWithTimeout);
+    await this.loader.withLoader(startSaving);
     if (await saving) {
       await this.close();
     }

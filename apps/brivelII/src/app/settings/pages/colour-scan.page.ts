@@ -21,6 +21,7 @@ import { readColour, readingPosition } from '../data/sample-colour';
 import type { BrandColour } from '../settings.screens';
 
 const NO_READING = ' ';
+const CAMERA_START_MS = 1000;
 
 const targets: { key: BrandColour; label: string }[] = [
   { key: 'bgColor', label: 'branding.primary' },
@@ -65,8 +66,9 @@ export class ColourScanComponent extends ModalScreen<Branding> implements OnDest
     const cameraState = await this.camera.start(video);
     const isCameraOn = cameraState === 'on';
     this.noCamera.set(!isCameraOn);
-    await wait(1000);
-    if (!isCameraOn || !this.running) {
+    await wait(CAMERA_START_MS);
+    const wasClosed = !this.running;
+    if (!isCameraOn || wasClosed) {
       this.stop();
       return;
     }

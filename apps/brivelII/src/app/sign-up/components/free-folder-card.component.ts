@@ -2,7 +2,7 @@ import { Component, computed, inject, input } from '@angular/core';
 import { ClubFolderService } from '@app/shared/data/club-folder.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Shows the free drills that the link to this page has promised. */
+/** Shows which free drills the new club will get, if the person has followed a link with such an offer. */
 @Component({
   selector: 'app-free-folder-card',
   imports: [TranslatePipe],

@@ -385,7 +385,7 @@ export class ClubCreation {
     );
   }
 
-  /** Returns false if this fails. */
+  /** Saves what the person has entered in this step. Returns false if this fails. */
   private async saveCurrentStep(nextStep: number): Promise<boolean> {
     const step = this.signUpStep();
     if (step === SignUpStep.Teams) return this.saveTeams();

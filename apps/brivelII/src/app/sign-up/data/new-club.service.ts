@@ -10,7 +10,7 @@ export class NewClubService {
   private readonly http = inject(HttpService);
   private readonly humanVerification = inject(HumanVerificationService);
 
-  /** The credentials are in the body of the request, because URLs may be logged. */
+  /** Creates the club. The credentials are sent in the body of the request, because URLs may be logged. */
   async create(
     newClub: NewClub,
     credentials: Partial<CodeProof> & { password?: string } = {},

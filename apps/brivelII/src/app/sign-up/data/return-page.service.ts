@@ -9,8 +9,8 @@ const STORAGE_KEY = 'signInWay';
 const CODE_VALIDITY_MS = 15 * MINUTE_MS;
 
 /**
- * Remembers which page somebody wanted to open before they had to sign in. It is stored, because the link in the email
- * opens a new tab.
+ * Remembers which page somebody wanted to open before they had to sign in. The page is stored on the device, because the
+ * link in the email with the code opens a new tab.
  */
 @Injectable({ providedIn: 'root' })
 export class ReturnPageService {

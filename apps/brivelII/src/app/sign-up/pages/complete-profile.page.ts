@@ -271,7 +271,7 @@ export class CompleteProfileComponent extends ModalScreen<void> {
       { child: 'completeProfile.child', self: 'completeProfile.self' },
     );
     if (answer === 'child') {
-      // The person has entered their own details, but these are for the child.
+      // The person has entered their own details by mistake. Start again with those of the child.
       this.form.reset();
       this.fillInForm(user);
     }
@@ -288,7 +288,7 @@ export class CompleteProfileComponent extends ModalScreen<void> {
   }
 }
 
-/** Splits the full name. A first name that consisted of several words before is kept together. */
+/** Sets the value of a field, unless the person has already changed it. */
 function setIfUnchanged<Value>(control: FormControl<Value>, value: Value): void {
   if (control.pristine) {
     control.setValue(value);
