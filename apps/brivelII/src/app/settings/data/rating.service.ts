@@ -38,10 +38,10 @@ export class RatingService {
         await this.open(chat);
       }
     } catch (error) {
-      const isTimeout = error instanceof TimeOutError;
-      if (!isTimeout && !(error instanceof RequestError)) throw error;
+      const isExpected = error instanceof TimeOutError || error instanceof RequestError;
+      if (!isExpected) throw error;
 
-      if (isTimeout || isWorthReporting(error)) {
+      if (error instanceof TimeOutError || isWorthReporting(error)) {
         void this.toasts.presentToast(error.message);
       }
     }

@@ -71,8 +71,8 @@ export class AppBrandingComponent extends FormScreen<void> {
 
   protected readonly saving = new Task(async () => {
     let saving: Promise<boolean> | undefined;
-    // Stop waiting after some seconds. Otherwise the changes could still be saved later, although the person was told
-    // to try again.
+    // Hide the spinner after some seconds, even if saving takes longer. Otherwise, `withLoader` would report an error,
+    // and the person would try again although the changes are still being saved.
     const startSaving = () => {
       saving = this.save();
       return withTimeout(saving, MAX_SPINNER_MS);

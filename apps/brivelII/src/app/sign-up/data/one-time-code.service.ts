@@ -116,7 +116,10 @@ export class OneTimeCodeService {
     return hasClub;
   }
 
-  /** Signs out anybody else who is signed in on this device. Throws an error if they could lose data and object. */
+  /**
+   * Signs out anybody else on this device. If their unsent data would be lost, asks first, and throws an error if the
+   * answer is no.
+   */
   private async signOutOtherPerson(userAccountId: number): Promise<void> {
     const storedLogin = await firstValueFrom(this.account.observeNativeStorage());
     const isOtherPerson = !!storedLogin && storedLogin.userAccountId !== userAccountId;
