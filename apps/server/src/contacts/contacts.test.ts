@@ -751,6 +751,22 @@ it('keeps at least one administrator with full rights in every club', async () =
   await expect(ask(administrator, 'clubAdmin', own)).rejects.toThrow('needs an administrator');
 });
 
+it('lets an administrator remove themselves from the club if there is another one', async () => {
+  const { ask, id, world } = setUp();
+  const targetUserAccountId = id(administrator);
+  await ask(administrator, 'clubAdmin', { targetUserAccountId: id('Wren Ito'), action: 'add' });
+  const { addressId } = world.membership('saltmarsh', targetUserAccountId)!;
+  const updateFields = { address: { notes: 'Has the keys to the boathouse' } };
+  await ask(administrator, 'updateProfile', {
+    addressId,
+    addressBookId: 101,
+    targetUserAccountId,
+    updateFields,
+  });
+  await ask(administrator, 'deleteContact', { targetUserAccountId });
+  expect(world.membership('saltmarsh', targetUserAccountId)).toBeUndefined();
+});
+
 it('removes parents from a team with their last child, and keeps the answers of a member who returns', async () => {
   const { world, ask, id, otters: teamId } = setUp();
   const isThere = () =>

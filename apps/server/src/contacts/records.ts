@@ -295,6 +295,8 @@ function withoutBlockedPeople(contact: ServerOnly<Contact>): ServerOnly<Contact>
 export class MemberView {
   readonly contacts: Contacts;
   readonly ownContact: ServerOnly<Contact>;
+  /** Whether the person is still waiting to be accepted into the club. */
+  private readonly isWaiting: boolean;
   private readonly labels: Map<number, ContactLabel>;
   private readonly managedLabelIds: Set<number>;
   private readonly familyIds: ReadonlySet<number>;
@@ -302,9 +304,9 @@ export class MemberView {
   /** All guardians of the person’s own children. */
   private readonly guardianIdsOfChildren: Set<number>;
 
-  constructor(private readonly session: Session) {
-    const { world, club, member, pass } = session;
+  constructor({ world, club, member, pass }: Session) {
     this.contacts = new Contacts(world, club);
+    this.isWaiting = !!member.waiting;
     const contact = this.contacts.contactOf(member);
     // An emailed link can be passed on, so it never shows what an officer may see.
     const isFromEmail = pass?.purpose === 'registration';
@@ -354,7 +356,7 @@ export class MemberView {
   canKnowOf(contact: ServerOnly<Contact>): boolean {
     const isRelated = this.isFamily(contact) || this.guardianIdsOfChildren.has(contact.userAccountId);
     if (isRelated) return true;
-    if (this.session.member.waiting) return false;
+    if (this.isWaiting) return false;
 
     const { waitingData, acceptedById } = contact.address;
     const isAccepted = !waitingData || acceptedById > 0;
@@ -363,7 +365,7 @@ export class MemberView {
 
   /** Whether the person may decide about a member: as their manager, or as an administrator who manages all members. */
   canManageMember(contact: ServerOnly<Contact>): boolean {
-    if (this.session.member.waiting) return false;
+    if (this.isWaiting) return false;
 
     return canManageMembers(this.ownContact) || this.managesTeamOf(contact);
   }
