@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test';
-import { questionsOf } from '../../apps/server/src/registration/questions';
+import { questionsAndAnswersOf } from '../../apps/server/src/registration/questions';
 import { requestSender } from '../../apps/server/src/testing/asking';
 import { expect, test } from '../journey';
 
@@ -276,8 +276,8 @@ test('a child can add to the allergies that his mother has entered, but can’t 
   server,
 }) => {
   const { userAccountId } = server.world.personNamed('Sami Haddad');
-  const medical = questionsOf(server.world)
-    .questions.get('saltmarsh')!
+  const medical = questionsAndAnswersOf(server.world)
+    .questionsByClub.get('saltmarsh')!
     .find((one) => one.medicalData)!;
   const registrationOption = { ...medical, value: { userAccountId, textValue: 'Nut allergy.' } };
   await requestSender(server.world)('Noor Haddad', 'answerRegistrationOption', { registrationOption });

@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 import { directoryOf } from '../../apps/server/src/contacts/state';
-import { questionsOf } from '../../apps/server/src/registration/questions';
+import { questionsAndAnswersOf } from '../../apps/server/src/registration/questions';
 import { expect, test } from '../journey';
 import { createClub } from '../new-club';
 
@@ -37,7 +37,7 @@ test('two administrators edit the same question, and both changes are saved', as
   server,
   pageOf,
 }) => {
-  const questions = questionsOf(server.world).questions.get('saltmarsh') ?? [];
+  const questions = questionsAndAnswersOf(server.world).questionsByClub.get('saltmarsh') ?? [];
   const place = questions.findIndex(({ title }) => title === 'Emergency contact number');
   const asked = () => questions[place];
   const open = async (who: Page) => {

@@ -5,7 +5,7 @@ import { readFileSync } from 'node:fs';
 import { statementsOf } from '../../apps/server/src/payments/accounts/statements';
 import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
 import { shopOf } from '../../apps/server/src/payments/products/shop';
-import { questionsOf } from '../../apps/server/src/registration/questions';
+import { questionsAndAnswersOf } from '../../apps/server/src/registration/questions';
 import { requestSender } from '../../apps/server/src/testing/asking';
 import { completeRequest } from '../../apps/server/src/testing/whole';
 import { expect, test } from '../journey';
@@ -196,7 +196,7 @@ test('an administrator reminds everybody of the registration form, although nobo
   page,
   server: { world },
 }) => {
-  questionsOf(world).answers.clear();
+  questionsAndAnswersOf(world).answers.clear();
   await open(page, 'Chase reg. forms');
   const show = page.getByRole('button', { name: 'Make visible' });
   await show.click();

@@ -1,6 +1,6 @@
 import { ProductType } from '../../apps/libs/common/src/product-type';
 import { ledgerOf, productTypeOf } from '../../apps/server/src/payments/invoices/ledger';
-import { questionsOf } from '../../apps/server/src/registration/questions';
+import { questionsAndAnswersOf } from '../../apps/server/src/registration/questions';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
 
@@ -8,9 +8,9 @@ test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
 /** Changes the demo data, so that this person has sent the registration form without the required declaration. */
 function leaveOpen(world: World, firstName: string) {
-  const { questions, answers } = questionsOf(world);
+  const { questionsByClub, answers } = questionsAndAnswersOf(world);
   const person = [...world.accounts.values()].find((account) => account.firstName === firstName);
-  const declaration = questions.get('saltmarsh')?.find(({ type }) => type === 'DECLARATION');
+  const declaration = questionsByClub.get('saltmarsh')?.find(({ type }) => type === 'DECLARATION');
   if (!person || !declaration) throw new Error('Nobody, or nothing to sign');
 
   const { userAccountId } = person;

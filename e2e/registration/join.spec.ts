@@ -1,6 +1,6 @@
 import type { Locator, Page } from '@playwright/test';
 import { labelsOf } from '../../apps/server/src/contacts/records';
-import { checkedOf } from '../../apps/server/src/registration/checked';
+import { formCompletionTimesOf } from '../../apps/server/src/registration/checked';
 import { expect, test } from '../journey';
 
 test('a mother registers her child with a team’s link, and waits for the club to accept them', async ({
@@ -248,7 +248,7 @@ test.describe('a parent', () => {
     const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 14 Herons')!;
     // Mark the club's questions as answered for all other children, so that the app only asks about the new one.
     for (const { addressId } of world.members('saltmarsh')) {
-      checkedOf(world).set(addressId, Date.now());
+      formCompletionTimesOf(world).set(addressId, Date.now());
     }
     await page.goto(`/welcome/joinTeam/${team.teamId.toString(29)}`);
     await page.getByRole('button', { name: 'Join this team' }).click();
@@ -275,7 +275,7 @@ test.describe('a parent who is already a member', () => {
     test.slow();
     // Mark the club's questions as answered for all other children, so that the app only asks about the new one.
     for (const { addressId } of world.members('saltmarsh')) {
-      checkedOf(world).set(addressId, Date.now());
+      formCompletionTimesOf(world).set(addressId, Date.now());
     }
     await page.goto('/club/register/saltmarsh');
     await page.getByRole('checkbox', { name: 'I agree to the T&C’s' }).click();

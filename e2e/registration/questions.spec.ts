@@ -1,6 +1,6 @@
 import { directoryOf } from '../../apps/server/src/contacts/state';
-import { checkedOf } from '../../apps/server/src/registration/checked';
-import { questionsOf } from '../../apps/server/src/registration/questions';
+import { formCompletionTimesOf } from '../../apps/server/src/registration/checked';
+import { questionsAndAnswersOf } from '../../apps/server/src/registration/questions';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Mateusz Łuczak', club: 'saltmarsh' });
@@ -105,7 +105,7 @@ test('a parent who also plays answers the questions for parents and then those f
 }) => {
   const { world } = server;
   const member = world.membership('saltmarsh', world.personNamed('Mateusz Łuczak').userAccountId);
-  const questions = questionsOf(world).questions.get('saltmarsh');
+  const questions = questionsAndAnswersOf(world).questionsByClub.get('saltmarsh');
   const [first] = questions ?? [];
   if (!member || !first?.clubOption) throw new Error('The club asks nothing');
 
@@ -126,7 +126,7 @@ test('an uncle is asked for his own answers, and not for his nephew’s', async 
   const uncle = world.personNamed('Mateusz Łuczak').userAccountId;
   const child = world.membership('saltmarsh', world.personNamed('Sami Haddad').userAccountId);
   directoryOf(world).relatives.set(child!.addressId, new Set([uncle]));
-  checkedOf(world).set(child!.addressId, -1);
+  formCompletionTimesOf(world).set(child!.addressId, -1);
   await page.goto('/app/dashboard');
   await expect(page.getByText('The club needs some information from you')).toBeVisible();
 });
@@ -139,7 +139,7 @@ test('a member is asked a question that the club has added while they were answe
   await page.getByLabel('Medical conditions and allergies').fill('None');
   await page.getByLabel('Emergency contact', { exact: true }).fill('Ola');
   await page.getByLabel('Emergency contact number').fill('07700 900123');
-  const questions = questionsOf(server.world).questions.get('saltmarsh');
+  const questions = questionsAndAnswersOf(server.world).questionsByClub.get('saltmarsh');
   const [first] = questions ?? [];
   if (!first?.clubOption) throw new Error('The club asks nothing');
 
@@ -178,7 +178,7 @@ test.describe('a parent on two devices', () => {
       await expect(device.getByRole('heading', { name: 'Member Information' })).toBeVisible();
     }
     const { userAccountId } = server.world.personNamed('Laila Haddad');
-    const answers = [...questionsOf(server.world).answers.values()];
+    const answers = [...questionsAndAnswersOf(server.world).answers.values()];
     const texts = answers.filter((answer) => answer.userAccountId === userAccountId);
     expect(texts.map(({ textValue }) => textValue)).toContain('Nut allergy, and bees');
   });

@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 import { labelsOf } from '../../apps/server/src/contacts/records';
-import { clubOptionOf, questionsOf } from '../../apps/server/src/registration/questions';
+import { createClubOption, questionsAndAnswersOf } from '../../apps/server/src/registration/questions';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
 
@@ -124,7 +124,7 @@ function openTeams(world: World, names: string[]) {
 }
 
 function askMore(world: World, titles: string[]) {
-  const own = questionsOf(world).questions.get('saltmarsh')!;
+  const own = questionsAndAnswersOf(world).questionsByClub.get('saltmarsh')!;
   const { dravoVoucherId } = world.clubs.get('saltmarsh')!;
   for (const title of titles) {
     const registrationOptionId = world.nextId('registrationOption');
@@ -135,7 +135,7 @@ function askMore(world: World, titles: string[]) {
       title,
       type: 'TEXT',
       newRegistrations: false,
-      clubOption: clubOptionOf(dravoVoucherId, registrationOptionId, { orderIndex: own.length }),
+      clubOption: createClubOption(dravoVoucherId, registrationOptionId, { orderIndex: own.length }),
       value: null,
     });
   }

@@ -1,7 +1,7 @@
 import { localCaptchaToken } from '@common/captcha-token';
 import { directoryOf } from '../../apps/server/src/contacts/state';
-import { checkedOf } from '../../apps/server/src/registration/checked';
-import { questionsOf } from '../../apps/server/src/registration/questions';
+import { formCompletionTimesOf } from '../../apps/server/src/registration/checked';
+import { questionsAndAnswersOf } from '../../apps/server/src/registration/questions';
 import { expect, test } from '../journey';
 import { createClub } from '../new-club';
 
@@ -39,12 +39,12 @@ test('a new member stays inactive while the club’s questions can’t be loaded
   const { addresses } = directoryOf(world);
   addresses.set(addressId, { ...addresses.get(addressId), inactive: Date.now() });
   world.clubs.get('saltmarsh')!.registrationSettings!.registrationCompulsory = true;
-  for (const key of questionsOf(world).answers.keys()) {
+  for (const key of questionsAndAnswersOf(world).answers.keys()) {
     if (key.endsWith(` ${userAccountId}`)) {
-      questionsOf(world).answers.delete(key);
+      questionsAndAnswersOf(world).answers.delete(key);
     }
   }
-  checkedOf(world).set(addressId, -1);
+  formCompletionTimesOf(world).set(addressId, -1);
   server.trouble('clubRegistrationOptions', { refuse: 'Not today' });
   await page.goto('/club/waiting');
   await expect(page.getByText('We couldn’t load the questions')).toBeVisible();

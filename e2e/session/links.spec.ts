@@ -1,6 +1,6 @@
 import { directoryOf } from '../../apps/server/src/contacts/state';
 import { createPass } from '../../apps/server/src/passes';
-import { questionsOf } from '../../apps/server/src/registration/questions';
+import { questionsAndAnswersOf } from '../../apps/server/src/registration/questions';
 import { expect, test } from '../journey';
 import { lastLoginCode } from '../sign-in';
 
@@ -38,8 +38,8 @@ test('a parent opens the form of the child whose declaration isn’t signed yet'
   const { world } = server;
   const id = (name: string) => world.personNamed(name).userAccountId;
   const [noor, sami] = [id('Noor Haddad'), id('Sami Haddad')];
-  const { questions, answers } = questionsOf(world);
-  for (const { type, registrationOptionId, clubOption } of questions.get('saltmarsh')!) {
+  const { questionsByClub, answers } = questionsAndAnswersOf(world);
+  for (const { type, registrationOptionId, clubOption } of questionsByClub.get('saltmarsh')!) {
     const isDeclaration = type === 'DECLARATION';
     if (isDeclaration) {
       clubOption!.ageGroup = 'JUNIORS';

@@ -96,7 +96,7 @@ export function checkInAtVenue(world: World, data: SentCheckIn, userId: number):
   const { name, number, checkIn = 0 } = data;
   refuseUnless(typeof name === 'string' && name.trim(), 'A check-in needs a name');
   const isVisitor = isMissingId(data.userAccountId);
-  const userAccountId = isVisitor ? 0 : ownOrDependantId(calendar, userId, data.userAccountId);
+  const userAccountId = isVisitor ? 0 : findOwnOrDependantId(calendar, userId, data.userAccountId);
   const event = todaysEvents(location).find(({ eventFixtureId: id }) => matchesId(data.eventFixtureId, id));
   refuseUnless(event || isMissingId(data.eventFixtureId), 'This event doesn’t take place here today');
   const { eventFixtureId = 0 } = event ?? {};
@@ -197,7 +197,7 @@ function todaysEvents({ venue, calendar }: { venue: EventVenue; calendar: Calend
  * Returns the requested id if it belongs to the person, or to a dependant of theirs in this club. Otherwise it returns 0,
  * which stands for a visitor.
  */
-function ownOrDependantId(
+function findOwnOrDependantId(
   { world, club }: Calendar,
   userId: number,
   requestedId: UntrustedId | number,

@@ -7,7 +7,7 @@ import { addressWriters } from '@common/writers';
 import { refuseUnless, type Session, type WithUntrustedIds } from '../handlers';
 import { monthlyPaymentRules } from '../payments/accounts/monthly-payment';
 import { isMissingId, matchesId } from '../record-access';
-import { isChildsWord } from '../registration/kept-answers';
+import { isChildsOwnChange } from '../registration/kept-answers';
 import type { Member } from '../world';
 import { allowedChanges } from '../writing';
 import { isLastAdministrator } from './administrators';
@@ -83,7 +83,7 @@ function selectAllowedFields(
 
 /** If photos or publication were refused for a child, the child can't allow them again. Only the parents can. */
 function keepRefusalsOfParents({ session, member, contact, fields }: AddressChange): void {
-  if (!isChildsWord(session, member)) return;
+  if (!isChildsOwnChange(session, member)) return;
 
   const { photoPermission, publicationConsent } = contact.address;
   const hasRefusedPhotos = photoPermission === false;

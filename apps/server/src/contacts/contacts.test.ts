@@ -7,7 +7,7 @@ import { calendarPaths } from '../events/calendar-file';
 import { calendarOf, eventsOf, type StoredEvent } from '../events/state';
 import type { FileResponse, PathRequest } from '../handlers';
 import { ledgerOf } from '../payments/invoices/ledger';
-import { questionsOf } from '../registration/questions';
+import { questionsAndAnswersOf } from '../registration/questions';
 import { findOrCreateConfirmedAccount } from '../sign-up/accounts';
 import { requestSender } from '../testing/asking';
 import { completeRequest } from '../testing/whole';
@@ -107,8 +107,8 @@ it('moves a membership to another account only with a proof that the account is 
   const other = world.addAccount({ firstName: 'Wren', lastName: 'Ito', email: 'wren@work.example' });
   const wren = id('Wren Ito');
   const owned = (userId: number) => {
-    const { questions, answers } = questionsOf(world);
-    const told = (questions.get('saltmarsh') ?? []).filter(({ registrationOptionId }) =>
+    const { questionsByClub, answers } = questionsAndAnswersOf(world);
+    const told = (questionsByClub.get('saltmarsh') ?? []).filter(({ registrationOptionId }) =>
       answers.has(`${registrationOptionId} ${userId}`),
     );
     const invoices = ledgerOf(world)('saltmarsh').findInvoices((one) => one.userAccountId === userId);
@@ -782,8 +782,8 @@ it('removes parents from a team with their last child, and keeps the answers of 
   // The parents’ phones no longer show the child.
   expect(told).toContainEqual([[id('Noor Haddad')], [String(id('Laila Haddad'))]]);
 
-  const { questions, answers } = questionsOf(world);
-  const { registrationOptionId, clubOption } = questions
+  const { questionsByClub, answers } = questionsAndAnswersOf(world);
+  const { registrationOptionId, clubOption } = questionsByClub
     .get('saltmarsh')!
     .find(({ title }) => title === 'Emergency contact')!;
   const wren = id('Wren Ito');
@@ -853,7 +853,7 @@ it('keeps a returning member’s “no” to photos and their allergy', async ()
 it('hides a member from the club’s pages after a “no” to photos in the form, even if the app’s setting changed in between', async () => {
   const { ask, id, world } = setUp();
   const sami = id('Sami Haddad');
-  const question = questionsOf(world).questions.get('saltmarsh')![0]!;
+  const question = questionsAndAnswersOf(world).questionsByClub.get('saltmarsh')![0]!;
   Object.assign(question, { type: 'BOOLEAN', medicalData: false, photoPermission: true });
   const hidden: number[] = [];
   world.memberHiddenListeners.push((_, userAccountId) => hidden.push(userAccountId));
@@ -882,7 +882,7 @@ it('combines the protective answers of a child who was entered twice, whichever 
   const { firstName, lastName, dob } = sami;
   const { userAccountId: twice } = world.addAccount({ firstName, lastName, dob, email: '' });
   world.joinClub('saltmarsh', twice, { guardianIds: [id('Bo Li')] });
-  const questions = questionsOf(world).questions.get('saltmarsh')!;
+  const questions = questionsAndAnswersOf(world).questionsByClub.get('saltmarsh')!;
   const [medical, emergency, phone, photos] = questions.slice(0, 4);
   Object.assign(photos!, { type: 'BOOLEAN', photoPermission: true });
   const say = async (who: string, userAccountId: number, answers: object[]) => {
@@ -899,7 +899,7 @@ it('combines the protective answers of a child who was entered twice, whichever 
     { booleanValue: false },
   ]);
   await ask(administrator, 'deleteContact', { targetUserAccountId: twice, sameAs });
-  const { answers } = questionsOf(world);
+  const { answers } = questionsAndAnswersOf(world);
   const kept = [medical, emergency, phone, photos].map((question) => {
     const { textValue, booleanValue } = answers.get(`${question!.registrationOptionId} ${sameAs}`)!;
     return textValue ?? booleanValue;
@@ -946,7 +946,7 @@ it('creates no past answers, invoices or event replies for an invited person', a
   const person = { firstName: 'Leo', lastName: 'Ruiz', email: 'leo@mail.example', emailUser: true };
   const invited = await ask(administrator, 'inviteUser', { ...person, contactLabelId, clubRoleId: 1 });
   const { userAccountId } = (invited as { contact: Contact }).contact;
-  const { answers } = questionsOf(world);
+  const { answers } = questionsAndAnswersOf(world);
   expect([...answers.values()].filter((answer) => answer.userAccountId === userAccountId)).toEqual([]);
   expect(ledgerOf(world)('saltmarsh').findInvoices((bill) => bill.userAccountId === userAccountId)).toEqual(
     [],
@@ -993,7 +993,7 @@ it('asks members who join another section only for that section’s additional q
     const { contacts } = await ask('Wren Ito', 'syncAddressBook', { syncTimestamp: -1, timezoneOffset: 0 });
     return contacts.find(({ userAccountId }) => userAccountId === wren)?.regData?.checked;
   };
-  const questions = questionsOf(world).questions.get('saltmarsh')!;
+  const questions = questionsAndAnswersOf(world).questionsByClub.get('saltmarsh')!;
   const juniors = world.teams.get(otters)!.parentId;
   const put = (contactLabelId: number) =>
     ask(administrator, 'labelUser', {

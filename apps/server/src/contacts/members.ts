@@ -33,7 +33,7 @@ import { removeMonthlyPayer } from '../payments/accounts/monthly-payment';
 import { moveInvoicesToMember } from '../payments/invoices/handing-on';
 import { withdrawPaymentRequests } from '../payments/invoices/not-joining';
 import { isMissingId, matchesAnyId, matchesId } from '../record-access';
-import { handOnAnswers, keepText } from '../registration/questions';
+import { moveAnswers, storeTextAnswer } from '../registration/questions';
 import { isSamePerson } from '../registration/same-person';
 import { visibleClubRecord } from '../session/clubs';
 import { isGuardianInTwoClubs, mayNeedGuardian, plainPhoneNumber } from '../sign-up/accounts';
@@ -190,7 +190,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     for (const answer of request.registrationOptionValues ?? []) {
       const { clubRegistrationOptionId, registrationOptionValue } = answer;
       const { textValue } = registrationOptionValue;
-      keepText(session, clubRegistrationOptionId, member.userAccountId, textValue, isUnknownPerson);
+      storeTextAnswer(session, clubRegistrationOptionId, member.userAccountId, textValue, isUnknownPerson);
     }
     return { contact: new MemberView(session).member(member) };
   },
@@ -468,7 +468,7 @@ function mergeDuplicate(session: Session, duplicate: Member, stayingId: number |
   if (!hasBirthday) {
     storePersonalDetails(session, stayingMember, { dob: duplicateAccount.dob });
   }
-  handOnAnswers(session, duplicate.userAccountId, stayingMember.userAccountId);
+  moveAnswers(session, duplicate.userAccountId, stayingMember.userAccountId);
   moveInvoicesToMember(session, duplicate.userAccountId, stayingMember.userAccountId);
 }
 

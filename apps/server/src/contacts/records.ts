@@ -29,7 +29,7 @@ import type {
 } from '@common/wire/contacts';
 import type { Session } from '../handlers';
 import { isPersonalPass } from '../passes';
-import { checkedAt } from '../registration/checked';
+import { formCompletedAt } from '../registration/checked';
 import { teamSite } from '../website/demo-teams';
 import type { Account, Member, Team, TeamRole, World } from '../world';
 import { type Directory, createDemoAddress, createLabel, directoryOf, fitnessLeagueTeam } from './state';
@@ -179,7 +179,7 @@ export class Contacts {
       lastActiveTimestamp: account.lastActive,
       lastEditedTimestamp: Math.max(edited, account.edited),
       deleted: -1,
-      regData: { checked: checkedAt(this.world, member) },
+      regData: { checked: formCompletedAt(this.world, member) },
     };
   }
 

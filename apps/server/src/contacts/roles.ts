@@ -14,7 +14,7 @@ import {
 import { recipientsOf } from '../letters';
 import { notificationsOf } from '../newsfeed/notifications';
 import { isMissingId, matchesId } from '../record-access';
-import { askAnewAfter } from '../registration/questions';
+import { reopenFormForNewQuestions } from '../registration/questions';
 import { mayNeedGuardian } from '../sign-up/accounts';
 import type { Member, TeamRole, World } from '../world';
 import { member as openMember, team as openTeam, placeOnTeam } from './record-access';
@@ -372,7 +372,7 @@ export function putOnTeam(
   const previousRole = member.roles.find((role) => role.teamId === teamId);
   const wasOnlyGuardian = previousRole?.name === 'Guardian';
   const role = previousRole ?? { addressLabelId: world.nextId('addressLabel'), teamId, ...roleFields };
-  askAnewAfter(world, member, () => {
+  reopenFormForNewQuestions(world, member, () => {
     if (previousRole) {
       Object.assign(previousRole, roleFields);
     } else {

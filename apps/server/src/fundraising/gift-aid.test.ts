@@ -7,7 +7,7 @@ import { setUp, treasurer } from '../testing/club-money';
 import { completeRequest } from '../testing/whole';
 
 it('claims tax on a donation only once, after the payment has arrived', async () => {
-  const { world, id, ask, named, charge } = await setUp();
+  const { world, id, ask, findProduct, charge } = await setUp();
   const charityId = 'AB12345';
   await ask(treasurer, 'setCharityId', completeRequest('setCharityId', { charityId }));
   const claims = () =>
@@ -20,7 +20,7 @@ it('claims tax on a donation only once, after the payment has arrived', async ()
   const { goCardlessMandateId } = mandatesOf(world).ofUser(id(wren))[0]!;
 
   const pay = async (title: string, amount: number) => {
-    const [invoice] = await charge(await named(title), wren, { amount });
+    const [invoice] = await charge(await findProduct(title), wren, { amount });
     const { stripeInvoiceId } = invoice!;
     const declare = () =>
       ask(wren, 'makeDonation', completeRequest('makeDonation', { charityId, donorId, stripeInvoiceId }));
@@ -37,7 +37,7 @@ it('claims tax on a donation only once, after the payment has arrived', async ()
   await declare();
   // This invoice has a donation and a bottle, and the treasurer reduces it to £1. Tax can only be claimed on the
   // donation’s share.
-  const [gift, bottle] = await Promise.all(['New floodlights', 'Water bottle'].map(named));
+  const [gift, bottle] = await Promise.all(['New floodlights', 'Water bottle'].map(findProduct));
   const invoiceItems = [gift!, bottle!].map(({ currentStripeInvoiceProductId }, place) => ({
     stripeInvoiceProductId: currentStripeInvoiceProductId,
     userAccountId: id(wren),

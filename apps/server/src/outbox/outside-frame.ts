@@ -5,7 +5,7 @@ export const escapeHtml = (text: string): string =>
  * Creates a page that stands in for one of an external service, such as a bank. The description and the content may
  * contain HTML, but not the title.
  */
-export const externalServicePage = (
+export const createExternalServicePage = (
   title: string,
   description: string,
   main: string,

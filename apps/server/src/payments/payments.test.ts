@@ -29,7 +29,7 @@ function empty(world: World) {
 }
 
 it('creates a new price when a product is changed, and keeps existing invoices', async () => {
-  const { save, charge, named, ask } = await setUp();
+  const { save, charge, findProduct, ask } = await setUp();
   const made = await save(
     { title: ' Scarf ', stripeProductTypeId: ProductType.Merchandise, cost: 12.1, vat: 0.2 },
     [{ displayname: null, stripeConcessionId: -1, concessionType: 'Under 10', cost: 6 }],
@@ -58,12 +58,12 @@ it('creates a new price when a product is changed, and keeps existing invoices',
   for (const cost of [-1, 1.005]) {
     await expect(save({ title: 'Hat', stripeProductTypeId: 1042, cost })).rejects.toThrow('value for Cost');
   }
-  expect((await named('Scarf')).cost).toBe(14);
+  expect((await findProduct('Scarf')).cost).toBe(14);
 });
 
 it('names a size that has just been removed', async () => {
-  const { ask, charge, named } = await setUp();
-  const hoodie = await named('Club hoodie');
+  const { ask, charge, findProduct } = await setUp();
+  const hoodie = await findProduct('Club hoodie');
   const [small] = hoodie.concessionaryProducts;
   const stripeProductIds = [small!.stripeProductId];
   await ask(treasurer, 'markProductsDeletedField', { stripeProductIds, delete: true });
@@ -73,9 +73,9 @@ it('names a size that has just been removed', async () => {
 });
 
 it('shows a treasurer what others owe, even if the app still lists a former member', async () => {
-  const { ask, id, world, charge, named } = await setUp();
+  const { ask, id, world, charge, findProduct } = await setUp();
   const [gone, owes] = [id('Sami Haddad'), id('Wren Ito')];
-  await charge(await named('Water bottle'), 'Wren Ito');
+  await charge(await findProduct('Water bottle'), 'Wren Ito');
   world.leaveClub('saltmarsh', gone);
   const asked = { userAccountIds: [gone, owes], livemode: true };
   expect((await ask(treasurer, 'getPaymentsDue', asked)).paymentsDue).not.toEqual([]);
@@ -113,9 +113,9 @@ it('assigns a reduced price to another concession, and keeps a concession that w
 });
 
 it('names the buyer of several items only once, and names every guest', async () => {
-  const { ask, id, named } = await setUp();
+  const { ask, id, findProduct } = await setUp();
   const notesOf = async (title: string, ...lines: [userAccountId: number, notes: string][]) => {
-    const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named(title);
+    const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await findProduct(title);
     const { stripeInvoices } = await ask('Wren Ito', 'createInvoices', {
       targetUserAccountId: id('Wren Ito'),
       eventFixtureId: -1,
@@ -132,15 +132,15 @@ it('names the buyer of several items only once, and names every guest', async ()
 });
 
 it('lets members delete their own orders, but not the club’s charges', async () => {
-  const { ask, charge, named, save, id, world } = await setUp();
-  const hoodie = await named('Club hoodie');
+  const { ask, charge, findProduct, save, id, world } = await setUp();
+  const hoodie = await findProduct('Club hoodie');
   const remove = ({ stripeInvoiceId }: Invoice) =>
     ask('Wren Ito', 'deleteStripeInvoice', { stripeInvoiceId });
   await remove(one(await charge(hoodie, 'Wren Ito')));
   const ball = [...calendarOf(world, 'saltmarsh').events.values()].find(
     ({ title }) => title === 'Winter ball',
   )!;
-  const { currentStripeInvoiceProductId: ticket } = await named('Winter ball ticket');
+  const { currentStripeInvoiceProductId: ticket } = await findProduct('Winter ball ticket');
   const booking = await ask('Wren Ito', 'createInvoices', {
     targetUserAccountId: id('Wren Ito'),
     eventFixtureId: ball.eventFixtureId,
@@ -186,7 +186,7 @@ it('lets members delete their own orders, but not the club’s charges', async (
 });
 
 it('lets treasurers create products, but only administrators change them', async () => {
-  const { ask, named } = await setUp();
+  const { ask, findProduct } = await setUp();
   const goods = { displayname: null, title: 'Scarf', stripeProductTypeId: ProductType.Merchandise, cost: 5 };
   const save = (name: string, stripeProduct: Partial<SentProduct>) =>
     ask(name, 'saveStripeProduct', {
@@ -199,11 +199,11 @@ it('lets treasurers create products, but only administrators change them', async
   const { stripeProductId } = (await save(treasurer, goods)).stripeProduct;
   await expect(save(treasurer, { stripeProductId, cost: 1 })).rejects.toThrow('Only administrators');
   await save(administrator, { stripeProductId, cost: 6 });
-  expect((await named('Scarf')).cost).toBe(6);
+  expect((await findProduct('Scarf')).cost).toBe(6);
 });
 
 it('does not let anyone send the club’s money to another club’s account', async () => {
-  const { save, named, world } = await setUp();
+  const { save, findProduct, world } = await setUp();
   const own = world.clubs.get('saltmarsh')!.stripeConnectedAccountId!;
   const others = [...world.clubs.values()].find(
     ({ club }) => club !== 'saltmarsh',
@@ -217,12 +217,12 @@ it('does not let anyone send the club’s money to another club’s account', as
     await expect(save({ stripeProductId, stripeConnectedAccountId })).rejects.toThrow('still active');
   }
   expect(await save({ stripeProductId, cost: 6 })).toMatchObject({ stripeConnectedAccountId: own });
-  expect((await named('Scarf')).cost).toBe(6);
+  expect((await findProduct('Scarf')).cost).toBe(6);
 });
 
 it('copies only products that the next season does not have, and keeps the order of their options', async () => {
-  const { ask, named, save, products, clubSeasonId, world, id } = await setUp();
-  const fee = await named('Match fee');
+  const { ask, findProduct, save, products, clubSeasonId, world, id } = await setUp();
+  const fee = await findProduct('Match fee');
   const [student] = fee.concessionaryProducts;
   const displayOrder = [student!.stripeProductId, fee.stripeProductId];
   await save({ stripeProductId: fee.stripeProductId, displayOptions: { displayOrder } });
@@ -268,13 +268,13 @@ it('copies only products that the next season does not have, and keeps the order
 });
 
 it('sells members only the products that are meant for them', async () => {
-  const { charge, named, save, id, ask } = await setUp();
-  const hoodie = await named('Club hoodie');
+  const { charge, findProduct, save, id, ask } = await setUp();
+  const hoodie = await findProduct('Club hoodie');
   const expectNo = (product: Product, reason: string, by = 'Wren Ito') =>
     expect(charge(product, 'Wren Ito', { by })).rejects.toThrow(reason);
   await expectNo(hoodie, 'can’t ask', 'Noor Haddad');
-  await expectNo(await named('Junior membership'), 'other teams');
-  await expectNo(await named('Red card'), 'can’t ask');
+  await expectNo(await findProduct('Junior membership'), 'other teams');
+  await expectNo(await findProduct('Red card'), 'can’t ask');
   const { stripeProductId } = hoodie;
   await expectNo(await save({ stripeProductId, availableUntilTimestamp: 1000 }), 'isn’t on sale');
   const ended = await save({ stripeProductId, availableUntilTimestamp: -1, treasurerProduct: true });
@@ -282,7 +282,7 @@ it('sells members only the products that are meant for them', async () => {
   await expect(charge(ended, 'Wren Ito', { by: treasurer })).resolves.toHaveLength(1);
 
   // A fine can have any amount, and parents can see what their children owe.
-  const fine = await named('Red card');
+  const fine = await findProduct('Red card');
   expect(one(await charge(fine, 'Sami Haddad', { by: coach, amount: 3.5 })).amount).toBe(3.5);
   await expect(charge(fine, 'Sami Haddad', { by: coach, amount: -3 })).rejects.toThrow('enter an amount');
   const due = (name: string) =>
@@ -292,12 +292,12 @@ it('sells members only the products that are meant for them', async () => {
 });
 
 it('lets a mother buy a ticket for a declined son only if the event allows guests', async () => {
-  const { ask, id, named, world } = await setUp();
+  const { ask, id, findProduct, world } = await setUp();
   const { events } = calendarOf(world, 'saltmarsh');
   const social = [...events.values()].find(({ eventType }) => eventType === 'Social')!;
   const { eventFixtureId } = social;
   const [noor, sami] = [id('Noor Haddad'), id('Sami Haddad')];
-  const { currentStripeInvoiceProductId, stripeProductId } = await named('Social evening');
+  const { currentStripeInvoiceProductId, stripeProductId } = await findProduct('Social evening');
   const son = world.membership('saltmarsh', sami)!;
   son.waiting = { since: 1, teamId: 0, message: '' };
   const { addressId } = son;
@@ -319,13 +319,13 @@ it('lets a mother buy a ticket for a declined son only if the event allows guest
 });
 
 it('lets a coach fine a guest player in a match, but no other member of another team', async () => {
-  const { ask, id, named, world } = await setUp();
+  const { ask, id, findProduct, world } = await setUp();
   const calendar = calendarOf(world, 'saltmarsh');
   const otters = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
   const match = [...calendar.events.values()].find(
     ({ eventType, contactLabelIds }) => eventType === 'Fixture' && contactLabelIds.includes(otters.teamId),
   )!;
-  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Red card');
+  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await findProduct('Red card');
   const userAccountId = id('Wren Ito');
   const fine = (targetUserAccountId = userAccountId) =>
     ask(coach, 'createInvoices', {
@@ -345,7 +345,7 @@ it('lets a coach fine a guest player in a match, but no other member of another 
   await expect(fine(id('Bo Li'))).rejects.toThrow('can’t ask');
 
   // It was the wrong fine.
-  const { currentStripeInvoiceProductId: late } = await named('Late for kick-off');
+  const { currentStripeInvoiceProductId: late } = await findProduct('Late for kick-off');
   const { updatedInvoices } = await ask(coach, 'transferInvoicesProduct', {
     stripeInvoiceId,
     stripeInvoiceProductId: late,
@@ -358,13 +358,13 @@ it('lets a coach fine a guest player in a match, but no other member of another 
 });
 
 it('sells no more tickets than there are places', async () => {
-  const { world, ask, id, named } = await setUp();
+  const { world, ask, id, findProduct } = await setUp();
   const { events } = calendarOf(world, 'saltmarsh');
   const ball = [...events.values()].find(({ title }) => title === 'Winter ball')!;
   const { eventFixtureId } = ball;
   const { summary } = await ask(treasurer, 'getEventInvoiceSummary', { eventFixtureId, refresh: true });
   const sold = summary[0]!.paidInvoices.length;
-  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Winter ball ticket');
+  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await findProduct('Winter ball ticket');
   const buy = (guests: number) =>
     ask('Wren Ito', 'createInvoices', {
       targetUserAccountId: id('Wren Ito'),
@@ -406,7 +406,7 @@ it('sells no more tickets than there are places', async () => {
 });
 
 it('shows everywhere who has paid for a ticket, and then accepts their answer', async () => {
-  const { world, ask, id, named } = await setUp();
+  const { world, ask, id, findProduct } = await setUp();
   const { events } = calendarOf(world, 'saltmarsh');
   const ball = [...events.values()].find(({ title }) => title === 'Winter ball')!;
   events.set(ball.eventFixtureId, { ...ball, requiresPrepayment: true });
@@ -439,7 +439,7 @@ it('shows everywhere who has paid for a ticket, and then accepts their answer', 
   ).rejects.toThrow('paid for first');
 
   const asked = Date.now();
-  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Winter ball ticket');
+  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await findProduct('Winter ball ticket');
   const { stripeInvoices } = await ask('Noor Haddad', 'createInvoices', {
     targetUserAccountId: buyer,
     eventFixtureId,
@@ -477,8 +477,8 @@ it('shows everywhere who has paid for a ticket, and then accepts their answer', 
 });
 
 it('accepts a pass as payment at every event that sells it, wherever it was bought', async () => {
-  const { world, ask, charge, id, named } = await setUp();
-  const pass = await named('10-session training pass');
+  const { world, ask, charge, id, findProduct } = await setUp();
+  const pass = await findProduct('10-session training pass');
   const { events } = calendarOf(world, 'saltmarsh');
   const child = world.membership('saltmarsh', id('Sami Haddad'))!;
   const training = [...events.values()].find(
@@ -511,26 +511,27 @@ it('accepts a pass as payment at every event that sells it, wherever it was boug
 });
 
 it('lets people in the waiting room pay for the team that they want to join', async () => {
-  const { charge, named, ask, id } = await setUp();
-  const membership = await named('Junior membership');
+  const { charge, findProduct, ask, id } = await setUp();
+  const membership = await findProduct('Junior membership');
   const target = { by: 'Noor Haddad' };
   expect(await charge(membership, 'Laila Haddad', target)).toMatchObject([{ amount: 95 }]);
-  await expect(charge(await named('Adult membership'), 'Laila Haddad', target)).rejects.toThrow(
+  await expect(charge(await findProduct('Adult membership'), 'Laila Haddad', target)).rejects.toThrow(
     'other teams',
   );
   const who = { targetUserAccountId: id('Priyanka Venkataraghavan'), livemode: true };
   expect(await ask('Priyanka Venkataraghavan', 'getPaymentsDue', who)).toEqual({ paymentsDue: [] });
 
   // She chooses another membership, deletes an additional order, and can see her payments.
-  const [first] = await charge(await named('Adult membership'), 'Priyanka Venkataraghavan');
+  const [first] = await charge(await findProduct('Adult membership'), 'Priyanka Venkataraghavan');
   const { updatedInvoices } = await ask('Priyanka Venkataraghavan', 'transferInvoicesProduct', {
     ...who,
     stripeInvoiceId: first!.stripeInvoiceId,
     notifyUser: false,
-    stripeInvoiceProductId: (await named('Adult membership in instalments')).currentStripeInvoiceProductId,
+    stripeInvoiceProductId: (await findProduct('Adult membership in instalments'))
+      .currentStripeInvoiceProductId,
   });
   expect(updatedInvoices).toHaveLength(3);
-  const [bottle] = await charge(await named('Water bottle'), 'Priyanka Venkataraghavan');
+  const [bottle] = await charge(await findProduct('Water bottle'), 'Priyanka Venkataraghavan');
   await ask('Priyanka Venkataraghavan', 'deleteStripeInvoice', { ...bottle! });
   const history = { ...who, productTypeKeys: [] };
   expect(await ask('Priyanka Venkataraghavan', 'getPaymentHistory', history)).toEqual({ stripeInvoices: [] });
@@ -538,8 +539,8 @@ it('lets people in the waiting room pay for the team that they want to join', as
 });
 
 it('creates an invoice for each instalment, one month apart', async () => {
-  const { charge, named, save, world } = await setUp();
-  const plan = await charge(await named('Adult membership in instalments'), 'Wren Ito');
+  const { charge, findProduct, save, world } = await setUp();
+  const plan = await charge(await findProduct('Adult membership in instalments'), 'Wren Ito');
   const [first, second, third] = plan.map(({ stripeInvoiceId }) => stripeInvoiceId);
   expect([second, third]).toEqual([first! + 1, first! + 2]);
   expect(plan.map(({ firstInstalmentInvoiceId }) => firstInstalmentInvoiceId)).toEqual([0, first, first]);
@@ -600,13 +601,13 @@ it('makes past instalments of a plan with fixed dates due today for members who 
 });
 
 it('starts the instalments today if a member’s payment is already late', async () => {
-  const { named, ask, id } = await setUp();
+  const { findProduct, ask, id } = await setUp();
   const targetUserAccountId = id('Noor Haddad');
   const { paymentsDue } = await ask('Noor Haddad', 'getPaymentsDue', { targetUserAccountId, livemode: true });
   const late = paymentsDue.find(({ description }) => description === 'Adult membership')!;
   const now = Date.now();
   expect(late.paymentDueTimestamp).toBeLessThan(now);
-  const plan = await named('Adult membership in instalments');
+  const plan = await findProduct('Adult membership in instalments');
   const { updatedInvoices } = await ask(treasurer, 'transferInvoicesProduct', {
     stripeInvoiceId: late.stripeInvoiceId,
     targetUserAccountId,
@@ -618,9 +619,9 @@ it('starts the instalments today if a member’s payment is already late', async
 });
 
 it('lets members replace only an unpaid membership, and only with another membership', async () => {
-  const { charge, named, ask, id } = await setUp();
-  const single = await named('Adult membership');
-  const plan = await named('Adult membership in instalments');
+  const { charge, findProduct, ask, id } = await setUp();
+  const single = await findProduct('Adult membership');
+  const plan = await findProduct('Adult membership in instalments');
   const change = (invoice: Invoice, to: Product, by = 'Wren Ito') =>
     ask(by, 'transferInvoicesProduct', {
       stripeInvoiceId: invoice.stripeInvoiceId,
@@ -633,12 +634,14 @@ it('lets members replace only an unpaid membership, and only with another member
   const { updatedInvoices } = await change(first, plan);
   expect(updatedInvoices.map(({ amount }) => amount)).toEqual([60, 60, 60]);
   await expect(change(first, single)).rejects.toThrow('can’t find this invoice');
-  await expect(change(one(updatedInvoices), await named('Water bottle'))).rejects.toThrow('same kind');
+  await expect(change(one(updatedInvoices), await findProduct('Water bottle'))).rejects.toThrow('same kind');
   await expect(change(one(updatedInvoices), single, 'Noor Haddad')).rejects.toThrow(
     'can’t find this invoice',
   );
-  const fine = one(await charge(await named('Red card'), 'Wren Ito', { by: treasurer }));
-  await expect(change(fine, await named('Late for kick-off'))).rejects.toThrow('Only people who collect');
+  const fine = one(await charge(await findProduct('Red card'), 'Wren Ito', { by: treasurer }));
+  await expect(change(fine, await findProduct('Late for kick-off'))).rejects.toThrow(
+    'Only people who collect',
+  );
 
   const second = updatedInvoices[1]!.stripeInvoiceId;
   await ask(treasurer, 'paidByBACS', { stripeInvoiceId: second, collectorId: 0 });
@@ -673,8 +676,8 @@ it('continues with the remaining instalments after the first one was deleted', a
 });
 
 it('marks an invoice as changed if someone else changed it, but not if the member chose another price', async () => {
-  const { charge, named, ask, id } = await setUp();
-  const adult = await named('Adult membership');
+  const { charge, findProduct, ask, id } = await setUp();
+  const adult = await findProduct('Adult membership');
   const student = adult.concessionaryProducts[0]!.currentStripeInvoiceProductId;
   const { stripeInvoiceId } = one(await charge(adult, 'Wren Ito'));
   const change = async (by: string, stripeInvoiceProductId: number) => {
@@ -695,8 +698,8 @@ it('marks an invoice as changed if someone else changed it, but not if the membe
 });
 
 it('accepts no payment twice, and does not let anyone undo an online payment', async () => {
-  const { charge, named, ask, id } = await setUp();
-  const bottle = await named('Water bottle');
+  const { charge, findProduct, ask, id } = await setUp();
+  const bottle = await findProduct('Water bottle');
   const { stripeInvoiceId } = one(await charge(bottle, 'Wren Ito'));
   const asked = { stripeInvoiceId, collectorId: id('Wren Ito') };
   await expect(ask('Wren Ito', 'markCashPayment', asked)).rejects.toThrow('Only people who collect');
@@ -732,9 +735,9 @@ it.each([
 ])(
   'moves the money of an invoice that brought %s than the other one costs, exact to the penny',
   async (_, brought, then, rest, credit) => {
-    const { charge, named, ask, world } = await setUp();
-    const { stripeInvoiceId } = one(await charge(await named('Club hoodie'), 'Wren Ito'));
-    const gift = one(await charge(await named('New floodlights'), 'Wren Ito', { amount: brought }));
+    const { charge, findProduct, ask, world } = await setUp();
+    const { stripeInvoiceId } = one(await charge(await findProduct('Club hoodie'), 'Wren Ito'));
+    const gift = one(await charge(await findProduct('New floodlights'), 'Wren Ito', { amount: brought }));
     const existingStripeInvoiceId = gift.stripeInvoiceId;
     await ask(treasurer, 'paidByBACS', { stripeInvoiceId: existingStripeInvoiceId, collectorId: 0 });
     const paidTimestamp = Date.now() - 40 * DAY_MS;
@@ -753,12 +756,12 @@ it.each([
 );
 
 it('returns moved money to its original invoice when the payment is undone', async () => {
-  const { charge, named, ask, world } = await setUp();
+  const { charge, findProduct, ask, world } = await setUp();
   const [cheap, dear] = [
-    one(await charge(await named('Water bottle'), 'Wren Ito')),
-    one(await charge(await named('Club hoodie'), 'Wren Ito')),
+    one(await charge(await findProduct('Water bottle'), 'Wren Ito')),
+    one(await charge(await findProduct('Club hoodie'), 'Wren Ito')),
   ];
-  const gift = one(await charge(await named('New floodlights'), 'Wren Ito', { amount: 40 }));
+  const gift = one(await charge(await findProduct('New floodlights'), 'Wren Ito', { amount: 40 }));
   const { stripeInvoiceId: giftId } = gift;
   await ask(treasurer, 'editInvoice', { stripeInvoiceId: giftId, amount: 41, amountCash: 40, notes: '' });
   await ask(treasurer, 'markCashPayment', { stripeInvoiceId: giftId, collectorId: 0 });
@@ -799,12 +802,12 @@ it('returns moved money to its original invoice when the payment is undone', asy
 });
 
 it('returns credits and moved money, so that every payment can still be used', async () => {
-  const { charge, named, ask, world } = await setUp();
+  const { charge, findProduct, ask, world } = await setUp();
   empty(world);
   const ledger = ledgerOf(world)('saltmarsh');
-  const hoodie = one(await charge(await named('Club hoodie'), 'Wren Ito'));
+  const hoodie = one(await charge(await findProduct('Club hoodie'), 'Wren Ito'));
   const { stripeInvoiceId, amount, notes } = hoodie;
-  const gift = one(await charge(await named('New floodlights'), 'Wren Ito', { amount: 20 }));
+  const gift = one(await charge(await findProduct('New floodlights'), 'Wren Ito', { amount: 20 }));
   await ask(treasurer, 'markCashPayment', { stripeInvoiceId: gift.stripeInvoiceId, collectorId: 0 });
   const credit = (from: number, given: number) =>
     ask(treasurer, 'recordPartPayment', {
@@ -847,9 +850,9 @@ it('returns credits and moved money, so that every payment can still be used', a
 });
 
 it('restores the full price, however the payment was divided and returned', async () => {
-  const { charge, named, ask, world } = await setUp();
-  const bottle = await named('Water bottle');
-  const { stripeInvoiceId } = one(await charge(await named('Club hoodie'), 'Wren Ito'));
+  const { charge, findProduct, ask, world } = await setUp();
+  const bottle = await findProduct('Water bottle');
+  const { stripeInvoiceId } = one(await charge(await findProduct('Club hoodie'), 'Wren Ito'));
   const others = [one(await charge(bottle, 'Wren Ito')), one(await charge(bottle, 'Wren Ito'))] as const;
   const price = { amount: 30, amountCash: 24 };
   await ask(treasurer, 'editInvoice', { stripeInvoiceId, ...price, notes: '' });
@@ -888,8 +891,8 @@ it('restores the full price, however the payment was divided and returned', asyn
 });
 
 it('keeps a partial credit when a member changes to another rate', async () => {
-  const { charge, named, ask, id } = await setUp();
-  const adult = await named('Adult membership');
+  const { charge, findProduct, ask, id } = await setUp();
+  const adult = await findProduct('Adult membership');
   const { stripeInvoiceId } = one(await charge(adult, 'Wren Ito'));
   const credit = (amount: number) =>
     ask(treasurer, 'recordPartPayment', {
@@ -911,7 +914,7 @@ it('keeps a partial credit when a member changes to another rate', async () => {
   const student = adult.concessionaryProducts[0]!;
   expect((await change(student)).updatedInvoices).toMatchObject([{ amount: 60, amountCash: 60 }]);
   expect((await change(adult)).updatedInvoices).toMatchObject([{ amount: 150 }]);
-  await expect(change(await named('Adult membership in instalments'))).rejects.toThrow('Conflict');
+  await expect(change(await findProduct('Adult membership in instalments'))).rejects.toThrow('Conflict');
   await credit(70);
   await expect(change(student)).rejects.toThrow('Conflict');
 });
@@ -943,8 +946,8 @@ it('lets only a treasurer change the rate of the remaining instalments', async (
 });
 
 it('counts a member’s partial payment as the club’s income until it is undone', async () => {
-  const { ask, charge, clubSeasonId, named, world } = await setUp();
-  const { stripeInvoiceId } = one(await charge(await named('Club hoodie'), 'Wren Ito'));
+  const { ask, charge, clubSeasonId, findProduct, world } = await setUp();
+  const { stripeInvoiceId } = one(await charge(await findProduct('Club hoodie'), 'Wren Ito'));
   const fees = () => ask(treasurer, 'getOutstandingFees', { clubSeasonId });
   const before = await fees();
   const give = (amount: number, clubIncome = amount) =>
@@ -974,8 +977,8 @@ it('counts a member’s partial payment as the club’s income until it is undon
 });
 
 it('keeps the cash from a partial payment after the rest is deleted, until the payment is undone', async () => {
-  const { ask, charge, named, world } = await setUp();
-  const { stripeInvoiceId } = one(await charge(await named('Club hoodie'), 'Wren Ito'));
+  const { ask, charge, findProduct, world } = await setUp();
+  const { stripeInvoiceId } = one(await charge(await findProduct('Club hoodie'), 'Wren Ito'));
   const give = (amount: number, clubIncome: number) =>
     ask(treasurer, 'recordPartPayment', {
       stripeInvoiceId,
@@ -996,8 +999,8 @@ it('keeps the cash from a partial payment after the rest is deleted, until the p
 });
 
 it('counts cash for a deleted instalment towards the rest of its plan', async () => {
-  const { ask, charge, clubSeasonId, named } = await setUp();
-  const [first, second] = await charge(await named('Adult membership in instalments'), 'Wren Ito');
+  const { ask, charge, clubSeasonId, findProduct } = await setUp();
+  const [first, second] = await charge(await findProduct('Adult membership in instalments'), 'Wren Ito');
   const filter = { clubSeasonId, invoiceSearchField: 'created' };
   const partOf = async (stripeInvoiceId: number, syncTimestamp?: number) => {
     const request = { ...filter, syncTimestamp };
@@ -1018,8 +1021,8 @@ it('counts cash for a deleted instalment towards the rest of its plan', async ()
 });
 
 it('refuses to change an invoice that someone else has changed since it was shown', async () => {
-  const { ask, charge, named } = await setUp();
-  const shown = one(await charge(await named('Club hoodie'), 'Wren Ito'));
+  const { ask, charge, findProduct } = await setUp();
+  const shown = one(await charge(await findProduct('Club hoodie'), 'Wren Ito'));
   const { stripeInvoiceId, userAccountId, amount: price } = shown;
   const before = { amount: price, amountCash: price };
   const note = (amount: number) =>
@@ -1047,7 +1050,7 @@ it('refuses to change an invoice that someone else has changed since it was show
   await expect(ask(administrator, 'deleteStripeInvoice', { stripeInvoiceId, before })).rejects.toThrow(
     changed,
   );
-  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Water bottle');
+  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await findProduct('Water bottle');
   const other = { stripeInvoiceId, stripeInvoiceProductId, targetUserAccountId: userAccountId };
   const transfer = { ...other, notifyUser: false, livemode: true, before };
   await expect(ask(administrator, 'transferInvoicesProduct', transfer)).rejects.toThrow(changed);
@@ -1057,8 +1060,8 @@ it('refuses to change an invoice that someone else has changed since it was show
 });
 
 it('leaves the same rest to pay by card and in cash if a credit is higher than the cash price', async () => {
-  const { ask, charge, named } = await setUp();
-  const { stripeInvoiceId } = one(await charge(await named('Club hoodie'), 'Wren Ito'));
+  const { ask, charge, findProduct } = await setUp();
+  const { stripeInvoiceId } = one(await charge(await findProduct('Club hoodie'), 'Wren Ito'));
   await ask(treasurer, 'editInvoice', { stripeInvoiceId, amount: 32, amountCash: 28, notes: '' });
   const credit = { stripeInvoiceId, existingStripeInvoiceId: -1, amount: 30, clubIncome: -1, notes: '' };
   const { stripeInvoice } = await ask(treasurer, 'recordPartPayment', credit);
@@ -1119,11 +1122,11 @@ it('notifies parents of a child’s overdue payment until it is paid', async () 
 });
 
 it('counts as income what the club received: card payments without fees, and no credits', async () => {
-  const { ask, charge, id, named, world } = await setUp();
+  const { ask, charge, id, findProduct, world } = await setUp();
   empty(world);
   const card = { number: '4242424242424242', expMonth: 3, expYear: 2040, cvc: '123' };
   ownWallet({ world, userId: id('Wren Ito') } as Session).addCard(providerOf(world).saveCard(card));
-  const [bottle, hoodie] = [await named('Water bottle'), await named('Club hoodie')];
+  const [bottle, hoodie] = [await findProduct('Water bottle'), await findProduct('Club hoodie')];
   const bought = [bottle, hoodie, bottle, bottle].map((product) => charge(product, 'Wren Ito'));
   const [first, second, third, fourth] = (await Promise.all(bought)).map(one) as [
     ...[Invoice, Invoice, Invoice, Invoice],
@@ -1154,8 +1157,8 @@ it('counts as income what the club received: card payments without fees, and no 
 });
 
 it('charges an invoice again that was made free or credited by mistake', async () => {
-  const { ask, charge, named } = await setUp();
-  const { stripeInvoiceId } = one(await charge(await named('Club hoodie'), 'Wren Ito'));
+  const { ask, charge, findProduct } = await setUp();
+  const { stripeInvoiceId } = one(await charge(await findProduct('Club hoodie'), 'Wren Ito'));
   const edit = async (amount: number) => {
     const wish = { stripeInvoiceId, amount, amountCash: amount, notes: '' };
     return (await ask(treasurer, 'editInvoice', wish)).updatedInvoice;
@@ -1170,9 +1173,9 @@ it('charges an invoice again that was made free or credited by mistake', async (
 });
 
 it('charges items that can only be paid in cash, and counts the payment however it arrives', async () => {
-  const { ask, charge, id, named, world } = await setUp();
+  const { ask, charge, id, findProduct, world } = await setUp();
   empty(world);
-  const { stripeInvoiceId } = one(await charge(await named('Club hoodie'), 'Wren Ito'));
+  const { stripeInvoiceId } = one(await charge(await findProduct('Club hoodie'), 'Wren Ito'));
   await ask(treasurer, 'editInvoice', { stripeInvoiceId, amount: 0, amountCash: 20, notes: '' });
   const credit = { stripeInvoiceId, existingStripeInvoiceId: -1, clubIncome: -1, notes: 'Helped out' };
   await ask(treasurer, 'recordPartPayment', { ...credit, amount: 5 });
@@ -1184,7 +1187,7 @@ it('charges items that can only be paid in cash, and counts the payment however 
 });
 
 it('reminds parents of their own and their children’s payments, whoever was charged', async () => {
-  const { ask, charge, id, named, world } = await setUp();
+  const { ask, charge, id, findProduct, world } = await setUp();
   empty(world);
   const remind = (name: string) =>
     ask(treasurer, 'cmSmartEmail', {
@@ -1195,7 +1198,7 @@ it('reminds parents of their own and their children’s payments, whoever was ch
       dataMap: {},
     });
   await expect(remind('Sami Haddad')).rejects.toThrow('nothing to pay');
-  const bottle = await named('Water bottle');
+  const bottle = await findProduct('Water bottle');
   await charge(bottle, 'Sami Haddad', { by: treasurer });
   await remind('Noor Haddad');
   expect(world.outbox.letters.at(-1)?.text).toContain('Water bottle, Sami Haddad: £');
@@ -1216,7 +1219,7 @@ it('reminds parents of their own and their children’s payments, whoever was ch
   expect((await ask(treasurer, 'getPaymentsDue', due)).paymentsDue).toHaveLength(1);
 
   // Nobody is reminded of a payment that the club allows them to defer.
-  const ticket = one(await charge(await named('Winter ball ticket'), 'Wren Ito', { by: treasurer }));
+  const ticket = one(await charge(await findProduct('Winter ball ticket'), 'Wren Ito', { by: treasurer }));
   const putOff = { goCardlessStatus: 'DEFERRED', deferred: Date.now(), overdueScanned: 0 };
   ledgerOf(world)('saltmarsh').saveProgress(ticket.stripeInvoiceId, putOff);
   await expect(remind('Wren Ito')).rejects.toThrow('nothing to pay');
@@ -1249,10 +1252,10 @@ it('moves the tax together with the money', async () => {
 });
 
 it('shows a team what its members paid for a section’s event, without credited invoices', async () => {
-  const { ask, clubSeasonId, id, named, world } = await setUp();
+  const { ask, clubSeasonId, id, findProduct, world } = await setUp();
   empty(world);
   const quiz = [...calendarOf(world, 'saltmarsh').events.values()].find(({ title }) => /Quiz/.test(title))!;
-  const ticket = (await named('Social evening')).currentStripeInvoiceProductId;
+  const ticket = (await findProduct('Social evening')).currentStripeInvoiceProductId;
   const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!;
   const players = world
     .members('saltmarsh')
@@ -1314,13 +1317,13 @@ it('shows a team what its members paid for a section’s event, without credited
 });
 
 it('charges everyone at a match only once, at the same rate as last time', async () => {
-  const { world, ask, named, clubSeasonId } = await setUp();
+  const { world, ask, findProduct, clubSeasonId } = await setUp();
   const calendar = calendarOf(world, 'saltmarsh');
   const match = [...calendar.events.values()]
     .filter(({ eventType, startDate }) => eventType === 'Fixture' && startDate < Date.now())
     .pop()!;
   const { eventFixtureId } = match;
-  const fee = await named('Match fee');
+  const fee = await findProduct('Match fee');
   const predict = async () => {
     const { predictedProducts } = await ask(administrator, 'getPredictedMatchFeeProducts', {
       eventFixtureId,
@@ -1350,7 +1353,7 @@ it('charges everyone at a match only once, at the same rate as last time', async
   const predictedProducts = await predict();
   expect([payer, other].map((id) => predictedProducts[id]?.cost)).toEqual([8, 4]);
   // A former student pays the full price, even if another product showed the change.
-  await buy(other, other, (await named('Adult membership')).currentStripeInvoiceProductId);
+  await buy(other, other, (await findProduct('Adult membership')).currentStripeInvoiceProductId);
   expect((await predict())[other]?.cost).toBe(8);
   const confirmFeesJson = Object.entries(predictedProducts)
     .slice(0, 4)
@@ -1401,7 +1404,7 @@ it('charges everyone at a match only once, at the same rate as last time', async
 });
 
 it('charges nobody at a training session if one of the people can’t be charged', async () => {
-  const { world, ask, id, named, clubSeasonId } = await setUp();
+  const { world, ask, id, findProduct, clubSeasonId } = await setUp();
   const calendar = calendarOf(world, 'saltmarsh');
   const otters = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!.teamId;
   const training = [...calendar.events.values()].find(
@@ -1413,7 +1416,7 @@ it('charges nobody at a training session if one of the people can’t be charged
   for (const userAccountId of people) {
     places.set(userAccountId, { ...places.values().next().value!, userAccountId });
   }
-  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Training session');
+  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await findProduct('Training session');
   const fees = ask(coach, 'confirmFees', {
     eventFixtureId,
     clubSeasonId,
@@ -1428,7 +1431,7 @@ it('charges nobody at a training session if one of the people can’t be charged
 });
 
 it('completes all of a treasurer’s request or none of it', async () => {
-  const { ask, clubSeasonId, id, named, products, save, world } = await setUp();
+  const { ask, clubSeasonId, id, findProduct, products, save, world } = await setUp();
   const scarf = { title: 'Scarf', stripeProductTypeId: ProductType.Merchandise, cost: 5 };
   const mark = (stripeProductIds: number[], isDeleted: boolean) =>
     ask(treasurer, 'markProductsDeletedField', { stripeProductIds, delete: isDeleted });
@@ -1442,7 +1445,7 @@ it('completes all of a treasurer’s request or none of it', async () => {
   await mark(gone, false);
 
   empty(world);
-  const [adult, junior] = [await named('Adult membership'), await named('Junior membership')];
+  const [adult, junior] = [await findProduct('Adult membership'), await findProduct('Junior membership')];
   await mark([junior.stripeProductId], true);
   const confirmMembershipJson = [adult, junior].map((product, at) => ({
     userAccountId: id(['Wren Ito', 'Noor Haddad'][at]!),
@@ -1508,7 +1511,7 @@ it('hides the club’s payments from an administrator without access to them', a
 });
 
 it('shows a section’s treasurer only the invoices of its members', async () => {
-  const { ask, clubSeasonId, id, named, world } = await setUp();
+  const { ask, clubSeasonId, id, findProduct, world } = await setUp();
   const report = async (name: string) => (await ask(name, 'invoiceReport', {})).stripeInvoices;
   await expect(report('Wren Ito')).rejects.toThrow('Only treasurers');
   const juniors = world.teamsOf('saltmarsh').find(({ name }) => name === 'Juniors')!;
@@ -1529,7 +1532,7 @@ it('shows a section’s treasurer only the invoices of its members', async () =>
   await expect(ask('Wren Ito', 'treasurerMatchFeeSummary', filter)).resolves.toBeTruthy();
 
   // Her partial payment for her son belongs to the juniors, even if the rest is deleted.
-  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Club hoodie');
+  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await findProduct('Club hoodie');
   const { stripeInvoices } = await ask(treasurer, 'createInvoices', {
     targetUserAccountId: id('Noor Haddad'),
     eventFixtureId: -1,
@@ -1644,9 +1647,9 @@ it('names a season after the year in the club’s own time zone', async () => {
 });
 
 it('stays in the current season, even if the next one is already visible', async () => {
-  const { ask, charge, clubSeasonId, world, id, named } = await setUp();
-  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Winter ball ticket');
-  const pass = await named('10-session training pass');
+  const { ask, charge, clubSeasonId, world, id, findProduct } = await setUp();
+  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await findProduct('Winter ball ticket');
+  const pass = await findProduct('10-session training pass');
   const { endTimestamp } = (await ask(treasurer, 'latestClubSeason', {})).clubSeason!;
   const fields = { endDate: -1, live: true, description: '', clubSeasonId: -1 };
   const next = await ask(treasurer, 'createClubSeason', { ...fields, startDate: endTimestamp + 1 });
@@ -1682,10 +1685,10 @@ it('stays in the current season, even if the next one is already visible', async
 });
 
 it.each([true, false])('sells the next season’s prices at that season’s events', async (isCopiedAtOnce) => {
-  const { ask, charge, clubSeasonId, world, named, products, save } = await setUp();
+  const { ask, charge, clubSeasonId, world, findProduct, products, save } = await setUp();
   const [{ stripeProductId }, ball] = [
-    await named('10-session training pass'),
-    await named('Winter ball ticket'),
+    await findProduct('10-session training pass'),
+    await findProduct('Winter ball ticket'),
   ];
   const { events } = calendarOf(world, 'saltmarsh');
   const startDate = Date.now() + 10 * DAY_MS;
@@ -1760,8 +1763,8 @@ it.each<[string, Partial<SentProduct>, days: number, isCharged: boolean, stays: 
 );
 
 it('keeps a member’s student rate for matches after other reductions, and ends it with a full membership', async () => {
-  const { ask, charge, id, named, save, world } = await setUp();
-  const [fee, hoodie] = [await named('Match fee'), await named('Club hoodie')];
+  const { ask, charge, id, findProduct, save, world } = await setUp();
+  const [fee, hoodie] = [await findProduct('Match fee'), await findProduct('Club hoodie')];
   const [student, small] = [fee, hoodie].map((product) => product.concessionaryProducts[0]!);
   const calendar = calendarOf(world, 'saltmarsh');
   const wren = id('Wren Ito');
@@ -1819,11 +1822,11 @@ it('keeps selling an event’s ticket early in the next season if the new ticket
 });
 
 it('lets a mother see and pay what her child owed when the child left the club', async () => {
-  const { ask, charge, id, named, world } = await setUp();
+  const { ask, charge, id, findProduct, world } = await setUp();
   const [noor, sami] = [id('Noor Haddad'), id('Sami Haddad')];
-  const [paid] = await charge(await named('Club hoodie'), 'Sami Haddad', { by: treasurer });
+  const [paid] = await charge(await findProduct('Club hoodie'), 'Sami Haddad', { by: treasurer });
   await ask(treasurer, 'markCashPayment', { stripeInvoiceId: paid!.stripeInvoiceId, collectorId: 0 });
-  const [owed] = await charge(await named('Water bottle'), 'Sami Haddad', { by: treasurer });
+  const [owed] = await charge(await findProduct('Water bottle'), 'Sami Haddad', { by: treasurer });
   await ask(administrator, 'deleteContact', { targetUserAccountId: sami });
   const lists = async (by: string, payer = noor) => {
     const who = { userAccountIds: [payer] };
@@ -1862,8 +1865,8 @@ it('lets a mother see and pay what her child owed when the child left the club',
 });
 
 it('keeps the payments of a member who was entered twice', async () => {
-  const { ask, charge, named, id, world } = await setUp();
-  const { stripeInvoiceId } = one(await charge(await named('Club hoodie'), 'Wren Ito'));
+  const { ask, charge, findProduct, id, world } = await setUp();
+  const { stripeInvoiceId } = one(await charge(await findProduct('Club hoodie'), 'Wren Ito'));
   await ask(treasurer, 'markCashPayment', { stripeInvoiceId, collectorId: id(treasurer) });
   const [targetUserAccountId, sameAs] = [id('Wren Ito'), id('Noor Haddad')];
   const remove = () => ask(administrator, 'deleteContact', { targetUserAccountId, sameAs });
@@ -1876,7 +1879,7 @@ it('keeps the payments of a member who was entered twice', async () => {
 });
 
 it('lets a coach charge a guest only what the event sells, and in a match only fines at the club’s price', async () => {
-  const { ask, id, named, world } = await setUp();
+  const { ask, id, findProduct, world } = await setUp();
   const calendar = calendarOf(world, 'saltmarsh');
   const otters = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!.teamId;
   const wren = id('Wren Ito');
@@ -1890,7 +1893,7 @@ it('lets a coach charge a guest only what the event sells, and in a match only f
     )!;
     const { eventFixtureId } = event;
     calendar.inviteesOf(event).set(wren, { ...place, eventFixtureId, userAccountId: wren });
-    const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named(title);
+    const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await findProduct(title);
     const { stripeInvoices } = await ask(coach, 'createInvoices', {
       targetUserAccountId: wren,
       eventFixtureId,
@@ -1921,7 +1924,7 @@ it('lets a coach charge a guest only what the event sells, and in a match only f
   }
   await expect(charge('Fixture', 'Red card')).rejects.toThrow('too many fines');
   // Replacing one of the fines does not count as a sixth.
-  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Red card');
+  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await findProduct('Red card');
   const wish = {
     stripeInvoiceId,
     stripeInvoiceProductId,

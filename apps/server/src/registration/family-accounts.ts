@@ -23,30 +23,31 @@ import { isSamePerson } from './same-person';
 export const isAcceptedMember = (member?: Member): boolean => !!member && !member.waiting;
 
 /**
- * Finds or creates the accounts of the people in a registration form. People are “present” if they have signed in, proven
- * that an account is theirs, or just got a new one. The others are children whom somebody present registers.
+ * Finds or creates the accounts of the people in a registration form. People are authenticated if they have signed in,
+ * have proven that an account is theirs, or have just got a new account. The others are children whom an authenticated
+ * parent or guardian registers.
  */
 export class FamilyAccounts {
-  readonly presentIds = new Set<number>();
-  /** People who are present and had an account before. */
-  readonly returningIds = new Set<number>();
+  readonly authenticatedIds = new Set<number>();
+  /** Authenticated people who had an account before. */
+  readonly returningUserIds = new Set<number>();
   /** New accounts of parents whose email address or phone number the club had already stored for their child. */
   readonly expectedParentIds = new Set<number>();
   /** The accounts for which this form may say who the parents are. */
-  readonly withEditableParents = new Set<Account>();
-  readonly created: Account[] = [];
+  readonly accountsWithEditableParents = new Set<Account>();
+  readonly createdAccounts: Account[] = [];
   /** The accounts that this form may use without another proof. */
-  private readonly provenIds = new Set<number>();
+  private readonly usableAccountIds = new Set<number>();
 
   constructor(
     private readonly world: World,
     private readonly form: RegistrationSaveRequest,
     private readonly userId: number,
     /** Accounts that the same form created before, and that nobody has signed in to since. */
-    private readonly previouslyCreated: readonly Account[],
+    private readonly previouslyCreatedAccounts: readonly Account[],
   ) {
     if (userId) {
-      this.markAsPresent(userId);
+      this.markAsAuthenticated(userId);
     }
   }
 
@@ -54,54 +55,54 @@ export class FamilyAccounts {
    * The account of a person in the form. Existing accounts are only used for people who have proven that the account is
    * theirs, and for the children whom they may register.
    */
-  findOrCreate(person: RegistrationPerson): Account {
+  findOrCreateAccount(person: RegistrationPerson): Account {
     const { world } = this;
     const claimed = world.accounts.get(person.userAccountId ?? 0);
     if (claimed) {
       const { userAccountId } = claimed;
       if (world.ownerOf(person.userHash ?? '') === userAccountId) {
-        this.markAsPresent(userAccountId);
+        this.markAsAuthenticated(userAccountId);
       }
-      if (this.presentIds.has(userAccountId)) {
-        this.returningIds.add(userAccountId);
+      if (this.authenticatedIds.has(userAccountId)) {
+        this.returningUserIds.add(userAccountId);
       }
-      if (this.provenIds.has(userAccountId)) {
-        if (!claimed.parentIds || this.isChildOfPresentParent(claimed)) {
-          this.withEditableParents.add(claimed);
+      if (this.usableAccountIds.has(userAccountId)) {
+        if (!claimed.parentIds || this.isChildOfAuthenticatedParent(claimed)) {
+          this.accountsWithEditableParents.add(claimed);
         }
-        return complete(world, claimed, person);
+        return fillEmptyFields(world, claimed, person);
       }
-      const child = this.bringChild(claimed, person);
+      const child = this.registerChild(claimed, person);
       if (child) return child;
       refuseUnless(
         needsGuardian(claimed) && !person.userHash,
         'Please confirm first that this account is yours',
       );
       // Only another club has named this person as the child’s parent. So the child gets a new account for this club.
-      return this.findOrCreate(withoutWaysOf(claimed, person));
+      return this.findOrCreateAccount(withoutSignInDetailsOf(claimed, person));
     }
 
     const email = person.email.trim().toLowerCase();
-    const again = this.findPreviouslyCreated(person);
+    const again = this.findPreviouslyCreatedAccount(person);
     const owner = () =>
       [
         person.mobileNumber ? accountWithNumber(world, person.mobileNumber) : undefined,
         accountWithEmail(world, email),
       ].find((one) => one && one !== again);
     const first = owner();
-    const read = first ? this.takeWaysFromChild(first, person) : [];
+    const read = first ? this.moveSignInDetailsFromChild(first, person) : [];
     const known = owner();
-    const child = again ? undefined : this.findKnownChild(person);
+    const child = again ? undefined : this.findRegisteredChild(person);
     refuseUnless(
       !known || known === child,
       'There is already an account with this phone number or email address',
     );
-    const found = child && this.bringChild(child, person);
+    const found = child && this.registerChild(child, person);
     if (found) return found;
 
-    const account = complete(
+    const account = fillEmptyFields(
       world,
-      again ? withoutProfile(again, email) : createUnconfirmedAccount(world, email),
+      again ? clearProfile(again, email) : createUnconfirmedAccount(world, email),
       person,
     );
     for (const way of read) {
@@ -110,9 +111,9 @@ export class FamilyAccounts {
     if (first && read.length && isAcceptedMember(world.membership(this.form.club, first.userAccountId))) {
       this.expectedParentIds.add(account.userAccountId);
     }
-    this.created.push(account);
-    this.withEditableParents.add(account);
-    this.markAsPresent(account.userAccountId);
+    this.createdAccounts.push(account);
+    this.accountsWithEditableParents.add(account);
+    this.markAsAuthenticated(account.userAccountId);
     return account;
   }
 
@@ -120,11 +121,11 @@ export class FamilyAccounts {
    * If the answer to a form gets lost, the family may correct it and send it again. This finds the account that the first
    * attempt created, by the name, email address or phone number.
    */
-  private findPreviouslyCreated(person: RegistrationPerson): Account | undefined {
+  private findPreviouslyCreatedAccount(person: RegistrationPerson): Account | undefined {
     const ways = [person.email.trim().toLowerCase(), plainPhoneNumber(person.mobileNumber)];
-    return this.previouslyCreated.find(
+    return this.previouslyCreatedAccounts.find(
       (one) =>
-        !this.presentIds.has(one.userAccountId) &&
+        !this.authenticatedIds.has(one.userAccountId) &&
         (isSamePerson(one, person) || addressesAndNumbersOf(one).some((way) => ways.includes(way))),
     );
   }
@@ -134,75 +135,79 @@ export class FamilyAccounts {
    * in to the child’s account, the address and number move to the parent’s own account. Returns those that the parent
    * has proven to be theirs.
    */
-  private takeWaysFromChild(known: Account, parent: RegistrationPerson): string[] {
+  private moveSignInDetailsFromChild(childsAccount: Account, parent: RegistrationPerson): string[] {
     const { world, form, userId } = this;
-    const { userAccountId } = known;
+    const { userAccountId } = childsAccount;
     const child = form.players.find((player) => player !== parent && player.userAccountId === userAccountId);
     const isTheirs = userId === userAccountId || world.ownerOf(child?.userHash ?? '') === userAccountId;
-    if (!child || !isTheirs || isAdult(ageOf(known.dob || child.dateOfBirth))) return [];
+    if (!child || !isTheirs || isAdult(ageOf(childsAccount.dob || child.dateOfBirth))) return [];
 
     const read = [parent.email.trim().toLowerCase(), plainPhoneNumber(parent.mobileNumber)].filter(
-      (way) => addressesAndNumbersOf(known).includes(way) && isConfirmedByOwner(world, known, way),
+      (way) =>
+        addressesAndNumbersOf(childsAccount).includes(way) && isConfirmedByOwner(world, childsAccount, way),
     );
-    rememberConfirmedInvitations(world, known);
-    if (known.email.toLowerCase() === parent.email.trim().toLowerCase()) {
-      known.email = '';
+    rememberConfirmedInvitations(world, childsAccount);
+    if (childsAccount.email.toLowerCase() === parent.email.trim().toLowerCase()) {
+      childsAccount.email = '';
     }
-    known.mobiles = known.mobiles.filter(
+    childsAccount.mobiles = childsAccount.mobiles.filter(
       ({ number }) => plainPhoneNumber(number) !== plainPhoneNumber(parent.mobileNumber),
     );
     return read;
   }
 
   /** Finds a child whom the parents have registered before, perhaps in an earlier season. */
-  private findKnownChild(person: RegistrationPerson): Account | undefined {
-    const { world, presentIds } = this;
-    const clubs = new Set([...presentIds].flatMap((id) => world.clubsOf(id).map(({ club }) => club)));
+  private findRegisteredChild(person: RegistrationPerson): Account | undefined {
+    const { world, authenticatedIds } = this;
+    const clubs = new Set([...authenticatedIds].flatMap((id) => world.clubsOf(id).map(({ club }) => club)));
     return [...clubs]
       .flatMap((club) => world.members(club))
-      .filter(({ guardianIds }) => guardianIds.some((id) => presentIds.has(id)))
+      .filter(({ guardianIds }) => guardianIds.some((id) => authenticatedIds.has(id)))
       .flatMap(({ userAccountId }) => world.accounts.get(userAccountId) ?? [])
       .filter((child) => isSamePerson(child, person))
-      .find((child) => this.isChildOfPresentParent(child) || this.isChildInThisClub(child));
+      .find((child) => this.isChildOfAuthenticatedParent(child) || this.isDependantInThisClub(child));
   }
 
-  private markAsPresent(userAccountId: number): void {
-    this.provenIds.add(userAccountId);
-    this.presentIds.add(userAccountId);
+  private markAsAuthenticated(userAccountId: number): void {
+    this.usableAccountIds.add(userAccountId);
+    this.authenticatedIds.add(userAccountId);
   }
 
-  /** Whether somebody who is present may register this child. Otherwise, the child’s account needs a code of its own. */
-  canBring(account: Account): boolean {
-    return this.isChildOfPresentParent(account) || this.isChildInThisClub(account);
+  /**
+   * Whether an authenticated parent or guardian may register this child. Otherwise, the family has to enter a code that
+   * is sent to the child’s address or number.
+   */
+  canRegisterChild(account: Account): boolean {
+    return this.isChildOfAuthenticatedParent(account) || this.isDependantInThisClub(account);
   }
 
-  /** The account, if somebody who is present may register this child. */
-  private bringChild(account: Account, person: RegistrationPerson): Account | undefined {
-    if (!this.canBring(account)) return undefined;
-    if (!this.isChildOfPresentParent(account)) return this.completeForClub(account, person);
-    this.provenIds.add(account.userAccountId);
-    this.withEditableParents.add(account);
-    return complete(this.world, account, person);
+  /** Returns the child’s account, if an authenticated parent or guardian may register the child. */
+  private registerChild(account: Account, person: RegistrationPerson): Account | undefined {
+    if (!this.canRegisterChild(account)) return undefined;
+    if (!this.isChildOfAuthenticatedParent(account)) return this.completeClubRecord(account, person);
+    this.usableAccountIds.add(account.userAccountId);
+    this.accountsWithEditableParents.add(account);
+    return fillEmptyFields(this.world, account, person);
   }
 
   /**
    * If only clubs have said who the child’s parents are, the account stays unchanged. The new details are stored in
    * this club only.
    */
-  private completeForClub(account: Account, person: RegistrationPerson): Account {
-    const { world, form, presentIds } = this;
+  private completeClubRecord(account: Account, person: RegistrationPerson): Account {
+    const { world, form, authenticatedIds } = this;
     const member = world.membership(form.club, account.userAccountId)!;
-    const userId = member.guardianIds.find((id) => presentIds.has(id)) ?? 0;
+    const userId = member.guardianIds.find((id) => authenticatedIds.has(id)) ?? 0;
     const { dateOfBirth: dob, gender, address } = person;
     confirmChildMembership({ world, userId }, member, { dob, gender, occupation: address.occupation });
     return account;
   }
 
-  private isChildOfPresentParent(account: Account): boolean {
-    const { world, presentIds, form } = this;
+  private isChildOfAuthenticatedParent(account: Account): boolean {
+    const { world, authenticatedIds, form } = this;
     const { userAccountId, parentIds, lastActive } = account;
     if (!needsGuardian(account)) return false;
-    if (world.parentIdsOf(userAccountId).some((id) => presentIds.has(id))) return true;
+    if (world.parentIdsOf(userAccountId).some((id) => authenticatedIds.has(id))) return true;
 
     // Nobody has used this account, and only one club has entered the child. The first guardian whom that club names may
     // take the account to another club.
@@ -211,25 +216,25 @@ export class FamilyAccounts {
       isUnclaimed &&
       world
         .openedMembershipsOf(userAccountId)
-        .some((member) => member.club !== form.club && this.hasPresentGuardian(member))
+        .some((member) => member.club !== form.club && this.hasAuthenticatedGuardian(member))
     );
   }
 
-  /** Whether this club has stored somebody who is present as the child’s guardian. */
-  private isChildInThisClub(account: Account): boolean {
-    const { world, form, presentIds } = this;
+  /** Whether this club has stored an authenticated person as the child’s guardian. */
+  private isDependantInThisClub(account: Account): boolean {
+    const { world, form, authenticatedIds } = this;
     const member = world.membership(form.club, account.userAccountId);
     if (!member || !mayNeedGuardian(account)) return false;
     return member.detailsTypedByClub
-      ? [...presentIds].some((id) => isGuardianInTwoClubs(world, member, id))
-      : this.hasPresentGuardian(member);
+      ? [...authenticatedIds].some((id) => isGuardianInTwoClubs(world, member, id))
+      : this.hasAuthenticatedGuardian(member);
   }
 
-  private hasPresentGuardian({ club, guardianIds }: Member): boolean {
-    const { world, presentIds } = this;
+  private hasAuthenticatedGuardian({ club, guardianIds }: Member): boolean {
+    const { world, authenticatedIds } = this;
     return guardianIds.some((id) => {
       const guardian = world.membership(club, id);
-      return presentIds.has(id) && !!guardian && isInvitedPerson(world, guardian);
+      return authenticatedIds.has(id) && !!guardian && isInvitedPerson(world, guardian);
     });
   }
 
@@ -238,13 +243,13 @@ export class FamilyAccounts {
    * guardians and the administrators may do so.
    */
   mayAddGuardians({ userAccountId, guardianIds }: Member): boolean {
-    const { world, form, presentIds } = this;
+    const { world, form, authenticatedIds } = this;
     return (
       !needsGuardian(world.accounts.get(userAccountId)!) ||
-      [...guardianIds, ...world.parentIdsOf(userAccountId)].some((id) => presentIds.has(id)) ||
+      [...guardianIds, ...world.parentIdsOf(userAccountId)].some((id) => authenticatedIds.has(id)) ||
       // Members under 18 without a guardian may name their first one.
-      (!guardianIds.length && presentIds.has(userAccountId)) ||
-      [...presentIds].some((id) => {
+      (!guardianIds.length && authenticatedIds.has(userAccountId)) ||
+      [...authenticatedIds].some((id) => {
         const member = world.membership(form.club, id);
         return !!member && !member.waiting && member.isAdministrator;
       })
@@ -253,7 +258,7 @@ export class FamilyAccounts {
 }
 
 /** The same person without the account, email address and phone number of this child. */
-function withoutWaysOf(child: Account, person: RegistrationPerson): RegistrationPerson {
+function withoutSignInDetailsOf(child: Account, person: RegistrationPerson): RegistrationPerson {
   const ways = addressesAndNumbersOf(child);
   return {
     ...person,
@@ -264,7 +269,7 @@ function withoutWaysOf(child: Account, person: RegistrationPerson): Registration
 }
 
 /** Empties the account of a form that is sent again, because the first details may have been wrong. */
-const withoutProfile = (account: Account, email: string): Account =>
+const clearProfile = (account: Account, email: string): Account =>
   Object.assign(account, {
     firstName: '',
     lastName: '',
@@ -276,7 +281,7 @@ const withoutProfile = (account: Account, email: string): Account =>
   });
 
 /** Fills the empty fields of an account with the details from the form. */
-function complete(world: World, account: Account, person: RegistrationPerson): Account {
+function fillEmptyFields(world: World, account: Account, person: RegistrationPerson): Account {
   account.firstName ||= person.firstName;
   account.lastName ||= person.lastName;
   account.gender ||= person.gender;

@@ -6,10 +6,10 @@ import type {
 } from '@common/wire/registration';
 import { type Handlers, refuseUnless, type Session, type UntrustedId } from '../handlers';
 import { matchesId } from '../record-access';
-import { clubOptionOf, questionsOf, suggestedTo } from './questions';
+import { createClubOption, questionsAndAnswersOf, suggestedQuestionsFor } from './questions';
 
 /** Handlers with which administrators edit the questions of their club’s registration form. */
-export const formHandlers: Handlers<RegistrationMethods> = {
+export const questionHandlers: Handlers<RegistrationMethods> = {
   saveRegistrationOption: ({ registrationOption: asked }, session) => {
     // The ids in the question are only compared with those of this club’s questions, so they can’t refer to another
     // club’s question.
@@ -17,7 +17,7 @@ export const formHandlers: Handlers<RegistrationMethods> = {
     const { registrationOptionId, dravoVoucherId, title, description } = registrationOption;
     refuseUnless(title.trim() || description?.trim(), 'A question needs a text');
     if (dravoVoucherId < 1) {
-      const list = productList(session);
+      const list = editableSuggestions(session);
       const known = list.find((other) => other.registrationOptionId === registrationOptionId);
       const id = known?.registrationOptionId ?? session.world.nextId('registrationOption');
       const kept = {
@@ -36,34 +36,35 @@ export const formHandlers: Handlers<RegistrationMethods> = {
       return { registrationOption: saved };
     }
 
-    const own = ownList(session);
+    const own = editableQuestions(session);
     const known = own.find(
       (other) =>
-        other.registrationOptionId === registrationOptionId || takenFrom.get(other) === registrationOptionId,
+        other.registrationOptionId === registrationOptionId ||
+        suggestionIds.get(other) === registrationOptionId,
     );
     // Another administrator may have just deleted this question. Saving it would bring it back.
     refuseUnless((known?.clubOption?.deleted ?? -1) < 0, 'This question has been deleted');
-    const saved = ownQuestion(session, registrationOption, known, own.length);
+    const saved = createClubQuestion(session, registrationOption, known, own.length);
     if (known) {
       own[own.indexOf(known)] = saved;
     } else {
       own.push(saved);
     }
-    edited(session);
+    markFormAsEdited(session);
     return { registrationOption: saved };
   },
 
   linkRegistrationOption: ({ registrationOptionId, required, ageGroup }, session) => {
-    const own = ownList(session);
-    const taken = own.find((other) => matchesId(registrationOptionId, takenFrom.get(other) ?? 0));
+    const own = editableQuestions(session);
+    const taken = own.find((other) => matchesId(registrationOptionId, suggestionIds.get(other) ?? 0));
     refuseUnless(taken?.clubOption, 'We can’t find this question');
     Object.assign(taken.clubOption, { required, ageGroup, isLive: true, edited: Date.now() });
-    edited(session);
+    markFormAsEdited(session);
     return { registrationOption: taken };
   },
 
   reorderClubRegistrationOption: ({ clubOption: { clubRegistrationOptionId, orderIndex } }, session) => {
-    const own = ownList(session);
+    const own = editableQuestions(session);
     const from = own.findIndex((row) =>
       matchesId(clubRegistrationOptionId, row.clubOption?.clubRegistrationOptionId ?? 0),
     );
@@ -72,15 +73,15 @@ export const formHandlers: Handlers<RegistrationMethods> = {
       own.splice(to, 0, ...own.splice(from, 1));
     }
     own.forEach(({ clubOption }, index) => clubOption && Object.assign(clubOption, { orderIndex: index }));
-    edited(session);
+    markFormAsEdited(session);
     return { registrationOptions: own };
   },
 
   clubRegistrationOptionLive: ({ clubRegistrationOptionId, isLive }, session) => ({
-    clubRegistrationOption: changeOption(session, clubRegistrationOptionId, { isLive }),
+    clubRegistrationOption: updateClubOption(session, clubRegistrationOptionId, { isLive }),
   }),
   deleteClubRegistrationOption: ({ clubRegistrationOptionId }, session) => ({
-    clubRegistrationOption: changeOption(session, clubRegistrationOptionId, { deleted: Date.now() }),
+    clubRegistrationOption: updateClubOption(session, clubRegistrationOptionId, { deleted: Date.now() }),
   }),
 
   registrationOptionLive: ({ registrationOptionId, isLive }, session) => {
@@ -93,29 +94,31 @@ export const formHandlers: Handlers<RegistrationMethods> = {
 };
 
 /** For each question that a club copied from the suggestions, the id of the suggestion. */
-const takenFrom = new WeakMap<RegistrationOption, number>();
+const suggestionIds = new WeakMap<RegistrationOption, number>();
 
 /**
  * The club’s own questions. When a club first edits them, it gets copies of all suggestions, which are switched off.
  */
-function ownList(session: Session): RegistrationOption[] {
+function editableQuestions(session: Session): RegistrationOption[] {
   const { clubAdmin, noTeamAdmin } = session.rights;
   refuseUnless(clubAdmin && !noTeamAdmin, 'Only administrators can do this');
-  const { questions } = questionsOf(session.world);
-  const known = questions.get(session.club);
+  const { questionsByClub } = questionsAndAnswersOf(session.world);
+  const known = questionsByClub.get(session.club);
   if (known) return known;
 
   const own: RegistrationOption[] = [];
-  for (const suggestion of suggestedTo(session).filter(({ isLive, deleted = -1 }) => isLive && deleted < 0)) {
-    const taken = ownQuestion(session, { ...suggestion, clubOption: null }, undefined, own.length);
-    takenFrom.set(taken, suggestion.registrationOptionId);
+  for (const suggestion of suggestedQuestionsFor(session).filter(
+    ({ isLive, deleted = -1 }) => isLive && deleted < 0,
+  )) {
+    const taken = createClubQuestion(session, { ...suggestion, clubOption: null }, undefined, own.length);
+    suggestionIds.set(taken, suggestion.registrationOptionId);
     own.push(taken);
   }
-  questions.set(session.club, own);
+  questionsByClub.set(session.club, own);
   return own;
 }
 
-function ownQuestion(
+function createClubQuestion(
   { world, clubRecord: { dravoVoucherId } }: Session,
   sent: RegistrationOption,
   known: RegistrationOption | undefined,
@@ -132,37 +135,39 @@ function ownQuestion(
     dravoVoucherId,
     value: null,
     clubOption: {
-      ...clubOptionOf(dravoVoucherId, id, settings),
+      ...createClubOption(dravoVoucherId, id, settings),
       clubRegistrationOptionId: known?.clubOption?.clubRegistrationOptionId ?? id,
       dravoVoucherId,
     },
   };
 }
 
-function changeOption(session: Session, id: UntrustedId, change: Partial<ClubRegistrationOption>) {
-  const found = ownList(session).find(({ clubOption }) =>
+function updateClubOption(session: Session, id: UntrustedId, change: Partial<ClubRegistrationOption>) {
+  const found = editableQuestions(session).find(({ clubOption }) =>
     matchesId(id, clubOption?.clubRegistrationOptionId ?? 0),
   );
   refuseUnless(found?.clubOption, 'We can’t find this question');
   found.clubOption = { ...found.clubOption, ...change, edited: Date.now() };
-  edited(session);
+  markFormAsEdited(session);
   return found.clubOption;
 }
 
 /** The suggestions for all clubs. Only administrators of the template club can edit them. */
-function productList(session: Session): RegistrationOption[] {
+function editableSuggestions(session: Session): RegistrationOption[] {
   const mayChange = session.isAdministrator && isTemplateClub(session.clubRecord);
   refuseUnless(mayChange, 'Only those who make the product may change its questions');
-  return questionsOf(session.world).product;
+  return questionsAndAnswersOf(session.world).suggestedQuestions;
 }
 
 function changeProduct(session: Session, id: UntrustedId, change: Partial<RegistrationOption>) {
-  const found = productList(session).find(({ registrationOptionId }) => matchesId(id, registrationOptionId));
+  const found = editableSuggestions(session).find(({ registrationOptionId }) =>
+    matchesId(id, registrationOptionId),
+  );
   refuseUnless(found, 'We can’t find this question');
   return Object.assign(found, change);
 }
 
-function edited({ world, club, clubRecord }: Session): void {
+function markFormAsEdited({ world, club, clubRecord }: Session): void {
   const now = Date.now();
   world.clubs.set(club, { ...clubRecord, editedRegistrationOptions: now, lastEditedTimestamp: now });
 }

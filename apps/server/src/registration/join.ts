@@ -19,33 +19,36 @@ import { hasConfirmedOwner } from '../sign-up/accounts';
 import { toFoundClub } from '../sign-up/clubs';
 import { type Account, areaState, type Member, type StoredClub, type World } from '../world';
 import { FamilyAccounts } from './family-accounts';
-import { currentGroup, openGroups } from './open-groups';
-import { questionsOf } from './questions';
+import { currentGroupId, findOpenGroups } from './open-groups';
+import { questionsAndAnswersOf } from './questions';
 import { Registration } from './registration';
 
-interface Saved {
+interface SavedForm {
   text: string;
   result: RegistrationSaveResult;
   /** The accounts that the form has created. */
-  people: readonly Account[];
+  createdAccounts: readonly Account[];
 }
 
 /** The saved registration forms by their id, so that nobody is registered twice if a form is sent again. */
-const savedOf = areaState(() => new Map<string, Saved>());
+const savedFormsOf = areaState(() => new Map<string, SavedForm>());
 
 /** The paths for people who want to join a club: they look at the club and send the registration form. */
 export const joinPaths = (world: World): Paths => ({
   'GET /club/register/?forward=json': ({ subpath }): ClubRegisterData => {
     const voucher = world.clubs.get(subpath);
     if (!voucher) throw new StatusRefusal(404, 'We can’t find this club');
-    return { voucher: openClub(voucher), registrationLabels: openGroups(labelsOf(world, subpath)) };
+    return {
+      voucher: publicClubDetails(voucher),
+      registrationLabels: findOpenGroups(labelsOf(world, subpath)),
+    };
   },
 
   'GET /brivel/Club/TeamRegistration.do': ({ query }): TeamRegistrationData => {
     const code = query.get('teamId') ?? '';
     const linked = /^[0-9a-s]{1,5}$/i.test(code) ? world.teams.get(parseInt(code, 29)) : undefined;
     // The link may be on a poster of last season. It leads to the same team in this season.
-    const team = linked && world.teams.get(currentGroup(labelsOf(world, linked.club), linked.teamId) ?? 0);
+    const team = linked && world.teams.get(currentGroupId(labelsOf(world, linked.club), linked.teamId) ?? 0);
     const club = world.clubs.get(team?.club ?? code);
     refuseUnless(club, 'We can’t find this team');
     const contacts = new Contacts(world, club.club);
@@ -65,7 +68,7 @@ export const joinPaths = (world: World): Paths => ({
       }),
       // Anybody can load this, so it contains no names, and no photos of children or of people who have refused photos.
       members: members.map((member) => ({
-        portraitSource: hasRefusedPhotos(contacts.contactOf(member)) ? '' : portraitOf(world, member),
+        portraitSource: hasRefusedPhotos(contacts.contactOf(member)) ? '' : adultPortrait(world, member),
       })),
       membersCount: members.length,
     };
@@ -75,7 +78,9 @@ export const joinPaths = (world: World): Paths => ({
     const id = Number(query.get('dravoVoucherId'));
     const club = [...world.clubs.values()].find(({ dravoVoucherId }) => dravoVoucherId === id);
     refuseUnless(club && query.get('tag') === 'Privacy Notice', 'We can’t find this notice');
-    return (questionsOf(world).questions.get(club.club) ?? []).filter(({ tag }) => tag === 'Privacy Notice');
+    return (questionsAndAnswersOf(world).questionsByClub.get(club.club) ?? []).filter(
+      ({ tag }) => tag === 'Privacy Notice',
+    );
   },
 
   /** The links for phones on Brivel’s own website lead to the app store in reality, and here to the welcome page. */
@@ -84,7 +89,8 @@ export const joinPaths = (world: World): Paths => ({
   'GET /bweb/21/bookADemo.jsp': () => new Redirect('/welcome'),
 
   'GET /drills/utils/terms.jsp': ({ language }) => terms[language],
-  'GET /vel/templates/brivel/registration/newUser/userConfirmation': ({ language }) => welcomeFrame(language),
+  'GET /vel/templates/brivel/registration/newUser/userConfirmation': ({ language }) =>
+    createWelcomePage(language),
 
   /** Stands in for the external service that finds the addresses of a postcode. */
   'GET /outside/addresses/find/': ({ subpath }) => {
@@ -116,13 +122,13 @@ export const joinPaths = (world: World): Paths => ({
       players: [],
       guardians: [],
     };
-    return { needsCode: !child || !new FamilyAccounts(world, empty, userId, []).canBring(child) };
+    return { needsCode: !child || !new FamilyAccounts(world, empty, userId, []).canRegisterChild(child) };
   },
 
   'POST /brivel/Club/SaveRegistration.do': ({ fields, userId }): RegistrationSaveResult | 'regGroup' => {
     const text = fields['registration'] ?? '{}';
     const asked = parseForm('registration', text);
-    const before = savedOf(world).get(asked.uuid);
+    const before = savedFormsOf(world).get(asked.uuid);
     if (before?.text === text) return before.result;
 
     // The form makes the server write to addresses that anybody can type. So people who aren’t signed in must pass the
@@ -132,23 +138,23 @@ export const joinPaths = (world: World): Paths => ({
     const labels = labelsOf(world, asked.club);
     const groups = asked.players.flatMap(({ registrationLabelIds }) => registrationLabelIds);
     // If a group doesn’t exist any more, nothing is saved, and the person can choose again.
-    if (groups.some((id) => !currentGroup(labels, id))) return 'regGroup';
+    if (groups.some((id) => !currentGroupId(labels, id))) return 'regGroup';
 
     // The answer to an earlier attempt may have got lost, and the family may have changed the form since. Accounts that
     // somebody has signed in to meanwhile aren’t reused without a new proof.
-    const sent = before?.people.filter((one) => !hasConfirmedOwner(world, one)) ?? [];
+    const sent = before?.createdAccounts.filter((one) => !hasConfirmedOwner(world, one)) ?? [];
     const registration = new Registration(world, asked, userId, sent);
     const result = registration.save();
     const people = [...new Set([...sent, ...registration.createdAccounts])];
     if (asked.uuid) {
-      savedOf(world).set(asked.uuid, { text, result, people });
+      savedFormsOf(world).set(asked.uuid, { text, result, createdAccounts: people });
     }
     return result;
   },
 });
 
 /** The details of a club that anybody may see. Its accounts, addresses and most settings aren’t included. */
-function openClub(club: StoredClub): OpenClub {
+function publicClubDetails(club: StoredClub): OpenClub {
   const { addressBookId, bannerImage, countryCode, currency, sportCodeId, timezone } = club;
   const { registrationSettings, editedRegistrationOptions } = club;
   const more = {
@@ -164,12 +170,12 @@ function openClub(club: StoredClub): OpenClub {
   return { ...toFoundClub(club), ...more, registrationSettings };
 }
 
-function portraitOf(world: World, { userAccountId }: Member): string {
+function adultPortrait(world: World, { userAccountId }: Member): string {
   const account = world.accounts.get(userAccountId);
   return account?.hasProfileImage && account.dob && isAdult(ageOf(account.dob)) ? account.portraitSource : '';
 }
 
-const welcomeFrame = (language: Language) => `<!doctype html><html><body>
+const createWelcomePage = (language: Language) => `<!doctype html><html><body>
 <p><img src="!portraitSrc" alt="" width="64" height="64"></p>
 <div id="userContent"></div>
 <p>${words[language].end}</p>

@@ -8,8 +8,8 @@ import { Session } from '../handlers';
 import { invite } from '../members-center/invitation';
 import { requestSender } from '../testing/asking';
 import { World } from '../world';
-import { isChildsWord } from './kept-answers';
-import { questionsOf } from './questions';
+import { isChildsOwnChange } from './kept-answers';
+import { questionsAndAnswersOf } from './questions';
 
 type Said = Partial<RegistrationAnswer>;
 
@@ -18,8 +18,8 @@ function setUp(change: Partial<RegistrationOption> = {}) {
   const ask = requestSender(world);
   const sami = world.personNamed('Sami Haddad');
   const member = world.membership('saltmarsh', sami.userAccountId)!;
-  const { questions, answers } = questionsOf(world);
-  const [question] = questions.get('saltmarsh')!;
+  const { questionsByClub, answers } = questionsAndAnswersOf(world);
+  const [question] = questionsByClub.get('saltmarsh')!;
   Object.assign(question!, change);
   answers.delete(`${question!.registrationOptionId} ${sami.userAccountId}`);
   const answer = async (who: string, said: Said) => {
@@ -221,7 +221,7 @@ it('treats answers through the link in a parent’s e-mail as the parent’s, an
     const link = parseRegistrationLink(/\/reg\/\S+/.exec(text)?.[0] ?? '');
     const pass = world.passFor(link?.userHash ?? '');
     const session = new Session(world, sami.userAccountId, 'saltmarsh', undefined, '', pass);
-    return !!pass && isChildsWord(session, member);
+    return !!pass && isChildsOwnChange(session, member);
   };
   expect([isChilds('sami@people.example'), isChilds(world.personNamed('Noor Haddad').email)]).toEqual([
     true,

@@ -17,7 +17,7 @@ import type { Member } from '../world';
  * Whether a child with a guardian in the club is making this change. Children can’t undo what protects them, such as a
  * refusal of photos.
  */
-export function isChildsWord(
+export function isChildsOwnChange(
   { world, club, userId, pass }: Pick<Session, 'world' | 'club' | 'userId' | 'pass'>,
   { userAccountId, waiting, guardianIds }: Member,
 ): boolean {
@@ -36,19 +36,20 @@ export function isChildsWord(
  * Returns what is stored when a child changes an answer. Protective answers stay, but the child may add medical
  * information. If the parents have refused photos in the profile, the child can’t allow them here.
  */
-export function withoutTakingBack(
+export function mergeChildsAnswer(
   question: RegistrationOption,
-  known: RegistrationAnswer | undefined,
+  previousAnswer: RegistrationAnswer | undefined,
   answer: RegistrationAnswer,
-  refusesPhotos: boolean,
+  areProfilePhotosRefused: boolean,
 ): RegistrationAnswer {
-  if (known && isProtectiveAnswer(question, known)) {
-    if (hasOutdatedAnswer({ ...question, value: known })) return inNewKind(question, known, answer);
+  if (previousAnswer && isProtectiveAnswer(question, previousAnswer)) {
+    if (hasOutdatedAnswer({ ...question, value: previousAnswer }))
+      return convertToCurrentType(question, previousAnswer, answer);
     const isAdded = question.medicalData && answer.booleanValue !== false;
-    const textValue = isAdded && joined(question, known.textValue, answer.textValue);
-    return textValue && textValue !== known.textValue ? { ...answer, textValue } : known;
+    const textValue = isAdded && joinMedicalInfo(question, previousAnswer.textValue, answer.textValue);
+    return textValue && textValue !== previousAnswer.textValue ? { ...answer, textValue } : previousAnswer;
   }
-  const isTakenBack = question.photoPermission && refusesPhotos && allowsPhotos(question, answer);
+  const isTakenBack = question.photoPermission && areProfilePhotosRefused && allowsPhotos(question, answer);
   return isTakenBack ? { ...answer, booleanValue: false, ...(answer.userValue && { userValue: 0 }) } : answer;
 }
 
@@ -56,43 +57,45 @@ export function withoutTakingBack(
  * Keeps earlier medical information and refusals if the new answer has no text. For example, the club may now ask for a
  * yes or no, or the person may have left the question open.
  */
-export function withoutForgetting(
+export function addEarlierDetails(
   question: RegistrationOption,
-  known: RegistrationAnswer | undefined,
+  previousAnswer: RegistrationAnswer | undefined,
   answer: RegistrationAnswer,
 ): RegistrationAnswer {
-  if (!known || !isProtectiveAnswer(question, known) || answer.textValue?.trim()) return answer;
-  const { textValue } = known;
+  if (!previousAnswer || !isProtectiveAnswer(question, previousAnswer) || answer.textValue?.trim())
+    return answer;
+  const { textValue } = previousAnswer;
   if (answer.booleanValue) return question.medicalData && textValue ? { ...answer, textValue } : answer;
-  const isLeftOpen = answer.booleanValue === undefined && hasOutdatedAnswer({ ...question, value: known });
-  return isLeftOpen ? inNewKind(question, known, answer) : answer;
+  const isLeftOpen =
+    answer.booleanValue === undefined && hasOutdatedAnswer({ ...question, value: previousAnswer });
+  return isLeftOpen ? convertToCurrentType(question, previousAnswer, answer) : answer;
 }
 
 /**
  * Turns an earlier protective answer into the kind that the club asks for now, such as a yes or no. The earlier text is
  * kept, too.
  */
-function inNewKind(
+function convertToCurrentType(
   question: RegistrationOption,
-  known: RegistrationAnswer,
+  previousAnswer: RegistrationAnswer,
   answer: RegistrationAnswer,
 ): RegistrationAnswer {
-  const { textValue } = known;
+  const { textValue } = previousAnswer;
   const said = question.type === 'BOOLEAN' ? { ...answer, booleanValue: !!question.medicalData } : answer;
   if (isProtectiveAnswer(question, said)) return { ...(textValue && { textValue }), ...said };
   // Without a text, the question would count as unanswered, and the club would ask it again and again.
-  return { ...known, textValue: textValue ?? '' };
+  return { ...previousAnswer, textValue: textValue ?? '' };
 }
 
 /** Adds new medical information to the known one. Returns undefined if nothing can be added. */
-function joined(question: RegistrationOption, known = '', said = ''): string | undefined {
+function joinMedicalInfo(question: RegistrationOption, known = '', said = ''): string | undefined {
   const tells = (textValue: string) => hasMedicalInfo(question, { userAccountId: 0, textValue });
   if (question.type === 'MULTInMULTIANSWER') {
     const chosen = [known, said].flatMap((text) => splitAnswer(text, choicesOf(question)));
     return [...new Set(chosen.filter(tells))].join(',');
   }
   // The child may have answered in its own words before the club changed this to a yes-or-no question.
-  if (question.type === 'BOOLEAN') return joined({ ...question, type: 'TEXT' }, known, said);
+  if (question.type === 'BOOLEAN') return joinMedicalInfo({ ...question, type: 'TEXT' }, known, said);
   if (question.type !== 'TEXT' && question.type !== 'LONG_TEXT') return undefined;
 
   const added = addedTo(known, said) ?? said;

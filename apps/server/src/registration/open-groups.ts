@@ -2,7 +2,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { RegistrationLabel } from '@common/wire/registration';
 
 /** The teams and groups that newcomers may choose, each below its section if that can be chosen, too. */
-export function openGroups(labels: ContactLabel[]): RegistrationLabel[] {
+export function findOpenGroups(labels: ContactLabel[]): RegistrationLabel[] {
   const offered = labels.filter(
     ({ displayRegistration, deletedDate = -1 }) => displayRegistration && !(deletedDate > 0),
   );
@@ -38,9 +38,11 @@ export function openGroups(labels: ContactLabel[]): RegistrationLabel[] {
  * The id that a group has in the current season. Its archived copies from earlier seasons have other ids. Undefined if
  * the group was deleted.
  */
-export function currentGroup(labels: readonly ContactLabel[], id: number): number | undefined {
-  const label = labels.find(({ contactLabelId }) => contactLabelId === id);
+export function currentGroupId(labels: readonly ContactLabel[], groupId: number): number | undefined {
+  const label = labels.find(({ contactLabelId }) => contactLabelId === groupId);
   if (!label || label.deletedDate > 0) return undefined;
   const { archiveSeasonId, newSeasonId = 0 } = label;
-  return archiveSeasonId > 0 && newSeasonId && newSeasonId !== id ? currentGroup(labels, newSeasonId) : id;
+  return archiveSeasonId > 0 && newSeasonId && newSeasonId !== groupId
+    ? currentGroupId(labels, newSeasonId)
+    : groupId;
 }

@@ -4,30 +4,30 @@ import { directoryOf } from '../contacts/state';
 import { notificationsOf } from '../newsfeed/notifications';
 import type { Member, World } from '../world';
 
-const player = { clubRoleId: 0, name: 'Player', isManager: false, isPlayer: true };
+const playerRole = { clubRoleId: 0, name: 'Player', isManager: false, isPlayer: true };
 
 /**
  * Adds somebody who is in the club already to more teams, and keeps the earlier ones. For teams that aren’t open to
  * them, the managers are asked. Returns the ids of these teams.
  */
-export function addPlaces(
+export function joinMoreTeams(
   world: World,
   member: Member,
-  chosen: readonly number[],
+  chosenTeamIds: readonly number[],
   isOpen: (teamId: number) => boolean,
 ): number[] {
   // Somebody who is only on a team as a guardian isn’t a player yet.
-  const missing = chosen.filter(
+  const missing = chosenTeamIds.filter(
     (id) => !member.roles.some(({ teamId, name }) => teamId === id && name !== 'Guardian'),
   );
   const closed = missing.filter((id) => !isOpen(id));
   for (const teamId of missing.filter((id) => !closed.includes(id))) {
-    putOnTeam(world, member, teamId, player);
+    putOnTeam(world, member, teamId, playerRole);
     if (!member.waiting) {
       addGuardiansToTeam(world, member, teamId);
     }
   }
-  askForPlaces(world, member, closed);
+  notifyTeamManagers(world, member, closed);
   return closed;
 }
 
@@ -46,7 +46,7 @@ export function wasEntered(world: World, member: Member): boolean {
  * Notifies the managers of these teams that somebody would like to join. If a team has no manager, the administrators
  * are notified.
  */
-function askForPlaces(world: World, member: Member, teamIds: readonly number[]): void {
+function notifyTeamManagers(world: World, member: Member, teamIds: readonly number[]): void {
   const { club, userAccountId } = member;
   const others = world.members(club).filter((one) => !one.waiting && one !== member);
   for (const { contactLabelId, name, displayTeam } of labelsOf(world, club)) {

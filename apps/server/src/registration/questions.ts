@@ -21,32 +21,32 @@ import type { Session, UntrustedId } from '../handlers';
 import type { Language } from '../letters';
 import { matchesId } from '../record-access';
 import { areaState, type Member, type World } from '../world';
-import { answersNothing, checkedAt, checkedOf } from './checked';
+import { demoNameWithoutAnswers, formCompletedAt, formCompletionTimesOf } from './checked';
 
-interface Registration {
+interface QuestionsAndAnswers {
   /** The questions that Brivel suggests to every club. */
-  product: RegistrationOption[];
+  suggestedQuestions: RegistrationOption[];
   /** The questions of each club, also deleted ones. New clubs have none. */
-  questions: Map<string, RegistrationOption[]>;
+  questionsByClub: Map<string, RegistrationOption[]>;
   /** The answers. Their keys consist of the question’s id and the member’s id. */
   answers: Map<string, RegistrationAnswer>;
 }
 
-type Question = Pick<RegistrationOption, 'tag' | 'title' | 'type'> &
+type DemoQuestion = Pick<RegistrationOption, 'tag' | 'title' | 'type'> &
   Partial<RegistrationOption> & {
     required?: boolean;
     ageGroup?: 'JUNIORS' | 'ADULTS' | 'ALL';
     answer: (dice: Dice, member: Member) => Partial<RegistrationAnswer> | null;
   };
 
-const conditions = [
+const demoConditions = [
   'Asthma. The inhaler is in the side pocket of the bag.',
   'Allergic to wasp stings, carries an adrenaline pen.',
   'Type 1 diabetes. Needs a snack at half-time.',
   'Nut allergy.',
 ];
 
-const demo: Question[] = [
+const demoQuestions: DemoQuestion[] = [
   {
     tag: MEDICAL_TAG,
     title: 'Medical conditions and allergies',
@@ -54,7 +54,7 @@ const demo: Question[] = [
     medicalData: true,
     required: true,
     answer: (dice, member) => ({
-      textValue: createDemoAddress(member).hasMedicalData ? dice.pick(conditions) : 'None',
+      textValue: createDemoAddress(member).hasMedicalData ? dice.pick(demoConditions) : 'None',
     }),
   },
   {
@@ -102,16 +102,17 @@ const demo: Question[] = [
   },
 ];
 
-type Words = Pick<RegistrationOption, 'title'> & Partial<Pick<RegistrationOption, 'description' | 'options'>>;
+type QuestionTexts = Pick<RegistrationOption, 'title'> &
+  Partial<Pick<RegistrationOption, 'description' | 'options'>>;
 type Suggestion = Pick<RegistrationOption, 'tag' | 'type'> &
-  Partial<RegistrationOption> & { words: Record<Language, Words> };
+  Partial<RegistrationOption> & { texts: Record<Language, QuestionTexts> };
 
 const suggestions: Suggestion[] = [
   {
     tag: MEDICAL_TAG,
     type: 'LONG_TEXT',
     medicalData: true,
-    words: {
+    texts: {
       en: {
         title: 'Do you have any medical conditions or allergies?',
         description: '<p>Whoever looks after the team reads this when somebody is hurt.</p>',
@@ -125,7 +126,7 @@ const suggestions: Suggestion[] = [
   {
     tag: MEDICAL_TAG,
     type: 'TEXT',
-    words: {
+    texts: {
       en: { title: 'Who should we call in an emergency?' },
       es: { title: '¿A quién llamamos en una emergencia?' },
     },
@@ -134,7 +135,7 @@ const suggestions: Suggestion[] = [
     tag: 'Member Information',
     type: 'BOOLEAN',
     photoPermission: true,
-    words: {
+    texts: {
       en: {
         title: 'Can we use photos of you?',
         description: '<p>!{clubName} shows its teams in the app and on its website.</p>',
@@ -148,7 +149,7 @@ const suggestions: Suggestion[] = [
   {
     tag: 'Declarations',
     type: 'DECLARATION',
-    words: {
+    texts: {
       en: { title: 'I play fair and follow the club’s code of conduct' },
       es: { title: 'Juego limpio y cumplo el código de conducta del club' },
     },
@@ -156,7 +157,7 @@ const suggestions: Suggestion[] = [
   {
     tag: 'General',
     type: 'MULTInSINGLEANSWER',
-    words: {
+    texts: {
       en: {
         title: 'How did you hear about us?',
         options: ['A friend', 'School', 'The internet', 'Something else'],
@@ -170,18 +171,18 @@ const suggestions: Suggestion[] = [
 ];
 
 /** The suggested questions in the language of the club. Suggestions that have been reworded since aren’t translated. */
-export function suggestedTo({
+export function suggestedQuestionsFor({
   world,
   clubRecord,
 }: Pick<Session, 'world' | 'clubRecord'>): RegistrationOption[] {
   const language = websiteLanguage(clubRecord);
-  return questionsOf(world).product.map((question) => {
-    const known = suggestions.find(({ words }) => words.en.title === question.title);
-    return known ? { ...question, ...known.words[language] } : question;
+  return questionsAndAnswersOf(world).suggestedQuestions.map((question) => {
+    const known = suggestions.find(({ texts }) => texts.en.title === question.title);
+    return known ? { ...question, ...known.texts[language] } : question;
   });
 }
 
-const notice: Pick<RegistrationOption, 'tag' | 'title' | 'type' | 'description'> = {
+const demoPrivacyNotice: Pick<RegistrationOption, 'tag' | 'title' | 'type' | 'description'> = {
   tag: 'Privacy Notice',
   title: 'How we use your information',
   description:
@@ -190,7 +191,7 @@ const notice: Pick<RegistrationOption, 'tag' | 'title' | 'type' | 'description'>
 };
 
 /** The club’s own settings for a question, such as whether an answer is required. */
-export function clubOptionOf(
+export function createClubOption(
   dravoVoucherId: number,
   clubRegistrationOptionId: number,
   more: Partial<ClubRegistrationOption>,
@@ -210,17 +211,17 @@ export function clubOptionOf(
   };
 }
 
-export const questionsOf = areaState((world: World): Registration => {
+export const questionsAndAnswersOf = areaState((world: World): QuestionsAndAnswers => {
   const questions = new Map<string, RegistrationOption[]>();
   const answers = new Map<string, RegistrationAnswer>();
-  const product = suggestions.map(({ words, ...question }) => ({
+  const product = suggestions.map(({ texts, ...question }) => ({
     registrationOptionId: world.nextId('registrationOption'),
     dravoVoucherId: 0,
     isLive: true,
     deleted: -1,
     newRegistrations: false,
     ...question,
-    ...words.en,
+    ...texts.en,
     clubOption: null,
     value: null,
   }));
@@ -231,7 +232,7 @@ export const questionsOf = areaState((world: World): Registration => {
       settings: Partial<ClubRegistrationOption>,
     ): RegistrationOption => {
       const registrationOptionId = world.nextId('registrationOption');
-      const clubOption = clubOptionOf(dravoVoucherId, registrationOptionId, settings);
+      const clubOption = createClubOption(dravoVoucherId, registrationOptionId, settings);
       return {
         registrationOptionId,
         dravoVoucherId,
@@ -241,34 +242,36 @@ export const questionsOf = areaState((world: World): Registration => {
         value: null,
       };
     };
-    const asked = demo.map(({ answer, required = false, ageGroup = 'ALL', ...question }, orderIndex) => {
-      const added = ownQuestion(question, { ageGroup, required, orderIndex });
-      for (const member of world.demoMembers(club)) {
-        const { userAccountId, addressId, joined } = member;
-        const isSilent = world.accounts.get(userAccountId)?.firstName === answersNothing;
-        const given = !isSilent && answer(new Dice(addressId * 50 + orderIndex), member);
-        if (!given) continue;
-        answers.set(`${added.registrationOptionId} ${userAccountId}`, {
-          userAccountId,
-          answered: joined,
-          ...given,
-        });
-      }
-      return added;
-    });
+    const asked = demoQuestions.map(
+      ({ answer, required = false, ageGroup = 'ALL', ...question }, orderIndex) => {
+        const added = ownQuestion(question, { ageGroup, required, orderIndex });
+        for (const member of world.demoMembers(club)) {
+          const { userAccountId, addressId, joined } = member;
+          const isSilent = world.accounts.get(userAccountId)?.firstName === demoNameWithoutAnswers;
+          const given = !isSilent && answer(new Dice(addressId * 50 + orderIndex), member);
+          if (!given) continue;
+          answers.set(`${added.registrationOptionId} ${userAccountId}`, {
+            userAccountId,
+            answered: joined,
+            ...given,
+          });
+        }
+        return added;
+      },
+    );
     const notices = registrationSettings?.waitingRoom
-      ? [ownQuestion(notice, { orderIndex: demo.length })]
+      ? [ownQuestion(demoPrivacyNotice, { orderIndex: demoQuestions.length })]
       : [];
     questions.set(club, [...asked, ...notices]);
   }
-  return { product, questions, answers };
+  return { suggestedQuestions: product, questionsByClub: questions, answers };
 });
 
 /** The questions that a member still has to answer. They depend on the member’s teams and roles. */
-export function openQuestions(world: World, member: Member): RegistrationOption[] {
+export function unansweredQuestions(world: World, member: Member): RegistrationOption[] {
   const { club, userAccountId } = member;
-  const { questions, answers } = questionsOf(world);
-  const asked = questions.get(club) ?? [];
+  const { questionsByClub, answers } = questionsAndAnswersOf(world);
+  const asked = questionsByClub.get(club) ?? [];
   if (!asked.length) return [];
 
   const answered = asked.map((question) => ({
@@ -286,27 +289,27 @@ export function openQuestions(world: World, member: Member): RegistrationOption[
  * Changes a member’s teams or roles. If the member then gets new questions, the club asks them to complete the form
  * again.
  */
-export function askAnewAfter(world: World, member: Member, change: () => unknown): void {
-  if (checkedAt(world, member) < 0) return void change();
-  const before = openQuestions(world, member).map(({ registrationOptionId }) => registrationOptionId);
-  change();
+export function reopenFormForNewQuestions(world: World, member: Member, changeRoles: () => unknown): void {
+  if (formCompletedAt(world, member) < 0) return void changeRoles();
+  const before = unansweredQuestions(world, member).map(({ registrationOptionId }) => registrationOptionId);
+  changeRoles();
   const isNew = ({ registrationOptionId }: RegistrationOption) => !before.includes(registrationOptionId);
-  if (openQuestions(world, member).some(isNew)) {
-    checkedOf(world).set(member.addressId, -1);
+  if (unansweredQuestions(world, member).some(isNew)) {
+    formCompletionTimesOf(world).set(member.addressId, -1);
   }
 }
 
 /** Stores an answer that is only text, such as one from an imported list. */
-export function keepText(
+export function storeTextAnswer(
   { world, club }: { world: World; club: string },
   clubRegistrationOptionId: UntrustedId | number,
   userAccountId: number,
   textValue: string,
   /** Whether the new text replaces an existing answer. */
-  replaces = false,
+  replacesExisting = false,
 ): void {
-  const { questions, answers } = questionsOf(world);
-  const question = questions
+  const { questionsByClub, answers } = questionsAndAnswersOf(world);
+  const question = questionsByClub
     .get(club)
     ?.find(({ clubOption }) =>
       matchesId(clubRegistrationOptionId, clubOption?.clubRegistrationOptionId ?? 0),
@@ -315,20 +318,20 @@ export function keepText(
 
   // Members who come back may have answered this themselves, so their answer stays.
   const known = answers.get(`${question.registrationOptionId} ${userAccountId}`);
-  if (!replaces && known?.textValue?.trim()) return;
-  keepAnswer({ world, club }, question, { userAccountId, textValue, answered: Date.now() });
+  if (!replacesExisting && known?.textValue?.trim()) return;
+  storeAnswer({ world, club }, question, { userAccountId, textValue, answered: Date.now() });
 }
 
 /**
  * Moves answers to another record of the same person. If both have answered a question, the more important answer
  * stays.
  */
-export function handOnAnswers({ world, club }: Session, from: number, to: number): void {
-  const { questions, answers } = questionsOf(world);
-  for (const question of questions.get(club) ?? []) {
+export function moveAnswers({ world, club }: Session, from: number, to: number): void {
+  const { questionsByClub, answers } = questionsAndAnswersOf(world);
+  for (const question of questionsByClub.get(club) ?? []) {
     const [answer, known] = [from, to].map((id) => answers.get(`${question.registrationOptionId} ${id}`));
-    if (answer && (!known || weightOf(question, answer) > weightOf(question, known))) {
-      keepAnswer({ world, club }, question, { ...answer, userAccountId: to });
+    if (answer && (!known || importanceOfAnswer(question, answer) > importanceOfAnswer(question, known))) {
+      storeAnswer({ world, club }, question, { ...answer, userAccountId: to });
     }
   }
 }
@@ -336,7 +339,7 @@ export function handOnAnswers({ world, club }: Session, from: number, to: number
 /**
  * Rates an answer: 2 if it has medical information or refuses photos, 1 for any other answer, and 0 if there is none.
  */
-function weightOf(question: RegistrationOption, answer: RegistrationAnswer): number {
+function importanceOfAnswer(question: RegistrationOption, answer: RegistrationAnswer): number {
   return isProtectiveAnswer(question, answer) ? 2 : Number(isAnswered({ ...question, value: answer }));
 }
 
@@ -344,12 +347,12 @@ function weightOf(question: RegistrationOption, answer: RegistrationAnswer): num
  * Stores an answer. Medical information and photo permissions are also marked in the member’s profile, so that first
  * aiders and webmasters see them.
  */
-export function keepAnswer(
+export function storeAnswer(
   { world, club }: { world: World; club: string },
   question: RegistrationOption,
   answer: RegistrationAnswer,
 ): void {
-  const { answers } = questionsOf(world);
+  const { answers } = questionsAndAnswersOf(world);
   const { userAccountId } = answer;
   const key = `${question.registrationOptionId} ${userAccountId}`;
   const before = answers.get(key) ?? null;

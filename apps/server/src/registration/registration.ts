@@ -22,8 +22,8 @@ import {
 import { storeUserAction } from '../sign-up/marks';
 import type { Account, Member, World } from '../world';
 import { FamilyAccounts, isAcceptedMember } from './family-accounts';
-import { currentGroup, openGroups } from './open-groups';
-import { addPlaces, wasEntered } from './places';
+import { currentGroupId, findOpenGroups } from './open-groups';
+import { joinMoreTeams, wasEntered } from './places';
 import { isSamePerson } from './same-person';
 import { sendGroupWelcome, sendRegistrationLetter } from './welcome-letters';
 
@@ -35,23 +35,23 @@ interface Family {
   /** The members whom the club had accepted before this form. */
   acceptedMemberIds: ReadonlySet<number>;
   /** Whether a guardian is a member already, and so may bring children into the club without the waiting room. */
-  canBringChildren: boolean;
+  mayChildrenSkipWaitingRoom: boolean;
 }
 
 interface Player {
   account: Account;
-  person: RegistrationPerson;
+  formEntry: RegistrationPerson;
   /** The player’s position in the form. */
   index: number;
   /** The teams and groups that were chosen in the form. */
   chosenGroupIds: readonly number[];
   /** Whether the guardians in the form answer for this player. */
-  hasGuardians: boolean;
+  hasGuardiansInForm: boolean;
 }
 
 /** Saves a registration form: enters the family into the club, or into its waiting room. */
 export class Registration {
-  private readonly accounts: FamilyAccounts;
+  private readonly familyAccounts: FamilyAccounts;
   private readonly accountByPerson = new Map<RegistrationPerson, Account>();
   private readonly labels: ContactLabel[];
   /** The teams and groups that newcomers may choose. */
@@ -65,14 +65,14 @@ export class Registration {
     private readonly userId: number,
     previouslyCreated: readonly Account[],
   ) {
-    this.accounts = new FamilyAccounts(world, form, userId, previouslyCreated);
+    this.familyAccounts = new FamilyAccounts(world, form, userId, previouslyCreated);
     this.labels = labelsOf(world, form.club);
-    this.openGroupIds = new Set(openGroups(this.labels).map(({ contactLabelId }) => contactLabelId));
+    this.openGroupIds = new Set(findOpenGroups(this.labels).map(({ contactLabelId }) => contactLabelId));
   }
 
   /** The accounts that didn’t exist before this form. */
   get createdAccounts(): readonly Account[] {
-    return this.accounts.created;
+    return this.familyAccounts.createdAccounts;
   }
 
   save(): RegistrationSaveResult {
@@ -80,11 +80,11 @@ export class Registration {
     refuseUnless(world.clubs.has(form.club) && form.players.length, 'We can’t find this club');
 
     const family = this.findFamily();
-    this.enterGuardians(family);
+    this.addGuardiansToClub(family);
     for (const player of family.players) {
-      this.enterPlayer(family, player);
+      this.addPlayerToClub(family, player);
     }
-    this.markAsOpened();
+    this.recordClubsOpened();
     this.updatePersonalDetails();
 
     const registrant = this.findRegistrant(family);
@@ -93,8 +93,8 @@ export class Registration {
     if (registrant.gender) {
       storeUserAction(world, registrant.userAccountId, 'hasCompletedProfile');
     }
-    this.tellAdministrators(family, registrant);
-    return this.resultFor(family, registrant);
+    this.pushToAdministrators(family, registrant);
+    return this.createResult(family, registrant);
   }
 
   /** Finds or creates everybody’s account, and checks that the guardians may answer for the players. */
@@ -102,9 +102,9 @@ export class Registration {
     const { world, form } = this;
     // Parents who also play are in the form twice. Their entry among the players has all details.
     const guardians = form.guardians.map((guardian) =>
-      this.accountFor(form.players[guardian.plays ?? -1] ?? guardian),
+      this.findOrCreateAccount(form.players[guardian.plays ?? -1] ?? guardian),
     );
-    const playerAccounts = form.players.map((person) => this.accountFor(person));
+    const playerAccounts = form.players.map((person) => this.findOrCreateAccount(person));
     refuseInvalidGuardians(guardians, playerAccounts);
 
     const familyIds = [...guardians, ...playerAccounts].map(({ userAccountId }) => userAccountId);
@@ -117,36 +117,43 @@ export class Registration {
       waitingRoomNewDependentsSkip !== false && guardianIds.some((id) => acceptedMemberIds.has(id));
 
     const players = form.players.map((person, index): Player => {
-      const account = this.accountFor(person);
-      const chosenGroupIds = this.currentGroupIds(person);
-      const hasGuardians = isCaredFor(account, guardians, playerAccounts);
-      return { account, person, index, chosenGroupIds, hasGuardians };
+      const account = this.findOrCreateAccount(person);
+      const chosenGroupIds = this.chosenGroupIdsOf(person);
+      const hasGuardians = isRepresentedByGuardians(account, guardians, playerAccounts);
+      return { account, formEntry: person, index, chosenGroupIds, hasGuardiansInForm: hasGuardians };
     });
-    return { guardians, guardianIds, players, acceptedMemberIds, canBringChildren };
+    return {
+      guardians,
+      guardianIds,
+      players,
+      acceptedMemberIds,
+      mayChildrenSkipWaitingRoom: canBringChildren,
+    };
   }
 
-  private accountFor(person: RegistrationPerson): Account {
-    const account = this.accountByPerson.get(person) ?? this.accounts.findOrCreate(person);
+  private findOrCreateAccount(person: RegistrationPerson): Account {
+    const account = this.accountByPerson.get(person) ?? this.familyAccounts.findOrCreateAccount(person);
     this.accountByPerson.set(person, account);
     return account;
   }
 
   /** The groups that the person chose. A group of last season stands for its copy in this season. */
-  private currentGroupIds({ registrationLabelIds }: RegistrationPerson): number[] {
-    const groupIds = registrationLabelIds.flatMap((id) => currentGroup(this.labels, id) ?? []);
+  private chosenGroupIdsOf({ registrationLabelIds }: RegistrationPerson): number[] {
+    const groupIds = registrationLabelIds.flatMap((id) => currentGroupId(this.labels, id) ?? []);
     return [...new Set(groupIds)];
   }
 
-  private get hasWaitingRoom(): boolean {
+  private get usesWaitingRoom(): boolean {
     const { registrationSettings } = this.world.clubs.get(this.form.club) ?? {};
     return registrationSettings?.waitingRoom !== false;
   }
 
   /** Puts the guardians on the teams of their new children. Guardians who also play are entered as players. */
-  private enterGuardians({ guardians, players }: Family): void {
+  private addGuardiansToClub({ guardians, players }: Family): void {
     const { world, form } = this;
     const newChildren = players.filter(
-      ({ account, hasGuardians }) => hasGuardians && !world.membership(form.club, account.userAccountId),
+      ({ account, hasGuardiansInForm }) =>
+        hasGuardiansInForm && !world.membership(form.club, account.userAccountId),
     );
     const teamIds = [...new Set(newChildren.flatMap(({ chosenGroupIds }) => chosenGroupIds))];
     for (const guardian of guardians) {
@@ -154,12 +161,12 @@ export class Registration {
       if (isPlayer) continue;
 
       const { userAccountId } = guardian;
-      const mustWait = this.hasWaitingRoom && !this.accounts.expectedParentIds.has(userAccountId);
-      this.enter(userAccountId, mustWait, teamIds, 'Guardian');
+      const mustWait = this.usesWaitingRoom && !this.familyAccounts.expectedParentIds.has(userAccountId);
+      this.addToClub(userAccountId, mustWait, teamIds, 'Guardian');
     }
   }
 
-  private enterPlayer(family: Family, player: Player): void {
+  private addPlayerToClub(family: Family, player: Player): void {
     const { world, form } = this;
     const { account } = player;
     const { userAccountId } = account;
@@ -167,13 +174,13 @@ export class Registration {
     const chosenGroupIds = this.withoutDefaultGroup(player.chosenGroupIds, previousMember);
 
     const getsGuardians =
-      player.hasGuardians && (!previousMember || this.accounts.mayAddGuardians(previousMember));
+      player.hasGuardiansInForm && (!previousMember || this.familyAccounts.mayAddGuardians(previousMember));
     const isChild = getsGuardians && needsGuardian(account);
     if (isChild) {
       this.addParents(account, family.guardianIds);
     }
 
-    const skipsWaitingRoom = !this.hasWaitingRoom || (family.canBringChildren && isChild);
+    const skipsWaitingRoom = !this.usesWaitingRoom || (family.mayChildrenSkipWaitingRoom && isChild);
     // The other parent may have registered the same child. An administrator has to merge the two records in that case.
     const isDuplicate = isChild && !previousMember && this.hasNamesake(account);
     const mustWait = isDuplicate || !skipsWaitingRoom;
@@ -181,8 +188,8 @@ export class Registration {
       (id) => this.isOpenGroup(id) || (mustWait && this.isTeam(id)),
     );
     const member = previousMember
-      ? this.waitAgainIfDeclined(previousMember)
-      : this.enter(userAccountId, mustWait, directGroupIds, 'Player');
+      ? this.requestAgainIfDeclined(previousMember)
+      : this.addToClub(userAccountId, mustWait, directGroupIds, 'Player');
 
     const hasNewGuardian = isChild && family.guardianIds.some((id) => !member.guardianIds.includes(id));
     if (isChild) {
@@ -194,8 +201,8 @@ export class Registration {
     }
 
     const requestedGroupIds = previousMember
-      ? this.addGroups(previousMember, chosenGroupIds, skipsWaitingRoom)
-      : this.startInGroups(member, chosenGroupIds, directGroupIds);
+      ? this.joinMoreGroups(previousMember, chosenGroupIds, skipsWaitingRoom)
+      : this.joinFirstGroups(member, chosenGroupIds, directGroupIds);
     this.requestedGroupIds.set(userAccountId, requestedGroupIds);
     if (hasNewGuardian && !member.waiting) {
       addGuardiansToAllTeams(world, member);
@@ -224,25 +231,25 @@ export class Registration {
   }
 
   private addParents(child: Account, guardianIds: readonly number[]): void {
-    if (!this.accounts.withEditableParents.has(child)) return;
+    if (!this.familyAccounts.accountsWithEditableParents.has(child)) return;
 
     const { parentIds = [] } = child;
     child.parentIds = [...new Set([...parentIds, ...guardianIds])];
   }
 
   /** Puts somebody who was in the club before on more teams. Returns those whose managers have to agree first. */
-  private addGroups(member: Member, groupIds: readonly number[], skipsWaitingRoom: boolean): number[] {
+  private joinMoreGroups(member: Member, groupIds: readonly number[], skipsWaitingRoom: boolean): number[] {
     // `wasEntered` also stores that the person has registered, so it has to run in any case.
     const wasEnteredByClub = wasEntered(this.world, member);
     const canJoinOpenGroups = wasEnteredByClub || skipsWaitingRoom;
-    return addPlaces(this.world, member, groupIds, (id) => {
+    return joinMoreTeams(this.world, member, groupIds, (id) => {
       if (member.waiting) return this.isOpenGroup(id) || this.isTeam(id);
       return canJoinOpenGroups && this.isOpenGroup(id);
     });
   }
 
   /** Adds a new member to the events and chats of their groups. Returns the groups whose managers have to agree first. */
-  private startInGroups(
+  private joinFirstGroups(
     member: Member,
     chosenGroupIds: readonly number[],
     directGroupIds: readonly number[],
@@ -254,7 +261,7 @@ export class Registration {
 
     const otherGroupIds = chosenGroupIds.filter((id) => !directGroupIds.includes(id));
     const isOpen = () => false;
-    return addPlaces(world, member, otherGroupIds, isOpen);
+    return joinMoreTeams(world, member, otherGroupIds, isOpen);
   }
 
   /** Stores what the guardians are to the player, such as “Mother”. */
@@ -271,7 +278,7 @@ export class Registration {
   private updatePersonalDetails(): void {
     for (const [person, account] of this.accountByPerson) {
       this.updatePostalAddress(account.userAccountId, person);
-      this.updateNameAndSignIn(account, person);
+      this.updateNameAndSignInDetails(account, person);
     }
   }
 
@@ -286,10 +293,10 @@ export class Registration {
   private sendLetters({ players }: Family, registrant: Account): void {
     const { world, form, userId, labels } = this;
     const sender = { world, club: form.club, userId };
-    for (const { account, person, chosenGroupIds } of players) {
+    for (const { account, formEntry, chosenGroupIds } of players) {
       const requestedGroupIds = this.requestedGroupIds.get(account.userAccountId);
       const joinedGroupId = chosenGroupIds.find((id) => !requestedGroupIds?.includes(id));
-      sendGroupWelcome(sender, account, person, labels, joinedGroupId);
+      sendGroupWelcome(sender, account, formEntry, labels, joinedGroupId);
     }
     sendRegistrationLetter(sender, registrant, this.isWaiting(registrant));
   }
@@ -298,7 +305,7 @@ export class Registration {
     return !!this.world.membership(this.form.club, userAccountId)?.waiting;
   }
 
-  private tellAdministrators({ players }: Family, { userAccountId }: Account): void {
+  private pushToAdministrators({ players }: Family, { userAccountId }: Account): void {
     const { world, form } = this;
     const administrators = world.members(form.club).filter(({ isAdministrator }) => isAdministrator);
     const registeredPlayers = players.map(({ account }) => ({
@@ -313,7 +320,7 @@ export class Registration {
     );
   }
 
-  private resultFor(family: Family, registrant: Account): RegistrationSaveResult {
+  private createResult(family: Family, registrant: Account): RegistrationSaveResult {
     const describe = (account: Account) => ({
       userAccountId: account.userAccountId,
       contactAccount: family.acceptedMemberIds.has(account.userAccountId),
@@ -321,7 +328,7 @@ export class Registration {
     });
     return {
       userAccountId: registrant.userAccountId,
-      userHash: this.hashFor(registrant),
+      userHash: this.createCredential(registrant),
       mobileNumber: registrant.mobiles[0]?.number ?? '',
       players: family.players.map(({ account }) => {
         const hasRequestedGroups = !!this.requestedGroupIds.get(account.userAccountId)?.length;
@@ -329,7 +336,7 @@ export class Registration {
       }),
       guardians: family.guardians.map((guardian) => ({
         ...describe(guardian),
-        userHash: this.hashFor(guardian),
+        userHash: this.createCredential(guardian),
       })),
     };
   }
@@ -349,9 +356,9 @@ export class Registration {
   }
 
   /** Registering counts as opening the club, for people whom the club had entered and invited. */
-  private markAsOpened(): void {
+  private recordClubsOpened(): void {
     const { world, form } = this;
-    for (const id of this.accounts.returningIds) {
+    for (const id of this.familyAccounts.returningUserIds) {
       const member = world.membership(form.club, id);
       if (member?.detailsTypedByClub && isInvitedPerson(world, member)) {
         world.recordClubOpened(form.club, id);
@@ -365,7 +372,7 @@ export class Registration {
     relatives.set(addressId, new Set([...(relatives.get(addressId) ?? []), ...others]));
   }
 
-  private enter(
+  private addToClub(
     userAccountId: number,
     mustWait: boolean,
     teamIds: readonly number[],
@@ -373,7 +380,7 @@ export class Registration {
   ): Member {
     const { world, form } = this;
     const previousMember = world.membership(form.club, userAccountId);
-    if (previousMember) return this.waitAgainIfDeclined(previousMember);
+    if (previousMember) return this.requestAgainIfDeclined(previousMember);
 
     const requestedTeamId = role === 'Player' ? (teamIds[0] ?? 0) : 0;
     const waiting = mustWait ? { since: Date.now(), teamId: requestedTeamId, message: '' } : undefined;
@@ -393,7 +400,7 @@ export class Registration {
   }
 
   /** Moves people whom the club had declined back among those who wait, so that administrators see them again. */
-  private waitAgainIfDeclined(member: Member): Member {
+  private requestAgainIfDeclined(member: Member): Member {
     const { addresses } = directoryOf(this.world);
     const kept = addresses.get(member.addressId);
     if (!member.waiting || !kept?.waitingData?.declinedById) return member;
@@ -428,11 +435,12 @@ export class Registration {
    * People may come back after years with another surname, email address or phone number. They have to confirm a new email
    * address or number before they can sign in with it.
    */
-  private updateNameAndSignIn(account: Account, person: RegistrationPerson): void {
+  private updateNameAndSignInDetails(account: Account, person: RegistrationPerson): void {
     const { world, form } = this;
     const { userAccountId, lastName } = account;
     const isThem = isSamePerson(account, { ...person, lastName });
-    if (!this.accounts.returningIds.has(userAccountId) || !isThem || !isAdult(ageOf(account.dob))) return;
+    if (!this.familyAccounts.returningUserIds.has(userAccountId) || !isThem || !isAdult(ageOf(account.dob)))
+      return;
 
     account.lastName = person.lastName || lastName;
     const email = person.email.trim().toLowerCase();
@@ -444,8 +452,10 @@ export class Registration {
     });
   }
 
-  private hashFor({ userAccountId }: Account): string {
-    return this.accounts.presentIds.has(userAccountId) ? this.world.createCredential(userAccountId) : '';
+  private createCredential({ userAccountId }: Account): string {
+    return this.familyAccounts.authenticatedIds.has(userAccountId)
+      ? this.world.createCredential(userAccountId)
+      : '';
   }
 }
 
@@ -457,7 +467,11 @@ function refuseInvalidGuardians(guardians: readonly Account[], players: readonly
 }
 
 /** Whether the guardians answer for this player. */
-function isCaredFor(player: Account, guardians: readonly Account[], players: readonly Account[]): boolean {
+function isRepresentedByGuardians(
+  player: Account,
+  guardians: readonly Account[],
+  players: readonly Account[],
+): boolean {
   if (!guardians.length) return false;
 
   const hasPlayingGuardian = guardians.some((guardian) => players.includes(guardian));

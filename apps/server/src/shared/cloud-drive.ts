@@ -2,7 +2,7 @@ import type { DriveFile } from '@common/wire/cloud-drive';
 import sharp from 'sharp';
 import { drawScene } from '../demo/scenes';
 import { FileResponse, refuseUnless, type Paths } from '../handlers';
-import { externalServicePage } from '../outbox/outside-frame';
+import { createExternalServicePage } from '../outbox/outside-frame';
 import { areaState, type World } from '../world';
 
 const demoPicture = (name: string, seed: number) => ({
@@ -46,7 +46,7 @@ export const cloudDrivePaths = (world: World): Paths => {
       };
       return new FileResponse(
         'text/html',
-        externalServicePage(
+        createExternalServicePage(
           'Cloud drive',
           'This is the local server’s example of a cloud drive. Can Brivel see your files?',
           `<ol>

@@ -1,7 +1,7 @@
 import { fullName } from '@common/members';
 import type { SocialAnswer, SocialSignIn } from '@common/wire/sign-up';
 import { FileResponse, refuseUnless, type PathRequest, type Paths } from '../handlers';
-import { escapeHtml, externalServicePage } from '../outbox/outside-frame';
+import { createExternalServicePage, escapeHtml } from '../outbox/outside-frame';
 import { publicClubRecord } from '../session/clubs';
 import { areaState, type Account, type World } from '../world';
 import { accountForOwner, addressForCode, findOrCreateConfirmedAccount, registeredAccount } from './accounts';
@@ -51,7 +51,7 @@ export const providerPaths = (world: World): Paths => ({
     });
     const cancelRow = createLinkRow(world, { error: 'access_denied', state }, 'Cancel');
     const question = `This is the local server’s version of ${providerName}. Who are you?`;
-    const page = externalServicePage(providerName, question, `<ol>${rows.join('')}${cancelRow}</ol>`);
+    const page = createExternalServicePage(providerName, question, `<ol>${rows.join('')}${cancelRow}</ol>`);
     return new FileResponse('text/html', page);
   },
 });

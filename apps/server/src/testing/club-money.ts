@@ -18,7 +18,7 @@ export async function setUp() {
     const reply = await ask(treasurer, 'getStripeClubProducts', request);
     return reply.products;
   };
-  const named = async (title: string) => {
+  const findProduct = async (title: string) => {
     const allProducts = await products();
     return allProducts.find((product) => product.title === title) as Product;
   };
@@ -42,5 +42,5 @@ export async function setUp() {
     });
     return stripeInvoices;
   };
-  return { world, id, ask, clubSeasonId, products, named, save, charge };
+  return { world, id, ask, clubSeasonId, products, findProduct, save, charge };
 }

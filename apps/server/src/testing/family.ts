@@ -20,7 +20,7 @@ import { statementsOf } from '../payments/accounts/statements';
 import { walletOfMember } from '../payments/checkout/wallet';
 import { ledgerOf } from '../payments/invoices/ledger';
 import { shopOf } from '../payments/products/shop';
-import { questionsOf } from '../registration/questions';
+import { questionsAndAnswersOf } from '../registration/questions';
 import { attachmentHandlers } from '../shared/attachments';
 import { createMedia } from '../shared/media';
 import { storageOf } from '../shared/storage';
@@ -626,8 +626,8 @@ function requestExamples(records: Records) {
   } = records;
   const { currentStripeInvoiceProductId: stripeInvoiceProductId } = membershipFee;
   const { userAccountId } = noor;
-  const question = questionsOf(world)
-    .questions.get(club)!
+  const question = questionsAndAnswersOf(world)
+    .questionsByClub.get(club)!
     .find(({ clubOption }) => clubOption)!;
   const { clubRegistrationOptionId } = question.clubOption!;
   const upload = { mimeType: 'image/png', fileSize: 9, fileName: 'x.png', objectData: {}, isClubDocs: true };

@@ -1,4 +1,4 @@
-import { escapeHtml, externalServicePage } from '../../outbox/outside-frame';
+import { createExternalServicePage, escapeHtml } from '../../outbox/outside-frame';
 
 /**
  * Creates a page of an external service that the local server imitates. It has a short text, and buttons that send
@@ -15,5 +15,5 @@ export function externalFormPage(
       `<li><button class="button" name="answer" value="${escapeHtml(name)}">${escapeHtml(label)}</button></li>`,
   );
   const form = `<form method="post"><ol>${buttonItems.join('')}</ol></form>`;
-  return externalServicePage(title, escapeHtml(text), form, language);
+  return createExternalServicePage(title, escapeHtml(text), form, language);
 }

@@ -59,9 +59,9 @@ async function shoppers() {
 it.each(['markCashPayment', 'editInvoice', 'deleteStripeInvoice'] as const)(
   'cancels a card payment that awaits the bank’s approval after %s',
   async (method) => {
-    const { ask, charge, named, card, pay, agree } = await shoppers();
+    const { ask, charge, findProduct, card, pay, agree } = await shoppers();
     card('Wren Ito', bankAsks);
-    const invoices = await charge(await named('Water bottle'), 'Wren Ito');
+    const invoices = await charge(await findProduct('Water bottle'), 'Wren Ito');
     const { paymentsMade, responseMessage } = await pay('Wren Ito', invoices);
     expect(responseMessage).toContain('further actions');
     const { stripeInvoiceId } = invoices[0]!;
@@ -72,9 +72,9 @@ it.each(['markCashPayment', 'editInvoice', 'deleteStripeInvoice'] as const)(
 );
 
 it('charges no more than the member agreed to, even if the club has just raised the amount', async () => {
-  const { ask, charge, named, card, pay } = await shoppers();
+  const { ask, charge, findProduct, card, pay } = await shoppers();
   card('Wren Ito');
-  const [bottle] = await charge(await named('Water bottle'), 'Wren Ito');
+  const [bottle] = await charge(await findProduct('Water bottle'), 'Wren Ito');
   const { stripeInvoiceId, amount } = bottle!;
   const make = (price: number) =>
     ask(treasurer, 'editInvoice', { stripeInvoiceId, amount: price, amountCash: price, notes: '' });
@@ -93,9 +93,9 @@ it('finds the demo cards of a member who has changed their name', () => {
 });
 
 it('recognises a payment that the bank has approved before it can be recorded as cash, even if no device reported it', async () => {
-  const { ask, charge, named, card, pay, agree, kept } = await shoppers();
+  const { ask, charge, findProduct, card, pay, agree, kept } = await shoppers();
   card('Wren Ito', bankAsks);
-  const invoices = await charge(await named('Water bottle'), 'Wren Ito');
+  const invoices = await charge(await findProduct('Water bottle'), 'Wren Ito');
   const { paymentsMade } = await pay('Wren Ito', invoices);
   expect(agree(paymentsMade[0]!.stripeTransactionId)).toBe(true);
   const cash = { stripeInvoiceId: invoices[0]!.stripeInvoiceId, collectorId: 0 };
@@ -104,14 +104,14 @@ it('recognises a payment that the bank has approved before it can be recorded as
 });
 
 it('sells the last ticket only once, even while a bank’s approval is pending, and again after its payment was moved', async () => {
-  const { world, ask, id, named, card, pay, agree, confirm, charge } = await shoppers();
+  const { world, ask, id, findProduct, card, pay, agree, confirm, charge } = await shoppers();
   const { events } = calendarOf(world, 'saltmarsh');
   const ball = [...events.values()].find(({ title }) => title === 'Winter ball')!;
   const { eventFixtureId } = ball;
   const summary = { eventFixtureId, refresh: true };
   const sold = (await ask(treasurer, 'getEventInvoiceSummary', summary)).summary[0]!.spacesTaken!;
   events.set(eventFixtureId, { ...ball, spacesAvailable: sold + 1 });
-  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Winter ball ticket');
+  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await findProduct('Winter ball ticket');
   const buyers = ['Wren Ito', 'Tomasz Quill', 'Noor Haddad'];
   const tickets = [];
   for (const name of buyers) {
@@ -131,7 +131,7 @@ it('sells the last ticket only once, even while a bank’s approval is pending, 
   await confirm('Wren Ito', asked);
   await expect(pay('Tomasz Quill', second)).rejects.toThrow('enough places');
 
-  const [membership] = await charge(await named('Adult membership'), 'Wren Ito');
+  const [membership] = await charge(await findProduct('Adult membership'), 'Wren Ito');
   const from = { existingStripeInvoiceId: first[0]!.stripeInvoiceId, amount: -1, clubIncome: -1 };
   const to = { stripeInvoiceId: membership!.stripeInvoiceId, notes: 'Can’t come' };
   await ask(treasurer, 'recordPartPayment', { ...from, ...to });
@@ -145,7 +145,7 @@ it('sells the last ticket only once, even while a bank’s approval is pending, 
 });
 
 it('keeps the place of a deferred ticket if its card is refused, even if a bank transfer took the last place', async () => {
-  const { world, ask, id, named, card, pay, kept } = await shoppers();
+  const { world, ask, id, findProduct, card, pay, kept } = await shoppers();
   Object.assign(world.clubs.get('saltmarsh')!, { deferredPaymentLimit: 50, deferredPaymentDays: 30 });
   const { events } = calendarOf(world, 'saltmarsh');
   const ball = [...events.values()].find(({ title }) => title === 'Winter ball')!;
@@ -154,7 +154,7 @@ it('keeps the place of a deferred ticket if its card is refused, even if a bank 
   const sold = (await ask(treasurer, 'getEventInvoiceSummary', summary)).summary[0]!.spacesTaken!;
   const startDate = Date.now() + 60 * DAY_MS;
   events.set(eventFixtureId, { ...ball, startDate, spacesAvailable: sold + 1 });
-  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Winter ball ticket');
+  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await findProduct('Winter ball ticket');
   const order = async (name: string) => {
     const invoiceItems = [{ stripeInvoiceProductId, userAccountId: id(name), notes: '' }];
     const wish = { targetUserAccountId: id(name), eventFixtureId, invoiceItems };
@@ -176,8 +176,8 @@ it('keeps the place of a deferred ticket if its card is refused, even if a bank 
 });
 
 it('counts all instalments of a ticket as the same place', async () => {
-  const { world, ask, id, named, save, card, pay } = await shoppers();
-  const { stripeProductId } = await named('Winter ball ticket');
+  const { world, ask, id, findProduct, save, card, pay } = await shoppers();
+  const { stripeProductId } = await findProduct('Winter ball ticket');
   const part = { cost: 10, costCash: 10, instalmentCost: 5, instalmentCostCash: 5 };
   await save({ stripeProductId, ...part, instalmentCount: 2, instalmentPeriod: 1 });
   const { events } = calendarOf(world, 'saltmarsh');
@@ -188,7 +188,7 @@ it('counts all instalments of a ticket as the same place', async () => {
       .spacesTaken!;
   const before = await sold();
   events.set(eventFixtureId, { ...ball, spacesAvailable: before + 1 });
-  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Winter ball ticket');
+  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await findProduct('Winter ball ticket');
   const { stripeInvoices } = await ask('Wren Ito', 'createInvoices', {
     targetUserAccountId: id('Wren Ito'),
     eventFixtureId,
@@ -206,15 +206,15 @@ it('counts all instalments of a ticket as the same place', async () => {
 });
 
 it('charges an invoice in its own currency, even if the club has changed its currency since', async () => {
-  const { world, charge, named, card, pay, kept } = await shoppers();
+  const { world, charge, findProduct, card, pay, kept } = await shoppers();
   card('Wren Ito');
-  const invoices = await charge(await named('Water bottle'), 'Wren Ito');
+  const invoices = await charge(await findProduct('Water bottle'), 'Wren Ito');
   world.clubs.set('saltmarsh', { ...world.clubs.get('saltmarsh')!, currency: 'HUF' });
   await pay('Wren Ito', invoices);
   const payment = providerOf(world).findIntent(kept(invoices[0]!).stripeTransactionId!)?.payment;
   expect(payment).toMatchObject({ amount: 6.5, currency: 'gbp' });
-  const later = await charge(await named('Water bottle'), 'Wren Ito');
-  const both = [...(await charge(await named('Club hoodie'), 'Wren Ito')), ...later];
+  const later = await charge(await findProduct('Water bottle'), 'Wren Ito');
+  const both = [...(await charge(await findProduct('Club hoodie'), 'Wren Ito')), ...later];
   expect(both.map(({ currency }) => currency)).toEqual(['huf', 'huf']);
 });
 
@@ -307,7 +307,7 @@ it('also adds members to the team who pay the club directly or have nothing to p
 });
 
 it('collects a direct debit after several days, unless its owner has cancelled the mandate', async () => {
-  const { world, ask, charge, id, named, pay, kept } = await shoppers();
+  const { world, ask, charge, id, findProduct, pay, kept } = await shoppers();
   const mandates = mandatesOf(world);
   const sign = () => {
     mandates.activateMandate(mandates.createMandate(id('Wren Ito'), 'Joint account'));
@@ -315,7 +315,7 @@ it('collects a direct debit after several days, unless its owner has cancelled t
   };
   const order = async () => {
     const goCardlessMandateId = sign();
-    const [bottle] = await charge(await named('Water bottle'), 'Wren Ito');
+    const [bottle] = await charge(await findProduct('Water bottle'), 'Wren Ito');
     await pay('Wren Ito', [bottle!], { goCardlessMandateId });
     expect(kept(bottle!)).toMatchObject({ goCardlessStatus: 'PENDING', paidTimestamp: -1 });
     return { bottle: bottle!, goCardlessMandateId };
@@ -457,9 +457,9 @@ it('collects no more than the payer agreed to, and refuses payments from someone
 });
 
 it('cancels pending card payments for a match that is cancelled or deleted', async () => {
-  const { world, ask, id, named, card, pay, agree, kept } = await shoppers();
+  const { world, ask, id, findProduct, card, pay, agree, kept } = await shoppers();
   card('Wren Ito', bankAsks);
-  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Match fee');
+  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await findProduct('Match fee');
   const matches = [...calendarOf(world, 'saltmarsh').events.values()].filter(
     ({ eventType, startDate, cancelledDate }) =>
       eventType === 'Fixture' && startDate > Date.now() && cancelledDate < 1,
@@ -495,13 +495,13 @@ it('cancels pending card payments for a match that is cancelled or deleted', asy
 });
 
 it('tells only the family and the treasurers that something was paid', async () => {
-  const { world, id, ask, charge, named } = await shoppers();
+  const { world, id, ask, charge, findProduct } = await shoppers();
   const pushed: Parameters<World['sendPush']>[0][] = [];
   world.sendPush = (push) => pushed.push(push);
   const session = new Session(world, id(treasurer), 'saltmarsh');
   pushInvoiceChanges(session);
   pushed.length = 0;
-  const [invoice] = await charge(await named('Water bottle'), 'Sami Haddad', { by: treasurer });
+  const [invoice] = await charge(await findProduct('Water bottle'), 'Sami Haddad', { by: treasurer });
   pushInvoiceChanges(session);
   await ask(treasurer, 'markCashPayment', { stripeInvoiceId: invoice!.stripeInvoiceId, collectorId: 0 });
   pushInvoiceChanges(session);

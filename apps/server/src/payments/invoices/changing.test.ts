@@ -98,7 +98,7 @@ it('tells the member which membership the new one replaces', async () => {
 });
 
 it('sends payments for a new membership to its own account, and leaves moved money where it is', async () => {
-  const { ask, change, charge, kept, named, pay, plan, undo, world } = await memberships();
+  const { ask, change, charge, kept, findProduct, pay, plan, undo, world } = await memberships();
   const { cardAccounts } = clubAccountsOf(world).ofClub('saltmarsh');
   const usual = cardAccounts[0]!.stripeConnectedAccountId;
   const juniors = usual + 1000;
@@ -111,8 +111,8 @@ it('sends payments for a new membership to its own account, and leaves moved mon
   expect(account(first)).toBe(juniors);
 
   await pay(first);
-  const [bottle] = (await charge(await named('Water bottle'), wren)) as [Invoice];
-  const [hoodie] = (await charge(await named('Club hoodie'), wren)) as [Invoice];
+  const [bottle] = (await charge(await findProduct('Water bottle'), wren)) as [Invoice];
+  const [hoodie] = (await charge(await findProduct('Club hoodie'), wren)) as [Invoice];
   const move = ({ stripeInvoiceId }: Invoice) =>
     ask(treasurer, 'recordPartPayment', {
       stripeInvoiceId,

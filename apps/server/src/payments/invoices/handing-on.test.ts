@@ -40,9 +40,9 @@ async function twice() {
 }
 
 it('keeps the unpaid invoices of a child who was entered twice, and every hoodie that was ordered', async () => {
-  const { merge, named, stays, twin } = await twice();
+  const { merge, findProduct, stays, twin } = await twice();
   await stays();
-  const hoodie = await named('Club hoodie');
+  const hoodie = await findProduct('Club hoodie');
   for (const order of [stays, twin]) {
     await order(hoodie);
   }

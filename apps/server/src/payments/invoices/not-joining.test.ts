@@ -10,9 +10,9 @@ afterEach(() => vi.useRealTimers());
 /** Sets up a person in the waiting room who has paid the first instalment of a plan. */
 async function applicant() {
   const club = await setUp();
-  const { ask, charge, id, named, world } = club;
+  const { ask, charge, id, findProduct, world } = club;
   vi.useFakeTimers({ now: Date.now() + 1000 });
-  const plan = await charge(await named('Adult membership in instalments'), priyanka);
+  const plan = await charge(await findProduct('Adult membership in instalments'), priyanka);
   const [first, second] = plan as [Invoice, Invoice];
   const { stripeInvoiceId } = first;
   await ask(treasurer, 'markCashPayment', { stripeInvoiceId, collectorId: 0 });
@@ -37,7 +37,7 @@ async function applicant() {
 }
 
 it('deletes the unpaid invoices of a declined person, and tells the treasurer what was paid', async () => {
-  const { charge, decline, isOwed, isPaid, named, putBack, told } = await applicant();
+  const { charge, decline, isOwed, isPaid, findProduct, putBack, told } = await applicant();
   await decline();
   // The administrator pressed the wrong button.
   vi.advanceTimersByTime(3000);
@@ -52,7 +52,7 @@ it('deletes the unpaid invoices of a declined person, and tells the treasurer wh
   expect(isPaid()).toBeGreaterThan(0);
   expect(told(treasurer)).toMatchObject([{ subject: expect.stringContaining('£60.00 has been paid') }]);
   expect(told(priyanka)).toEqual([]);
-  await expect(charge(await named('Adult membership'), priyanka)).rejects.toThrow('has declined');
+  await expect(charge(await findProduct('Adult membership'), priyanka)).rejects.toThrow('has declined');
 });
 
 it('does not restore deleted invoices or refunded payments if the person is accepted after all', async () => {
@@ -85,14 +85,14 @@ it('does the same if a person is deleted from the waiting room', async () => {
 });
 
 it('keeps invoices for items that the person has already received or that are also for other people', async () => {
-  const { ask, charge, decline, id, named, world } = await applicant();
+  const { ask, charge, decline, id, findProduct, world } = await applicant();
   const ledger = ledgerOf(world)('saltmarsh');
-  const [bottle] = (await charge(await named('Water bottle'), priyanka)) as [Invoice];
+  const [bottle] = (await charge(await findProduct('Water bottle'), priyanka)) as [Invoice];
   await ask(treasurer, 'invoiceFulfilled', {
     stripeInvoiceId: bottle.stripeInvoiceId,
     targetUserAccountId: id(priyanka),
   });
-  const [hoodies] = (await charge(await named('Club hoodie'), priyanka)) as [Invoice];
+  const [hoodies] = (await charge(await findProduct('Club hoodie'), priyanka)) as [Invoice];
   const [item] = hoodies.stripeInvoiceItems;
   const items = [item!, { ...item!, userAccountId: id('Wren Ito') }];
   ledger.changeInvoice(hoodies.stripeInvoiceId, { stripeInvoiceItems: items }, { userId: 0 });
@@ -103,8 +103,8 @@ it('keeps invoices for items that the person has already received or that are al
 });
 
 it('charges the rest of a plan to a person who is accepted later, if a treasurer chooses so', async () => {
-  const { ask, clubSeasonId, decline, id, isOwed, isPaid, named, putBack, world } = await applicant();
-  const { currentStripeInvoiceProductId } = await named('Adult membership in instalments');
+  const { ask, clubSeasonId, decline, id, isOwed, isPaid, findProduct, putBack, world } = await applicant();
+  const { currentStripeInvoiceProductId } = await findProduct('Adult membership in instalments');
   const userAccountId = id(priyanka);
   const confirm = (asksForRest: boolean) =>
     ask(treasurer, 'confirmMembership', {

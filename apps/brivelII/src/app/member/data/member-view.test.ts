@@ -2,7 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import { expect, it, vi } from 'vitest';
-import { questionsOf } from '../../../../../server/src/registration/questions';
+import { questionsAndAnswersOf } from '../../../../../server/src/registration/questions';
 import { signIn } from '../../../../../server/src/testing/device';
 import { MemberViewService } from './member-view.service';
 
@@ -16,7 +16,7 @@ const passes = async (time: number) => {
 it('loads a member’s answers again when the club’s questions change, but not after other changes', async () => {
   vi.useFakeTimers();
   const device = await signIn('Gwenllian Prys-Abercrombie');
-  const questions = questionsOf(device.world).questions.get('saltmarsh')!;
+  const questions = questionsAndAnswersOf(device.world).questionsByClub.get('saltmarsh')!;
   questions.push({ ...questions[0]!, registrationOptionId: 9001, type: 'STATEMENT', title: 'Shin pads!' });
   TestBed.inject(AddressBookService);
   device.enter('saltmarsh');

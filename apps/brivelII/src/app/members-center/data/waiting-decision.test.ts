@@ -4,7 +4,7 @@ import { PaymentCenterService } from '@app/payments/invoices/data/payment-center
 import { firstDefinedValue } from '@common/loadable';
 import type { Contact } from '@common/wire/contacts';
 import { expect, it, vi } from 'vitest';
-import { questionsOf } from '../../../../../server/src/registration/questions';
+import { questionsAndAnswersOf } from '../../../../../server/src/registration/questions';
 import { signIn } from '../../../../../server/src/testing/device';
 import { World } from '../../../../../server/src/world';
 import { findExistingChild } from './applicants';
@@ -70,8 +70,8 @@ it('connects both parents with a child whom both have registered, and accepts th
   const { userAccountId } = world.joinClub('saltmarsh', father.userAccountId, { waiting });
   const twin = world.joinClub('saltmarsh', world.addAccount(again).userAccountId, { waiting });
   twin.guardianIds = [userAccountId];
-  const { answers, questions } = questionsOf(world);
-  const [{ registrationOptionId = 0 } = {}] = questions.get('saltmarsh') ?? [];
+  const { answers, questionsByClub } = questionsAndAnswersOf(world);
+  const [{ registrationOptionId = 0 } = {}] = questionsByClub.get('saltmarsh') ?? [];
   const answerOf = (id: number) => `${registrationOptionId} ${id}`;
   answers.delete(answerOf(sami.userAccountId));
   const answer = { userAccountId: twin.userAccountId, textValue: 'Nut allergy', answered: 1 };

@@ -2,7 +2,7 @@ import { Component } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { expect, it, vi } from 'vitest';
-import { keepAnswer, questionsOf } from '../../../../../server/src/registration/questions';
+import { questionsAndAnswersOf, storeAnswer } from '../../../../../server/src/registration/questions';
 import { clubRecordForMembers } from '../../../../../server/src/session/clubs';
 import { signIn } from '../../../../../server/src/testing/device';
 import { ClubRegistrationOptionsService } from '../data/club-registration-options.service';
@@ -16,10 +16,10 @@ vi.mock('@app/shared/components/reg-question.component', () => ({
 it('keeps one parent’s refusal of photos if the other parent has only looked at the question', async () => {
   const { enter, world } = await signIn('Noor Haddad');
   const sami = world.personNamed('Sami Haddad').userAccountId;
-  const question = questionsOf(world).questions.get('saltmarsh')![0]!;
+  const question = questionsAndAnswersOf(world).questionsByClub.get('saltmarsh')![0]!;
   Object.assign(question, { type: 'BOOLEAN', medicalData: false, photoPermission: true });
   const say = (booleanValue: boolean, answered: number) =>
-    keepAnswer({ world, club: 'saltmarsh' }, question, { userAccountId: sami, booleanValue, answered });
+    storeAnswer({ world, club: 'saltmarsh' }, question, { userAccountId: sami, booleanValue, answered });
   say(true, Date.now() - 1000);
   enter('saltmarsh');
   const book = TestBed.inject(AddressBookService);
