@@ -27,7 +27,7 @@ import {
   type Handlers,
   type WithUntrustedIds,
 } from '../handlers';
-import { invite } from '../members-center/invitation';
+import { inviteMember } from '../members-center/invitation';
 import { createPass } from '../passes';
 import { removeMonthlyPayer } from '../payments/accounts/monthly-payment';
 import { moveInvoicesToMember } from '../payments/invoices/handing-on';
@@ -185,7 +185,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     } else if (!team && role?.name !== 'Guardian') {
       addToRegistrationGroup(world, member);
     }
-    const isInvited = !request.delayInvite && !!invite(session, member.userAccountId);
+    const isInvited = !request.delayInvite && !!inviteMember(session, member.userAccountId);
     storeNewAddress(session, member, request, isInvited, isUnknownPerson);
     for (const answer of request.registrationOptionValues ?? []) {
       const { clubRegistrationOptionId, registrationOptionValue } = answer;
@@ -201,7 +201,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const wasJustInvited = Date.now() - invitationDateTimestamp < HOUR_MS;
     if (wasJustInvited) return { message: 'The last invite isnt old enough' };
 
-    refuseUnless(invite(session, member.userAccountId), 'That did not seem to be a phone number');
+    refuseUnless(inviteMember(session, member.userAccountId), 'That did not seem to be a phone number');
     storeAddressFields(session, member, { invitationDateTimestamp: Date.now() });
     return { contact: new MemberView(session).member(member) };
   },

@@ -12,11 +12,11 @@ import { removeMonthlyPayer } from '../payments/accounts/monthly-payment';
 export const familyHandlers: Handlers<MembersCenterMethods> = {
   addUserRelation: ({ guardianUserId, dependantUserId, guardian, relationshipType }, session) => {
     const { world } = session;
-    const [adult, child] = both(session, guardianUserId, dependantUserId);
+    const [adult, child] = findGuardianAndDependant(session, guardianUserId, dependantUserId);
     refuseUnless(adult !== child, 'Nobody can be their own relative');
     const [guardianId, childId] = [adult.userAccountId, child.userAccountId];
     const isReversed =
-      adult.guardianIds.includes(childId) || relativesOf(session, adult.addressId).has(childId);
+      adult.guardianIds.includes(childId) || otherRelativesOf(session, adult.addressId).has(childId);
     refuseUnless(!isReversed, 'These two people are already linked the other way round');
     refuseUnless(relationshipType.trim(), 'Please say how they are related');
     const isChild = !isAdult(ageOf(world.familyRecordOf(session.club, guardianId)?.dob));
@@ -24,7 +24,7 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
     const wasGuardian = child.guardianIds.includes(guardianId);
     // If only the name of the relationship changes, the person stays a guardian.
     if (guardian !== wasGuardian) {
-      unlink(session, guardianId, child);
+      removeFamilyLink(session, guardianId, child);
     }
     if (guardian) {
       if (!wasGuardian) {
@@ -32,7 +32,7 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
       }
       addGuardiansToAllTeams(world, child);
     } else {
-      relativesOf(session, child.addressId).add(guardianId);
+      otherRelativesOf(session, child.addressId).add(guardianId);
       // Somebody who is no longer a guardian also leaves the chats of the child’s teams.
       if (wasGuardian) {
         removeFormerGuardian(session, guardianId, child);
@@ -48,8 +48,8 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
   },
 
   deleteUserRelation: ({ guardianUserId, dependantUserId }, session) => {
-    const [adult, child] = both(session, guardianUserId, dependantUserId);
-    const deleted = unlink(session, adult.userAccountId, child);
+    const [adult, child] = findGuardianAndDependant(session, guardianUserId, dependantUserId);
+    const deleted = removeFamilyLink(session, adult.userAccountId, child);
     if (!deleted) return { deleted };
 
     const now = Date.now();
@@ -69,7 +69,11 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
 };
 
 /** Opens both members. Guardians can read everything about a child, so only certain administrators may do this. */
-function both(session: Session, guardianUserId: UntrustedId, dependantUserId: UntrustedId) {
+function findGuardianAndDependant(
+  session: Session,
+  guardianUserId: UntrustedId,
+  dependantUserId: UntrustedId,
+) {
   return [
     member(session, guardianUserId, 'changeFamily'),
     member(session, dependantUserId, 'changeFamily'),
@@ -77,19 +81,23 @@ function both(session: Session, guardianUserId: UntrustedId, dependantUserId: Un
 }
 
 /** The relatives of a member who aren’t guardians. */
-function relativesOf({ world }: Session, addressId: number): Set<number> {
+function otherRelativesOf({ world }: Session, addressId: number): Set<number> {
   const { relatives } = directoryOf(world);
   const known = relatives.get(addressId) ?? new Set<number>();
   relatives.set(addressId, known);
   return known;
 }
 
-function unlink(session: Session, guardianUserId: number, child: ReturnType<typeof both>[1]): boolean {
+function removeFamilyLink(
+  session: Session,
+  guardianUserId: number,
+  child: ReturnType<typeof findGuardianAndDependant>[1],
+): boolean {
   const others = child.guardianIds.filter((id) => id !== guardianUserId);
   const wasGuardian = others.length < child.guardianIds.length;
   child.guardianIds = others;
   if (wasGuardian) {
     removeMonthlyPayer(session.world, child, guardianUserId);
   }
-  return relativesOf(session, child.addressId).delete(guardianUserId) || wasGuardian;
+  return otherRelativesOf(session, child.addressId).delete(guardianUserId) || wasGuardian;
 }

@@ -13,10 +13,10 @@ import {
 } from '../letters';
 import { createPass } from '../passes';
 import { matchesAnyId } from '../record-access';
-import { invitationLetter, ownLetter } from './letters';
+import { customEmail, invitationLetter } from './letters';
 
 /** Creates a personal link to a member’s registration form, for the member or a guardian. */
-export function formOf({ world, club }: Session, userAccountId: number, readerId: number): string {
+export function createFormLink({ world, club }: Session, userAccountId: number, readerId: number): string {
   const userHash = world.issuePass({
     ...createPass('registration', userAccountId, club),
     recipientId: readerId,
@@ -25,7 +25,7 @@ export function formOf({ world, club }: Session, userAccountId: number, readerId
 }
 
 /** Sends everybody who reads a member’s letters a link to the member’s form. Returns false if nobody can be reached. */
-function sendForm<Values extends object>(
+function sendFormLink<Values extends object>(
   session: Session,
   userAccountId: number,
   letter: LetterTemplate<Values & { link: string } & RecipientDetails>,
@@ -33,15 +33,15 @@ function sendForm<Values extends object>(
   { query = '', ...choice }: LetterOptions & { query?: string },
 ): boolean {
   const reached = recipientsOf(session, [userAccountId], choice).filter((reader) =>
-    reader.send(letter, { ...values, link: formOf(session, userAccountId, reader.id) + query }),
+    reader.send(letter, { ...values, link: createFormLink(session, userAccountId, reader.id) + query }),
   );
   return reached.length > 0;
 }
 
 /** Invites a member. Returns false if neither they nor their guardians can be reached. */
-export function invite(session: Session, userAccountId: number): boolean {
+export function inviteMember(session: Session, userAccountId: number): boolean {
   const values = { from: safeName(fullName(session.user)) };
-  return sendForm(session, userAccountId, invitationLetter, values, {
+  return sendFormLink(session, userAccountId, invitationLetter, values, {
     invites: true,
     allowsTextMessages: true,
   });
@@ -69,7 +69,7 @@ export const inviteHandlers: Handlers<MembersCenterMethods> = {
         asks: isSeasonOptIn ? ('stay' as const) : ('details' as const),
       };
       const choice = { invites: !isSeasonOptIn, query: isSeasonOptIn ? '?season=true' : '' };
-      if (!sendForm(session, id, ownLetter, letter, choice)) continue;
+      if (!sendFormLink(session, id, customEmail, letter, choice)) continue;
       sent++;
       if (isTest || isSeasonOptIn) continue;
       const known = addresses.get(member.addressId);

@@ -6,7 +6,7 @@ interface Invitation extends RecipientDetails {
   link: string;
 }
 
-interface Words {
+interface InvitationTexts {
   hello: (name: string) => string;
   /** The first two paragraphs, which the club can change. */
   first: (club: string) => string;
@@ -19,7 +19,7 @@ interface Words {
   end: string;
 }
 
-export const words: Record<Language, Words> = {
+export const invitationTexts: Record<Language, InvitationTexts> = {
   en: {
     hello: (name) => `Hello ${name},`,
     first: (club) =>
@@ -45,10 +45,10 @@ export const words: Record<Language, Words> = {
   },
 };
 
-const invitation =
+const createInvitation =
   (language: Language, subject: (club: string) => string, text: (from: string, club: string) => string) =>
   ({ name, address, club, from, link, isForReader, children }: Invitation) => {
-    const { hello, first, second, details, detailsOf } = words[language];
+    const { hello, first, second, details, detailsOf } = invitationTexts[language];
     // Text messages only contain one short sentence.
     if (!address.includes('@')) return { subject: '', text: `${text(from, club)} ${link}` };
     const action = isForReader ? details : detailsOf(children.join(', '));
@@ -58,38 +58,43 @@ const invitation =
 
 /** Invites somebody into the club. */
 export const invitationLetter: LetterTemplate<Invitation> = {
-  en: invitation(
+  en: createInvitation(
     'en',
     (club) => `Join ${club}`,
     (from, club) => `${from} invites you to ${club} on Brivel. Check your details here:`,
   ),
-  es: invitation(
+  es: createInvitation(
     'es',
     (club) => `Únete a ${club}`,
     (from, club) => `${from} te invita a ${club} en Brivel. Revisa aquí tus datos:`,
   ),
 };
 
-interface Own extends RecipientDetails {
+interface CustomEmail extends RecipientDetails {
   subject: string;
   paragraphs: string[];
   link: string;
   asks: 'details' | 'stay';
 }
 
-const inOwnWords = (language: Language) => (values: Own) => {
+const createCustomEmail = (language: Language) => (values: CustomEmail) => {
   const { name, subject, paragraphs, link, asks, isForReader, children } = values;
-  const action = isForReader ? words[language][asks] : words[language][`${asks}Of`](children.join(', '));
-  const text = [words[language].hello(name), ...paragraphs, `${action}: ${link}`].join('\n\n');
+  const action = isForReader
+    ? invitationTexts[language][asks]
+    : invitationTexts[language][`${asks}Of`](children.join(', '));
+  const text = [invitationTexts[language].hello(name), ...paragraphs, `${action}: ${link}`].join('\n\n');
   return { subject, text };
 };
 
 /** A letter in the administrator’s own words, with the member’s personal link. */
-export const ownLetter: LetterTemplate<Own> = { en: inOwnWords('en'), es: inOwnWords('es') };
+export const customEmail: LetterTemplate<CustomEmail> = {
+  en: createCustomEmail('en'),
+  es: createCustomEmail('es'),
+};
 
 /** A preview of the invitation. */
-export function invitationMail(language: Language): string {
-  const { hello, first, second, details, end } = words[language];
+export function createInvitationPreview(language: Language): string {
+  const { hello, first, second, details, end } = invitationTexts[language];
   const gap = 'style="margin-bottom:16px"';
   return `<html><body class="mail">
 <h1 style="font-size:22px;font-weight:bold;margin-bottom:16px">!{clubName}</h1>

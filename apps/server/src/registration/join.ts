@@ -13,7 +13,7 @@ import type {
 import { Contacts, labelsOf } from '../contacts/records';
 import { type Paths, Redirect, refuseUnless, StatusRefusal } from '../handlers';
 import type { Language } from '../letters';
-import { words } from '../members-center/letters';
+import { invitationTexts } from '../members-center/letters';
 import { parseForm } from '../shapes';
 import { hasConfirmedOwner } from '../sign-up/accounts';
 import { toFoundClub } from '../sign-up/clubs';
@@ -178,7 +178,7 @@ function adultPortrait(world: World, { userAccountId }: Member): string {
 const createWelcomePage = (language: Language) => `<!doctype html><html><body>
 <p><img src="!portraitSrc" alt="" width="64" height="64"></p>
 <div id="userContent"></div>
-<p>${words[language].end}</p>
+<p>${invitationTexts[language].end}</p>
 </body></html>`;
 
 const terms: Record<Language, string> = {

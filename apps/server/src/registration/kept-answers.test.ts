@@ -5,7 +5,7 @@ import type { RegistrationAnswer, RegistrationOption } from '@common/wire/regist
 import { expect, it } from 'vitest';
 import { directoryOf } from '../contacts/state';
 import { Session } from '../handlers';
-import { invite } from '../members-center/invitation';
+import { inviteMember } from '../members-center/invitation';
 import { requestSender } from '../testing/asking';
 import { World } from '../world';
 import { isChildsOwnChange } from './kept-answers';
@@ -215,7 +215,7 @@ it('treats answers through the link in a parent’s e-mail as the parent’s, an
   const { world, member, sami } = setUp();
   sami.email = 'sami@people.example';
   const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');
-  invite(new Session(world, userAccountId, 'saltmarsh'), sami.userAccountId);
+  inviteMember(new Session(world, userAccountId, 'saltmarsh'), sami.userAccountId);
   const isChilds = (to: string) => {
     const { text } = world.outbox.letters.filter((letter) => letter.to === to).at(-1)!;
     const link = parseRegistrationLink(/\/reg\/\S+/.exec(text)?.[0] ?? '');

@@ -7,7 +7,7 @@ import { parseRegistrationLink } from '@common/registration-link';
 import type { TemplateMail } from '@common/wire/payments/invoices';
 import { refuseUnless, type Session, type WithUntrustedIds } from '../../handlers';
 import { LocaleFormatter, type Recipient, recipientsOf } from '../../letters';
-import { formOf } from '../../members-center/invitation';
+import { createFormLink } from '../../members-center/invitation';
 import { isMissingId, matchesId } from '../../record-access';
 import { monthlyPaymentRules } from '../accounts/monthly-payment';
 import { isForMember, ledgerOf, type StoredInvoice } from './ledger';
@@ -61,7 +61,7 @@ function createRegistrationInvitation(
   const member = fullNameOf(memberId, session);
   // Each reader gets a link of their own.
   return (recipient) =>
-    recipient.send(registrationFormLetter, { member, link: formOf(session, memberId, recipient.id) });
+    recipient.send(registrationFormLetter, { member, link: createFormLink(session, memberId, recipient.id) });
 }
 
 function createPaymentReminder(_: TemplateMailRequest, memberId: number, session: Session): SendLetter {

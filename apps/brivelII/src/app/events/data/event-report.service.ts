@@ -87,7 +87,7 @@ export class EventReportService {
    */
   private async loadReport(path: string): Promise<SitePage | 'error' | undefined> {
     // Without a network, the request would wait, and open the editor much later.
-    const { offline } = await this.offlineCheck.checkNow({ tells: false });
+    const { offline } = await this.offlineCheck.checkNow({ showsNotice: false });
     const loadPage = () => this.sitePages.loadPage(path, this.clubs.getCurrentClub());
     const report = offline ? 'error' : await this.loader.withLoader(loadPage);
     if (report === 'error') {

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { yieldToBrowser } from '@app/platform/data/yield-to-browser';
 import { ClubService } from '@app/session/data/club.service';
-import { withoutLongInviteeList } from '@app/session/data/store/rows';
+import { removeLongInviteeList } from '@app/session/data/store/rows';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { RequestError } from '@app/session/data/websocket.service';
@@ -182,7 +182,7 @@ export class StoredEventsService {
   private createRowConverter(changedEvents: readonly EventFixture[]): (event: EventFixture) => EventFixture {
     const isStored = ({ eventFixtureId }: EventFixture) => !!this.findById(eventFixtureId);
     const storedEvents = new Set(changedEvents.filter(isStored));
-    return (event) => (storedEvents.has(event) ? withoutLongInviteeList(event) : event);
+    return (event) => (storedEvents.has(event) ? removeLongInviteeList(event) : event);
   }
 
   private withEarlyArrivals(events: readonly EventFixture[]) {

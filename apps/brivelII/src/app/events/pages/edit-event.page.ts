@@ -805,7 +805,7 @@ export class EditEventComponent extends FormScreen<void> {
   }
 
   private async tryToCancel(event: EventFixture, reason: string): Promise<boolean> {
-    const { offline } = await this.offlineCheck.checkNow({ tells: false });
+    const { offline } = await this.offlineCheck.checkNow({ showsNotice: false });
     if (offline) return false;
 
     const result = await this.loader.withLoader(() => this.changes.cancelWithReason(event, reason));

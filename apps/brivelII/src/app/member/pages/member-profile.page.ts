@@ -1,5 +1,5 @@
 import { Component, computed, effect, inject, input, linkedSignal, viewChild } from '@angular/core';
-import { describeFamily } from '@app/members-center/data/applicants';
+import { describeFamilyOfApplicant } from '@app/members-center/data/applicants';
 import { DeclinedPaymentsService } from '@app/members-center/data/declined-payments.service';
 import {
   WaitingDecisionService,
@@ -80,7 +80,7 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
     if (!this.waitingData()) return undefined;
 
     const findGuardian = (id: number) => guardians.find(({ userAccountId }) => userAccountId === id);
-    const family = describeFamily(this.member(), findGuardian);
+    const family = describeFamilyOfApplicant(this.member(), findGuardian);
     return family.message;
   });
   /** The names of the team that the member has asked for, and of those that they are on. */

@@ -519,10 +519,10 @@ export class MembersTableComponent implements OnInit {
         return profileValue(column, tableMember, {
           labels: this.table.contactLabelsById(),
           seasonId: this.table.optInSeasonId(),
-          day: formatDay,
-          signed: this.table.signedMemberIds(),
-          say: text,
-          yesOrNo: (isYes) => text(isYes ? 'Yes' : 'No'),
+          formatDay: formatDay,
+          signedMemberIds: this.table.signedMemberIds(),
+          translate: text,
+          formatYesOrNo: (isYes) => text(isYes ? 'Yes' : 'No'),
         });
     }
   }

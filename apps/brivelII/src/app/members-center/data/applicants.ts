@@ -52,7 +52,7 @@ function compareLatestFirst(applicantA: Applicant, applicantB: Applicant): numbe
  * The names of an applicant's guardians, and the message that the family has written to the club. If the child has no
  * message, those of the parents are used.
  */
-export function describeFamily(
+export function describeFamilyOfApplicant(
   applicant: Contact,
   findMember: (userAccountId: number) => Contact | undefined,
 ): { guardians: string; message: string } {

@@ -390,7 +390,7 @@ export function toNewContact(
         registrationOptionValue: { ...emptyAnswer, textValue: cell.value },
       });
     } else {
-      setField(person, column, cell, sheet);
+      setPersonField(person, column, cell, sheet);
     }
   }
   return person;
@@ -400,7 +400,12 @@ type InvitedPerson = NewContact &
   Required<Pick<NewContact, 'firstName' | 'lastName' | 'address' | 'registrationOptionValues'>>;
 
 /** Writes the value of a cell to the field of the person to which its column belongs. */
-function setField(person: InvitedPerson, column: ImportColumn, cell: ImportCell, sheet: SheetRows): void {
+function setPersonField(
+  person: InvitedPerson,
+  column: ImportColumn,
+  cell: ImportCell,
+  sheet: SheetRows,
+): void {
   const { field, heading } = column;
   const text = cell.value.trim();
   const validText = cell.valid ? '' : text;

@@ -110,7 +110,7 @@ export function matchNames(
   const matchedRows = rows.map((row): MatchRow => {
     const owner = owners.get(row);
     if (owner) {
-      return { ...row, member: owner, alreadyMatched: true, isRenewed: hasNewExpiryDate(row, owner) };
+      return { ...row, member: owner, alreadyMatched: true, isRenewed: isExpiryDateChanged(row, owner) };
     }
     const namesake = row.firstName ? takeMember((member) => isSameName(member, row)) : undefined;
     return { ...row, member: namesake };
@@ -118,7 +118,7 @@ export function matchNames(
   return matchedRows.sort(sortByAttentionFirst);
 }
 
-const hasNewExpiryDate = ({ expiry }: MatchRow, { address }: Contact) =>
+const isExpiryDateChanged = ({ expiry }: MatchRow, { address }: Contact) =>
   !!expiry.trim() && expiry !== address.clubData?.clubMembership?.expiry;
 
 const nameStart = (name: string) => normaliseForSearch(name.trim()).slice(0, 3);

@@ -16,7 +16,7 @@ import {
   profileValue,
 } from './report-values';
 
-const day = (time: number) => `day ${time}`;
+const formatDay = (time: number) => `day ${time}`;
 
 it('offers the columns of the table, and additional ones for groups and guardians', () => {
   const labels = profileFields(membersCenterColumns(), false).map(({ label }) => label);
@@ -70,14 +70,17 @@ const invoice = (fields: Partial<Invoice>) =>
 it('adds up a member’s memberships and overdue payments', () => {
   const paid = invoice({ paidTimestamp: 5, paymentType: 'STRIPE' });
   const cash = invoice({ amount: 12, amountCash: 10, paymentType: 'CASH' });
-  expect(membershipData([paid, cash], day)).toMatchObject({
+  expect(membershipData([paid, cash], formatDay)).toMatchObject({
     status: 'Paid',
     paymentMethod: 'STRIPE',
     amountPaid: 40,
     amountDue: 50,
   });
   const pending = invoice({ goCardlessStatus: 'PENDING', paymentDueTimestamp: 1 });
-  expect(membershipData([pending], day)).toMatchObject({ status: 'Pending', paymentMethod: 'GOCARDLESS' });
+  expect(membershipData([pending], formatDay)).toMatchObject({
+    status: 'Pending',
+    paymentMethod: 'GOCARDLESS',
+  });
   const credit = { stripeProductTypeId: ProductType.Credit } as InvoiceProduct;
   const late = [{}, { amount: 0, amountCash: 5 }, { invoiceProducts: [credit] }];
   const invoices = [pending, ...late.map((one) => invoice({ ...one, paymentDueTimestamp: 1 }))];
@@ -86,10 +89,14 @@ it('adds up a member’s memberships and overdue payments', () => {
 
 it('shows the total amount of an invoice, and who has paid it', () => {
   const people = { 7: 'Sami', 8: 'Noor' } as Record<number, string>;
-  const find = (id: number) => ({ firstName: people[id], lastName: 'Haddad' }) as Contact;
+  const findMember = (id: number) => ({ firstName: people[id], lastName: 'Haddad' }) as Contact;
   const invoice = { userAccountId: 7, amount: 20, amountCash: 18, paymentType: 'CASH', partPaid: 12 };
   const value = (key: string, paidById?: number) =>
-    invoiceValue(key, { ...invoice, paidById } as Invoice, { find, day: String, say: String });
+    invoiceValue(key, { ...invoice, paidById } as Invoice, {
+      findMember,
+      formatDay: String,
+      translate: String,
+    });
   expect(value('amount')).toBe('30.00');
   expect(value('paymentMethod')).toBe('payments.types.CASH');
   expect([value('paidBy'), value('paidBy', 8)]).toEqual(['Sami Haddad', 'Noor Haddad']);
@@ -102,8 +109,8 @@ it('names the person who signed a declaration for a child', () => {
     lastName: 'Haddad',
     dependants: { 7: { 2: { userAccountId: 2, relationshipType: 'Mother' } } },
   } as unknown as Contact;
-  const find = (id: number) => (id === 1 ? parent : undefined);
-  const tools = { addressBookId: 7, day, find, yesOrNo: String };
+  const findMember = (id: number) => (id === 1 ? parent : undefined);
+  const tools = { addressBookId: 7, formatDay, findMember, formatYesOrNo: String };
   const declared = (userAccountId: number, answer: object) =>
     printedAnswer(
       { type: 'DECLARATION' } as RegistrationOption,
@@ -126,9 +133,9 @@ it.each([
 ])('shows medical answers even if the type of the question has changed: %s %o', (type, answer, printed) => {
   const tools = {
     addressBookId: 7,
-    day,
-    find: () => undefined,
-    yesOrNo: (is: boolean) => (is ? 'Yes' : 'No'),
+    formatDay,
+    findMember: () => undefined,
+    formatYesOrNo: (is: boolean) => (is ? 'Yes' : 'No'),
   };
   const question = { type, medicalData: true } as RegistrationOption;
   expect(printedAnswer(question, { userAccountId: 2, ...answer }, { userAccountId: 2 }, tools)).toBe(printed);
@@ -147,7 +154,7 @@ it('lists only relatives who are guardians of the child', () => {
     guardians: { 7: { 1: { guardian: false }, 2: { guardian: true } } },
     guardiansList: [relative(1, 'Pablo'), relative(2, 'Ana')],
   } as unknown as TableMember;
-  const tools = { yesOrNo: String, say: String, labels: new Map(), seasonId: 0, day };
+  const tools = { formatYesOrNo: String, translate: String, labels: new Map(), seasonId: 0, formatDay };
   const names = ['guardian1Name', 'guardian2Name', 'family'].map((key) => profileValue(key, child, tools));
   expect(names).toEqual(['Ana Vega', '', 'Pablo Vega, Ana Vega']);
 });

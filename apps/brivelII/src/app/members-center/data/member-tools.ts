@@ -92,13 +92,13 @@ export const memberTools: MemberTool[] = [
     action: 'ehUpload',
     group: 'main',
     icon: 'cloud-upload-outline',
-    run: (table, app) => uploadRegistrations(app, false),
+    run: (table, app) => openRegistrationUpload(app, false),
   },
   {
     action: 'ngbUpload',
     group: 'main',
     icon: 'cloud-upload-outline',
-    run: (table, app) => uploadRegistrations(app, true),
+    run: (table, app) => openRegistrationUpload(app, true),
   },
 
   {
@@ -144,7 +144,7 @@ export const memberTools: MemberTool[] = [
     action: 'sendSeasonOptIn',
     group: 'season',
     icon: 'checkbox-outline',
-    run: (table) => openInvitationPage(table, true),
+    run: (table) => selectRecipientsAndOpenEmail(table, true),
   },
   {
     action: 'editShirtNumbers',
@@ -199,7 +199,7 @@ export const memberTools: MemberTool[] = [
     action: 'sendInvites',
     group: 'general',
     icon: 'mail-open-outline',
-    run: (table) => openInvitationPage(table, false),
+    run: (table) => selectRecipientsAndOpenEmail(table, false),
   },
   {
     action: 'membershipNumbers',
@@ -249,7 +249,7 @@ export const memberTools: MemberTool[] = [
  * Selects the members who should get the email, and opens the page for writing it. The person can still change the
  * selection.
  */
-async function openInvitationPage(table: MembersTableService, isSeasonOptIn: boolean) {
+async function selectRecipientsAndOpenEmail(table: MembersTableService, isSeasonOptIn: boolean) {
   const { inviteEmail } = await import('../members-center.screens');
   const seasonId = table.currentClub().requireOptInSeasonId;
   const shouldGetEmail = ({ address }: Contact) => {
@@ -286,7 +286,7 @@ async function openFamilyLinks(table: MembersTableService, app: Injector, { user
 }
 
 /** Opens the upload of the members' registrations with the governing body, and then loads the members again. */
-async function uploadRegistrations(app: Injector, notEH: boolean) {
+async function openRegistrationUpload(app: Injector, notEH: boolean) {
   const [{ ModalService, sidePanel }, { ngbUpload }, { PaymentCenterService }] = await Promise.all([
     import('@app/shared/modal.service'),
     import('@app/check-in/check-in.screens'),

@@ -60,14 +60,14 @@ export function overdueAmount(invoices: readonly Invoice[], now = Date.now()): n
 }
 
 /** Returns "Yes" or "No" in the reader's language. */
-type FormatYesOrNo = (is: boolean) => string;
+type FormatYesOrNo = (isYes: boolean) => string;
 type Translate = (key: string) => string;
 
 export interface AnswerFormatters {
-  yesOrNo: FormatYesOrNo;
+  formatYesOrNo: FormatYesOrNo;
   addressBookId: number;
-  find: (userAccountId: number) => Contact | undefined;
-  day: FormatDay;
+  findMember: (userAccountId: number) => Contact | undefined;
+  formatDay: FormatDay;
 }
 
 /** An answer as text. For a declaration, it names the person who has signed it and their relationship to the member. */
@@ -80,7 +80,7 @@ export function printedAnswer(
   if (!answer) return '';
 
   const isYesOrNo = question.type === 'BOOLEAN' || hasOutdatedAnswer({ ...question, value: answer });
-  if (isYesOrNo) return answerText(question, answer, formatters.yesOrNo);
+  if (isYesOrNo) return answerText(question, answer, formatters.formatYesOrNo);
   if (question.type === 'DECLARATION') return signatureText(answer, member, formatters);
 
   const text = answer.textValue ?? '';
@@ -92,17 +92,17 @@ export function printedAnswer(
 function signatureText(
   answer: RegistrationAnswer,
   { userAccountId }: Pick<Contact, 'userAccountId'>,
-  { addressBookId, find, day }: AnswerFormatters,
+  { addressBookId, findMember, formatDay }: AnswerFormatters,
 ): string {
   const isSigned = !!answer.booleanValue;
   if (!isSigned) return '';
 
-  const signer = find(answer.userValue ?? 0);
+  const signer = findMember(answer.userValue ?? 0);
   const relationship = signer?.dependants?.[addressBookId]?.[userAccountId]?.relationshipType;
   const isRelative = signer?.userAccountId !== userAccountId && !!relationship;
   const signerName = signer ? fullName(signer) : '';
   const signerText = isRelative ? `${signerName} (${relationship})` : signerName;
-  const signedAt = answer.answered ? day(answer.answered, 'dd/MM/yyyy, HH:mm') : '';
+  const signedAt = answer.answered ? formatDay(answer.answered, 'dd/MM/yyyy, HH:mm') : '';
   return [signerText, signedAt].filter(Boolean).join(', ');
 }
 
@@ -144,13 +144,13 @@ function findGroupOfKind(
 }
 
 export interface ProfileFormatters {
-  yesOrNo: FormatYesOrNo;
-  say: Translate;
+  formatYesOrNo: FormatYesOrNo;
+  translate: Translate;
   labels: ReadonlyMap<number, ContactLabel>;
   seasonId: number;
   /** The ids of members who have signed the form. Undefined if this couldn't be loaded. */
-  signed?: ReadonlySet<number>;
-  day: FormatDay;
+  signedMemberIds?: ReadonlySet<number>;
+  formatDay: FormatDay;
 }
 
 const firstMobileNumber = ({ mobiles }: Contact) => String(mobiles[0]?.number ?? '');
@@ -161,7 +161,7 @@ export function profileValue(
   member: TableMember,
   formatters: ProfileFormatters,
 ): string | number {
-  const { labels, seasonId, signed, day, yesOrNo, say } = formatters;
+  const { labels, seasonId, signedMemberIds, formatDay, formatYesOrNo, translate } = formatters;
   if (key in labelKinds) return groupNames(member, key as LabelKind, labels);
 
   const guardianColumn = guardianColumnPattern.exec(key);
@@ -171,25 +171,24 @@ export function profileValue(
   }
 
   const gender = parseGender(member.gender);
-  const formatYesOrNo = (value: unknown) => yesOrNo(!!value);
   const { address, guardiansList, dependantsList, position, brivelSettings } = member;
   const values: Record<string, () => string | number | null | undefined> = {
     membershipId: () => member.userAccountId,
-    gender: () => (gender ? say(`contactDetail.genders.${gender}`) : member.gender),
+    gender: () => (gender ? translate(`contactDetail.genders.${gender}`) : member.gender),
     // This includes teams where the member is a parent or helper, followed by this role.
     teams: () => unescapeMarkup(member.teams ?? ''),
     admin: () => formatYesOrNo(member.voucherAdministrator),
-    reFormComplete: () => signed && formatYesOrNo(signed.has(member.userAccountId)),
+    reFormComplete: () => signedMemberIds && formatYesOrNo(signedMemberIds.has(member.userAccountId)),
     seasonOptIn: () => formatYesOrNo(seasonId > 0 && address.requireOptInSeasonId === seasonId),
-    ehCovid: () => formatYesOrNo(brivelSettings?.ehParticipation),
+    ehCovid: () => formatYesOrNo(!!brivelSettings?.ehParticipation),
     // The id is -1 if it was removed.
     pcMatch: () => Math.max(0, address.clubData?.playCricket?.memberId ?? 0) || '',
-    ngbReg: () => brivelSettings?.ngbMembershipId || formatYesOrNo(brivelSettings?.ngbRegistration),
+    ngbReg: () => brivelSettings?.ngbMembershipId || formatYesOrNo(!!brivelSettings?.ngbRegistration),
     mobile: () => firstMobileNumber(member),
     shirtNo: () => position && position.shirtNo,
     position: () => position && position.position,
     joined: () => member.daysSinceJoined,
-    created: () => day(address.createdTimestamp, 'dd/MM/yyyy'),
+    created: () => formatDay(address.createdTimestamp, 'dd/MM/yyyy'),
     active: () => (member.lastActiveTimestamp > 0 ? member.daysSinceActive : ''),
     apps: () => [member.iosApp ? 'iOS' : '', member.androidApp ? 'Android' : ''].filter(Boolean).join(', '),
     appVersion: () => formatAppVersions(brivelSettings?.appVersions),
@@ -235,19 +234,23 @@ const labelKinds: Record<LabelKind, true> = {
 export function invoiceValue(
   key: string,
   invoice: Invoice | undefined,
-  { find, day, say }: Pick<AnswerFormatters, 'find' | 'day'> & { say: Translate },
+  {
+    findMember,
+    formatDay,
+    translate,
+  }: Pick<AnswerFormatters, 'findMember' | 'formatDay'> & { translate: Translate },
 ): string {
   if (!invoice) return '';
 
   const { paidTimestamp, paymentType, partPaid = 0, userAccountId, paidById = 0 } = invoice;
   const isPayerKnown = paidById > 1;
-  const payer = find(isPayerKnown ? paidById : userAccountId);
+  const payer = findMember(isPayerKnown ? paidById : userAccountId);
   const values: Record<string, () => string> = {
-    paymentDate: () => (paidTimestamp > 0 ? day(paidTimestamp, 'dd/MM/yyyy') : ''),
+    paymentDate: () => (paidTimestamp > 0 ? formatDay(paidTimestamp, 'dd/MM/yyyy') : ''),
     amount: () => sumAmounts([chargedAmount(invoice), partPaid]).toFixed(2),
     productTitle: () => invoiceTitle(invoice),
     productDescription: () => productDescriptions(invoice),
-    paymentMethod: () => (paymentType ? say(`payments.types.${paymentType}`) : ''),
+    paymentMethod: () => (paymentType ? translate(`payments.types.${paymentType}`) : ''),
     paidBy: () => (payer ? fullName(payer) : ''),
     reference: () => invoice.reference,
   };

@@ -30,7 +30,7 @@ const isGuardianOnTeam = (
  * Whether a parent is only on the team because of a selected child. They are then moved together with the child, and
  * don't become a player.
  */
-function movesWithChild(parent: Contact, selectedMembers: readonly Contact[]): boolean {
+function isMovedWithChild(parent: Contact, selectedMembers: readonly Contact[]): boolean {
   const childIds = dependantIdsOf(parent, parent.addressBookId);
   const selectedChildren = selectedMembers.filter(({ userAccountId }) => childIds.includes(userAccountId));
   return selectedChildren.some(({ addressLabels }) =>
@@ -39,7 +39,7 @@ function movesWithChild(parent: Contact, selectedMembers: readonly Contact[]): b
 }
 
 /** Whether a member only manages the team that is being moved. They must not become a player of the new one. */
-function onlyManagesTheirTeam(
+function isOnlyManagerOfMovedTeam(
   member: Contact,
   selectedMembers: readonly Contact[],
   currentLabels: ReadonlyMap<number, ContactLabel>,
@@ -104,9 +104,9 @@ export class SquadsService {
   async addSelectedToTeam(team: ContactLabel, sendNotifications: boolean): Promise<void> {
     const selectedMembers = this.selectedUsers();
     const newMembers = selectedMembers.filter((member) => !isOnTeam(member, team));
-    const membersWithoutParents = newMembers.filter((member) => !movesWithChild(member, selectedMembers));
+    const membersWithoutParents = newMembers.filter((member) => !isMovedWithChild(member, selectedMembers));
     const managers = membersWithoutParents.filter((member) =>
-      onlyManagesTheirTeam(member, selectedMembers, this.table.contactLabelsById()),
+      isOnlyManagerOfMovedTeam(member, selectedMembers, this.table.contactLabelsById()),
     );
     const players = membersWithoutParents.filter((member) => !managers.includes(member));
     const managerNames = managers.map(fullName).join(', ');

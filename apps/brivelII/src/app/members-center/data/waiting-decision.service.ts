@@ -142,7 +142,7 @@ export class WaitingDecisionService {
   ): Promise<Contact | false> {
     const { userAccountId: deciderId } = this.account.getCurrentUser();
     const { address, userAccountId } = person;
-    const waitingData = createWaitingData(person, applicant, decision, deciderId);
+    const waitingData = addDecision(person, applicant, decision, deciderId);
     const update: ProfileFieldsUpdate = {
       addressId: address.addressId,
       addressBookId: address.addressBookId,
@@ -161,7 +161,7 @@ export class WaitingDecisionService {
 }
 
 /** The data about a person's registration, with the decision. */
-function createWaitingData(
+function addDecision(
   person: Contact,
   applicant: Contact,
   decision: WaitingDecision,

@@ -198,23 +198,23 @@ export class DownloadWizardComponent extends ModalScreen<void> {
       addressBookId,
       seasonId: requireOptInSeasonId,
       labels: this.labels(),
-      signed,
-      find: (userAccountId) => membersById.get(userAccountId),
-      day: (time, format) => (time > 0 ? this.dates.toFormat(time, format) : ''),
-      say: (key) => this.language.text(key),
-      yesOrNo: (isYes) => this.language.text(isYes ? 'Yes' : 'No'),
+      signedMemberIds: signed,
+      findMember: (userAccountId) => membersById.get(userAccountId),
+      formatDay: (time, format) => (time > 0 ? this.dates.toFormat(time, format) : ''),
+      translate: (key) => this.language.text(key),
+      formatYesOrNo: (isYes) => this.language.text(isYes ? 'Yes' : 'No'),
     };
   }
 
   /** The name of a column. If its data couldn't be loaded, the heading says so. */
   private createHeading(field: OrderedField, data: ReportData): string {
     const name = this.fieldName(field);
-    if (!this.isMissing(field, data)) return name;
+    if (!this.isDataMissing(field, data)) return name;
     // An empty column of allergies could be misunderstood.
     return `${name} (${this.language.text('downloadWizard.notLoaded')})`;
   }
 
-  private isMissing(field: OrderedField, { answers, signed, formatPayment }: ReportData): boolean {
+  private isDataMissing(field: OrderedField, { answers, signed, formatPayment }: ReportData): boolean {
     switch (field.type) {
       case 'profile':
         return field.label === 'reFormComplete' && !signed;
@@ -247,7 +247,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
       case 'registration':
         return this.createAnswerCell(field, member, data);
       case 'registrationPayee': {
-        const payer = data.formatters.find(invoice?.userAccountId ?? 0);
+        const payer = data.formatters.findMember(invoice?.userAccountId ?? 0);
         return payer ? this.createAnswerCell(field, payer, data) : '';
       }
     }

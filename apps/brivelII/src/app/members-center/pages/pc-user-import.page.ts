@@ -241,7 +241,7 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
   }
 
   /** The member's old number or expiry date, which will be replaced. */
-  protected replacedValue({ member, number, alreadyMatched, isRenewed }: MatchRow): string {
+  protected previousValueOf({ member, number, alreadyMatched, isRenewed }: MatchRow): string {
     if (!member) return '';
     if (isRenewed) return clubMembershipOf(member.address).expiry ?? '';
 

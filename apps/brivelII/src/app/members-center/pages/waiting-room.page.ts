@@ -40,7 +40,7 @@ import { filterByAge } from '../data/age-search';
 import { type ApplicantForms, ApplicantFormsService } from '../data/applicant-forms.service';
 import {
   type Applicant,
-  describeFamily,
+  describeFamilyOfApplicant,
   findExistingChild,
   groupApplicants,
   hasUnknownBirthday,
@@ -152,7 +152,7 @@ export class WaitingRoomPage implements OnDestroy {
     return new Map(
       this.applicants().open.map(({ contact }) => [
         contact.userAccountId,
-        describeFamily(contact, findMember),
+        describeFamilyOfApplicant(contact, findMember),
       ]),
     );
   });
@@ -204,7 +204,7 @@ export class WaitingRoomPage implements OnDestroy {
     // If loading has failed, the previous list stays visible.
     if (!isListLoaded) return;
 
-    const detailsLoaded = this.loadDetails(waitingPeople);
+    const detailsLoaded = this.loadGuardiansAndForms(waitingPeople);
     if (!this.isLoaded()) {
       // This data appears above the buttons. It is loaded first, because the buttons would otherwise move while
       // somebody is about to tap them.
@@ -221,7 +221,7 @@ export class WaitingRoomPage implements OnDestroy {
   });
 
   /** Loads the applicants' guardians and the state of their forms. */
-  private async loadDetails(waitingPeople: readonly Contact[]): Promise<void> {
+  private async loadGuardiansAndForms(waitingPeople: readonly Contact[]): Promise<void> {
     const guardianIds = waitingPeople.flatMap((person) => guardianIdsOf(person, person.addressBookId));
     await Promise.allSettled([
       // The guardians may have written a message to the club since they registered.

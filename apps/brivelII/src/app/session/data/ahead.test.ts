@@ -1,7 +1,7 @@
 import { Environment } from '@common/environment';
 import { afterEach, expect, it, vi } from 'vitest';
 import { socketEndpoint } from './ahead';
-import { connect } from './fake-server';
+import { startConnectedApp } from './fake-server';
 
 /** Simulates a connection that was opened before the app started. */
 function connectAhead(userHash: string, events: object[]) {
@@ -28,7 +28,7 @@ afterEach(() => (globalThis.earlyConnection = undefined));
 
 it('continues the connection that was opened before the app started, and repeats no early request', async () => {
   const worker = connectAhead('hash', [{ id: 0, isOpen: true }, told('asked', { is: 'early' })]);
-  const { server, wss } = await connect();
+  const { server, wss } = await startConnectedApp();
   expect(await wss.request('initUser', {})).toEqual({ is: 'early' });
   expect(worker.postMessage).not.toHaveBeenCalled();
 
@@ -44,7 +44,7 @@ it.each([
   ['and broke', 'hash', [{ id: 0, code: 1006 }]],
 ])('opens a new connection if an early one existed %s', async (_, userHash, events) => {
   const worker = connectAhead(userHash, events);
-  await connect();
+  await startConnectedApp();
   expect(worker.postMessage.mock.calls).toEqual([
     [{ id: 0 }],
     [expect.objectContaining({ id: 1, protocols: expect.arrayContaining(['hash.hash']) })],

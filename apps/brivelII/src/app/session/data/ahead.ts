@@ -72,7 +72,7 @@ export class EarlyRequests {
 
   /** Finds an early request whose answer can be used for this request. Each early answer is used only once. */
   takeMatchingRequest(request: SocketRequest): EarlyAnswer | undefined {
-    const index = this.requests.findIndex((earlyRequest) => isAnsweredBy(earlyRequest, request));
+    const index = this.requests.findIndex((earlyRequest) => hasSuitableAnswer(earlyRequest, request));
     if (index === -1) return undefined;
 
     const [earlyRequest] = this.requests.splice(index, 1);
@@ -94,7 +94,7 @@ export class EarlyRequests {
 /**
  * Whether the answer to an early request can be used for `request`. If it contains too many changes, that does no harm.
  */
-function isAnsweredBy(earlyRequest: SocketRequest, request: SocketRequest): boolean {
+function hasSuitableAnswer(earlyRequest: SocketRequest, request: SocketRequest): boolean {
   const earlyTimestamp = earlyRequest['syncTimestamp'];
   const timestamp = request['syncTimestamp'];
   const hasAllChanges = earlyTimestamp === timestamp || Number(earlyTimestamp) <= Number(timestamp);

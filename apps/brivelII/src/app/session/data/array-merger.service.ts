@@ -29,7 +29,7 @@ export class ArrayMergerService {
     rows: Stored<Row>[],
     key: keyof Row,
     storedRows?: Stored<Row>[],
-    dropIds = false,
+    ignoresStoredIds = false,
   ): Stored<Row>[] {
     const newRowsByKey = firstRowsByKey(rows, key);
     if (!storedRows) return [...newRowsByKey.values()];
@@ -38,7 +38,7 @@ export class ArrayMergerService {
     const newRows = rows.map((row) => {
       const storedRow = storedRowsByKey.get(row[key]);
       const isFirstOfKey = newRowsByKey.get(row[key]) === row;
-      if (dropIds || !storedRow || !isFirstOfKey) return row;
+      if (ignoresStoredIds || !storedRow || !isFirstOfKey) return row;
 
       return { ...row, rowId: storedRow.rowId, meta: storedRow.meta };
     });

@@ -6,7 +6,7 @@ import { expect, it, vi } from 'vitest';
 import { enterClub } from '../testing';
 import { ClubRecordsService } from './club-records.service';
 import { ClubService } from './club.service';
-import { type ReceivedRequest, connect } from './fake-server';
+import { type ReceivedRequest, startConnectedApp } from './fake-server';
 
 const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 const saved = ({ club, ...asked }: ReceivedRequest) => ({
@@ -16,7 +16,7 @@ const saved = ({ club, ...asked }: ReceivedRequest) => ({
 });
 
 async function setUp() {
-  const { server, toasts } = await connect();
+  const { server, toasts } = await startConnectedApp();
   const tell = vi.spyOn(TestBed.inject(AlertsService), 'showMessage').mockResolvedValue();
   enterClub('tern', { title: 'Tern Point', unreadChatCount: 4 });
   enterClub('saltmarsh', { title: 'Saltmarsh', unreadChatCount: 3 });

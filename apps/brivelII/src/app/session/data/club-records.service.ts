@@ -73,12 +73,12 @@ export class ClubRecordsService {
    */
   editClub(club: string, change: ClubChange, toastPlace: ToastPlace = 'above'): Promise<ClubRecord | false> {
     // Each change waits for the previous one, so that it begins with the saved record.
-    const result = this.lastChange.then(() => this.loadAndChange(club, change, toastPlace));
+    const result = this.lastChange.then(() => this.loadAndChangeClub(club, change, toastPlace));
     this.lastChange = result.catch(() => undefined);
     return result;
   }
 
-  private async loadAndChange(
+  private async loadAndChangeClub(
     club: string,
     change: ClubChange,
     toastPlace: ToastPlace,
@@ -117,7 +117,7 @@ export class ClubRecordsService {
     try {
       const answer = await this.socket.request('updateClub', { dravoVoucher, before }, { club });
       const savedRecord = this.updateClub(answer.dravoVoucher, club);
-      this.showSaved(club, toastPlace);
+      this.showSavedToast(club, toastPlace);
       if (answer.changes?.socialHandles && this.isCurrentClub(club)) {
         this.deleteStoredNewsfeed();
       }
@@ -126,23 +126,23 @@ export class ClubRecordsService {
       if (!(error instanceof RequestError)) throw error;
 
       if (toastPlace !== 'nowhere') {
-        void this.toasts.presentToast(error.message, this.headingFor(club));
+        void this.toasts.presentToast(error.message, this.toastHeadingFor(club));
       }
       return error.message;
     }
   }
 
-  private showSaved(club: string, toastPlace: ToastPlace): void {
+  private showSavedToast(club: string, toastPlace: ToastPlace): void {
     const text = 'manageClub.editClubDetails.updateSaved';
     if (toastPlace === 'below' && this.isCurrentClub(club)) {
       void this.toasts.presentAtBottom(text);
     } else if (toastPlace !== 'nowhere') {
-      void this.toasts.presentToast(text, this.headingFor(club));
+      void this.toasts.presentToast(text, this.toastHeadingFor(club));
     }
   }
 
   /** If the person is in another club by now, the heading says that the message is about the previous one. */
-  private headingFor(club: string): string | undefined {
+  private toastHeadingFor(club: string): string | undefined {
     return this.isCurrentClub(club) ? undefined : 'socketErrors.leftClub';
   }
 
@@ -151,12 +151,12 @@ export class ClubRecordsService {
   }
 
   /** Stores a club's record from the server. The current club stays the same. */
-  updateClub(sentRecord: Partial<ClubRecord>, code: string): ClubRecord {
-    const knownRecord = this.clubs.getClubs().find(({ club }) => club === code);
+  updateClub(sentRecord: Partial<ClubRecord>, clubCode: string): ClubRecord {
+    const knownRecord = this.clubs.getClubs().find(({ club }) => club === clubCode);
     const newRecord = mergeClubRecord(knownRecord, sentRecord);
-    if (newRecord.club !== code) return newRecord;
+    if (newRecord.club !== clubCode) return newRecord;
 
-    this.cachedRecords.set(code, { requestedAt: Date.now(), record: Promise.resolve(newRecord) });
+    this.cachedRecords.set(clubCode, { requestedAt: Date.now(), record: Promise.resolve(newRecord) });
     if (knownRecord) {
       const clubs = this.clubs.getClubs().map((club) => (club === knownRecord ? newRecord : club));
       this.clubs.nextAllClubs(clubs, this.clubs.getCurrentClub().club);

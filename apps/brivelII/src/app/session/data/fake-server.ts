@@ -121,7 +121,7 @@ class FakeSocket {
 }
 
 /** Starts the app with a signed-in person and a fake clock. */
-export async function connect({ rememberUser = false } = {}) {
+export async function startConnectedApp({ rememberUser = false } = {}) {
   TestBed.resetTestingModule();
   vi.useRealTimers();
   vi.spyOn(console, 'info').mockReturnValue();

@@ -91,7 +91,7 @@ export class LogOutService {
 
   private async confirmLossInOtherTabs(): Promise<boolean> {
     // A person who isn't remembered is signed in separately in each tab.
-    const areOtherTabsSignedOut = await this.storedLogin.isOnDevice();
+    const areOtherTabsSignedOut = await this.storedLogin.hasStoredLogin();
     if (!areOtherTabsSignedOut) return true;
 
     const isWriting = await hasUnsavedChangesInOtherTab();

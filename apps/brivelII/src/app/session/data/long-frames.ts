@@ -25,9 +25,9 @@ export function splitFrame(text: string): FramePart[] | undefined {
   if (!isRecord(frame)) return undefined;
 
   const listParts = [
-    ...takeLists(frame, []),
-    ...takeLists(frame['responseData'], ['responseData']),
-    ...takeLists(frame['broadcastData'], ['broadcastData']),
+    ...extractLists(frame, []),
+    ...extractLists(frame['responseData'], ['responseData']),
+    ...extractLists(frame['broadcastData'], ['broadcastData']),
   ];
   const firstPart: FramePart = { frame: JSON.stringify(frame), isLast: false };
   const lastPart = listParts.at(-1) ?? firstPart;
@@ -36,13 +36,13 @@ export function splitFrame(text: string): FramePart[] | undefined {
 }
 
 /** Empties all lists in a record. Returns their rows, divided into parts. */
-function takeLists(record: unknown, path: string[]): FramePart[] {
+function extractLists(record: unknown, path: string[]): FramePart[] {
   if (!isRecord(record)) return [];
 
   const parts: FramePart[] = [];
   for (const [name, value] of Object.entries(record)) {
     if (Array.isArray(value)) {
-      for (const rows of rowsInParts(value)) {
+      for (const rows of splitListIntoJson(value)) {
         parts.push({ path: [...path, name], rows, isLast: false });
       }
       record[name] = [];
@@ -70,7 +70,7 @@ export class FrameJoiner {
 }
 
 /** Divides a list into shorter lists, and returns them as JSON. */
-function rowsInParts(list: unknown[]): string[] {
+function splitListIntoJson(list: unknown[]): string[] {
   const parts: string[] = [];
   let rows: string[] = [];
   let length = 0;

@@ -17,8 +17,8 @@ export class OfflineCheckService {
   private readonly language = inject(LanguageService);
   private openNotice?: Promise<void>;
 
-  /** Checks whether the server can be reached. If it can't, the person gets a message, unless `tells` is false. */
-  async checkNow({ tells = true } = {}): Promise<{ offline: boolean }> {
+  /** Checks whether the server can be reached. If it can't, the person gets a message, unless `showsNotice` is false. */
+  async checkNow({ showsNotice = true } = {}): Promise<{ offline: boolean }> {
     const check = firstValueFrom(this.wss.superConnectCheck('', '', 'BRIVEL'));
     const earlyResult = await withTimeout(check, SPINNER_DELAY_MS);
     if (earlyResult === undefined) {
@@ -28,7 +28,7 @@ export class OfflineCheckService {
     }
     const isConnected = await check;
     // Several checks at the same time share one message.
-    if (!isConnected && tells && !this.openNotice) {
+    if (!isConnected && showsNotice && !this.openNotice) {
       this.openNotice = this.showOfflineNotice().finally(() => {
         this.openNotice = undefined;
       });

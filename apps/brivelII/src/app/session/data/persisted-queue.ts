@@ -41,13 +41,13 @@ export class PersistedQueue {
   async add(wsSendData: SocketRequest, userAccountId: number): Promise<void> {
     const { uuid } = wsSendData.metadata;
     const request = { wsSendData, time: Date.now(), running: NOT_SENT, uuid, userAccountId, runNumber: 0 };
-    await this.restore([request]);
+    await this.addRequests([request]);
   }
 
   /**
    * Adds requests as soon as the database is open, for example those that were unsent when the person was signed out.
    */
-  async restore(newRequests: PersistedRequest[]): Promise<void> {
+  async addRequests(newRequests: PersistedRequest[]): Promise<void> {
     const { sessionNumber } = this;
     await firstValueFrom(this.store.isLoaded.pipe(filter(Boolean)));
     if (sessionNumber !== this.sessionNumber) return;

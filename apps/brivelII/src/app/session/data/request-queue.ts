@@ -50,12 +50,12 @@ export class PendingAnswer {
     /**
      * True if the caller has named the club. Then it gets the answer even after the person has changed to another one.
      */
-    readonly hasNamedClub = false,
+    readonly survivesClubChange = false,
   ) {}
 
   /** Whether the caller gets an error instead of the answer when the person leaves this club. */
-  belongsTo(club: string): boolean {
-    return !this.hasNamedClub && this.club === club;
+  isCancelledWhenLeaving(club: string): boolean {
+    return !this.survivesClubChange && this.club === club;
   }
 }
 
@@ -81,7 +81,7 @@ export class RequestQueue {
    * Requests that create, email or delete something and weren't answered, by their content. The server may have carried
    * them out.
    */
-  private readonly possiblyDone = new Map<string, QueuedRequest>();
+  private readonly possiblyCompletedRequests = new Map<string, QueuedRequest>();
 
   constructor(private readonly createError: (reason: FailureReason) => RequestError) {}
 
@@ -89,7 +89,7 @@ export class RequestQueue {
    * If the person has already tried the same thing, this returns the `uuid` of the earlier request. The new request
    * uses the same one, so that the server does the work only once.
    */
-  uuidOfLastTry(request: SocketRequest, now: number): string | undefined {
+  takeUuidOfLastTry(request: SocketRequest, now: number): string | undefined {
     if (!mustRunOnce(request)) return undefined;
 
     const content = contentWithoutLocalIds(request);
@@ -98,8 +98,8 @@ export class RequestQueue {
     );
     if (runningTry) return runningTry.wsSendData.metadata.uuid;
 
-    const unansweredTry = this.possiblyDone.get(content);
-    this.possiblyDone.delete(content);
+    const unansweredTry = this.possiblyCompletedRequests.get(content);
+    this.possiblyCompletedRequests.delete(content);
     const isRecent = !!unansweredTry && now - unansweredTry.time < REPEATED_TRY_WINDOW_MS;
     return isRecent ? unansweredTry.wsSendData.metadata.uuid : undefined;
   }
@@ -165,7 +165,7 @@ export class RequestQueue {
   fail(request: QueuedRequest, reason: FailureReason): void {
     this.remove(request);
     if (reason === 'late') {
-      this.rememberAsPossiblyDone(request);
+      this.rememberAsPossiblyCompleted(request);
     }
     for (const answer of request.pendingAnswers) {
       answer.reject(this.createError(reason));
@@ -182,7 +182,7 @@ export class RequestQueue {
     request.pendingAnswers = request.pendingAnswers.filter((answer) => answer !== lateAnswer);
     if (!request.pendingAnswers.length) {
       this.remove(request);
-      this.rememberAsPossiblyDone(request);
+      this.rememberAsPossiblyCompleted(request);
     }
   }
 
@@ -244,10 +244,10 @@ export class RequestQueue {
    * Called when the club changes. Callers that wait for an answer about the previous club get an error, but their
    * requests are still sent.
    */
-  changeClub(previousClub: string, newClub: string): void {
+  handleClubChange(previousClub: string, newClub: string): void {
     for (const request of this.requests) {
       const { wsSendData, pendingAnswers } = request;
-      const outdatedAnswers = pendingAnswers.filter((answer) => answer.belongsTo(previousClub));
+      const outdatedAnswers = pendingAnswers.filter((answer) => answer.isCancelledWhenLeaving(previousClub));
       if (!outdatedAnswers.length) continue;
 
       const areAllOutdated = outdatedAnswers.length === pendingAnswers.length;
@@ -268,15 +268,15 @@ export class RequestQueue {
   }
 
   clear(): void {
-    this.possiblyDone.clear();
+    this.possiblyCompletedRequests.clear();
     for (const request of this.requests) {
       this.fail(request, 'signedOut');
     }
   }
 
-  private rememberAsPossiblyDone(request: QueuedRequest): void {
+  private rememberAsPossiblyCompleted(request: QueuedRequest): void {
     if (mustRunOnce(request.wsSendData)) {
-      this.possiblyDone.set(contentWithoutLocalIds(request.wsSendData), request);
+      this.possiblyCompletedRequests.set(contentWithoutLocalIds(request.wsSendData), request);
     }
   }
 

@@ -36,7 +36,7 @@ export class SocketClient {
   connect(): void {
     this.close();
     this.listener.onConnecting();
-    const uuid = this.opener.nextUuid();
+    const uuid = this.opener.getNextConnectionId();
     this.timer = setTimeout(() => this.replaceConnection('noWs'), CONNECT_TIMEOUT_MS);
     const socket = this.openSocket(uuid);
     if (!socket) return;

@@ -48,7 +48,7 @@ export const draftStorageKeys = {
 } as const;
 type LoginDetailKey = (typeof loginDetailKeys)[number];
 /** The key for the id of the person whose drafts are stored while nobody is signed in. */
-const draftAuthorKey = 'begunBy';
+const draftAuthorIdKey = 'begunBy';
 const loginDetailKeys = ['userAccountId', 'userHash', 'lastClubCode', 'noPushTokens', 'isAdminTest'] as const;
 
 /** The key for the login details of somebody who is signed in only in this tab. */
@@ -68,7 +68,7 @@ export class StoredLoginService {
   /** True if the person is signed in only in this tab. The device doesn't store their login details permanently. */
   isOnlyInTab = false;
   /** True if somebody has joined a club in this tab, but was signed out because the page was opened anew. */
-  wasSignedOutAfterJoining = false;
+  wasTabSignedOut = false;
   private unsentData?: UnsentData;
 
   /** The stored login details, or null if there are none. It emits nothing until they have been read. */
@@ -118,7 +118,7 @@ export class StoredLoginService {
   }
 
   /** Whether login details are stored on the device. All tabs use them, so a sign-out ends the session in every tab. */
-  async isOnDevice(): Promise<boolean> {
+  async hasStoredLogin(): Promise<boolean> {
     const { userAccountId } = await this.readDetails();
     return !!userAccountId;
   }
@@ -133,7 +133,7 @@ export class StoredLoginService {
     if (!isNewNavigation()) return tabLogin;
 
     sessionStorage.removeItem(tabLoginKey);
-    this.wasSignedOutAfterJoining = true;
+    this.wasTabSignedOut = true;
     return undefined;
   }
 
@@ -200,7 +200,7 @@ export class StoredLoginService {
         await undefinedOnError(this.storage.set(draftStorageKeys.post, vimblyDraft));
       }
       if (newsDrafts || vimblyDraft) {
-        await undefinedOnError(this.storage.set(draftAuthorKey, String(userAccountId)));
+        await undefinedOnError(this.storage.set(draftAuthorIdKey, String(userAccountId)));
       }
     };
     return { keep };
@@ -226,7 +226,7 @@ export class StoredLoginService {
   }
 
   private async deleteDraftsOfOthers(userAccountId: number): Promise<void> {
-    const author = await this.takeStoredValue<number>(draftAuthorKey);
+    const author = await this.takeStoredValue<number>(draftAuthorIdKey);
     if (author && author !== userAccountId) {
       sessionStorage.removeItem(draftStorageKeys.news);
       await undefinedOnError(this.storage.remove(draftStorageKeys.post));

@@ -308,7 +308,7 @@ export class UserAccountService {
   async login(
     details: LoginDetails,
     rememberMe: boolean,
-    forward = true,
+    opensNextPage = true,
     signInMethod = this.memberSignIn(details),
   ): Promise<void> {
     if (passLoginToWebShop(details)) return;
@@ -320,12 +320,12 @@ export class UserAccountService {
     await this.store.initMasterDB(rememberMe);
     if (sessionNumber !== this.sessionNumber) return;
 
-    void this.loadUserAndClubs(forward, sessionNumber);
+    void this.loadUserAndClubs(opensNextPage, sessionNumber);
     const { requests, written } = await this.storedLogin.takeUnsentData(details.userAccountId);
     if (sessionNumber !== this.sessionNumber) return;
 
     if (requests.length) {
-      void this.persistedRequests.restore(requests);
+      void this.persistedRequests.addRequests(requests);
     }
     if (written) {
       // The chats are only read after the server has answered, so these messages are restored in time.
@@ -365,11 +365,11 @@ export class UserAccountService {
    * Signs the person out, and deletes their data on the device. Without `clearStored`, the login details and unsent
    * data stay. The folder `neededFiles` always stays.
    */
-  async logout(clearStored: boolean, toast = true, neededFiles?: string): Promise<void> {
+  async logout(clearStored: boolean, showToast = true, folderToKeep?: string): Promise<void> {
     this.sessionNumber++;
     const { firstName } = this.user.value;
     if (clearStored && !this.loggedInUsingAssume) {
-      this.socket.endCredential();
+      this.socket.revokeCredential();
     }
     this.authenticated.next(false);
     this.socket.clearQueue();
@@ -379,12 +379,12 @@ export class UserAccountService {
       await this.store.closeDatabases();
     } else if (clearStored) {
       await this.store.remove(this.clubService.getClubs());
-      await this.files.deleteAll(neededFiles);
+      await this.files.deleteAll(folderToKeep);
       await withTimeout(this.storedLogin.deleteLoginAndDrafts(), DELETE_LOGIN_TIMEOUT_MS);
     } else {
       await this.store.deleteSyncedData(this.clubService.getClubs());
     }
-    if (firstName && toast) {
+    if (firstName && showToast) {
       void this.toasts.presentToast(this.language.text('session.loggedOut', { firstName }));
     }
     this.resetSession();
@@ -561,9 +561,9 @@ export class UserAccountService {
   }
 
   /** Explains to somebody who has joined a club in this tab why they have to sign in again. */
-  explainSignOutAfterJoining(): void {
-    if (this.storedLogin.wasSignedOutAfterJoining) {
-      this.storedLogin.wasSignedOutAfterJoining = false;
+  explainSignOutOfTab(): void {
+    if (this.storedLogin.wasTabSignedOut) {
+      this.storedLogin.wasTabSignedOut = false;
       void this.toasts.presentToastWithOptions('session.joinedHereText', 'session.joinedHere');
     }
   }
@@ -591,13 +591,13 @@ export class UserAccountService {
     const showToast = false;
     await this.logout(clearStored, showToast);
     const isSignedIn = firstValueFrom(race(this.authenticated.pipe(filter(Boolean)), this.refusedSignIns));
-    const forward = false;
-    const login = this.login(details, this.rememberMe, forward);
+    const opensNextPage = false;
+    const login = this.login(details, this.rememberMe, opensNextPage);
     // The store handles its calls in order: first it opens the new database, then it stores these messages, and only
     // later it reads the chats.
     restoreMessages(this.store, unsentTexts);
     await login;
-    void this.persistedRequests.restore(unansweredRequests);
+    void this.persistedRequests.addRequests(unansweredRequests);
     this.restorePagesWhenClubOpens(unsentTexts);
     return isSignedIn;
   }
@@ -624,19 +624,19 @@ export class UserAccountService {
   }
 
   /** Shows the data on the device first, and then loads the person's record and clubs from the server. */
-  private async loadUserAndClubs(forward: boolean, sessionNumber: number): Promise<void> {
+  private async loadUserAndClubs(opensNextPage: boolean, sessionNumber: number): Promise<void> {
     const storedData = await this.readStoredUserAndClubs();
     if (sessionNumber !== this.sessionNumber) return;
 
     this.adminQr = this.adminLogin || this.loggedInUsingAssume || !!this.loginDetails.isAdminTest;
     this.adminLogin = false;
     if (storedData) {
-      this.showStoredData(storedData, forward);
+      this.showStoredData(storedData, opensNextPage);
     }
     try {
-      await this.syncUserUntilAnswered(this.clubToOpen(storedData?.clubs ?? []));
+      await this.syncUserUntilAnswered(this.clubToOpenAfterSignIn(storedData?.clubs ?? []));
       if (!storedData && sessionNumber === this.sessionNumber) {
-        this.completeSignIn(forward);
+        this.completeSignIn(opensNextPage);
       }
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
@@ -649,21 +649,21 @@ export class UserAccountService {
 
   private showStoredData(
     { user, clubs }: { user: CurrentUser; clubs: ClubRecord[] },
-    forward: boolean,
+    opensNextPage: boolean,
   ): void {
     const { userHash, lastClubCode } = this.loginDetails;
     // The stored record may have an older credential that isn't valid any more.
     this.publishUser({ ...user, userHash });
     const isInInvitingClub = clubs.some(({ club }) => club === this.invitingClub);
     this.clubService.nextAllClubs(clubs, isInInvitingClub ? this.invitingClub : lastClubCode);
-    this.completeSignIn(forward);
+    this.completeSignIn(opensNextPage);
   }
 
   /**
    * Returns the code of the club that opens when the server has sent the person's clubs. If it is empty, the current
    * club stays open.
    */
-  private clubToOpen(storedClubs: ClubRecord[]): string {
+  private clubToOpenAfterSignIn(storedClubs: ClubRecord[]): string {
     const { lastClubCode } = this.loginDetails;
     const isStored = storedClubs.some(({ club }) => club === lastClubCode);
     // The person may have just created or joined this club, and closed the page before the device had stored it.
@@ -788,7 +788,7 @@ export class UserAccountService {
   }
 
   /** Called when the person is signed in: stores the login details, and opens the next page. */
-  private completeSignIn(forward: boolean): void {
+  private completeSignIn(opensNextPage: boolean): void {
     const { userAccountId, userHash } = this.user.value;
     const { noPushTokens } = this.loginDetails;
     const isAdminTest = this.adminQr;
@@ -802,7 +802,7 @@ export class UserAccountService {
     const hasNoClub = !this.clubService.getClubs().length && !this.justRegistered;
     if (hasNoClub && !pagesWithoutClub.test(location.pathname)) {
       void this.navigation.navigateRoot('/welcome/create', forwardNavigation);
-    } else if (forward && signInPages.test(location.pathname)) {
+    } else if (opensNextPage && signInPages.test(location.pathname)) {
       void this.openPageAfterSignIn();
     }
   }
@@ -931,10 +931,10 @@ export class UserAccountService {
     return modals.dismissAll();
   }
 
-  private async signOutAndOpenWelcomePage(neededFiles?: string): Promise<void> {
+  private async signOutAndOpenWelcomePage(folderToKeep?: string): Promise<void> {
     const clearStored = true;
     const showToast = false;
-    await this.logout(clearStored, showToast, neededFiles);
+    await this.logout(clearStored, showToast, folderToKeep);
     // The check-in for visitors works without a sign-in, so it stays open.
     if (location.pathname.startsWith('/kestro')) return;
 

@@ -71,7 +71,7 @@ export class SocketOpener {
   }
 
   /** The id for the next connection. */
-  nextUuid(): string {
+  getNextConnectionId(): string {
     return this.earlyConnection?.uuid ?? crypto.randomUUID();
   }
 

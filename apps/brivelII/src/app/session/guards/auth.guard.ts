@@ -50,7 +50,7 @@ export class AuthGuard implements CanActivate {
   private redirectVisitor({ queryParams }: ActivatedRouteSnapshot, url: string): UrlTree {
     if (this.widget.getWidgetType() === 'day-cal-brivel-widget') return this.router.parseUrl('/not-authed');
 
-    this.account.explainSignOutAfterJoining();
+    this.account.explainSignOutOfTab();
     return this.router.createUrlTree([signedOutPage(this.platform, url)], {
       queryParams: { ...queryParams, returnUrl: url },
     });

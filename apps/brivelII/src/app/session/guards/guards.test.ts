@@ -19,7 +19,7 @@ function session(fields: object) {
     observeNativeStorage: () => of(null),
     isDeveloper: of(false),
     adminLogin: false,
-    explainSignOutAfterJoining: vi.fn(),
+    explainSignOutOfTab: vi.fn(),
     setIsDeveloper: vi.fn(),
     login: vi.fn(),
     ...fields,

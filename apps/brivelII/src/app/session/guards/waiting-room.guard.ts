@@ -13,7 +13,7 @@ export class WaitingRoomGuard implements CanActivate {
   private readonly account = inject(UserAccountService);
 
   canActivate(): Observable<boolean | UrlTree> {
-    return this.isPictureBeingMade().pipe(
+    return this.isAutomatedVisitor().pipe(
       switchMap((isForPicture) => (isForPicture ? of(true) : this.isAcceptedMember())),
       take(1),
     );
@@ -31,7 +31,7 @@ export class WaitingRoomGuard implements CanActivate {
    * Whether an automated browser is making a picture of the page. The address alone doesn't prove it, or a waiting
    * member could use it to get in.
    */
-  private isPictureBeingMade(): Observable<boolean> {
+  private isAutomatedVisitor(): Observable<boolean> {
     return combineLatest([this.account.isAuthenticated, this.account.observeNativeStorage()]).pipe(
       take(1),
       map(([isAuthenticated, storedDetails]) => {

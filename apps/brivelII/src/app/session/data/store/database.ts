@@ -133,7 +133,7 @@ export class Database {
   }
 
   /** Like `getAll()`, but with the rows that other tabs have stored, even if these tabs are closed by now. */
-  async getAllOfAllTabs(collection: string): Promise<StoredRow[]> {
+  async getAllFromAllTabs(collection: string): Promise<StoredRow[]> {
     const changedChunks = await this.storedDatabase
       ?.loadChangesOfOtherTabs(chunkNamesOf(collection))
       .catch(() => undefined);
@@ -343,7 +343,7 @@ export class Database {
     const otherChunk: Chunk = parseChunk(text) ?? new Map();
     const ownChanges = this.changesOfChunk(name);
     for (const [key, row] of otherChunk) {
-      if (row.updated > lastChangeOfRow(key, ownChanges)) {
+      if (row.updated > lastChangeTimeOfRow(key, ownChanges)) {
         ownChunk.set(key, row);
       }
     }
@@ -364,7 +364,7 @@ export class Database {
 }
 
 /** Returns the time of the last of these changes that affects a row, or 0. */
-function lastChangeOfRow(key: Key, changes: ChunkChanges[]): number {
+function lastChangeTimeOfRow(key: Key, changes: ChunkChanges[]): number {
   const times = changes.flatMap(({ changedAt, clearedAt }) => [changedAt.get(key) ?? 0, clearedAt]);
   return Math.max(0, ...times);
 }

@@ -109,7 +109,7 @@ export function mergeRow(storedRow: Fields, newRow: Fields): Fields {
 }
 
 /** Returns an event without its invitees if these are too many to be stored. */
-export function withoutLongInviteeList<Row extends object>(row: Row): Row {
+export function removeLongInviteeList<Row extends object>(row: Row): Row {
   return hasManyInvitees(row as Fields) ? (omitFields(row as Fields, ['eventUsersData']) as Row) : row;
 }
 

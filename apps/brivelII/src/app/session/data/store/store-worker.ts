@@ -1,7 +1,7 @@
 import { CLUB_DB } from './club-database';
 import { Database, staysDuringRefresh, type StorageProblem, type StoredRow } from './database';
 import { deleteStoredDatabase, emptyStoredDatabase, listStoredDatabases } from './disk';
-import { mergeRow, type PackedRows, stripNested, withoutLongInviteeList } from './rows';
+import { mergeRow, type PackedRows, removeLongInviteeList, stripNested } from './rows';
 import { type Collection, collections, type Key, StoreCollection } from './schema';
 
 const MASTER_DB = 'managerMasterDB';
@@ -75,7 +75,7 @@ export class StoreWorker {
   /** Like `getCollectionData()`, but with the rows that other tabs have stored in the meantime. */
   async getRowsOfAllTabs(collection: CollectionOfClub): Promise<StoredRow[]> {
     const db = await this.findDatabase(collection);
-    const rows = await db?.getAllOfAllTabs(collection.collectionName);
+    const rows = await db?.getAllFromAllTabs(collection.collectionName);
     return rows ?? [];
   }
 
@@ -320,7 +320,7 @@ function putRows(db: Database, collection: Collection, rows: PackedRows): void {
   for (const [key, text] of textsByKey) {
     const storedRow = db.get(collection, key);
     const isKnownEvent = !!storedRow && collection === StoreCollection.EVENT_FIXTURES;
-    const storedText = isKnownEvent ? JSON.stringify(withoutLongInviteeList(JSON.parse(text))) : text;
+    const storedText = isKnownEvent ? JSON.stringify(removeLongInviteeList(JSON.parse(text))) : text;
     db.put(collection, key, storedText, storedRow);
   }
 }
