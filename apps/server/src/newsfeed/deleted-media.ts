@@ -1,33 +1,48 @@
 import type { Session } from '../handlers';
-import { feedOf, postFor } from './feed';
+import { type FeedEntry, feedOf, postFor } from './feed';
 
 /** Removes deleted pictures and videos from posts. If a post had no other content, it is deleted, too. */
-export function removeMediaFromPosts(
-  { world, club, clubRecord }: Session,
-  deletedMediaIds: ReadonlySet<number>,
-): void {
+export function removeMediaFromPosts(session: Session, deletedMediaIds: ReadonlySet<number>): void {
+  const { world, clubRecord } = session;
   for (const entry of feedOf(world).values()) {
-    const { post } = entry;
-    const [first] = post.postItems;
-    const left = post.postItems.filter(({ clubMediaId = -1 }) => !deletedMediaIds.has(clubMediaId));
-    const isSame = left.length === post.postItems.length;
-    if (!first || isSame || post.deleted > 0 || post.addressBookId !== clubRecord.addressBookId) continue;
-    // The caption of the first item is the text of the whole post.
-    const text = post.multiPostCaption || first.caption;
-    const isEmpty = !left.length && !text.trim() && !post.linkData && post.eventFixtureId < 1;
-    if (isEmpty) {
-      post.deleted = Date.now();
-    }
-    if (left[0] !== first) {
-      post.multiPostCaption = text;
-    }
-    post.postItems = left.length ? left : [{ ...first, clubMediaId: -1, clubMedia: undefined }];
+    const { addressBookId, deleted, posted, postItems } = entry.post;
+    const isExistingPostOfClub = addressBookId === clubRecord.addressBookId && deleted <= 0;
+    const hasDeletedMedia = postItems.some(({ clubMediaId = -1 }) => deletedMediaIds.has(clubMediaId));
+    if (!isExistingPostOfClub || !hasDeletedMedia) continue;
+
+    removeItems(entry.post, deletedMediaIds);
     entry.edited = Date.now();
-    if (post.posted < 0) continue;
-    for (const reader of world.members(club)) {
-      if (reader.waiting) continue;
-      const news = { newsfeedPost: postFor(reader, entry) };
-      world.push(isEmpty ? 'deleteNewsfeedPost' : 'savePostItem', club, news, [reader.userAccountId]);
+    const isPublished = posted >= 0;
+    if (isPublished) {
+      pushChangedPost(session, entry);
     }
+  }
+}
+
+function removeItems(post: FeedEntry['post'], deletedMediaIds: ReadonlySet<number>): void {
+  const [firstItem] = post.postItems;
+  if (!firstItem) return;
+
+  const remainingItems = post.postItems.filter(({ clubMediaId = -1 }) => !deletedMediaIds.has(clubMediaId));
+  // The caption of the first item is the text of the whole post.
+  const text = post.multiPostCaption || firstItem.caption;
+  const hasOtherContent = !!text.trim() || !!post.linkData || post.eventFixtureId > 0;
+  if (!remainingItems.length && !hasOtherContent) {
+    post.deleted = Date.now();
+  }
+  if (remainingItems[0] !== firstItem) {
+    post.multiPostCaption = text;
+  }
+  const itemWithoutMedia = { ...firstItem, clubMediaId: -1, clubMedia: undefined };
+  post.postItems = remainingItems.length ? remainingItems : [itemWithoutMedia];
+}
+
+function pushChangedPost({ world, club }: Session, entry: FeedEntry): void {
+  const isDeleted = entry.post.deleted > 0;
+  const readers = world.members(club).filter(({ waiting }) => !waiting);
+  for (const reader of readers) {
+    const newsfeedPost = postFor(reader, entry);
+    const method = isDeleted ? 'deleteNewsfeedPost' : 'savePostItem';
+    world.push(method, club, { newsfeedPost }, [reader.userAccountId]);
   }
 }

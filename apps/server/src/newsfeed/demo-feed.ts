@@ -1,9 +1,10 @@
 import { HOUR_MS, MINUTE_MS } from '@common/time';
-import type { NewsfeedComment, UserReaction } from '@common/wire/newsfeed';
+import type { ClubMedia } from '@common/wire/media';
+import type { NewsfeedComment, PostItem, UserReaction } from '@common/wire/newsfeed';
 import { daysFromToday, Dice } from '../demo/tools';
 import { eventsOf, type StoredEvent } from '../events/state';
 import { mediaOf } from '../shared/media';
-import type { World } from '../world';
+import type { Member, World } from '../world';
 import type { FeedEntry } from './feed';
 import { brannocsPosts, type DemoPost, saltmarshPosts, ternPosts } from './posts';
 
@@ -12,13 +13,14 @@ const demoPosts = { saltmarsh: saltmarshPosts, tern: ternPosts, brannocs: branno
 /** Makes up the posts of the demo clubs in the last weeks. */
 export function* demoFeed(world: World): Generator<FeedEntry> {
   for (const [club, posts] of Object.entries(demoPosts)) {
-    const teller = new DemoFeedWriter(world, club);
-    for (const script of posts) {
-      yield teller.createEntry(script);
+    const writer = new DemoFeedWriter(world, club);
+    for (const demoPost of posts) {
+      yield writer.createEntry(demoPost);
     }
   }
 }
 
+/** Finds the people, pictures and matches for the demo posts of a club, and makes up the times and reactions. */
 class DemoFeedWriter {
   private readonly dice = new Dice(41);
   private readonly usedMediaIds = new Set<number>();
@@ -28,68 +30,74 @@ class DemoFeedWriter {
     private readonly club: string,
   ) {}
 
-  createEntry(script: DemoPost): FeedEntry {
-    const { world, club, dice } = this;
-    const { addressBookId } = world.clubs.get(club)!;
-    const newsfeedPostId = world.nextId('newsfeedPost');
-    const match = script.match ? this.findLastMatch(script.match) : undefined;
-    const team = world.teamsOf(club).find(({ name }) => name === (script.match ?? script.team));
-    const [days = 0, hours = 12, minutes = 0] = script.when ?? [];
-    const posted = Math.min(
-      match
-        ? match.startDate + 3 * HOUR_MS + dice.between(5, 55) * MINUTE_MS
-        : daysFromToday(-days, hours, minutes),
-      Date.now() - 20 * MINUTE_MS,
-    );
-    const author = this.findUserId(script.by);
-    const media = (script.pictures ?? []).map((caption) => this.findMedia(caption));
-    const items = media.length ? media : [undefined];
-    const comments = (script.comments ?? []).map((line, index) => {
-      const [name = '', comment = ''] = line.split(/: (.*)/s);
-      const timestamp = Math.min(
-        posted + (index + 1) * dice.between(4, 50) * MINUTE_MS,
-        Date.now() - MINUTE_MS,
-      );
-      return this.createComment(this.findUserId(name), comment, timestamp);
-    });
-    return {
-      edited: Math.max(posted, ...comments.map(({ timestamp }) => timestamp)),
-      reactions: this.createReactions(newsfeedPostId, author, script.reactions ?? {}),
-      post: {
-        unseen: true,
-        newsfeedPostId,
-        posted,
-        deleted: -1,
-        posterId: author,
-        userAccountId: author,
-        addressBookId,
-        contactLabelId: team?.teamId ?? -1,
-        eventFixtureId: match?.eventFixtureId ?? -1,
-        brivelPost: false,
-        multiPostCaption: script.text,
-        postItems: items.map((clubMedia, index) => ({
-          postItemId: world.nextId('postItem'),
-          newsfeedPostId,
-          caption: index ? (clubMedia?.caption ?? '') : script.text,
-          customPracticeId: -1,
-          clubMediaId: clubMedia?.clubMediaId ?? -1,
-          clubMedia,
-          link: '',
-          deleted: -1,
-          comments: [],
-        })),
-        comments,
-        linkData: script.link,
-      },
+  createEntry(demoPost: DemoPost): FeedEntry {
+    const newsfeedPostId = this.world.nextId('newsfeedPost');
+    const match = demoPost.match ? this.findLastMatch(demoPost.match) : undefined;
+    const posted = this.choosePostTime(demoPost, match);
+    const authorId = this.findUserId(demoPost.by);
+    const media = (demoPost.pictures ?? []).map((caption) => this.findMedia(caption));
+    const comments = (demoPost.comments ?? []).map((line, index) => this.createComment(line, index, posted));
+    const reactions = this.createReactions(newsfeedPostId, authorId, demoPost.reactions ?? {});
+    const teamName = demoPost.match ?? demoPost.team;
+    const team = this.world.teamsOf(this.club).find(({ name }) => name === teamName);
+    const post: FeedEntry['post'] = {
+      unseen: true,
+      newsfeedPostId,
+      posted,
+      deleted: -1,
+      posterId: authorId,
+      userAccountId: authorId,
+      addressBookId: this.world.clubs.get(this.club)!.addressBookId,
+      contactLabelId: team?.teamId ?? -1,
+      eventFixtureId: match?.eventFixtureId ?? -1,
+      brivelPost: false,
+      multiPostCaption: demoPost.text,
+      postItems: this.createItems(newsfeedPostId, demoPost.text, media),
+      comments,
+      linkData: demoPost.link,
     };
+    const edited = Math.max(posted, ...comments.map(({ timestamp }) => timestamp));
+    return { post, reactions, edited };
   }
 
-  private createComment(userAccountId: number, comment: string, timestamp: number): NewsfeedComment {
+  /** Posts about a match appear some hours after its start. No post is newer than 20 minutes. */
+  private choosePostTime({ when = [0, 12] }: DemoPost, match: StoredEvent | undefined): number {
+    const latestTime = Date.now() - 20 * MINUTE_MS;
+    if (match) {
+      const timeAfterMatch = match.startDate + 3 * HOUR_MS + this.dice.between(5, 55) * MINUTE_MS;
+      return Math.min(timeAfterMatch, latestTime);
+    }
+    const [daysAgo, hour, minute = 0] = when;
+    return Math.min(daysFromToday(-daysAgo, hour, minute), latestTime);
+  }
+
+  /** Creates an item for each picture, or a single one without a picture. The first item has the text of the post. */
+  private createItems(newsfeedPostId: number, text: string, media: (ClubMedia | undefined)[]): PostItem[] {
+    const pictures = media.length ? media : [undefined];
+    return pictures.map((clubMedia, index) => ({
+      postItemId: this.world.nextId('postItem'),
+      newsfeedPostId,
+      caption: index === 0 ? text : (clubMedia?.caption ?? ''),
+      customPracticeId: -1,
+      clubMediaId: clubMedia?.clubMediaId ?? -1,
+      clubMedia,
+      link: '',
+      deleted: -1,
+      comments: [],
+    }));
+  }
+
+  /** Creates a comment from a line such as "Bo: Well played!". */
+  private createComment(line: string, index: number, posted: number): NewsfeedComment {
+    const [name = '', text = ''] = line.split(/: (.*)/s);
+    const timeAfterPost = (index + 1) * this.dice.between(4, 50) * MINUTE_MS;
+    const timestamp = Math.min(posted + timeAfterPost, Date.now() - MINUTE_MS);
+    const userAccountId = this.findUserId(name);
     return {
       commentId: this.world.nextId('newsfeedComment'),
       userAccountId,
       creatorId: userAccountId,
-      comment,
+      comment: text,
       timestamp,
       postItemId: -1,
       replies: [],
@@ -98,20 +106,20 @@ class DemoFeedWriter {
       deletorDate: '',
     };
   }
-
   /** Makes up who has reacted to a post. Nobody reacts twice. */
   private createReactions(
     newsfeedPostId: number,
-    author: number,
-    counts: Record<number, number>,
+    authorId: number,
+    countsByType: Record<number, number>,
   ): UserReaction[] {
-    const people = this.world
+    const members = this.world
       .demoMembers(this.club)
-      .filter(({ waiting, userAccountId }) => !waiting && userAccountId !== author)
-      .map(({ userAccountId }) => ({ userAccountId, place: this.dice.roll() }))
-      .sort((one, other) => one.place - other.place);
-    return Object.entries(counts).flatMap(([reactionTypeId, count]) =>
-      people.splice(0, count).map(({ userAccountId }) => ({
+      .filter(({ waiting, userAccountId }) => !waiting && userAccountId !== authorId);
+    const shuffledMembers = members
+      .map(({ userAccountId }) => ({ userAccountId, position: this.dice.roll() }))
+      .sort((a, b) => a.position - b.position);
+    return Object.entries(countsByType).flatMap(([reactionTypeId, count]) =>
+      shuffledMembers.splice(0, count).map(({ userAccountId }) => ({
         userAccountId,
         newsfeedPostId,
         postItemId: -1,
@@ -124,34 +132,37 @@ class DemoFeedWriter {
   /** Finds a picture of the club by its caption, or a video by its kind. */
   private findMedia(caption: string) {
     const { dravoVoucherId } = this.world.clubs.get(this.club)!;
-    const own = [...mediaOf(this.world).values()].filter((item) => item.dravoVoucherId === dravoVoucherId);
-    const fits = own.filter(
-      (item) => item.caption === caption || item.originalFileName.startsWith(`${caption}-`),
+    const clubMedia = [...mediaOf(this.world).values()].filter(
+      (media) => media.dravoVoucherId === dravoVoucherId,
     );
-    const found = fits.find(({ clubMediaId }) => !this.usedMediaIds.has(clubMediaId)) ?? fits[0] ?? own[0];
-    this.usedMediaIds.add(found?.clubMediaId ?? 0);
-    return found;
+    const matchingMedia = clubMedia.filter(
+      (media) => media.caption === caption || media.originalFileName.startsWith(`${caption}-`),
+    );
+    const unusedMedia = matchingMedia.find(({ clubMediaId }) => !this.usedMediaIds.has(clubMediaId));
+    const media = unusedMedia ?? matchingMedia[0] ?? clubMedia[0];
+    this.usedMediaIds.add(media?.clubMediaId ?? 0);
+    return media;
   }
 
-  private findLastMatch(team: string): StoredEvent | undefined {
-    const teamId = this.world.teamsOf(this.club).find(({ name }) => name === team)?.teamId ?? 0;
-    return [...eventsOf(this.world)(this.club).values()]
-      .filter(
-        ({ eventType, contactLabelIds, homeScore }) =>
-          eventType === 'Fixture' && contactLabelIds.includes(teamId) && homeScore !== '',
-      )
-      .sort((one, other) => other.startDate - one.startDate)[0];
+  private findLastMatch(teamName: string): StoredEvent | undefined {
+    const team = this.world.teamsOf(this.club).find(({ name }) => name === teamName);
+    const playedMatches = [...eventsOf(this.world)(this.club).values()].filter(
+      ({ eventType, contactLabelIds, homeScore }) =>
+        eventType === 'Fixture' && contactLabelIds.includes(team?.teamId ?? 0) && homeScore !== '',
+    );
+    const [lastMatch] = playedMatches.sort((a, b) => b.startDate - a.startDate);
+    return lastMatch;
   }
 
-  /**
-   * Finds a member by first name, or the manager of a team with "@Women’s 2nds", or anybody with a number such as "#7".
-   */
   private findUserId(name: string): number {
     const member = this.findMember(name);
     if (!member) throw new Error(`${this.club} has no ${name}`);
     return member.userAccountId;
   }
 
+  /**
+   * Finds a member by first name, or the manager of a team with "@Women’s 2nds", or anybody with a number such as "#7".
+   */
   private findMember(name: string) {
     const members = this.world.members(this.club).filter(({ waiting }) => !waiting);
     if (name.startsWith('#')) {
@@ -159,8 +170,10 @@ class DemoFeedWriter {
       return adults[Number(name.slice(1)) % adults.length];
     }
     if (name.startsWith('@')) {
-      const isTeam = (teamId: number) => this.world.teams.get(teamId)?.name === name.slice(1);
-      return members.find(({ roles }) => roles.some(({ teamId, isManager }) => isManager && isTeam(teamId)));
+      const teamName = name.slice(1);
+      const managesTeam = ({ teamId, isManager }: Member['roles'][number]) =>
+        isManager && this.world.teams.get(teamId)?.name === teamName;
+      return members.find(({ roles }) => roles.some(managesTeam));
     }
     return members.find(({ userAccountId }) => this.world.accounts.get(userAccountId)?.firstName === name);
   }

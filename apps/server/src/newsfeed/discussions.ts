@@ -11,35 +11,35 @@ import { notificationsOf } from './notifications';
  * the comment is for everybody.
  */
 export function findOrStartDiscussion(
-  {
-    discussionId,
-    taggedUserAccountIds: tagged = [],
-  }: WithUntrustedIds<NewsfeedMethods['postComment']['request']>,
+  request: WithUntrustedIds<NewsfeedMethods['postComment']['request']>,
   entry: FeedEntry,
   postItemId: number,
   session: Session,
 ): StoredDiscussion | undefined {
-  const { world, club, userId } = session;
-  entry.discussions ??= [];
-  const { discussions } = entry;
+  const { discussionId, taggedUserAccountIds = [] } = request;
   if (!isMissingId(discussionId)) {
-    const known = discussions.find((one) => matchesId(discussionId, one.discussionId));
-    refuseUnless(known?.userAccountIds.includes(userId), 'You are not in this discussion');
-    return known;
+    const discussion = entry.discussions?.find((candidate) =>
+      matchesId(discussionId, candidate.discussionId),
+    );
+    refuseUnless(discussion?.userAccountIds.includes(session.userId), 'You are not in this discussion');
+    return discussion;
   }
-  if (!tagged.length) return undefined;
+  if (!taggedUserAccountIds.length) return undefined;
 
-  const members = acceptedMembersAmong(session, tagged).map(({ userAccountId }) => userAccountId);
-  refuseUnless(members.length === new Set(tagged).size, 'We can’t find this member');
-  const started = {
+  const { world, club, userId } = session;
+  const taggedMembers = acceptedMembersAmong(session, taggedUserAccountIds);
+  const areAllFound = taggedMembers.length === new Set(taggedUserAccountIds).size;
+  refuseUnless(areAllFound, 'We can’t find this member');
+  const memberIds = [userId, ...taggedMembers.map(({ userAccountId }) => userAccountId)];
+  const newDiscussion = {
     discussionId: world.nextId('discussion'),
     // As in chats, the guardians of children read along.
-    userAccountIds: chatsOf(world).withGuardians(club, [userId, ...members], true),
+    userAccountIds: chatsOf(world).withGuardians(club, memberIds, true),
     postItemId,
     comments: [],
   };
-  discussions.push(started);
-  return started;
+  entry.discussions = [...(entry.discussions ?? []), newDiscussion];
+  return newDiscussion;
 }
 
 /**
@@ -47,25 +47,28 @@ export function findOrStartDiscussion(
  * nothing, unless they read along with their child.
  */
 export function notifyDiscussionMembers(
-  { world, club, userId }: Session,
+  { world, club, userId: authorId }: Session,
   newsfeedPostId: number,
   { discussionId, userAccountIds }: StoredDiscussion,
 ): void {
   const notifications = notificationsOf(world);
-  const about = { contentType: 'NewsfeedComment', comment: { newsfeedPostId, discussionId } };
-  const hasBlockedAuthor = (id: number) =>
-    !!world.accounts.get(id)?.brivelSettings?.contactsFilter?.blockedUserAccountIds?.includes(userId);
-  const hasChildHere = (id: number) =>
-    userAccountIds.some((other) => world.membership(club, other)?.guardianIds.includes(id));
-  for (const id of userAccountIds) {
-    const knows = notifications
+  const hasUnreadNotification = (id: number) =>
+    notifications
       .visibleFor(id)
       .some(
         ({ comment, interactionType, viewedMillis }) =>
           comment?.discussionId === discussionId && interactionType.name === 'discussed' && !viewedMillis,
       );
-    if (id !== userId && !knows && (!hasBlockedAuthor(id) || hasChildHere(id))) {
-      notifications.add(id, club, 'discussed', [userId], Date.now(), about);
+  const hasBlockedAuthor = (id: number) =>
+    !!world.accounts.get(id)?.brivelSettings?.contactsFilter?.blockedUserAccountIds?.includes(authorId);
+  const hasChildInDiscussion = (id: number) =>
+    userAccountIds.some((memberId) => world.membership(club, memberId)?.guardianIds.includes(id));
+
+  const content = { contentType: 'NewsfeedComment', comment: { newsfeedPostId, discussionId } };
+  for (const id of userAccountIds) {
+    const isReader = id !== authorId && (!hasBlockedAuthor(id) || hasChildInDiscussion(id));
+    if (isReader && !hasUnreadNotification(id)) {
+      notifications.add(id, club, 'discussed', [authorId], Date.now(), content);
     }
   }
 }

@@ -32,15 +32,17 @@ export function postFor(reader: Reader, entry: FeedEntry): NewsfeedPost {
   void unseen;
   if (post.deleted > 0) return { ...post, ...DELETED_POST_CONTENT };
 
-  const shown = discussions.filter((discussion) => canReadDiscussion(reader, discussion));
-  const of = (id: number) =>
-    shown.flatMap(({ postItemId, ...discussion }) => (postItemId === id ? [discussion] : []));
+  const readableDiscussions = discussions.filter((discussion) => canReadDiscussion(reader, discussion));
+  const discussionsAbout = (itemId: number) =>
+    readableDiscussions.flatMap(({ postItemId, ...discussion }) =>
+      postItemId === itemId ? [discussion] : [],
+    );
   const { comments, postItems } = hideComments(post, reader);
   return {
     ...post,
     comments,
-    postItems: postItems.map((item) => ({ ...item, discussions: of(item.postItemId ?? 0) })),
-    discussions: of(-1),
+    postItems: postItems.map((item) => ({ ...item, discussions: discussionsAbout(item.postItemId ?? 0) })),
+    discussions: discussionsAbout(-1),
   };
 }
 
@@ -59,15 +61,15 @@ function hideComments(
   { comments, postItems }: Pick<NewsfeedPost, 'comments' | 'postItems'>,
   { isAdministrator }: Pick<Reader, 'isAdministrator'>,
 ): Pick<NewsfeedPost, 'comments' | 'postItems'> {
-  const show = (list: NewsfeedComment[] = []): NewsfeedComment[] =>
+  const hideTexts = (list: NewsfeedComment[] = []): NewsfeedComment[] =>
     list.map((comment) => {
       const isHidden = comment.deletorDate || (isReported(comment) && !isAdministrator);
       if (isHidden) return { ...comment, comment: '', replies: [] };
-      return { ...comment, replies: show(comment.replies) };
+      return { ...comment, replies: hideTexts(comment.replies) };
     });
   return {
-    comments: show(comments),
-    postItems: postItems.map((item) => ({ ...item, comments: show(item.comments) })),
+    comments: hideTexts(comments),
+    postItems: postItems.map((item) => ({ ...item, comments: hideTexts(item.comments) })),
   };
 }
 
@@ -76,9 +78,11 @@ export const isReported = ({ flaggedAdvertisement, flaggedInappropriate, deletor
 
 /** Whether a post shows this picture as a preview of a link. */
 export function isLinkPreviewPicture(world: World, address: string): boolean {
-  return [...feedOf(world).values()].some(({ post: { deleted, linkData } }) =>
-    linkData?.allMetaData?.ogImage?.some(({ url }) => deleted < 0 && url === address),
-  );
+  const existingEntries = [...feedOf(world).values()].filter((entry) => entry.post.deleted < 0);
+  return existingEntries.some((entry) => {
+    const pictures = entry.post.linkData?.allMetaData?.ogImage ?? [];
+    return pictures.some(({ url }) => url === address);
+  });
 }
 
 export type Reader = Pick<Member, 'userAccountId' | 'isAdministrator'>;
@@ -90,17 +94,16 @@ export function canReadDiscussion(
   { userAccountId, isAdministrator }: Reader,
   discussion: Discussion,
 ): boolean {
-  return (
-    discussion.userAccountIds.includes(userAccountId) ||
-    (isAdministrator && discussion.comments.some(isReported))
-  );
+  const takesPart = discussion.userAccountIds.includes(userAccountId);
+  const hasReportedComment = discussion.comments.some(isReported);
+  return takesPart || (isAdministrator && hasReportedComment);
 }
 
 /** The posts that the club’s members can see, with the newest first. */
 export function publishedPosts({ world, clubRecord }: Session): FeedEntry[] {
   return [...feedOf(world).values()]
     .filter(({ post }) => post.addressBookId === clubRecord.addressBookId && post.posted > 0)
-    .sort((one, other) => other.post.posted - one.post.posted);
+    .sort((a, b) => b.post.posted - a.post.posted);
 }
 
 const isAuthor = ({ userId }: Session, { post }: FeedEntry) => post.userAccountId === userId;

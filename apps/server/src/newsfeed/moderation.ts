@@ -13,29 +13,18 @@ type ModerationMethod =
   | 'unFlagCommentInappropriate'
   | 'deleteComment';
 
+const MAX_COMMENT_LENGTH = 2000;
+
 /** Handlers for comments, and for reporting and deleting them. */
 export const moderation: Handlers<NewsfeedMethods> = {
-  postComment: (asked, session) => {
-    const { commentId, comment: text } = asked;
-    const entry = post(session, asked.newsfeedPostId, 'answer');
+  postComment: (request, session) => {
+    const entry = post(session, request.newsfeedPostId, 'answer');
     const { newsfeedPostId, postItems } = entry.post;
-    const item = postItems.find((other) => matchesId(asked.postItemId, other.postItemId ?? 0));
+    const item = postItems.find(({ postItemId = 0 }) => matchesId(request.postItemId, postItemId));
     const postItemId = item?.postItemId ?? -1;
-    const discussion = findOrStartDiscussion(asked, entry, postItemId, session);
-    refuseUnless(text.trim(), 'This comment is empty');
-    const { userId } = session;
-    const comment: NewsfeedComment = {
-      commentId: session.world.nextId('newsfeedComment'),
-      userAccountId: userId,
-      creatorId: userId,
-      comment: text.slice(0, 2000),
-      timestamp: Date.now(),
-      postItemId,
-      replies: [],
-      flaggedAdvertisement: '',
-      flaggedInappropriate: '',
-      deletorDate: '',
-    };
+    const discussion = findOrStartDiscussion(request, entry, postItemId, session);
+    refuseUnless(request.comment.trim(), 'This comment is empty');
+    const comment = createComment(session, request.comment, postItemId);
     entry.edited = Date.now();
     if (discussion) {
       discussion.comments.push(comment);
@@ -44,11 +33,7 @@ export const moderation: Handlers<NewsfeedMethods> = {
       return { comment, discussion: { discussionId, userAccountIds, comments } };
     }
 
-    const list = item ? (item.comments ??= []) : (entry.post.comments ??= []);
-    // Nobody could read a reply to a hidden comment.
-    const answered = list.find((other) => matchesId(commentId, other.commentId) && isVisible(other, session));
-    refuseUnless(answered ?? isMissingId(commentId), 'This comment no longer exists');
-    (answered ? (answered.replies ??= []) : list).push(comment);
+    addPublicComment(comment, item ?? entry.post, request.commentId, session);
     return { comment };
   },
 
@@ -75,9 +60,45 @@ export const moderation: Handlers<NewsfeedMethods> = {
   }),
 };
 
+function createComment({ world, userId }: Session, text: string, postItemId: number): NewsfeedComment {
+  return {
+    commentId: world.nextId('newsfeedComment'),
+    userAccountId: userId,
+    creatorId: userId,
+    comment: text.slice(0, MAX_COMMENT_LENGTH),
+    timestamp: Date.now(),
+    postItemId,
+    replies: [],
+    flaggedAdvertisement: '',
+    flaggedInappropriate: '',
+    deletorDate: '',
+  };
+}
+
+/** Adds a comment to a post or to one of its items. `answeredId` names the comment that it replies to, if any. */
+function addPublicComment(
+  comment: NewsfeedComment,
+  postOrItem: { comments?: NewsfeedComment[] },
+  answeredId: UntrustedId,
+  session: Session,
+): void {
+  postOrItem.comments ??= [];
+  const { comments } = postOrItem;
+  if (isMissingId(answeredId)) {
+    comments.push(comment);
+    return;
+  }
+
+  const answeredComment = comments.find(({ commentId }) => matchesId(answeredId, commentId));
+  // Nobody could read a reply to a hidden comment.
+  const canReply = !!answeredComment && isVisible(answeredComment, session);
+  refuseUnless(canReply, 'This comment no longer exists');
+  answeredComment.replies = [...(answeredComment.replies ?? []), comment];
+}
+
 function isVisible(comment: NewsfeedComment, { isAdministrator }: Session): boolean {
-  const { deletorDate, flaggedAdvertisement, flaggedInappropriate } = comment;
-  return !deletorDate && (isAdministrator || (!flaggedAdvertisement && !flaggedInappropriate));
+  const isFlagged = !!comment.flaggedAdvertisement || !!comment.flaggedInappropriate;
+  return !comment.deletorDate && (isAdministrator || !isFlagged);
 }
 
 /**
@@ -86,32 +107,46 @@ function isVisible(comment: NewsfeedComment, { isAdministrator }: Session): bool
  */
 function createModerationHandler(
   method: ModerationMethod,
-  apply: (comment: NewsfeedComment, session: Session) => void,
+  changeComment: (comment: NewsfeedComment, session: Session) => void,
 ) {
-  return ({ commentId, newsfeedPostId }: ModerationRequest, session: Session) => {
-    const { world, club, member } = session;
-    const entry = post(session, newsfeedPostId, 'answer');
-    const isAsked = (other: NewsfeedComment) => matchesId(commentId, other.commentId);
-    const discussion = entry.discussions?.find(
-      (one) => canReadDiscussion(member, one) && one.comments.some(isAsked),
+  return (request: ModerationRequest, session: Session) => {
+    const entry = post(session, request.newsfeedPostId, 'answer');
+    const isRequested = ({ commentId }: NewsfeedComment) => matchesId(request.commentId, commentId);
+    const readableDiscussions = entry.discussions?.filter((candidate) =>
+      canReadDiscussion(session.member, candidate),
     );
-    const comment = (discussion?.comments ?? allComments(entry.post)).find(isAsked);
+    const discussion = readableDiscussions?.find(({ comments }) => comments.some(isRequested));
+    const comments = discussion?.comments ?? allComments(entry.post);
+    const comment = comments.find(isRequested);
     refuseUnless(comment, 'This comment no longer exists');
-    apply(comment, session);
+    changeComment(comment, session);
     entry.edited = Date.now();
-    for (const reader of world.members(club)) {
-      const isConcerned = !discussion || reader.isAdministrator || canReadDiscussion(reader, discussion);
-      if (reader.waiting || !isConcerned) continue;
-      const newsfeedPost = postFor(reader, entry);
-      world.push(method, club, { interactionData: { newsfeedPost } }, [reader.userAccountId]);
-    }
-    if (method.startsWith('flag')) {
+    pushModeratedPost(method, entry, discussion, session);
+    const isNewComplaint = method.startsWith('flag');
+    if (isNewComplaint) {
       notifyAdministrators(session, entry, comment, discussion);
     } else if (!isReported(comment)) {
-      notificationsOf(world).removeCommentNotifications((about) => about.commentId === comment.commentId);
+      notificationsOf(session.world).removeCommentNotifications(
+        ({ commentId }) => commentId === comment.commentId,
+      );
     }
     return {};
   };
+}
+
+function pushModeratedPost(
+  method: ModerationMethod,
+  entry: FeedEntry,
+  discussion: Discussion | undefined,
+  { world, club }: Session,
+): void {
+  for (const reader of world.members(club)) {
+    const canRead = !discussion || reader.isAdministrator || canReadDiscussion(reader, discussion);
+    if (canRead && !reader.waiting) {
+      const newsfeedPost = postFor(reader, entry);
+      world.push(method, club, { interactionData: { newsfeedPost } }, [reader.userAccountId]);
+    }
+  }
 }
 
 /** Notifies the club’s administrators of a reported comment. */
@@ -121,19 +156,20 @@ function notifyAdministrators(
   { commentId, creatorId }: NewsfeedComment,
   discussion?: Discussion,
 ): void {
-  const { discussionId } = discussion ?? {};
-  const about = { contentType: 'NewsfeedComment', comment: { newsfeedPostId, commentId, discussionId } };
-  for (const { userAccountId, isAdministrator, waiting } of world.members(club)) {
-    const decides = isAdministrator && !waiting && ![userId, creatorId].includes(userAccountId);
-    if (decides) {
-      notificationsOf(world).add(userAccountId, club, 'reported', [userId], Date.now(), about);
+  const comment = { newsfeedPostId, commentId, discussionId: discussion?.discussionId };
+  const content = { contentType: 'NewsfeedComment', comment };
+  const administrators = world
+    .members(club)
+    .filter(({ isAdministrator, waiting }) => isAdministrator && !waiting);
+  for (const { userAccountId } of administrators) {
+    const isInvolved = userAccountId === userId || userAccountId === creatorId;
+    if (!isInvolved) {
+      notificationsOf(world).add(userAccountId, club, 'reported', [userId], Date.now(), content);
     }
   }
 }
 
 function allComments({ comments = [], postItems }: FeedEntry['post']): NewsfeedComment[] {
-  return [...comments, ...postItems.flatMap((item) => item.comments ?? [])].flatMap((comment) => [
-    comment,
-    ...(comment.replies ?? []),
-  ]);
+  const commentsOnItems = postItems.flatMap((item) => item.comments ?? []);
+  return [...comments, ...commentsOnItems].flatMap((comment) => [comment, ...(comment.replies ?? [])]);
 }

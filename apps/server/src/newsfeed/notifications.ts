@@ -20,6 +20,7 @@ export type NotificationContent = Partial<Notification> & Pick<Notification, 'co
 /** Whether somebody no longer needs a notification. */
 type IsObsolete = (notification: Notification, userId: number) => boolean;
 
+/** The questions about an event that aren’t answered yet. */
 interface OpenQuestions {
   /** Whether somebody still has to say if they come. Parents are asked as long as one of their children is. */
   mustReply: (userId: number) => boolean;
@@ -27,23 +28,35 @@ interface OpenQuestions {
   isResultMissing: boolean;
 }
 
-const isAnswered =
-  (eventFixtureId: number, still: OpenQuestions): IsObsolete =>
-  (notification, userId) => {
+/**
+ * Creates a check for notifications that ask something about an event. They are obsolete once the question is answered.
+ * If a notification also asks about other events of a series, the check only removes this event from it.
+ */
+function createAnsweredCheck(eventFixtureId: number, openQuestions: OpenQuestions): IsObsolete {
+  return (notification, userId) => {
     const { interactionType, eventFixtures = [], dependants = [] } = notification;
-    const others = eventFixtures.filter((event) => event.eventFixtureId !== eventFixtureId);
-    if (others.length === eventFixtures.length) return false;
-    if (interactionType.name === 'resultPrompt') return !still.isResultMissing;
+    const otherEvents = eventFixtures.filter((event) => event.eventFixtureId !== eventFixtureId);
+    const isAboutEvent = otherEvents.length < eventFixtures.length;
+    if (!isAboutEvent) return false;
+    if (interactionType.name === 'resultPrompt') return !openQuestions.isResultMissing;
 
-    const isAsking = /^(first|final)Prompt$/.test(interactionType.name);
-    if (!isAsking || [userId, ...dependants].some(still.mustReply)) return false;
+    const asksWhoComes = /^(first|final)Prompt$/.test(interactionType.name);
+    if (!asksWhoComes) return false;
 
-    // The notification is also about other events of a series, and these still need an answer.
-    if (others.length) {
-      notification.eventFixtures = others;
+    const mustStillReply = [userId, ...dependants].some((id) => openQuestions.mustReply(id));
+    if (mustStillReply) return false;
+
+    const asksAboutOtherEvents = otherEvents.length > 0;
+    if (asksAboutOtherEvents) {
+      notification.eventFixtures = otherEvents;
+      return false;
     }
-    return !others.length;
+    return true;
   };
+}
+
+/** How many removed notifications the server remembers for each person, so that their devices can remove them, too. */
+const MAX_REMOVED_IDS = 100;
 
 /** The notifications of all people, by their id. */
 class Notifications {
@@ -61,36 +74,41 @@ class Notifications {
   constructor(private readonly world: World) {}
 
   /**
-   * The notifications that somebody may see. Those of a club are left out if the person has left it, or hasn’t
-   * confirmed the address to which it invited them.
+   * The notifications that somebody may see. Those of a club are left out if the person has left the club, or hasn’t
+   * confirmed the address to which the club sent its invitation.
    */
   visibleFor(userId: number): Notification[] {
     return this.allFor(userId).filter(({ dravoVoucher }) => {
-      const member = dravoVoucher && this.world.membership(dravoVoucher.club, userId);
-      return !dravoVoucher || (!!member && isInvitedPerson(this.world, member));
+      if (!dravoVoucher) return true;
+
+      const member = this.world.membership(dravoVoucher.club, userId);
+      return !!member && isInvitedPerson(this.world, member);
     });
   }
 
   private allFor(userId: number): Notification[] {
-    const list = this.listOf(userId);
-    if (this.usersWithDemoNotifications.has(userId)) return list;
+    if (!this.usersWithDemoNotifications.has(userId)) {
+      this.usersWithDemoNotifications.add(userId);
+      this.addDemoNotifications(userId);
+    }
+    return this.listOf(userId);
+  }
 
-    this.usersWithDemoNotifications.add(userId);
-    const latest = list.splice(0);
+  /** Puts the demo’s past notifications before those that have arrived since the server started. */
+  private addDemoNotifications(userId: number): void {
+    const list = this.listOf(userId);
+    const newNotifications = list.splice(0);
     for (const { club } of this.world.clubsOf(userId)) {
       const member = this.world.membership(club, userId);
-      // Only demo clubs with teams get made-up notifications about the past.
-      const hasPast = this.world.isDemo(club) && this.world.teamsOf(club).length > 0;
-      if (!member || member.waiting || !hasPast) continue;
-      for (const { name, by, when, ...news } of new DemoNotificationWriter(
-        this.world,
-        member,
-      ).createNotifications()) {
-        this.add(userId, club, name, by ?? [], when, news);
+      const hasDemoPast = this.world.isDemo(club) && this.world.teamsOf(club).length > 0;
+      if (!member || member.waiting || !hasDemoPast) continue;
+
+      const writer = new DemoNotificationWriter(this.world, member);
+      for (const { interaction, actorIds = [], time, ...content } of writer.createNotifications()) {
+        this.add(userId, club, interaction, actorIds, time, content);
       }
     }
-    list.push(...latest);
-    return list;
+    list.push(...newNotifications);
   }
 
   private listOf(userId: number): Notification[] {
@@ -99,19 +117,20 @@ class Notifications {
     return list;
   }
 
+  /** Adds a notification. `interaction` says what has happened, such as "selected", and `actorIds` who did it. */
   add(
     userId: number,
     club: string,
-    name: string,
-    by: number[],
+    interaction: string,
+    actorIds: number[],
     time: number,
-    news: NotificationContent,
+    content: NotificationContent,
   ): Notification {
     const { dravoVoucherId, title } = this.world.clubs.get(club)!;
     const notification: Notification = {
       interactionNotificationId: 20_000 + this.world.nextId('notification'),
-      interactionType: { id: 1, name },
-      interactionUsers: by.map((id) => this.notificationPerson(id)),
+      interactionType: { id: 1, name: interaction },
+      interactionUsers: actorIds.map((id) => this.notificationPerson(id)),
       created: new Date(time).toISOString(),
       createdMillis: time,
       lastInteraction: new Date(time).toISOString(),
@@ -126,7 +145,7 @@ class Notifications {
       comment: null,
       media: [],
       folders: [],
-      ...news,
+      ...content,
     };
     this.listOf(userId).push(notification);
     return notification;
@@ -136,113 +155,132 @@ class Notifications {
    * Adds a notification about what somebody has done. If there is an unread one of the same kind for the same event or
    * team, the person is added to it.
    */
-  addOrExtend(userId: number, club: string, name: string, by: number, news: NotificationContent): void {
-    const about = ({ eventFixtures, contactLabel }: NotificationContent) =>
-      eventFixtures?.[0]?.eventFixtureId ?? contactLabel?.contactLabelId;
-    const known = this.allFor(userId).find(
-      (one) => !one.viewedMillis && one.interactionType.name === name && about(one) === about(news),
-    );
+  addOrExtend(
+    userId: number,
+    club: string,
+    interaction: string,
+    actorId: number,
+    content: NotificationContent,
+  ): void {
     const now = Date.now();
-    if (!known) return void this.add(userId, club, name, [by], now, news);
+    const similarNotification = this.findUnread(userId, interaction, content);
+    if (!similarNotification) {
+      this.add(userId, club, interaction, [actorId], now, content);
+      return;
+    }
 
-    const others = known.interactionUsers.filter(
-      (one) => 'userAccount' in one && one.userAccount.userAccountId !== by,
+    const otherPeople = similarNotification.interactionUsers.filter(
+      (person) => 'userAccount' in person && person.userAccount.userAccountId !== actorId,
     );
-    known.interactionUsers = [this.notificationPerson(by), ...others];
-    known.lastInteraction = new Date(now).toISOString();
-    known.lastInteractionMillis = now;
+    similarNotification.interactionUsers = [this.notificationPerson(actorId), ...otherPeople];
+    similarNotification.lastInteraction = new Date(now).toISOString();
+    similarNotification.lastInteractionMillis = now;
+  }
+
+  /** Finds an unread notification of the same kind, about the same event or team. */
+  private findUnread(
+    userId: number,
+    interaction: string,
+    content: NotificationContent,
+  ): Notification | undefined {
+    const eventOrTeamId = ({ eventFixtures, contactLabel }: NotificationContent) =>
+      eventFixtures?.[0]?.eventFixtureId ?? contactLabel?.contactLabelId;
+    return this.allFor(userId).find((notification) => {
+      const isSameKind = notification.interactionType.name === interaction;
+      const isAboutSameThing = eventOrTeamId(notification) === eventOrTeamId(content);
+      return isSameKind && isAboutSameThing && !notification.viewedMillis;
+    });
   }
 
   /** Removes the questions about an event, for example because it was cancelled. */
-  removeQuestions(eventFixtureId: number, still: OpenQuestions, people?: readonly number[]): void {
-    this.removeObsolete(isAnswered(eventFixtureId, still), people);
+  removeQuestions(eventFixtureId: number, openQuestions: OpenQuestions, userIds?: readonly number[]): void {
+    this.removeObsolete(createAnsweredCheck(eventFixtureId, openQuestions), userIds);
   }
 
   /** Marks questions as read that were answered in the calendar or by somebody else. */
-  markQuestionsAsRead(eventFixtureId: number, still: OpenQuestions, session: Session): void {
-    this.markAsRead(isAnswered(eventFixtureId, still), session);
+  markQuestionsAsRead(eventFixtureId: number, openQuestions: OpenQuestions, session: Session): void {
+    this.markAsRead(createAnsweredCheck(eventFixtureId, openQuestions), session);
   }
 
   /** Marks payment requests as read that were paid or withdrawn. */
-  markPaymentRequestsAsRead(isOwed: (stripeInvoiceId: number) => boolean, session: Session): void {
-    this.markAsRead(
-      ({ interactionType, stripeInvoice, dravoVoucher }) =>
-        interactionType.name === 'created' &&
-        dravoVoucher?.club === session.club &&
-        stripeInvoice?.paidTimestamp === -1 &&
-        !!stripeInvoice.stripeInvoiceId &&
-        !isOwed(stripeInvoice.stripeInvoiceId),
-      session,
-    );
+  markPaymentRequestsAsRead(isInvoiceOwed: (stripeInvoiceId: number) => boolean, session: Session): void {
+    const isSettledRequest: IsObsolete = ({ interactionType, stripeInvoice, dravoVoucher }) => {
+      const isOfClub = dravoVoucher?.club === session.club;
+      const isPaymentRequest = interactionType.name === 'created' && stripeInvoice?.paidTimestamp === -1;
+      if (!isOfClub || !isPaymentRequest || !stripeInvoice?.stripeInvoiceId) return false;
+      return !isInvoiceOwed(stripeInvoice.stripeInvoiceId);
+    };
+    this.markAsRead(isSettledRequest, session);
   }
 
   /** Marks notifications as read, also on the person’s devices. */
-  private markAsRead(isOver: IsObsolete, session: Session): void {
+  private markAsRead(isObsolete: IsObsolete, session: Session): void {
     for (const [userId, list] of this.listsByUser) {
-      const over = list.filter((one) => !one.viewedMillis && isOver(one, userId));
-      for (const one of over) {
-        one.viewedMillis = String(Date.now());
+      const obsolete = list.filter(
+        (notification) => !notification.viewedMillis && isObsolete(notification, userId),
+      );
+      for (const notification of obsolete) {
+        notification.viewedMillis = String(Date.now());
       }
-      const interactionNotificationIds = over.map((one) => one.interactionNotificationId);
-      if (over.length) {
-        session.push('setViewedNotifications', { interactionNotificationIds }, [userId]);
+      if (obsolete.length) {
+        session.push('setViewedNotifications', { interactionNotificationIds: idsOf(obsolete) }, [userId]);
       }
     }
   }
 
   /** Removes reminders of late payments that were paid or withdrawn. */
-  removePaymentReminders(club: string, isOwed: (stripeInvoiceId: number) => boolean): void {
-    this.removeObsolete(
-      ({ interactionType, stripeInvoice, dravoVoucher }) =>
-        interactionType.name === 'overdue' &&
-        dravoVoucher?.club === club &&
-        !!stripeInvoice?.stripeInvoiceId &&
-        !isOwed(stripeInvoice.stripeInvoiceId),
-    );
+  removePaymentReminders(club: string, isInvoiceOwed: (stripeInvoiceId: number) => boolean): void {
+    this.removeObsolete(({ interactionType, stripeInvoice, dravoVoucher }) => {
+      const isReminderOfClub = interactionType.name === 'overdue' && dravoVoucher?.club === club;
+      if (!isReminderOfClub || !stripeInvoice?.stripeInvoiceId) return false;
+      return !isInvoiceOwed(stripeInvoice.stripeInvoiceId);
+    });
   }
 
   /** Removes requests to join a team, because the person is on it now. */
   removeTeamRequests(userAccountId: number, teamId: number): void {
-    this.removeObsolete(
-      ({ interactionType, interactionUsers: [asking], contactLabel }) =>
-        interactionType.name === 'asked' &&
-        contactLabel?.contactLabelId === teamId &&
-        !!asking &&
-        'userAccount' in asking &&
-        asking.userAccount.userAccountId === userAccountId,
-    );
+    this.removeObsolete(({ interactionType, interactionUsers: [person], contactLabel }) => {
+      const isRequestForTeam = interactionType.name === 'asked' && contactLabel?.contactLabelId === teamId;
+      if (!isRequestForTeam || !person || !('userAccount' in person)) return false;
+      return person.userAccount.userAccountId === userAccountId;
+    });
   }
 
   /** Removes notifications about comments, for example because the comment or its post was deleted. */
-  removeCommentNotifications(isOver: (comment: NonNullable<Notification['comment']>) => boolean): void {
-    this.removeObsolete(({ comment }) => !!comment && isOver(comment));
+  removeCommentNotifications(isObsolete: (comment: NonNullable<Notification['comment']>) => boolean): void {
+    this.removeObsolete(({ comment }) => !!comment && isObsolete(comment));
   }
 
-  private removeObsolete(isOver: IsObsolete, people: Iterable<number> = this.listsByUser.keys()): void {
-    for (const userId of people) {
-      const over = new Set(this.listsByUser.get(userId)?.filter((one) => isOver(one, userId)));
-      if (!over.size) continue;
-      this.removeFromList(userId, over);
+  private removeObsolete(isObsolete: IsObsolete, userIds: Iterable<number> = this.listsByUser.keys()): void {
+    for (const userId of userIds) {
+      const list = this.listsByUser.get(userId) ?? [];
+      const obsolete = list.filter((notification) => isObsolete(notification, userId));
+      if (obsolete.length) {
+        this.removeFromList(userId, obsolete);
+      }
     }
   }
 
   /** Removes notifications. Devices that still show them learn about it when they load the next list. */
-  private removeFromList(userId: number, gone: ReadonlySet<Notification>): void {
-    const rest = this.listOf(userId).filter((one) => !gone.has(one));
-    this.listsByUser.set(userId, rest);
-    const ids = [...gone].map(({ interactionNotificationId }) => interactionNotificationId);
-    this.removedIds.set(userId, [...this.removedIdsFor(userId), ...ids].slice(-100));
+  private removeFromList(userId: number, removed: readonly Notification[]): void {
+    const remaining = this.listOf(userId).filter((notification) => !removed.includes(notification));
+    this.listsByUser.set(userId, remaining);
+    const removedIds = [...this.removedIdsFor(userId), ...idsOf(removed)];
+    this.removedIds.set(userId, removedIds.slice(-MAX_REMOVED_IDS));
   }
 
   removedIdsFor(userId: number): number[] {
     return this.removedIds.get(userId) ?? [];
   }
 
-  remove(userId: number, named: UntrustedId): Pick<Notification, 'interactionNotificationId'> | undefined {
-    const found = this.allFor(userId).find((one) => matchesId(named, one.interactionNotificationId));
-    if (!found) return undefined;
-    this.removeFromList(userId, new Set([found]));
-    return { interactionNotificationId: found.interactionNotificationId };
+  remove(userId: number, id: UntrustedId): Pick<Notification, 'interactionNotificationId'> | undefined {
+    const notification = this.allFor(userId).find(({ interactionNotificationId }) =>
+      matchesId(id, interactionNotificationId),
+    );
+    if (!notification) return undefined;
+
+    this.removeFromList(userId, [notification]);
+    return { interactionNotificationId: notification.interactionNotificationId };
   }
 
   private notificationPerson(userAccountId: number): NotificationPerson {
@@ -254,10 +292,17 @@ class Notifications {
 
 export const notificationsOf = areaState((world) => new Notifications(world));
 
-type DemoNotification = NotificationContent & { name: string; by?: number[]; when: number };
+const idsOf = (notifications: readonly Notification[]) =>
+  notifications.map(({ interactionNotificationId }) => interactionNotificationId);
+
+/** A notification of the demo: what has happened, who did it, and when. */
+type DemoNotification = NotificationContent & { interaction: string; actorIds?: number[]; time: number };
+
+const hoursAgo = (hours: number) => Date.now() - hours * HOUR_MS;
 
 /** Makes up the past notifications of a demo member. */
 class DemoNotificationWriter {
+  /** The club’s events, from old to new. */
   private readonly events: StoredEvent[];
 
   constructor(
@@ -267,135 +312,141 @@ class DemoNotificationWriter {
     this.events = [...eventsOf(world)(member.club).values()]
       .filter(({ cancelledDate, deletedDate, editedDate, publishOptions }) => {
         // Events that were created or changed since the start have real notifications.
-        const isOfPast = editedDate < daysFromToday(-1);
-        return isOfPast && cancelledDate === -1 && deletedDate === -1 && !publishOptions?.draftEvent;
+        const isUnchanged = editedDate < daysFromToday(-1);
+        return isUnchanged && cancelledDate === -1 && deletedDate === -1 && !publishOptions?.draftEvent;
       })
-      .sort((one, other) => one.startDate - other.startDate);
+      .sort((a, b) => a.startDate - b.startDate);
   }
 
   *createNotifications(): Generator<DemoNotification> {
-    const { member, world } = this;
-    const managed = member.roles.filter(({ isManager }) => isManager).map(({ teamId }) => teamId);
-    const played = member.roles.filter(({ isPlayer }) => isPlayer).map(({ teamId }) => teamId);
-    const hoursAgo = (hours: number) => Date.now() - hours * HOUR_MS;
-
-    for (const teamId of played.slice(0, 2)) {
-      const match = this.findNextEvent('Fixture', teamId);
-      const [manager] = this.otherManagers(teamId);
-      const place = match && calendarOf(world, member.club).inviteesOf(match).get(member.userAccountId);
-      if (match && manager && place && isSelected(place)) {
-        yield { ...contentAboutEvent(match), name: 'selected', by: [manager], when: hoursAgo(3) };
-      }
-      const training = this.findNextEvent('Training', teamId);
-      if (training && manager) {
-        yield {
-          ...contentAboutEvent(training),
-          name: 'edited',
-          by: [manager],
-          when: daysFromToday(-1, 19, 12),
-        };
-      }
+    const { roles } = this.member;
+    const playerRoles = roles.filter(({ isPlayer }) => isPlayer);
+    for (const { teamId } of playerRoles.slice(0, 2)) {
+      yield* this.notificationsForPlayer(teamId);
     }
-    for (const teamId of managed.slice(0, 1)) {
-      const match = this.findNextEvent('Fixture', teamId);
-      const by = this.otherTeamMembers(teamId).slice(0, 4);
-      if (match && by.length) {
-        yield { ...contentAboutEvent(match), name: 'responded', by, when: hoursAgo(1) };
-      }
-      const last = this.events
-        .filter(
-          ({ eventType, contactLabelIds, startDate }) =>
-            eventType === 'Fixture' && contactLabelIds.includes(teamId) && startDate < Date.now(),
-        )
-        .at(-1);
-      if (last && !hasScore(last)) {
-        yield { ...contentAboutEvent(last), name: 'resultPrompt', when: daysFromToday(-2, 18, 0) };
-      }
+    const firstManagerRole = roles.find(({ isManager }) => isManager);
+    if (firstManagerRole) {
+      yield* this.notificationsForManager(firstManagerRole.teamId);
     }
-    yield* this.notificationsAboutChildren(hoursAgo(5));
+    yield* this.notificationsAboutChildren();
+    const [administratorId] = this.otherAdministrators();
+    if (administratorId) {
+      yield* this.notificationsFromAdministrator(administratorId);
+    }
+    yield* this.notificationsAboutPayments();
+  }
 
-    const social = this.events.find(
-      (event) =>
-        event.eventType === 'Social' &&
-        event.startDate > Date.now() &&
-        calendarOf(world, member.club).inviteesOf(event).has(member.userAccountId),
+  private *notificationsForPlayer(teamId: number): Generator<DemoNotification> {
+    const [managerId] = this.otherManagers(teamId);
+    if (!managerId) return;
+
+    const actorIds = [managerId];
+    const match = this.findNextEvent('Fixture', teamId);
+    const invitee = match && this.findInvitee(match, this.member.userAccountId);
+    if (match && invitee && isSelected(invitee)) {
+      yield { ...contentAboutEvent(match), interaction: 'selected', actorIds, time: hoursAgo(3) };
+    }
+    const training = this.findNextEvent('Training', teamId);
+    if (training) {
+      const time = daysFromToday(-1, 19, 12);
+      yield { ...contentAboutEvent(training), interaction: 'edited', actorIds, time };
+    }
+  }
+
+  private *notificationsForManager(teamId: number): Generator<DemoNotification> {
+    const nextMatch = this.findNextEvent('Fixture', teamId);
+    const actorIds = this.otherTeamMembers(teamId).slice(0, 4);
+    if (nextMatch && actorIds.length) {
+      yield { ...contentAboutEvent(nextMatch), interaction: 'responded', actorIds, time: hoursAgo(1) };
+    }
+    const pastMatches = this.events.filter(
+      ({ eventType, contactLabelIds, startDate }) =>
+        eventType === 'Fixture' && contactLabelIds.includes(teamId) && startDate < Date.now(),
     );
-    const [administrator] = this.otherAdministrators();
-    if (social && administrator) {
-      yield {
-        ...contentAboutEvent(social),
-        name: 'posted',
-        by: [administrator],
-        when: daysFromToday(-3, 12, 30),
-      };
+    const lastMatch = pastMatches.at(-1);
+    if (lastMatch && !hasScore(lastMatch)) {
+      const time = daysFromToday(-2, 18, 0);
+      yield { ...contentAboutEvent(lastMatch), interaction: 'resultPrompt', time };
     }
-    if (administrator) {
-      const { name: group = '', teamId = 0 } =
-        world.teamsOf(member.club).find(({ kind }) => kind === 'group') ?? {};
-      const isIn = member.roles.some((role) => role.teamId === teamId);
-      const contactLabel = { contactLabelId: teamId, name: group, displayTeam: false };
-      if (isIn) {
+  }
+
+  private *notificationsAboutChildren(): Generator<DemoNotification> {
+    const { userAccountId, club } = this.member;
+    const members = this.world.members(club).filter(({ waiting }) => !waiting);
+    const children = members.filter(({ guardianIds }) => guardianIds.includes(userAccountId));
+    for (const child of children) {
+      const dependants = [child.userAccountId];
+      const match = this.findNextEvent('Fixture', child.roles[0]?.teamId ?? 0);
+      const invitee = match && this.findInvitee(match, child.userAccountId);
+      if (match && invitee && calendarOf(this.world, club).hasToAnswer(match, invitee)) {
         yield {
-          contentType: 'ContactLabel',
-          contactLabel,
-          name: 'added',
-          by: [administrator],
-          when: daysFromToday(-6, 9, 5),
+          ...contentAboutEvent(match),
+          interaction: 'firstPrompt',
+          dependants,
+          time: hoursAgo(5),
         };
       }
-      const message = 'Hi |!firstName!|, the car park is closed on Saturday. Please use the ferry field.';
+      const [invoice] = ledgerOf(this.world)(club).findInvoices(
+        (candidate) => candidate.userAccountId === child.userAccountId && isOwed(candidate),
+      );
+      if (invoice) {
+        yield {
+          contentType: 'StripeInvoice',
+          stripeInvoice: { amount: invoice.amount, currency: invoice.currency, paidTimestamp: -1 },
+          dependants,
+          interaction: 'created',
+          time: daysFromToday(-2, 9, 30),
+        };
+      }
+    }
+  }
+
+  private *notificationsFromAdministrator(administratorId: number): Generator<DemoNotification> {
+    const actorIds = [administratorId];
+    const socialEvent = this.events.find((event) => {
+      const isUpcoming = event.eventType === 'Social' && event.startDate > Date.now();
+      return isUpcoming && !!this.findInvitee(event, this.member.userAccountId);
+    });
+    if (socialEvent) {
+      const time = daysFromToday(-3, 12, 30);
+      yield { ...contentAboutEvent(socialEvent), interaction: 'posted', actorIds, time };
+    }
+    const group = this.world.teamsOf(this.member.club).find(({ kind }) => kind === 'group');
+    const isInGroup = this.member.roles.some(({ teamId }) => teamId === group?.teamId);
+    if (group && isInGroup) {
       yield {
-        contentType: 'PushCampaign',
-        pushCampaign: { message },
-        name: 'created',
-        when: daysFromToday(-1, 8, 0),
+        contentType: 'ContactLabel',
+        contactLabel: { contactLabelId: group.teamId, name: group.name, displayTeam: false },
+        interaction: 'added',
+        actorIds,
+        time: daysFromToday(-6, 9, 5),
       };
     }
-    const { dravoVoucherId } = world.clubs.get(member.club) ?? {};
-    const hasStatement = [...statementsOf(world).values()].some(
-      (statement) =>
-        statement.userAccountId === member.userAccountId && statement.dravoVoucherId === dravoVoucherId,
+    const message = 'Hi |!firstName!|, the car park is closed on Saturday. Please use the ferry field.';
+    yield {
+      contentType: 'PushCampaign',
+      pushCampaign: { message },
+      interaction: 'created',
+      time: daysFromToday(-1, 8, 0),
+    };
+  }
+
+  private *notificationsAboutPayments(): Generator<DemoNotification> {
+    const { club, userAccountId, isTreasurer, isAdministrator } = this.member;
+    const { dravoVoucherId } = this.world.clubs.get(club) ?? {};
+    const hasStatement = [...statementsOf(this.world).values()].some(
+      (statement) => statement.userAccountId === userAccountId && statement.dravoVoucherId === dravoVoucherId,
     );
     if (hasStatement) {
-      yield { contentType: 'AutoPayStatement', name: 'created', when: daysFromToday(-4, 7, 0) };
+      yield { contentType: 'AutoPayStatement', interaction: 'created', time: daysFromToday(-4, 7, 0) };
     }
-    if (member.isTreasurer || member.isAdministrator) {
+    if (isTreasurer || isAdministrator) {
       const details = JSON.stringify({ description: 'notifications.debitConfirmed' });
       yield {
         contentType: 'GoCardlessMandate',
         goCardlessMandate: { details },
-        name: 'active',
-        when: daysFromToday(-5, 10, 45),
-      };
-    }
-  }
-
-  /** Notifications about the member’s children. */
-  private *notificationsAboutChildren(when: number): Generator<DemoNotification> {
-    const { userAccountId, club } = this.member;
-    const children = this.world
-      .members(club)
-      .filter(({ guardianIds, waiting }) => guardianIds.includes(userAccountId) && !waiting);
-    for (const child of children) {
-      const teamId = child.roles[0]?.teamId ?? 0;
-      const match = this.findNextEvent('Fixture', teamId);
-      const dependants = [child.userAccountId];
-      const calendar = calendarOf(this.world, club);
-      const place = match && calendar.inviteesOf(match).get(child.userAccountId);
-      if (match && place && calendar.hasToAnswer(match, place)) {
-        yield { ...contentAboutEvent(match), name: 'firstPrompt', dependants, when };
-      }
-      const [bill] = ledgerOf(this.world)(club).findInvoices(
-        (invoice) => invoice.userAccountId === child.userAccountId && isOwed(invoice),
-      );
-      if (!bill) continue;
-      const stripeInvoice = { amount: bill.amount, currency: bill.currency, paidTimestamp: -1 };
-      yield {
-        contentType: 'StripeInvoice',
-        stripeInvoice,
-        dependants,
-        name: 'created',
-        when: daysFromToday(-2, 9, 30),
+        interaction: 'active',
+        time: daysFromToday(-5, 10, 45),
       };
     }
   }
@@ -407,40 +458,40 @@ class DemoNotificationWriter {
     );
   }
 
-  private otherManagers(teamId: number): number[] {
-    return this.otherTeamMembers(teamId, true);
+  private findInvitee(event: StoredEvent, userAccountId: number) {
+    return calendarOf(this.world, this.member.club).inviteesOf(event).get(userAccountId);
   }
 
-  private otherTeamMembers(teamId: number, managing = false): number[] {
-    return this.world
-      .members(this.member.club)
-      .filter(
-        ({ userAccountId, roles, waiting }) =>
-          !waiting &&
-          userAccountId !== this.member.userAccountId &&
-          roles.some((role) => role.teamId === teamId && role.isManager === managing),
-      )
-      .map(({ userAccountId }) => userAccountId);
+  private otherManagers(teamId: number): number[] {
+    return this.otherMembers(({ roles }) => roles.some((role) => role.teamId === teamId && role.isManager));
+  }
+
+  /** The other members of a team, without its managers. */
+  private otherTeamMembers(teamId: number): number[] {
+    return this.otherMembers(({ roles }) => roles.some((role) => role.teamId === teamId && !role.isManager));
   }
 
   private otherAdministrators(): number[] {
-    return this.world
-      .members(this.member.club)
-      .filter(
-        ({ isAdministrator, userAccountId }) =>
-          isAdministrator && userAccountId !== this.member.userAccountId,
-      )
-      .map(({ userAccountId }) => userAccountId);
+    return this.otherMembers(({ isAdministrator }) => isAdministrator);
+  }
+
+  private otherMembers(isWanted: (member: Member) => boolean): number[] {
+    const { userAccountId, club } = this.member;
+    const otherMembers = this.world.members(club).filter((member) => member.userAccountId !== userAccountId);
+    return otherMembers
+      .filter((member) => !member.waiting && isWanted(member))
+      .map((member) => member.userAccountId);
   }
 }
 
+/** The content of a notification about an event. `movedFrom` is the event’s previous time, if it was moved. */
 export function contentAboutEvent(
   event: Omit<EventFixture, 'unseen'>,
   notificationText?: string,
   movedFrom?: NotificationEvent['movedFrom'],
 ): NotificationContent & Required<Pick<NotificationContent, 'eventFixtures'>> {
   const { eventFixtureId, title, eventType, contactLabelIds, matchTime, startDate } = event;
-  const fixture: NotificationEvent = {
+  const notificationEvent: NotificationEvent = {
     eventFixtureId,
     title,
     eventType,
@@ -450,5 +501,5 @@ export function contentAboutEvent(
     notificationText,
     movedFrom,
   };
-  return { contentType: 'EventFixture', eventFixtures: [fixture] };
+  return { contentType: 'EventFixture', eventFixtures: [notificationEvent] };
 }

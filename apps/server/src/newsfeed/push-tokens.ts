@@ -13,23 +13,23 @@ const tokensOf = areaState(() => new Map<string, StoredToken>());
 
 /** Stops notifications on a device after somebody has logged out there. */
 export function removePushToken(world: World, credential: string): void {
-  for (const [device, known] of tokensOf(world)) {
-    if (known.credential === credential) {
+  for (const [device, storedToken] of tokensOf(world)) {
+    if (storedToken.credential === credential) {
       tokensOf(world).delete(device);
     }
   }
 }
 
 export const pushTokens: Handlers<NewsfeedMethods> = {
-  findUsersTokens: allow('account', (_, { world, userId }) => ({
-    tokens: [...tokensOf(world).values()]
-      .filter((known) => known.userId === userId)
-      .map(({ deviceUuid, token }) => ({ deviceUuid, token })),
-  })),
+  findUsersTokens: allow('account', (_, { world, userId }) => {
+    const ownTokens = [...tokensOf(world).values()].filter((storedToken) => storedToken.userId === userId);
+    return { tokens: ownTokens.map(({ deviceUuid, token }) => ({ deviceUuid, token })) };
+  }),
   saveNotificationToken: allow('account', ({ deviceJson: { uuid }, token }, session) => {
     const { world, userId, credential } = session;
-    for (const [device, known] of tokensOf(world)) {
-      if (known.token === token) {
+    // A device may have got a new id, so remove the token from its old one.
+    for (const [device, storedToken] of tokensOf(world)) {
+      if (storedToken.token === token) {
         tokensOf(world).delete(device);
       }
     }

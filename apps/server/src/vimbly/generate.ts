@@ -1,6 +1,7 @@
 import { hasSamePicture } from '@common/posts/merge-posts';
 import { postTypeOf, templates } from '@common/posts/templates';
-import type { RenderFields, VimblyPost } from '@common/wire/vimbly';
+import type { ClubMedia } from '@common/wire/media';
+import type { VimblyPost } from '@common/wire/vimbly';
 import type { Request } from '@common/wire/wire';
 import { randomUUID } from 'node:crypto';
 import { runInBackground } from '../background';
@@ -9,6 +10,7 @@ import { notificationsOf } from '../newsfeed/notifications';
 import { isMissingId } from '../record-access';
 import { createMedia } from '../shared/media';
 import { posterPath, storageOf } from '../shared/storage';
+import type { World } from '../world';
 import { openPost, postsOf, storePost } from './posts';
 import { render, rendererOf } from './render/render-service';
 
@@ -29,85 +31,131 @@ export async function makeThumbnail(
 
 type GenerateRequest = WithUntrustedIds<Request<'vimblyGenerate'>>;
 
+/** A finished graphic. A video also has a poster, which is shown until the video starts. */
+interface RenderedFiles {
+  content: Buffer;
+  poster?: Buffer;
+}
+
 /** Creates a picture or video of a post, and tells the person when it is ready. */
-export function generate(session: Session, asked: GenerateRequest): { vimblyPost: VimblyPost } {
-  const { vimblyPostId, mimeType, renderRequest } = asked;
+export function generate(session: Session, request: GenerateRequest): { vimblyPost: VimblyPost } {
+  const { vimblyPostId, mimeType } = request;
   refuseUnless(['image/png', 'video/mp4'].includes(mimeType), 'You can only create images and videos');
   const post = isMissingId(vimblyPostId)
-    ? createTemplatePost(session, asked)
+    ? createTemplatePost(session, request)
     : openPost(session, vimblyPostId, 'see');
   const vimblyPost = replacePost(session, { ...post, status: 'Generating' });
-  const request = { ...asked, renderRequest: withOutputFormat(renderRequest, mimeType) };
   runInBackground(() => renderAndNotify(session, vimblyPost, request, post.status));
   return { vimblyPost };
 }
 
-const withOutputFormat = (fields: RenderFields, mimeType: string): RenderFields => ({
-  ...fields,
-  output_format: mimeType === 'video/mp4' ? 'mp4' : 'png',
-});
-
+/** `requestedPost` is the post as it was when the person asked for the graphic. They may change it meanwhile. */
 async function renderAndNotify(
   session: Session,
-  asked: VimblyPost,
+  requestedPost: VimblyPost,
   request: GenerateRequest,
-  before: VimblyPost['status'],
+  previousStatus: VimblyPost['status'],
 ): Promise<void> {
-  const { world, club, userId } = session;
-  const { vimblyPostId } = asked;
-  const tell = (data: { vimblyPost?: VimblyPost; error?: string }) =>
-    world.sendPush({ method: 'vimblyGenerate', club, data, userIds: [userId] });
   try {
-    const { renderRequest, mimeType, title } = request;
-    const press = rendererOf(world);
-    const made = await press.render(world, renderRequest);
-    const poster =
-      mimeType === 'video/mp4' && (await press.render(world, { ...renderRequest, output_format: 'png' }));
-    const post = postsOf(world).get(vimblyPostId);
+    const files = await renderFiles(session.world, request);
+    const post = postsOf(session.world).get(requestedPost.vimblyPostId);
     if (!post) return;
-    const extension = mimeType === 'video/mp4' ? 'mp4' : 'png';
-    const folder = `${post.directory}/${randomUUID()}`;
-    const originalFileLocation = `${folder}/originals/original.${extension}`;
-    const storage = storageOf(world);
-    storage.save(originalFileLocation, mimeType, made);
-    if (poster) {
-      storage.save(posterPath(folder), 'image/png', poster);
-    }
-    const generatedClubMedia = createMedia(world, {
-      dravoVoucherId: post.dravoVoucherId,
-      userAccountId: userId,
-      mimeType,
-      originalFileLocation,
-      originalFileName: `${title || 'post'}.${extension}`,
-      originalExt: extension,
-      originalSize: made.length,
-      originalWidth: renderRequest.max_width ?? 1080,
-      totalStorageSize: made.length,
-      mediaDirectory: folder,
-      thumbsDirectory: `${folder}/thumbnails`,
-      thumbnailStatus: 'success',
-      caption: sharingCaption(request),
-      previewFileLocations: poster ? [{ ext: 'mp4', path: originalFileLocation }] : [],
+
+    const generatedClubMedia = saveGeneratedMedia(session, post, request, files);
+    const isUpToDate = hasSamePicture(requestedPost, post);
+    const vimblyPost = replacePost(session, {
+      ...post,
+      status: isUpToDate ? 'Generated' : 'Draft',
+      generatedClubMediaId: generatedClubMedia.clubMediaId,
+      generatedClubMedia,
     });
-    const { clubMediaId: generatedClubMediaId } = generatedClubMedia;
-    const status = hasSamePicture(asked, post) ? 'Generated' : 'Draft';
-    const vimblyPost = replacePost(session, { ...post, status, generatedClubMediaId, generatedClubMedia });
-    if (tell({ vimblyPost })) return;
-    // If the person has closed the app, they get a notification instead.
-    const news = { contentType: 'VimblyPost', vimblyPost };
-    notificationsOf(world).add(userId, club, 'created', [], Date.now(), news);
+    announceGraphic(session, vimblyPost);
   } catch (error) {
-    if (!(error instanceof Refusal)) {
-      console.error(error);
-    }
-    const post = postsOf(world).get(vimblyPostId);
-    if (!post) return;
-    const reason =
-      error instanceof Refusal ? error.message : 'We couldn’t create the image. Please try again.';
-    // The picture that was created before is still up to date.
-    const status = before === 'Generated' && hasSamePicture(asked, post) ? before : 'Draft';
-    tell({ vimblyPost: replacePost(session, { ...post, status }), error: reason });
+    reportFailure(session, requestedPost, previousStatus, error);
   }
+}
+
+async function renderFiles(
+  world: World,
+  { renderRequest, mimeType }: GenerateRequest,
+): Promise<RenderedFiles> {
+  const renderer = rendererOf(world);
+  if (mimeType !== 'video/mp4') {
+    return { content: await renderer.render(world, { ...renderRequest, output_format: 'png' }) };
+  }
+  const content = await renderer.render(world, { ...renderRequest, output_format: 'mp4' });
+  const poster = await renderer.render(world, { ...renderRequest, output_format: 'png' });
+  return { content, poster };
+}
+
+/** Stores a graphic in the club’s media library. */
+function saveGeneratedMedia(
+  { world, userId }: Session,
+  post: VimblyPost,
+  request: GenerateRequest,
+  { content, poster }: RenderedFiles,
+): ClubMedia {
+  const { mimeType, title, renderRequest } = request;
+  const extension = mimeType === 'video/mp4' ? 'mp4' : 'png';
+  const folder = `${post.directory}/${randomUUID()}`;
+  const originalFileLocation = `${folder}/originals/original.${extension}`;
+  const storage = storageOf(world);
+  storage.save(originalFileLocation, mimeType, content);
+  if (poster) {
+    storage.save(posterPath(folder), 'image/png', poster);
+  }
+  return createMedia(world, {
+    dravoVoucherId: post.dravoVoucherId,
+    userAccountId: userId,
+    mimeType,
+    originalFileLocation,
+    originalFileName: `${title || 'post'}.${extension}`,
+    originalExt: extension,
+    originalSize: content.length,
+    originalWidth: renderRequest.max_width ?? 1080,
+    totalStorageSize: content.length,
+    mediaDirectory: folder,
+    thumbsDirectory: `${folder}/thumbnails`,
+    thumbnailStatus: 'success',
+    caption: sharingCaption(request),
+    previewFileLocations: poster ? [{ ext: 'mp4', path: originalFileLocation }] : [],
+  });
+}
+
+/** Tells the person that the graphic is ready. If they have closed the app, they get a notification instead. */
+function announceGraphic(session: Session, vimblyPost: VimblyPost): void {
+  const isAppOpen = pushResult(session, { vimblyPost });
+  if (!isAppOpen) {
+    const content = { contentType: 'VimblyPost', vimblyPost };
+    notificationsOf(session.world).add(session.userId, session.club, 'created', [], Date.now(), content);
+  }
+}
+
+function reportFailure(
+  session: Session,
+  requestedPost: VimblyPost,
+  previousStatus: VimblyPost['status'],
+  error: unknown,
+): void {
+  const isExpected = error instanceof Refusal;
+  if (!isExpected) {
+    console.error(error);
+  }
+  const post = postsOf(session.world).get(requestedPost.vimblyPostId);
+  if (!post) return;
+
+  const isPreviousGraphicUpToDate = previousStatus === 'Generated' && hasSamePicture(requestedPost, post);
+  const status = isPreviousGraphicUpToDate ? 'Generated' : 'Draft';
+  const message = isExpected ? error.message : 'We couldn’t create the image. Please try again.';
+  pushResult(session, { vimblyPost: replacePost(session, { ...post, status }), error: message });
+}
+
+/** Sends the result to the person’s devices. Returns false if none of them has the app open. */
+function pushResult(
+  { world, club, userId }: Session,
+  data: { vimblyPost?: VimblyPost; error?: string },
+): boolean {
+  return !!world.sendPush({ method: 'vimblyGenerate', club, data, userIds: [userId] });
 }
 
 function replacePost({ world }: Session, post: VimblyPost): VimblyPost {
@@ -120,22 +168,24 @@ function replacePost({ world }: Session, post: VimblyPost): VimblyPost {
  * like all others.
  */
 function createTemplatePost(session: Session, { renderRequest }: GenerateRequest): VimblyPost {
-  const id = renderRequest.template_id;
-  const template = templates.find((one) => one.id === id);
+  const template = templates.find(({ id }) => id === renderRequest.template_id);
+  const content: Partial<VimblyPost> = { postTemplateId: renderRequest.template_id };
+  if (template) {
+    content.format = template.format;
+  }
   const type = template && postTypeOf(template);
-  return storePost(session, {
-    postTemplateId: id,
-    ...(template && { format: template.format }),
-    ...(type && { type }),
-  });
+  if (type) {
+    content.type = type;
+  }
+  return storePost(session, content);
 }
 
 /** The text for sharing a post: what it is about, followed by the address of its page. */
 function sharingCaption({ title, description = '', eventUrl = '' }: GenerateRequest): string {
   // The title and the description may name the same match, such as "Result: Falcons vs Rovers" and "Falcons vs Rovers,
   // 3 May". Then it appears only once.
-  const name = title.replace(/^.*?: /, '');
-  const isSame = !!name && description.startsWith(name);
-  const about = isSame ? [title + description.slice(name.length)] : [title, description];
-  return [...about, eventUrl].filter(Boolean).join('\n');
+  const matchName = title.replace(/^.*?: /, '');
+  const isSameMatch = !!matchName && description.startsWith(matchName);
+  const lines = isSameMatch ? [title + description.slice(matchName.length)] : [title, description];
+  return [...lines, eventUrl].filter(Boolean).join('\n');
 }

@@ -17,37 +17,43 @@ const PRODUCT_CLUB = 'brivel';
 /** All posts for social media, by id. */
 export const postsOf = areaState(() => new Map<number, VimblyPost>());
 
+/**
+ * Finds the posts of a club, from new to old. Support staff can see those of all clubs, and members who don’t manage the
+ * club’s media only see their own.
+ */
 export function findPosts(
   session: Session,
-  {
-    authorId,
-    dravoVoucherId,
-  }: Pick<WithUntrustedIds<Request<'findVimblyPosts'>>, 'authorId' | 'dravoVoucherId'>,
+  request: Pick<WithUntrustedIds<Request<'findVimblyPosts'>>, 'authorId' | 'dravoVoucherId'>,
 ): VimblyPost[] {
-  const { world, clubRecord, userId, club } = session;
-  const isEverywhere = isMissingId(dravoVoucherId);
+  const { authorId, dravoVoucherId } = request;
+  const { world, clubRecord, userId } = session;
+  const isForAllClubs = isMissingId(dravoVoucherId);
+  const isSupportStaff = session.club === PRODUCT_CLUB && session.user.isSupportUser;
   const isOwnClub = matchesId(dravoVoucherId, clubRecord.dravoVoucherId);
-  const mayLook = isEverywhere ? club === PRODUCT_CLUB && session.user.isSupportUser : isOwnClub;
-  refuseUnless(mayLook, 'These posts belong to another club');
-  const mayAll = isEverywhere || canManageMediaOfClub(session);
-  return (
-    [...postsOf(world).values()]
-      .filter((post) => mayAll || post.userAccountId === userId)
-      // The lottery’s banner belongs to the club’s emails, and can’t be edited here.
-      .filter(({ type }) => type !== 'lotteryemailbanner')
-      .filter((post) => isEverywhere || matchesId(dravoVoucherId, post.dravoVoucherId))
-      .filter((post) => (isMissingId(authorId) ? mayAll : matchesId(authorId, post.userAccountId)))
-      .sort((one, other) => other.created - one.created || other.vimblyPostId - one.vimblyPostId)
-      .map((post) => withTags(world, post))
+  refuseUnless(isForAllClubs ? isSupportStaff : isOwnClub, 'These posts belong to another club');
+
+  const canSeeAllAuthors = isForAllClubs || canManageMediaOfClub(session);
+  const visiblePosts = [...postsOf(world).values()].filter(
+    (post) => canSeeAllAuthors || post.userAccountId === userId,
   );
+  const requestedPosts = visiblePosts.filter((post) => {
+    const isOfClub = isForAllClubs || matchesId(dravoVoucherId, post.dravoVoucherId);
+    const isByAuthor = isMissingId(authorId) ? canSeeAllAuthors : matchesId(authorId, post.userAccountId);
+    // The lottery’s banner belongs to the club’s emails, and can’t be edited here.
+    const isLotteryBanner = post.type === 'lotteryemailbanner';
+    return isOfClub && isByAuthor && !isLotteryBanner;
+  });
+  return requestedPosts
+    .sort((a, b) => b.created - a.created || b.vimblyPostId - a.vimblyPostId)
+    .map((post) => withTags(world, post));
 }
 
 /** Updates the people in a post’s photos. They may have been tagged after the photo was added to the post. */
 export function withTags(world: World, post: VimblyPost): VimblyPost {
-  const items = mediaOf(world);
-  const sections = replaceMedia(post.sections, (item) => {
-    const { resourceTags } = items.get(item.clubMediaId) ?? item;
-    return { ...item, resourceTags };
+  const mediaById = mediaOf(world);
+  const sections = replaceMedia(post.sections, (media) => {
+    const { resourceTags } = mediaById.get(media.clubMediaId) ?? media;
+    return { ...media, resourceTags };
   });
   return { ...post, sections };
 }
@@ -61,48 +67,52 @@ export const openPost = defineRecordAccess(
     (userAccountId === session.userId || canManageMediaOfClub(session)),
 );
 
+/** Saves a post. If somebody else has changed it meanwhile, returns their version with `isOutdated` instead. */
 export function savePost(
   session: Session,
-  sent: WithUntrustedIds<VimblyPost>,
+  sentPost: WithUntrustedIds<VimblyPost>,
 ): { vimblyPost: VimblyPost; isOutdated?: boolean } {
-  const known = isMissingId(sent.vimblyPostId) ? undefined : openPost(session, sent.vimblyPostId, 'see');
   const { world } = session;
-  if (known && known.modified !== sent.modified)
-    return { vimblyPost: withTags(world, known), isOutdated: true };
+  const storedPost = isMissingId(sentPost.vimblyPostId)
+    ? undefined
+    : openPost(session, sentPost.vimblyPostId, 'see');
+  const isOutdated = !!storedPost && storedPost.modified !== sentPost.modified;
+  if (isOutdated) return { vimblyPost: withTags(world, storedPost), isOutdated };
 
-  const content = allowedChanges<VimblyPost, 'author'>(sent, designWriters, (who) => who === 'author');
+  const content = allowedChanges<VimblyPost, 'author'>(sentPost, designWriters, (who) => who === 'author');
   // Some pictures may have been deleted while the post was open.
-  const items = mediaOf(world);
+  const mediaById = mediaOf(world);
   if (content.sections) {
-    content.sections = removeMedia(content.sections, (id) => !items.has(id));
+    content.sections = removeMedia(content.sections, (id) => !mediaById.has(id));
   }
-  return { vimblyPost: withTags(world, storePost(session, content, known)) };
+  return { vimblyPost: withTags(world, storePost(session, content, storedPost)) };
 }
 
+/** Creates a post, or changes the content of `storedPost`. */
 export function storePost(
   { world, clubRecord, userId }: Session,
   content: Partial<VimblyPost>,
-  known?: VimblyPost,
+  storedPost?: VimblyPost,
 ): VimblyPost {
   const { dravoVoucherId } = clubRecord;
   const now = Date.now();
   const post: VimblyPost = {
     ...DEFAULT_FIELDS,
-    ...known,
+    ...storedPost,
     ...content,
-    vimblyPostId: known?.vimblyPostId ?? world.nextId('vimblyPost'),
-    userAccountId: known?.userAccountId ?? userId,
+    vimblyPostId: storedPost?.vimblyPostId ?? world.nextId('vimblyPost'),
+    userAccountId: storedPost?.userAccountId ?? userId,
     dravoVoucherId,
-    directory: known?.directory ?? `clubs/${dravoVoucherId}/posts/${randomUUID()}`,
-    thumbnailFileName: known?.thumbnailFileName ?? null,
-    status: known?.status ?? 'Draft',
-    generatedClubMediaId: known?.generatedClubMediaId ?? -1,
-    generatedClubMedia: known?.generatedClubMedia,
-    created: known?.created ?? now,
-    modified: Math.max(now, (known?.modified ?? 0) + 1),
+    directory: storedPost?.directory ?? `clubs/${dravoVoucherId}/posts/${randomUUID()}`,
+    thumbnailFileName: storedPost?.thumbnailFileName ?? null,
+    status: storedPost?.status ?? 'Draft',
+    generatedClubMediaId: storedPost?.generatedClubMediaId ?? -1,
+    generatedClubMedia: storedPost?.generatedClubMedia,
+    created: storedPost?.created ?? now,
+    modified: Math.max(now, (storedPost?.modified ?? 0) + 1),
   };
-  // The post looks different now, so the picture that was created from it is outdated.
-  if (known?.status === 'Generated' && !hasSamePicture(known, post)) {
+  const isGraphicOutdated = storedPost?.status === 'Generated' && !hasSamePicture(storedPost, post);
+  if (isGraphicOutdated) {
     post.status = 'Draft';
   }
   postsOf(world).set(post.vimblyPostId, post);
@@ -116,45 +126,61 @@ export function removeMediaFromDesigns(
 ): void {
   for (const post of postsOf(world).values()) {
     if (post.dravoVoucherId !== clubRecord.dravoVoucherId) continue;
+
     const sections = removeMedia(post.sections, (id) => deletedMediaIds.has(id));
-    if (JSON.stringify(sections) === JSON.stringify(post.sections)) continue;
-    const changed = { ...post, sections, modified: Math.max(Date.now(), post.modified + 1) };
-    // The picture that was created from the post still contains them.
-    if (post.status === 'Generated') {
-      changed.status = 'Draft';
+    const hasChanged = JSON.stringify(sections) !== JSON.stringify(post.sections);
+    if (hasChanged) {
+      replaceSections(world, post, sections);
     }
-    // The small picture of a draft contains them, too. The app creates a new one if it is missing.
-    if (!post.generatedClubMedia && post.thumbnailFileName) {
-      storageOf(world).remove(`${post.directory}/${post.thumbnailFileName}`);
-      changed.thumbnailFileName = 'none.png';
-    }
-    postsOf(world).set(post.vimblyPostId, changed);
   }
 }
 
-const removeMedia = (sections: VimblyPost['sections'], isGone: (clubMediaId: number) => boolean) =>
-  replaceMedia(sections, (item) => (isGone(item.clubMediaId) ? undefined : item));
+/** Changes the sections of a post. The pictures that were created from the post are outdated then. */
+function replaceSections(world: World, post: VimblyPost, sections: VimblyPost['sections']): void {
+  const changedPost = { ...post, sections, modified: Math.max(Date.now(), post.modified + 1) };
+  if (post.status === 'Generated') {
+    changedPost.status = 'Draft';
+  }
+  // The app creates a new thumbnail if it is missing.
+  if (!post.generatedClubMedia && post.thumbnailFileName) {
+    storageOf(world).remove(`${post.directory}/${post.thumbnailFileName}`);
+    changedPost.thumbnailFileName = 'none.png';
+  }
+  postsOf(world).set(post.vimblyPostId, changedPost);
+}
 
-function replaceMedia(sections: VimblyPost['sections'], replace: (item: ClubMedia) => ClubMedia | undefined) {
-  type Place = { clubMedia?: ClubMedia; mediaPlacement?: string } | undefined;
-  const text = JSON.stringify(sections, (_, place: Place) => {
-    if (!place?.clubMedia) return place;
-    const clubMedia = replace(place.clubMedia);
-    return { ...place, clubMedia, ...(!clubMedia && place.mediaPlacement && { mediaPlacement: 'None' }) };
+const removeMedia = (sections: VimblyPost['sections'], isRemoved: (clubMediaId: number) => boolean) =>
+  replaceMedia(sections, (media) => (isRemoved(media.clubMediaId) ? undefined : media));
+
+/** Replaces the pictures and videos in the sections of a post. If `replace` returns nothing, they are removed. */
+function replaceMedia(
+  sections: VimblyPost['sections'],
+  replace: (media: ClubMedia) => ClubMedia | undefined,
+): VimblyPost['sections'] {
+  type Value = { clubMedia?: ClubMedia; mediaPlacement?: string } | undefined;
+  // `JSON.stringify()` visits all values, also those deep within the sections.
+  const json = JSON.stringify(sections, (_key, value: Value) => {
+    if (!value?.clubMedia) return value;
+
+    const clubMedia = replace(value.clubMedia);
+    const needsNoPlace = !clubMedia && !!value.mediaPlacement;
+    return needsNoPlace ? { ...value, clubMedia, mediaPlacement: 'None' } : { ...value, clubMedia };
   });
-  return JSON.parse(text) as VimblyPost['sections'];
+  return JSON.parse(json) as VimblyPost['sections'];
 }
 
-export function deletePost(session: Session, named: UntrustedId): void {
-  const { directory, vimblyPostId, thumbnailFileName, generatedClubMedia } = openPost(session, named, 'see');
+export function deletePost(session: Session, id: UntrustedId): void {
+  const { directory, vimblyPostId, thumbnailFileName, generatedClubMedia } = openPost(session, id, 'see');
   postsOf(session.world).delete(vimblyPostId);
-  // A picture that was created from the post may be in the newsfeed or in a chat, so it isn’t deleted.
-  const gone = generatedClubMedia ? thumbnailFileName && `${directory}/${thumbnailFileName}` : directory;
-  if (gone) {
-    storageOf(session.world).remove(gone);
+  const thumbnailPath = thumbnailFileName ? `${directory}/${thumbnailFileName}` : undefined;
+  // A picture that was created from the post may be in the newsfeed or in a chat. So only the thumbnail is deleted.
+  const removedPath = generatedClubMedia ? thumbnailPath : directory;
+  if (removedPath) {
+    storageOf(session.world).remove(removedPath);
   }
 }
 
+/** The content of a new post. */
 const DEFAULT_FIELDS = {
   type: 'result',
   format: 'Post',

@@ -6,6 +6,7 @@ import {
   templateSounds,
   templates,
   type Modifications,
+  type Template,
 } from '@common/posts/templates';
 import type { RenderFields } from '@common/wire/vimbly';
 import mp4 from 'h264-mp4-encoder';
@@ -38,83 +39,93 @@ export class RenderError extends Error {
   override readonly name = 'RenderError';
 }
 
+/** The largest number of frames in a video. Long videos get fewer per second. */
 const MAX_FRAMES = 2000;
 /** The largest width or height of a picture in a post, in pixels. */
 const MAX_PHOTO_SIZE = 1400;
+
+interface Size {
+  width: number;
+  height: number;
+}
+
+/** Draws a template at a time of its animation, in seconds. Returns the SVG. */
+type DrawFrame = (time: number) => Promise<string>;
 
 export async function render(job: RenderJob): Promise<Uint8Array> {
   const template = templates.find(({ id }) => id === job.template_id);
   const isBanner = job.template_id === lotteryBanner.id;
   if (!template && !isBanner) throw new RenderError('We can’t find this template');
 
-  const { width, height } = template ?? lotteryBanner;
-  const scale = Math.min(
-    (job.max_width ?? Infinity) / width,
-    (job.max_height ?? Infinity) / height,
-    job.render_scale ?? 1,
-    1,
-  );
-  const even = (pixels: number) => Math.max(2, 2 * Math.round((pixels * scale) / 2));
-  const size = { width: even(width), height: even(height) };
+  const size = outputSize(template ?? lotteryBanner, job);
   const media = await PostMedia.open(job.pictures);
-  const frame = async (time: number) => {
-    const drawn = template
+  const drawFrame = async (time: number) => {
+    const svg = template
       ? drawTemplate(template, job.modifications, time)
       : drawLotteryBanner(job.modifications);
-    const svg = drawn.replace(/width="\d+" height="\d+"/, `width="${size.width}" height="${size.height}"`);
-    return replaceTextsByShapes(await media.embed(svg));
+    const svgWithMedia = await media.embed(resizeSvg(svg, size));
+    return replaceTextsByShapes(svgWithMedia);
   };
   try {
-    if (template && job.output_format === 'mp4') {
-      const made = await encodeVideo(
-        frame,
-        size,
-        templateDuration(template, job.modifications),
-        job.frame_rate ?? 25,
-      );
-      const heard = templateSounds(template, job.modifications).flatMap(({ source, ...sound }) => {
-        const content = job.pictures.get(source);
-        return content ? [{ ...sound, content }] : [];
-      });
-      return await addSounds(made, heard);
-    }
+    if (template && job.output_format === 'mp4') return await renderVideo(template, job, size, drawFrame);
+
     const time = parseFloat(job.snapshot_time ?? '') || (template?.stillTime ?? 0);
-    return await sharp(Buffer.from(await frame(time)))
-      .png()
-      .toBuffer();
+    const svg = await drawFrame(time);
+    return await sharp(Buffer.from(svg)).png().toBuffer();
   } finally {
     media.close();
   }
 }
 
+/** The largest size that the job allows. Videos need an even number of pixels. */
+function outputSize({ width, height }: Size, job: RenderJob): Size {
+  const { max_width = Infinity, max_height = Infinity, render_scale = 1 } = job;
+  const scale = Math.min(max_width / width, max_height / height, render_scale, 1);
+  const toEvenPixels = (length: number) => Math.max(2, 2 * Math.round((length * scale) / 2));
+  return { width: toEvenPixels(width), height: toEvenPixels(height) };
+}
+
+const resizeSvg = (svg: string, { width, height }: Size) =>
+  svg.replace(/width="\d+" height="\d+"/, `width="${width}" height="${height}"`);
+
+async function renderVideo(
+  template: Template,
+  job: RenderJob,
+  size: Size,
+  drawFrame: DrawFrame,
+): Promise<Uint8Array> {
+  const duration = templateDuration(template, job.modifications);
+  const silentVideo = await encodeVideo(drawFrame, size, duration, job.frame_rate ?? 25);
+  const sounds = templateSounds(template, job.modifications).flatMap(({ source, ...sound }) => {
+    const content = job.pictures.get(source);
+    return content ? [{ ...sound, content }] : [];
+  });
+  return addSounds(silentVideo, sounds);
+}
+
 async function encodeVideo(
-  frame: (time: number) => Promise<string>,
-  { width, height }: { width: number; height: number },
-  seconds: number,
+  drawFrame: DrawFrame,
+  size: Size,
+  duration: number,
   wantedFrameRate: number,
 ): Promise<Uint8Array> {
-  // Long videos get fewer pictures per second, so that they are complete.
-  const frameRate = Math.max(1, Math.min(wantedFrameRate, Math.floor(MAX_FRAMES / seconds)));
+  const possibleFrameRate = Math.floor(MAX_FRAMES / duration);
+  const frameRate = Math.max(1, Math.min(wantedFrameRate, possibleFrameRate));
+  const frameCount = Math.min(MAX_FRAMES, Math.round(duration * frameRate));
   const encoder = await mp4.createH264MP4Encoder();
   try {
-    Object.assign(encoder, {
-      width,
-      height,
-      frameRate,
-      quantizationParameter: 24,
-      speed: 8,
-      groupOfPictures: 50,
-    });
+    const quality = { quantizationParameter: 24, speed: 8, groupOfPictures: 50 };
+    Object.assign(encoder, { ...size, frameRate, ...quality });
     encoder.initialize();
-    let [last, pixels] = ['', Buffer.alloc(0)];
-    const frames = Math.min(MAX_FRAMES, Math.round(seconds * frameRate));
-    for (let index = 0; index < frames; index++) {
-      const svg = await frame(index / frameRate);
-      // Often nothing has moved since the last picture, so it can be used again.
-      if (svg !== last) {
+    let previousSvg = '';
+    let pixels = Buffer.alloc(0);
+    for (let index = 0; index < frameCount; index++) {
+      const svg = await drawFrame(index / frameRate);
+      // Often nothing has moved since the last frame, so its pixels can be used again.
+      if (svg !== previousSvg) {
         pixels = await sharp(Buffer.from(svg)).ensureAlpha().raw().toBuffer();
       }
-      last = svg;
+      previousSvg = svg;
       encoder.addFrameRgba(pixels);
     }
     encoder.finalize();
@@ -126,6 +137,7 @@ async function encodeVideo(
 
 const EMPTY_IMAGE_URL = 'data:image/svg+xml,%3Csvg xmlns=%22http://www.w3.org/2000/svg%22/%3E';
 const decodeEntities = (text: string) => text.replaceAll('&amp;', '&').replaceAll('&#39;', "'");
+/** A link to a photo or video in a drawing. For a video, the second to show follows, as in “match.mp4#t=2.5”. */
 const MEDIA_LINK = /href="([^"#]+)(?:#t=([\d.]+)|#[^"]*)?"/g;
 
 /** The photos and videos in a post, which become part of its drawing. */
@@ -135,46 +147,58 @@ class PostMedia {
     private readonly videos: ReadonlyMap<string, VideoFrames>,
   ) {}
 
-  static async open(contents: RenderJob['pictures']): Promise<PostMedia> {
-    const [photos, videos] = [new Map<string, string>(), new Map<string, VideoFrames>()];
-    for (const [name, content] of contents) {
+  static async open(files: RenderJob['pictures']): Promise<PostMedia> {
+    const photos = new Map<string, string>();
+    const videos = new Map<string, VideoFrames>();
+    for (const [address, content] of files) {
+      const isVideo = /\.(mp4|webm|mov|m4v)$/i.test(address);
       try {
-        if (/\.(mp4|webm|mov|m4v)$/i.test(name)) {
-          videos.set(name, await VideoFrames.open(content));
+        if (isVideo) {
+          videos.set(address, await VideoFrames.open(content));
         } else {
-          photos.set(name, await photoDataUrl(content));
+          photos.set(address, await photoDataUrl(content));
         }
       } catch {
-        throw new RenderError(name);
+        throw new RenderError(address);
       }
     }
     return new PostMedia(photos, videos);
   }
 
+  /** Replaces the links to photos and videos by the pictures themselves. */
   async embed(svg: string): Promise<string> {
-    const shown = new Map<string, string>();
-    for (const [whole, name = '', time] of svg.matchAll(MEDIA_LINK)) {
-      const film = this.videos.get(decodeEntities(name));
-      const picture = film ? await film.pictureAt(Number(time) || 0) : this.photos.get(decodeEntities(name));
-      shown.set(whole, `href="${picture || EMPTY_IMAGE_URL}"`);
+    const pictures = new Map<string, string>();
+    for (const [link, address = '', time] of svg.matchAll(MEDIA_LINK)) {
+      const picture = await this.findPicture(decodeEntities(address), Number(time) || 0);
+      pictures.set(link, `href="${picture || EMPTY_IMAGE_URL}"`);
     }
-    return svg.replace(MEDIA_LINK, (whole) => shown.get(whole) ?? whole);
+    return svg.replace(MEDIA_LINK, (link) => pictures.get(link) ?? link);
+  }
+
+  private async findPicture(address: string, time: number): Promise<string | undefined> {
+    const video = this.videos.get(address);
+    return video ? video.pictureAt(time) : this.photos.get(address);
   }
 
   close(): void {
-    for (const film of this.videos.values()) {
-      film.close();
+    for (const video of this.videos.values()) {
+      video.close();
     }
   }
 }
 
 /** Encodes a photo as a part of the drawing. It isn’t larger than necessary. */
 async function photoDataUrl(content: Uint8Array): Promise<string> {
-  const picture = sharp(content, { density: 150 }).rotate();
-  const { hasAlpha } = await picture.metadata();
-  const small = picture.resize(MAX_PHOTO_SIZE, MAX_PHOTO_SIZE, { fit: 'inside', withoutEnlargement: true });
-  const [type, data] = hasAlpha
-    ? ['png', await small.png({ compressionLevel: 1 }).toBuffer()]
-    : ['jpeg', await small.jpeg({ quality: 92 }).toBuffer()];
-  return `data:image/${type};base64,${data.toString('base64')}`;
+  const photo = sharp(content, { density: 150 }).rotate();
+  const { hasAlpha } = await photo.metadata();
+  const smallPhoto = photo.resize(MAX_PHOTO_SIZE, MAX_PHOTO_SIZE, {
+    fit: 'inside',
+    withoutEnlargement: true,
+  });
+  if (hasAlpha) {
+    const png = await smallPhoto.png({ compressionLevel: 1 }).toBuffer();
+    return `data:image/png;base64,${png.toString('base64')}`;
+  }
+  const jpeg = await smallPhoto.jpeg({ quality: 92 }).toBuffer();
+  return `data:image/jpeg;base64,${jpeg.toString('base64')}`;
 }

@@ -16,7 +16,7 @@ const WORKER_FILE = join(dirname(fileURLToPath(import.meta.url)), 'thread.js');
 interface PendingRender {
   job: RenderJob;
   resolve: (content: Uint8Array) => void;
-  reject: (e: Error) => void;
+  reject: (error: Error) => void;
 }
 
 /** A thread that draws pictures, so that the server can answer other requests meanwhile. It ends with the server. */
@@ -26,42 +26,47 @@ class RenderThread {
   private timer?: NodeJS.Timeout;
   private readonly pendingRenders = new Map<number, PendingRender>();
 
-  /** `longest` is the time in milliseconds after which the thread counts as stuck and is replaced. */
+  /** If a picture takes longer than `timeout` milliseconds, the thread counts as stuck and is replaced. */
   constructor(private readonly timeout: number) {}
 
   draw(job: RenderJob): Promise<Uint8Array> {
-    return new Promise((done, failed) => this.sendToWorker({ job, resolve: done, reject: failed }));
+    return new Promise((resolve, reject) => this.sendToWorker({ job, resolve, reject }));
   }
 
-  private sendToWorker(drawn: PendingRender): void {
-    const id = ++this.lastId;
+  private sendToWorker(pendingRender: PendingRender): void {
     const worker = this.startWorker();
-    if (!this.pendingRenders.size) {
+    const isIdle = !this.pendingRenders.size;
+    if (isIdle) {
       this.restartTimer(worker);
     }
-    this.pendingRenders.set(id, drawn);
+    this.lastId++;
+    this.pendingRenders.set(this.lastId, pendingRender);
     worker.ref();
-    worker.postMessage({ id, job: drawn.job } satisfies RenderOrder);
+    worker.postMessage({ id: this.lastId, job: pendingRender.job } satisfies RenderOrder);
   }
 
   private startWorker(): Worker {
     if (this.worker) return this.worker;
+
     const worker = new Worker(WORKER_FILE, { execArgv: [] });
-    worker.on('message', ({ id, content, error }: RenderResult) => {
-      const order = this.pendingRenders.get(id);
-      this.pendingRenders.delete(id);
-      this.restartTimer(worker);
-      if (!this.pendingRenders.size) {
-        worker.unref();
-      }
-      if (content) {
-        order?.resolve(content);
-      } else {
-        order?.reject(error?.isExpected ? new Refusal(error.message) : new Error(error?.message));
-      }
-    });
+    worker.on('message', (result: RenderResult) => this.finishRender(worker, result));
     worker.on('error', (error) => this.replaceWorker(error));
-    return (this.worker = worker);
+    this.worker = worker;
+    return worker;
+  }
+
+  private finishRender(worker: Worker, { id, content, error }: RenderResult): void {
+    const pendingRender = this.pendingRenders.get(id);
+    this.pendingRenders.delete(id);
+    this.restartTimer(worker);
+    if (!this.pendingRenders.size) {
+      worker.unref();
+    }
+    if (content) {
+      pendingRender?.resolve(content);
+    } else {
+      pendingRender?.reject(error?.isExpected ? new Refusal(error.message) : new Error(error?.message));
+    }
   }
 
   /** Replaces the thread if it doesn’t finish a picture in time. */
@@ -69,6 +74,7 @@ class RenderThread {
     clearTimeout(this.timer);
     this.timer = setTimeout(() => {
       if (!this.pendingRenders.size) return;
+
       runInBackground(() => worker.terminate());
       this.replaceWorker(new Error('The thread that draws didn’t answer'));
     }, this.timeout);
@@ -78,11 +84,11 @@ class RenderThread {
   /** Fails the current job, and gives the waiting ones to a new thread. */
   private replaceWorker(error: Error): void {
     this.worker = undefined;
-    const [first, ...others] = this.pendingRenders.values();
+    const [currentRender, ...waitingRenders] = this.pendingRenders.values();
     this.pendingRenders.clear();
-    first?.reject(error);
-    for (const other of others) {
-      this.sendToWorker(other);
+    currentRender?.reject(error);
+    for (const waitingRender of waitingRenders) {
+      this.sendToWorker(waitingRender);
     }
   }
 }
@@ -92,35 +98,30 @@ const renderThreads = { png: new RenderThread(MINUTE_MS), mp4: new RenderThread(
 
 /** Draws a template as a PNG or MP4. If that isn’t possible, the error’s message tells the user why. */
 export async function render(world: World, fields: RenderFields): Promise<Buffer> {
-  const { template_id, output_format, max_width, max_height, render_scale, frame_rate, snapshot_time } =
-    fields;
-  const { modifications } = fields;
+  const pictures = await loadPictures(world, fields.modifications);
+  const thread = renderThreads[fields.output_format === 'mp4' ? 'mp4' : 'png'];
+  try {
+    const content = await thread.draw({ ...fields, pictures });
+    return Buffer.from(content);
+  } catch (error) {
+    // If a picture couldn’t be read, the error’s message is the address of that picture.
+    const isUnreadablePicture = error instanceof Refusal && pictures.has(error.message);
+    throw isUnreadablePicture ? unreadablePictureRefusal(world, error.message) : error;
+  }
+}
+
+/** Loads all pictures and videos that a post needs, by their address. */
+async function loadPictures(
+  world: World,
+  modifications: RenderFields['modifications'],
+): Promise<Map<string, Uint8Array>> {
   const pictures = new Map<string, Uint8Array>();
   for (const address of findPictureAddresses(modifications)) {
     const file = await pictureAt(world, address).catch(() => undefined);
     if (!file) throw unreadablePictureRefusal(world, address);
     pictures.set(address, Buffer.from(file.content));
   }
-  const job = {
-    template_id,
-    output_format,
-    max_width,
-    max_height,
-    render_scale,
-    frame_rate,
-    snapshot_time,
-    modifications,
-    pictures,
-  };
-  const press = renderThreads[output_format === 'mp4' ? 'mp4' : 'png'];
-  try {
-    return Buffer.from(await press.draw(job));
-  } catch (error) {
-    // If a picture couldn’t be read, the error’s message is the address of that picture.
-    throw error instanceof Refusal && pictures.has(error.message)
-      ? unreadablePictureRefusal(world, error.message)
-      : error;
-  }
+  return pictures;
 }
 
 /**
@@ -129,16 +130,25 @@ export async function render(world: World, fields: RenderFields): Promise<Buffer
  */
 export const rendererOf = areaState(() => ({ render }));
 
+/** The error for a picture that can’t be read. It names the file as the person knows it. */
 function unreadablePictureRefusal(world: World, address: string): Refusal {
-  const item = [...mediaOf(world).values()].find(
-    ({ originalFileLocation: path }) => path && address.endsWith(path),
+  const clubMedia = [...mediaOf(world).values()].find(
+    ({ originalFileLocation }) => originalFileLocation && address.endsWith(originalFileLocation),
   );
-  return unreadablePictureError(item?.originalFileName ?? address.split('/').pop() ?? '');
+  const nameInAddress = address.split('/').pop() ?? '';
+  return unreadablePictureError(clubMedia?.originalFileName ?? nameInAddress);
 }
 
-/** Finds the addresses of all pictures in a value, also in lists. */
+/** Finds the addresses of all pictures in a value, also in lists. They have the key “source”, as in “Crest.source”. */
 function findPictureAddresses(value: unknown, key = ''): string[] {
-  if (typeof value === 'string') return /(^|[._])source$/.test(key) && value ? [value] : [];
+  if (typeof value === 'string') {
+    const isPicture = /(^|[._])source$/.test(key) && value !== '';
+    return isPicture ? [value] : [];
+  }
   if (!value || typeof value !== 'object') return [];
-  return [...new Set(Object.entries(value).flatMap(([name, inner]) => findPictureAddresses(inner, name)))];
+
+  const addresses = Object.entries(value).flatMap(([innerKey, innerValue]) =>
+    findPictureAddresses(innerValue, innerKey),
+  );
+  return [...new Set(addresses)];
 }

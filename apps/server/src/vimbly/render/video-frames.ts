@@ -4,23 +4,27 @@ import sharp from 'sharp';
 
 type Codecs = typeof import('@napi-rs/webcodecs');
 type Frame = InstanceType<Codecs['VideoFrame']>;
+type Decoder = InstanceType<Codecs['VideoDecoder']>;
 
+/** Videos count their time in microseconds. */
 const MICROSECONDS = 1_000_000;
 /** Drawings name the time in hundredths of a second, so a picture may be due a little earlier. */
 const ROUNDING = 0.006;
 /** How many pictures are decoded in advance. Each takes several megabytes. */
 const DECODED_IN_ADVANCE = 12;
+/** The largest width or height of a picture, in pixels. */
+const MAX_PICTURE_SIZE = 1080;
 
 /** Reads pictures from a video, in the order in which a post needs them. */
 export class VideoFrames {
-  private decoder?: InstanceType<Codecs['VideoDecoder']>;
+  private decoder?: Decoder;
   private packets?: AsyncGenerator<EncodedPacket, void, unknown>;
   private decodedFrames: Frame[] = [];
   /**
    * Decodes the transparency of a video without a background. It is stored as a second video, in which light parts are
    * opaque.
    */
-  private maskDecoder?: InstanceType<Codecs['VideoDecoder']>;
+  private maskDecoder?: Decoder;
   private readonly maskFrames = new Map<number, Frame>();
   private lastPicture?: { time: number; picture: string };
   private decodingError?: Error;
@@ -44,26 +48,44 @@ export class VideoFrames {
 
   /** Returns the picture at a time in seconds, encoded for the drawing. After the end, it is the last picture. */
   async pictureAt(time: number): Promise<string> {
-    if (!this.packets || (this.lastPicture && time < this.lastPicture.time - 0.001)) {
+    const isBeforeLastPicture = !!this.lastPicture && time < this.lastPicture.time - 0.001;
+    if (!this.packets || isBeforeLastPicture) {
       await this.startAt(time);
     }
-    let latest: Frame | undefined;
-    for (;;) {
-      const [next] = this.decodedFrames;
-      const isFirst = !latest && !this.lastPicture;
-      if (next && (isFirst || next.timestamp <= (time + ROUNDING) * MICROSECONDS)) {
-        if (latest) {
-          this.closeFrame(latest);
-        }
-        latest = this.decodedFrames.shift();
-      } else if (next || !(await this.decodeMore())) break;
-    }
-    if (latest) {
-      const picture = await frameDataUrl(latest, this.maskFrames.get(latest.timestamp));
+    const frame = await this.takeFrame(time);
+    if (frame) {
+      const picture = await frameDataUrl(frame, this.maskFrames.get(frame.timestamp));
       this.lastPicture = { time, picture };
-      this.closeFrame(latest);
+      this.closeFrame(frame);
     }
     return this.lastPicture?.picture ?? '';
+  }
+
+  /** Returns the frame that is visible at a time. Undefined if this is still the one of the last picture. */
+  private async takeFrame(time: number): Promise<Frame | undefined> {
+    let visibleFrame: Frame | undefined;
+    let nextFrame = await this.findNextFrame();
+    while (nextFrame) {
+      const hasPicture = !!visibleFrame || !!this.lastPicture;
+      const hasBegun = nextFrame.timestamp <= (time + ROUNDING) * MICROSECONDS;
+      if (hasPicture && !hasBegun) break;
+
+      if (visibleFrame) {
+        this.closeFrame(visibleFrame);
+      }
+      visibleFrame = nextFrame;
+      this.decodedFrames.shift();
+      nextFrame = await this.findNextFrame();
+    }
+    return visibleFrame;
+  }
+
+  private async findNextFrame(): Promise<Frame | undefined> {
+    let hasMore = true;
+    while (!this.decodedFrames.length && hasMore) {
+      hasMore = await this.decodeMore();
+    }
+    return this.decodedFrames[0];
   }
 
   close(): void {
@@ -86,8 +108,13 @@ export class VideoFrames {
     frame.close();
   }
 
-  private createDecoder(output: (frame: Frame) => void) {
-    const decoder = new this.codecs.VideoDecoder({ output, error: (error) => (this.decodingError = error) });
+  private createDecoder(onFrame: (frame: Frame) => void): Decoder {
+    const decoder = new this.codecs.VideoDecoder({
+      output: onFrame,
+      error: (error) => {
+        this.decodingError = error;
+      },
+    });
     decoder.configure(this.config as never);
     return decoder;
   }
@@ -96,8 +123,8 @@ export class VideoFrames {
     this.close();
     this.lastPicture = undefined;
     this.decoder = this.createDecoder((frame) => this.decodedFrames.push(frame));
-    const first = await this.sink.getKeyPacket(time, { verifyKeyPackets: true });
-    this.packets = this.sink.packets(first ?? undefined);
+    const firstPacket = await this.sink.getKeyPacket(time, { verifyKeyPackets: true });
+    this.packets = this.sink.packets(firstPacket ?? undefined);
   }
 
   /** Decodes the next pictures. Returns false at the end. */
@@ -106,50 +133,77 @@ export class VideoFrames {
     if (!decoder || !packets) return false;
 
     for (let count = 0; count < DECODED_IN_ADVANCE; count++) {
-      const { value, done } = await packets.next();
+      const { value: packet, done } = await packets.next();
       if (done) {
         await Promise.all([decoder.flush(), this.maskDecoder?.flush()]);
         this.packets = noPackets();
         return this.decodedFrames.length > 0;
       }
-      if (!value) break;
-      const { type, data, microsecondTimestamp: timestamp, microsecondDuration: duration } = value;
-      const chunk = (data: Uint8Array) =>
-        new this.codecs.EncodedVideoChunk({ type, data, timestamp, duration });
-      decoder.decode(chunk(data));
-      const { alpha } = value.sideData;
-      if (!alpha) continue;
-      this.maskDecoder ??= this.createDecoder((frame) => this.maskFrames.set(frame.timestamp, frame));
-      this.maskDecoder.decode(chunk(alpha));
+      if (!packet) break;
+      this.decodePacket(decoder, packet);
     }
-    // The decoder works in the background.
-    while ((decoder.decodeQueueSize || this.maskDecoder?.decodeQueueSize) && !this.decodingError) {
+    await this.waitForDecoders(decoder);
+    return true;
+  }
+
+  private decodePacket(decoder: Decoder, packet: EncodedPacket): void {
+    const { type, microsecondTimestamp: timestamp, microsecondDuration: duration } = packet;
+    const createChunk = (data: Uint8Array) =>
+      new this.codecs.EncodedVideoChunk({ type, data, timestamp, duration });
+    decoder.decode(createChunk(packet.data));
+    const { alpha } = packet.sideData;
+    if (alpha) {
+      this.maskDecoder ??= this.createDecoder((frame) => this.maskFrames.set(frame.timestamp, frame));
+      this.maskDecoder.decode(createChunk(alpha));
+    }
+  }
+
+  /** Decoders work in the background. */
+  private async waitForDecoders(decoder: Decoder): Promise<void> {
+    const isBusy = () => decoder.decodeQueueSize > 0 || !!this.maskDecoder?.decodeQueueSize;
+    while (isBusy() && !this.decodingError) {
       await wait(1);
     }
     if (this.decodingError) throw this.decodingError;
-    return true;
   }
 }
 
 async function* noPackets(): AsyncGenerator<EncodedPacket, void, unknown> {}
 
+/** Encodes a frame as a part of the drawing. `mask` contains its transparency. */
 async function frameDataUrl(frame: Frame, mask?: Frame): Promise<string> {
   const pixels = new Uint8Array(frame.allocationSize({ format: 'RGBA' }));
   await frame.copyTo(pixels, { format: 'RGBA' });
   const { width = 0, height = 0 } = frame.visibleRect ?? {};
   if (mask) {
-    const planes = new Uint8Array(mask.allocationSize());
-    const [{ offset, stride } = { offset: 0, stride: width }] = await mask.copyTo(planes);
-    for (let pixel = 0; pixel < width * height; pixel++) {
-      pixels[pixel * 4 + 3] = planes[offset + Math.floor(pixel / width) * stride + (pixel % width)] ?? 255;
-    }
+    await copyTransparency(mask, pixels, width, height);
   }
-  const picture = sharp(pixels, { raw: { width, height, channels: 4 } }).resize(1080, 1080, {
+  const picture = sharp(pixels, { raw: { width, height, channels: 4 } });
+  const smallPicture = picture.resize(MAX_PICTURE_SIZE, MAX_PICTURE_SIZE, {
     fit: 'inside',
     withoutEnlargement: true,
   });
-  const [type, data] = mask
-    ? ['png', await picture.png({ compressionLevel: 1 }).toBuffer()]
-    : ['jpeg', await picture.jpeg({ quality: 88 }).toBuffer()];
-  return `data:image/${type};base64,${data.toString('base64')}`;
+  if (mask) {
+    const png = await smallPicture.png({ compressionLevel: 1 }).toBuffer();
+    return `data:image/png;base64,${png.toString('base64')}`;
+  }
+  const jpeg = await smallPicture.jpeg({ quality: 88 }).toBuffer();
+  return `data:image/jpeg;base64,${jpeg.toString('base64')}`;
+}
+
+/** Copies the brightness of the mask into the fourth value of each pixel, which says how opaque the pixel is. */
+async function copyTransparency(
+  mask: Frame,
+  pixels: Uint8Array,
+  width: number,
+  height: number,
+): Promise<void> {
+  const maskValues = new Uint8Array(mask.allocationSize());
+  const [brightness = { offset: 0, stride: width }] = await mask.copyTo(maskValues);
+  for (let y = 0; y < height; y++) {
+    for (let x = 0; x < width; x++) {
+      const opacity = maskValues[brightness.offset + y * brightness.stride + x] ?? 255;
+      pixels[4 * (y * width + x) + 3] = opacity;
+    }
+  }
 }

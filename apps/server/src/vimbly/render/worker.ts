@@ -6,6 +6,8 @@ export interface RenderOrder {
   id: number;
   job: RenderJob;
 }
+
+/** The finished picture or video, or the reason why it couldn’t be drawn. */
 export interface RenderResult {
   id: number;
   content?: Uint8Array;
@@ -15,15 +17,18 @@ export interface RenderResult {
 // Draw one picture after the other. At the same time, they would only slow each other down.
 let lastRender = Promise.resolve();
 
-parentPort?.on('message', ({ id, job }: RenderOrder) => {
+parentPort?.on('message', (order: RenderOrder) => {
   lastRender = lastRender.then(async () => {
-    const delivery: RenderResult = { id };
-    try {
-      delivery.content = await render(job);
-    } catch (error) {
-      const { name, message } = error as Error;
-      delivery.error = { message, isExpected: name === 'RenderError' };
-    }
-    parentPort?.postMessage(delivery);
+    const result = await renderOrder(order);
+    parentPort?.postMessage(result);
   });
 });
+
+async function renderOrder({ id, job }: RenderOrder): Promise<RenderResult> {
+  try {
+    return { id, content: await render(job) };
+  } catch (error) {
+    const { name, message } = error as Error;
+    return { id, error: { message, isExpected: name === 'RenderError' } };
+  }
+}
