@@ -242,10 +242,17 @@ const findAdministratorId = ({ world, club }: Calendar) =>
 function notifiedManagerIds(calendar: Calendar, event: StoredEvent): number[] {
   const { world, club } = calendar;
   const members = world.members(club);
-  const isLimited = isLimitedToCertainManagers(calendar, event);
+  const invitees = calendar.inviteesOf(event);
+  const isChosen = ({ userAccountId }: Member) => hasManagerRole(invitees.get(userAccountId));
+  // If all managers to whom the event is limited have left the club, the limit no longer applies.
+  const isLimited =
+    !!event.responseOptions?.limitManagers &&
+    members.some((member) => member.userAccountId === event.creatorId || isChosen(member));
   const isResponsible = (member: Member) => {
     const isTeamManager = event.contactLabelIds.some((teamId) => world.isManagerOfTeam(member, teamId));
-    return isLimited ? isAmongLimitedManagers(calendar, event, member, isTeamManager) : isTeamManager;
+    if (!isLimited) return isTeamManager;
+
+    return isChosen(member) || (isTeamManager && canManage(calendar, event, member.userAccountId));
   };
   const responsibleMembers = new Set(members.filter(isResponsible));
 
@@ -256,26 +263,6 @@ function notifiedManagerIds(calendar: Calendar, event: StoredEvent): number[] {
     return responsibleMembers.has(member) || (isCreator && isCreatorIncluded);
   });
   return notifiedMembers.map(({ userAccountId }) => userAccountId);
-}
-
-/** Whether only the creator and certain managers look after an event. If they have all left the club, all managers do. */
-function isLimitedToCertainManagers(calendar: Calendar, event: StoredEvent): boolean {
-  if (!event.responseOptions?.limitManagers) return false;
-
-  const invitees = calendar.inviteesOf(event);
-  return calendar.world
-    .members(calendar.club)
-    .some(({ userAccountId: id }) => id === event.creatorId || hasManagerRole(invitees.get(id)));
-}
-
-function isAmongLimitedManagers(
-  calendar: Calendar,
-  event: StoredEvent,
-  { userAccountId }: Member,
-  isTeamManager: boolean,
-): boolean {
-  const wasChosen = hasManagerRole(calendar.inviteesOf(event).get(userAccountId));
-  return wasChosen || (isTeamManager && canManage(calendar, event, userAccountId));
 }
 
 function canManage({ world, club }: Calendar, event: StoredEvent, userId: number): boolean {
