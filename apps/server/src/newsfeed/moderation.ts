@@ -22,8 +22,8 @@ export const moderation: Handlers<NewsfeedMethods> = {
     const { newsfeedPostId, postItems } = entry.post;
     const item = postItems.find(({ postItemId = 0 }) => matchesId(request.postItemId, postItemId));
     const postItemId = item?.postItemId ?? -1;
-    const discussion = findOrStartDiscussion(request, entry, postItemId, session);
     refuseUnless(request.comment.trim(), 'This comment is empty');
+    const discussion = findOrStartDiscussion(request, entry, postItemId, session);
     const comment = createComment(session, request.comment, postItemId);
     entry.edited = Date.now();
     if (discussion) {

@@ -84,6 +84,9 @@ it('shows a discussion to its participants, and to administrators only during a 
   const { newsfeedPostId } = newsfeedPosts[0]!;
   const about = { newsfeedPostId, postItemId: -1, commentId: -1 };
   const tagged = { comment: 'Just us', taggedUserAccountIds: [id('Sami Haddad'), id('Wren Ito')] };
+  // A refused comment must not start a discussion.
+  const emptyComment = { ...about, ...tagged, comment: ' ' };
+  await expect(ask('Noor Haddad', 'postComment', emptyComment)).rejects.toThrow('empty');
   const { comment, discussion } = await ask('Noor Haddad', 'postComment', { ...about, ...tagged });
   expect(newsfeedPosts[0]?.comments).not.toContainEqual(comment);
   expect([await reads('Wren Ito'), await reads('Bo Li'), await reads(administrator)]).toEqual([1, 0, 0]);
