@@ -352,11 +352,7 @@ class Walker {
     reportWrongName(place, control, path);
 
     const changesBefore = pageBefore.changeCount + this.outsideCount;
-    tapCount++;
-    if (options.each) {
-      const seconds = (Date.now() - startTime) / 1000;
-      console.log(`  ${seconds.toFixed(1)} ${path}`);
-    }
+    countTap(path);
     const isTapped = await this.tap(control);
     if (!isTapped) {
       const page = await this.readControls();
@@ -365,13 +361,26 @@ class Walker {
     }
 
     const pageAfter = await this.waitUntilIdle();
+    const isOtherPage = this.pathname() !== pageBefore.pathname;
+    const hasEffect = isOtherPage || pageAfter.changeCount + this.outsideCount !== changesBefore;
+    if (!hasEffect && !BUTTONS_FOR_OTHER_APPS.test(control.name)) {
+      reportProblem('does nothing', path);
+    }
     closeParts(place, control);
-    const { pathname } = new URL(this.page.url());
-    const isOtherPage = pathname !== pageBefore.pathname;
+    return this.followTap(place, control, pageBefore, pageAfter);
+  }
+
+  /** If a tap has opened another page, a dialog or a part of the page, explores it. Returns true as `tapAndFollow()`. */
+  private async followTap(
+    place: Place,
+    control: Control,
+    pageBefore: PageWithControls,
+    pageAfter: PageState,
+  ): Promise<boolean> {
+    const isOtherPage = this.pathname() !== pageBefore.pathname;
     const isOtherDialog = pageAfter.dialog !== pageBefore.dialog;
-    const hasEffect = pageAfter.changeCount + this.outsideCount !== changesBefore;
     if (isOtherPage) {
-      noteNewPage(pathname, path);
+      noteNewPage(this.pathname(), this.currentPath);
       await this.returnToPage(place, pageBefore.pathname);
     } else if (isOtherDialog) {
       place.isOpen = false;
@@ -380,14 +389,15 @@ class Walker {
       if (isDialogOpened) {
         await this.tapAllInDialog(place, control, pageBefore.dialog, pageAfter);
       }
-    } else if (!hasEffect && !BUTTONS_FOR_OTHER_APPS.test(control.name)) {
-      reportProblem('does nothing', path);
     }
-
     if (place.isOpen && !isOtherDialog && !CLOSING_BUTTONS.test(control.name)) {
       await this.rememberOpenPart(place, control, pageBefore.controls);
     }
     return false;
+  }
+
+  private pathname(): string {
+    return new URL(this.page.url()).pathname;
   }
 
   /** Goes back instead of loading the page again. This is faster, and also tests the back button. */
@@ -400,7 +410,7 @@ class Walker {
     await this.page.goBack().catch(() => undefined);
     await this.waitUntilIdle();
     const { dialog } = await this.readControls();
-    place.isOpen = new URL(this.page.url()).pathname === pathname && !dialog;
+    place.isOpen = this.pathname() === pathname && !dialog;
   }
 
   /** Taps everything in a dialog that has just opened, and then closes it. */
@@ -520,6 +530,15 @@ class Walker {
     const { dialog } = await this.readControls();
     const details = `${withoutNumbers(dialog)} ${await this.takeScreenshot()}`;
     reportProblem('CAN’T BE CLOSED', this.currentPath, details);
+  }
+}
+
+/** Counts a tap. With the option "--each", also prints it. */
+function countTap(path: string): void {
+  tapCount++;
+  if (options.each) {
+    const seconds = (Date.now() - startTime) / 1000;
+    console.log(`  ${seconds.toFixed(1)} ${path}`);
   }
 }
 

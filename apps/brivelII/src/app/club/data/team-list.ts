@@ -29,5 +29,6 @@ export function limitTeamList(
   const isFull = visibleEntries.length === maxEntries;
   const hiddenCount = entries.length - visibleEntries.length;
   // The button also counts the last visible entry. Otherwise, it could say "+0".
-  return { visibleEntries, buttonCount: isFull ? hiddenCount + 1 : 0 };
+  const countWithLastVisibleEntry = hiddenCount + 1;
+  return { visibleEntries, buttonCount: isFull ? countWithLastVisibleEntry : 0 };
 }

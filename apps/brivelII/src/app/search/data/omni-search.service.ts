@@ -75,6 +75,9 @@ const STEP_MS = 8;
 /** If a search has fewer results than this, similar words are accepted, too. */
 const ENOUGH_RESULTS = 3;
 const MIN_SEARCH_LENGTH = 2;
+/** A shorter text, or one with fewer results, isn't added to the recent searches. */
+const MIN_RECENT_TERM_LENGTH = 6;
+const MIN_RECENT_TERM_RESULTS = 4;
 const LARGE_INDEX_SIZE = 2500;
 /** The search covers this number of the newest messages. */
 const MAX_MESSAGES = 2000;
@@ -179,13 +182,13 @@ export class OmniSearchService {
   constructor() {
     const help = inject(AREA_SLOTS).find((slot) => slot.help)?.help;
     this.searchData = combineLatest({
-      contacts: withTimeoutToEmptyList(
+      contacts: withEmptyListAfterTimeout(
         combineLatest([
           inject(ContactsListService).viewContacts,
           this.addressBook.full2022AddressBookReady,
         ]).pipe(map(([contacts, complete]) => (complete ? contacts : undefined))),
       ),
-      labels: withTimeoutToEmptyList(this.labels.currentContactLabels).pipe(
+      labels: withEmptyListAfterTimeout(this.labels.currentContactLabels).pipe(
         map((labels) => labels.filter(isLive)),
       ),
       conversations: this.chats
@@ -266,8 +269,9 @@ export class OmniSearchService {
       recent.keys = addRecentKey(recent.keys, openedRef);
     }
     const resultCount = this.currentResults.value.autoComplete.length;
-    const wasLongSearch = this.currentSearchTerm.length > 5 && resultCount > 3;
-    if (wasLongSearch) {
+    const isWorthRepeating =
+      this.currentSearchTerm.length >= MIN_RECENT_TERM_LENGTH && resultCount >= MIN_RECENT_TERM_RESULTS;
+    if (isWorthRepeating) {
       recent.terms = addRecentTerm(recent.terms, this.currentSearchTerm);
     }
     this.updateSavedRecentSearches(recent);
@@ -587,7 +591,7 @@ function isWrittenByMember(message: ConversationMessage): boolean {
 }
 
 /** If the data doesn't arrive soon, emits an empty list first, so that people can already search the other data. */
-function withTimeoutToEmptyList<T>(source: Observable<T[] | undefined>): Observable<T[]> {
+function withEmptyListAfterTimeout<T>(source: Observable<T[] | undefined>): Observable<T[]> {
   const loadedRows = source.pipe(filter((rows) => rows !== undefined));
   const emptyListAfterTimeout = timer(DATA_TIMEOUT_MS).pipe(
     map((): T[] => []),

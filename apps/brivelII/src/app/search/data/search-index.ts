@@ -204,11 +204,11 @@ function scoreSimilarWord(indexedWord: string, word: string): FieldScores | unde
   if (indexedWord === word) return WHOLE_WORD_SCORES;
   if (indexedWord.startsWith(word)) return WORD_START_SCORES;
   if (word.length < MIN_CORRECTED_LENGTH) return undefined;
-  return beginsWithMisspelt(indexedWord, word) ? SIMILAR_WORD_SCORES : undefined;
+  return matchesDespiteTypingError(indexedWord, word) ? SIMILAR_WORD_SCORES : undefined;
 }
 
 /** Whether the indexed word begins with the searched one. One letter may be wrong, missing, additional or swapped. */
-function beginsWithMisspelt(indexedWord: string, searchedWord: string): boolean {
+function matchesDespiteTypingError(indexedWord: string, searchedWord: string): boolean {
   let mistakeIndex = 0;
   while (mistakeIndex < searchedWord.length && indexedWord[mistakeIndex] === searchedWord[mistakeIndex]) {
     mistakeIndex++;
