@@ -26,8 +26,11 @@ import { VideoUtilsService } from '../data/video-utils.service';
 
 /** The share of a video that has to be visible for it to play. */
 const MIN_VISIBLE_SHARE = 0.5;
-/** After this many failures, an error is shown. After the first one, the standard thumbnail is loaded instead. */
-const MAX_FAILURES = 2;
+/**
+ * Which thumbnails of a picture couldn't be loaded. If the one for its width is missing, the standard thumbnail is used
+ * instead. If all are missing, an error is shown.
+ */
+type MissingThumbnails = 'none' | 'forWidth' | 'all';
 
 /**
  * One photo or video of a post. It loads only when it scrolls into view. A video that is alone in its post plays by
@@ -68,14 +71,11 @@ export class LazyImageComponent {
   /**
    * A picture that failed to load gets another try when the device is online again, or when it scrolls into view again.
    */
-  private readonly failures = linkedSignal<string, number>({
+  private readonly missingThumbnails = linkedSignal<string, MissingThumbnails>({
     source: () => `${this.timesScrolledIntoView()} ${this.network.reconnectCount()}`,
-    computation: (_, previous) => {
-      const previousFailures = previous?.value ?? 0;
-      return previousFailures < MAX_FAILURES ? previousFailures : 0;
-    },
+    computation: (_, previous) => (previous?.value === 'forWidth' ? 'forWidth' : 'none'),
   });
-  protected readonly errorOccurred = computed(() => this.failures() === MAX_FAILURES);
+  protected readonly errorOccurred = computed(() => this.missingThumbnails() === 'all');
   protected readonly sources = signal<readonly string[]>([]);
   protected readonly paused = signal(true);
   protected readonly muted = signal(true);
@@ -99,8 +99,8 @@ export class LazyImageComponent {
   /** The address of the thumbnail that fits the width on the screen. */
   protected readonly thumbnailUrl = computed(() => {
     if (!this.wasInViewport()) return '';
-    // Older pictures have only one thumbnail. Use this one if the thumbnail for this width failed to load.
-    if (this.failures()) return this.standardThumbnailUrl();
+    // Older pictures have only the standard thumbnail.
+    if (this.missingThumbnails() !== 'none') return this.standardThumbnailUrl();
     return thumbnailForWidth(this.standardThumbnailUrl(), this.width() * devicePixelRatio);
   });
 
@@ -122,14 +122,10 @@ export class LazyImageComponent {
     this.isPortrait.set(this.playsInPlace() && naturalHeight > naturalWidth);
   }
 
-  /** After the first failure, another thumbnail is loaded. If there is none, an error is shown immediately. */
-  protected countFailure(): void {
-    const failedUrl = this.thumbnailUrl();
-    this.failures.set(1);
-    const hasOtherThumbnail = this.thumbnailUrl() !== failedUrl;
-    if (!hasOtherThumbnail) {
-      this.failures.set(MAX_FAILURES);
-    }
+  /** Called when the thumbnail can't be loaded. */
+  protected markThumbnailAsMissing(): void {
+    const isStandardMissing = this.thumbnailUrl() === this.standardThumbnailUrl();
+    this.missingThumbnails.set(isStandardMissing ? 'all' : 'forWidth');
   }
 
   protected togglePlay(event: Event): void {

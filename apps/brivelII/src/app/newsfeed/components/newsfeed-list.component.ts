@@ -136,8 +136,8 @@ export class NewsfeedListComponent {
     leaderboard: randomBetween(1, 5),
   }));
   /**
-   * For the advert, the sponsors and the leaderboard: the id of the post before which each is shown. They stay with
-   * this post when new ones arrive.
+   * The id of the post below each block, such as the advert. When new posts arrive, the block stays above the same
+   * post.
    */
   private readonly postIdsBelowBlocks = linkedSignal<
     { positions: BlockPositions; posts: readonly NewsfeedPost[] },

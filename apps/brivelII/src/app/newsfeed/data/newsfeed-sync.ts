@@ -143,17 +143,20 @@ export abstract class NewsfeedSync {
 
   /** Publishes the feed again when the person changes to another club, blocks a member or gets a role. */
   private publishAfterChanges(): void {
-    const postsOfClosedClub = this.loadedPosts.pipe(
+    const clubClosed = this.loadedPosts.pipe(
       skip(1),
       filter((posts) => !posts),
     );
-    postsOfClosedClub.subscribe(() => this.publishFeed());
+    clubClosed.subscribe(() => this.publishFeed());
 
-    const userChanges = this.account.currentUser.pipe(
-      map((user) => [user.userAccountId, !!user.addressLabels, blockedUserIds(user)].join()),
+    const userChanged = this.account.currentUser.pipe(
+      map((user) => {
+        const hasRole = !!user.addressLabels;
+        return `${user.userAccountId} ${hasRole} ${blockedUserIds(user).join()}`;
+      }),
       distinctUntilChanged(),
     );
-    userChanges.subscribe(() => this.publishFeed());
+    userChanged.subscribe(() => this.publishFeed());
   }
 
   /** The server refuses the posts to people in the waiting room. This fetches them once the club accepts the person. */

@@ -10,7 +10,10 @@ export const WAITING_ROOM_ID = 9999;
 export const isCreatedOnDevice = (id: number) =>
   id === UNALLOCATED_MEMBERS_ID || id === WAITING_ROOM_ID || id < 0;
 
-/** The device keeps a deleted notification about members under this id, to remember which members it was about. */
+/**
+ * If the person deletes one of these two notifications, the device keeps a copy with this id, to remember which members
+ * it was about.
+ */
 export const idOfDeletedCopy = (id: number, { dravoVoucherId }: Pick<ClubRecord, 'dravoVoucherId'>) =>
   -(dravoVoucherId * 10_000 + id);
 export const isDeletedCopy = ({ interactionNotificationId: id }: Notification) => id < 0;

@@ -32,11 +32,9 @@ export const findReactionType = ({ reactionTypeId }: Pick<UserReaction, 'reactio
 
 /** Counts how often each reaction was chosen, the most frequent first. */
 export function countReactions(reactions: readonly UserReaction[] = []) {
-  return reactionTypes
-    .map((type) => ({
-      type,
-      count: reactions.filter(({ reactionTypeId }) => reactionTypeId === type.reactionTypeId).length,
-    }))
-    .filter(({ count }) => count)
-    .sort((one, other) => other.count - one.count);
+  const counts = reactionTypes.map((type) => {
+    const reactionsOfType = reactions.filter(({ reactionTypeId }) => reactionTypeId === type.reactionTypeId);
+    return { type, count: reactionsOfType.length };
+  });
+  return counts.filter(({ count }) => count > 0).sort((a, b) => b.count - a.count);
 }

@@ -377,7 +377,8 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
   private prepareNextComment(previousTarget: CommentTarget | undefined, wasPrivate: boolean): void {
     this.commentBox()?.commentText.set('');
     // If this was a message in a discussion, the next one goes to the same discussion.
-    this.target.set(previousTarget?.discussion ? previousTarget : undefined);
+    const staysInDiscussion = !!previousTarget?.discussion;
+    this.target.set(staysInDiscussion ? previousTarget : undefined);
     this.taggedUserList.set([]);
     this.chosenSegment.set(wasPrivate ? 'DISCUSSIONS' : 'COMMENTS');
     const refusedComment = this.refusedComments.shift();
