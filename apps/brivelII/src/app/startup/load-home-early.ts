@@ -110,7 +110,11 @@ function connectToServer(): EarlyConnection {
   const userId = readStoredText('userAccountId');
   const userHash = readStoredText('userHash');
   const club = clubOfTab(userId) ?? readStoredText('lastClubCode');
-  const endpoint = socketEndpoint(Environment.websocketHost, userHash, { ci: '0', userId, uuid });
+  const endpoint = socketEndpoint(Environment.websocketHost, userHash, {
+    connectionNumber: 0,
+    userId,
+    uuid,
+  });
   const openCommand = { id: 0, ...endpoint };
   const events: SocketEvent[] = [];
   const requests: SocketRequest[] = [];
@@ -120,7 +124,7 @@ function connectToServer(): EarlyConnection {
     requests.push(completeRequest);
     const sender = { userAccountId: Number(userId), userHash, appId: Environment.APP_ID };
     const text = JSON.stringify({ ...sender, ...completeRequest, mkII: true, isPlatform: 'web' });
-    sendCommand({ id: 0, text, after });
+    sendCommand({ id: 0, text, filesToLoadFirst: after });
   };
   worker.onmessage = ({ data }: MessageEvent<SocketEvent>) => events.push(data);
   worker.onerror = () => {

@@ -6,7 +6,7 @@ import { startConnectedApp } from './fake-server';
 /** Simulates a connection that was opened before the app started. */
 function connectAhead(userHash: string, events: object[]) {
   const address = socketEndpoint(Environment.websocketHost, userHash, {
-    ci: '0',
+    connectionNumber: 0,
     userId: '7',
     uuid: 'early',
   });

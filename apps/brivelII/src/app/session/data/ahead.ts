@@ -48,9 +48,15 @@ declare global {
 export function socketEndpoint(
   host: string,
   userHash: string,
-  { ci, userId, ...otherParameters }: { ci: string; userId: string; uuid: string; qrId?: string },
+  parameters: { connectionNumber: number; userId: string; uuid: string; qrId?: string },
 ): { url: string; protocols: string[] } {
-  const query = new URLSearchParams({ ci, userId, appId: Environment.APP_ID, ...otherParameters });
+  const { connectionNumber, userId, ...otherParameters } = parameters;
+  const query = new URLSearchParams({
+    ci: String(connectionNumber),
+    userId,
+    appId: Environment.APP_ID,
+    ...otherParameters,
+  });
   const websocketHost = host.replace(/^http/, 'ws');
   return { url: `${websocketHost}${socketPath}?${query}`, protocols: socketProtocols(userHash) };
 }
@@ -95,11 +101,13 @@ export class EarlyRequests {
  * Whether the answer to an early request can be used for `request`. If it contains too many changes, that does no harm.
  */
 function hasSuitableAnswer(earlyRequest: SocketRequest, request: SocketRequest): boolean {
-  const earlyTimestamp = earlyRequest['syncTimestamp'];
-  const timestamp = request['syncTimestamp'];
-  const hasAllChanges = earlyTimestamp === timestamp || Number(earlyTimestamp) <= Number(timestamp);
   const ignoredFields = ['metadata', 'queueData', 'syncTimestamp'];
-  const comparedFields = Object.keys(request).filter((name) => !ignoredFields.includes(name));
-  const isSame = (name: string) => String(earlyRequest[name]) === String(request[name]);
-  return hasAllChanges && comparedFields.every(isSame);
+  const comparedFields = Object.keys(request).filter((field) => !ignoredFields.includes(field));
+  const isSameRequest = comparedFields.every(
+    (field) => String(earlyRequest[field]) === String(request[field]),
+  );
+  const earlySyncTime = earlyRequest['syncTimestamp'];
+  const syncTime = request['syncTimestamp'];
+  const hasAllChanges = earlySyncTime === syncTime || Number(earlySyncTime) <= Number(syncTime);
+  return isSameRequest && hasAllChanges;
 }

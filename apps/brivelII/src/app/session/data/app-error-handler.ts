@@ -23,12 +23,14 @@ export function isChunkLoadError(error: unknown): error is TypeError {
  */
 export async function waitForRetry(error: unknown): Promise<void> {
   await wait(RETRY_DELAY_MS);
-  const isUpdated = await isAppUpdated(String(error)).catch(() => false);
-  if (isUpdated) {
-    const waitForever = new Promise<never>(() => undefined);
-    await waitForever;
+  const needsReload = await isAppUpdated(String(error)).catch(() => false);
+  if (needsReload) {
+    await pageReload;
   }
 }
+
+/** Never resolves, because a reload ends all code of the page. */
+const pageReload = new Promise<never>(() => undefined);
 
 /** The page that the person tried to open when its file was missing, and the page where they were. */
 let pageWithMissingFile = { from: '', url: '' };
@@ -38,6 +40,9 @@ export function rememberPageWithMissingFile({ error, url }: NavigationError): vo
     pageWithMissingFile = { from: location.href, url };
   }
 }
+
+/** Whether the person is still on the page where they tried to open another one, whose file was missing. */
+const isWaitingForPage = () => pageWithMissingFile.from === location.href;
 
 /** Handles all errors that nothing else has caught. */
 @Injectable()
@@ -58,8 +63,9 @@ export class AppErrorHandler extends ErrorHandler {
   }
 
   override handleError(error: unknown): void {
-    if (error instanceof RequestError && error.reason !== 'refused') {
-      // When the connection is lost or the club changes, many requests fail, and nobody needs their answers any more.
+    // When the connection is lost or the club changes, many requests fail, and nobody needs their answers any more.
+    const isUnneededRequest = error instanceof RequestError && error.reason !== 'refused';
+    if (isUnneededRequest) {
       console.info(error.message);
     } else if (isChunkLoadError(error)) {
       void this.reportMissingFile(error);
@@ -77,31 +83,36 @@ export class AppErrorHandler extends ErrorHandler {
     const isUpdated = await isAppUpdated(message).catch(() => false);
     // At the start, the app loads many files that the person hasn't asked for. If one of them is missing, no message
     // appears, and later messages aren't delayed.
-    const isPageMissing = pageWithMissingFile.from === location.href;
-    const mustReport = isUpdated || this.hasInteracted || isPageMissing;
-    if (this.isShowingToast || !mustReport) return;
+    const concernsPerson = isUpdated || this.hasInteracted || isWaitingForPage();
+    if (this.isShowingToast || !concernsPerson) return;
 
     this.isShowingToast = true;
     if (isUpdated) {
       await this.offerReload();
       this.isShowingToast = false;
     } else {
-      setTimeout(() => {
-        this.isShowingToast = false;
-      }, TOAST_DURATION_MS);
-      await this.injector
-        .get(LibToastService)
-        .presentToast('socketErrors.unavailablePleaseReconnect', 'socketErrors.defaultOfflineToastHeader');
+      await this.showConnectionError();
     }
+  }
+
+  private async showConnectionError(): Promise<void> {
+    const allowNextToast = () => {
+      this.isShowingToast = false;
+    };
+    setTimeout(allowNextToast, TOAST_DURATION_MS);
+    await this.injector
+      .get(LibToastService)
+      .presentToast('socketErrors.unavailablePleaseReconnect', 'socketErrors.defaultOfflineToastHeader');
   }
 
   /** Explains that the app has been updated, and reloads it when the person has closed the message. */
   private async offerReload(): Promise<void> {
     const toasts = this.injector.get(LibToastService);
     const { role } = await toasts.presentToastWithOptions('session.updated.help', 'session.updated.title');
-    if (role !== 'cancel') return;
+    const isClosedByPerson = role === 'cancel';
+    if (!isClosedByPerson) return;
 
-    if (pageWithMissingFile.from === location.href) {
+    if (isWaitingForPage()) {
       history.pushState({}, '', pageWithMissingFile.url);
     }
     // Reload the page instead of opening its address again. That would sign out somebody who has just joined a club,
@@ -114,10 +125,10 @@ export class AppErrorHandler extends ErrorHandler {
  * Whether the app has been updated: the server no longer has the file, or `index.html` names another first script.
  * Without a network, the request fails.
  */
-async function isAppUpdated(message: string): Promise<boolean> {
-  const [file] = /https?:\S+/.exec(message) ?? [];
-  if (file) {
-    const response = await fetch(file, { method: 'HEAD', cache: 'no-store' });
+async function isAppUpdated(errorMessage: string): Promise<boolean> {
+  const [missingFile] = /https?:\S+/.exec(errorMessage) ?? [];
+  if (missingFile) {
+    const response = await fetch(missingFile, { method: 'HEAD', cache: 'no-store' });
     return response.status === 404;
   }
 

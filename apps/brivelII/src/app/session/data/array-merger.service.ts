@@ -38,9 +38,8 @@ export class ArrayMergerService {
     const newRows = rows.map((row) => {
       const storedRow = storedRowsByKey.get(row[key]);
       const isFirstOfKey = newRowsByKey.get(row[key]) === row;
-      if (ignoresStoredIds || !storedRow || !isFirstOfKey) return row;
-
-      return { ...row, rowId: storedRow.rowId, meta: storedRow.meta };
+      const takesStoredIds = !!storedRow && isFirstOfKey && !ignoresStoredIds;
+      return takesStoredIds ? { ...row, rowId: storedRow.rowId, meta: storedRow.meta } : row;
     });
     const otherRows = [...storedRowsByKey.values()].filter((row) => !newRowsByKey.has(row[key]));
     return [...newRows, ...otherRows];

@@ -12,19 +12,24 @@ export interface AssumedLogin {
 const assumedLoginPath = '/logAdminIn/';
 const LINK_LIFETIME_MS = 5 * MINUTE_MS;
 
-const reversed = (text: string) => [...text].reverse().join('');
+const reverseText = (text: string) => [...text].reverse().join('');
+
+/** Writes a time with its digits reversed, as the `key` of a link contains it. */
+const encodeTime = (time: number) => reverseText(String(time));
+const decodeTime = (key: string) => (key ? Number(reverseText(key)) : NaN);
 
 export function createAssumedLoginLink(member: Omit<AssumedLogin, 'key'>): string {
   const { userAccountId, userHash, lastClubCode } = member;
-  const key = reversed(String(Date.now()));
+  const key = encodeTime(Date.now());
   const parts = [userAccountId, userHash, lastClubCode, key];
   return assumedLoginPath + parts.map((part) => encodeURIComponent(part)).join('/');
 }
 
 /** Whether the link was created within the last minutes. The clocks of the two devices may differ a little. */
 export function isLinkStillValid({ key }: AssumedLogin): boolean {
-  const createdAt = key ? Number(reversed(key)) : NaN;
-  return Math.abs(Date.now() - createdAt) < LINK_LIFETIME_MS;
+  const createdAt = decodeTime(key);
+  const age = Math.abs(Date.now() - createdAt);
+  return age < LINK_LIFETIME_MS;
 }
 
 export function parseAssumedLoginLink(path: string): AssumedLogin | undefined {

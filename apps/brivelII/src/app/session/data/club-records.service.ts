@@ -41,7 +41,8 @@ export class ClubRecordsService {
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly toasts = inject(ToastService);
 
-  private lastChange: Promise<unknown> = Promise.resolve();
+  /** Resolves when the last change was saved or has failed. */
+  private previousChange: Promise<unknown> = Promise.resolve();
   private readonly cachedRecords = new Map<
     string,
     { requestedAt: number; record: Promise<ClubRecord | false> }
@@ -68,31 +69,37 @@ export class ClubRecordsService {
   }
 
   /**
-   * Changes a part of a nested record, such as one registration setting. `change` gets the club's latest record, and
-   * returns the fields to save, or undefined. Returns the club's record, or false if it couldn't be loaded or saved.
+   * Changes a part of a nested record, such as one registration setting. `createChanges` gets the club's latest record,
+   * and returns the fields to save, or undefined. Returns the club's record, or false if it couldn't be loaded or saved.
    */
-  editClub(club: string, change: ClubChange, toastPlace: ToastPlace = 'above'): Promise<ClubRecord | false> {
+  editClub(
+    club: string,
+    createChanges: ClubChange,
+    toastPlace: ToastPlace = 'above',
+  ): Promise<ClubRecord | false> {
     // Each change waits for the previous one, so that it begins with the saved record.
-    const result = this.lastChange.then(() => this.loadAndChangeClub(club, change, toastPlace));
-    this.lastChange = result.catch(() => undefined);
+    const result = this.previousChange.then(() => this.loadAndChangeClub(club, createChanges, toastPlace));
+    this.previousChange = result.catch(() => undefined);
     return result;
   }
 
   private async loadAndChangeClub(
     club: string,
-    change: ClubChange,
+    createChanges: ClubChange,
     toastPlace: ToastPlace,
   ): Promise<ClubRecord | false> {
-    const latestRecord = await this.loadClubRecord(club, toastPlace === 'nowhere');
+    const hideError = toastPlace === 'nowhere';
+    const latestRecord = await this.loadClubRecord(club, hideError);
     if (!latestRecord) return false;
 
-    const changes = change(latestRecord);
+    const changes = createChanges(latestRecord);
     if (!changes) return latestRecord;
 
     const changedFields = Object.keys(changes) as (keyof ClubRecord)[];
     const before = Object.fromEntries(changedFields.map((field) => [field, latestRecord[field]]));
     const result = await this.saveClub(changes, club, toastPlace, before);
-    return typeof result === 'string' ? false : result;
+    const isErrorMessage = typeof result === 'string';
+    return isErrorMessage ? false : result;
   }
 
   async updateClubWS(
@@ -101,6 +108,7 @@ export class ClubRecordsService {
     toastPlace: ToastPlace = 'above',
   ): Promise<ClubRecord | string> {
     if (this.isCurrentClub(club)) return this.saveClub(changes, club, toastPlace);
+
     if (toastPlace !== 'nowhere') {
       void this.toasts.presentToast('socketErrors.wasNotSaved');
     }
@@ -109,16 +117,18 @@ export class ClubRecordsService {
 
   /** Saves the club and shows the result, even if the person changes to another club in the meantime. */
   private async saveClub(
-    dravoVoucher: Partial<ClubRecord>,
+    changes: Partial<ClubRecord>,
     club: string,
     toastPlace: ToastPlace,
     before?: Partial<ClubRecord>,
   ): Promise<ClubRecord | string> {
     try {
-      const answer = await this.socket.request('updateClub', { dravoVoucher, before }, { club });
+      const request = { dravoVoucher: changes, before };
+      const answer = await this.socket.request('updateClub', request, { club });
       const savedRecord = this.updateClub(answer.dravoVoucher, club);
       this.showSavedToast(club, toastPlace);
-      if (answer.changes?.socialHandles && this.isCurrentClub(club)) {
+      const hasNewSocialMediaAccounts = !!answer.changes?.socialHandles;
+      if (hasNewSocialMediaAccounts && this.isCurrentClub(club)) {
         this.deleteStoredNewsfeed();
       }
       return savedRecord;
@@ -150,11 +160,15 @@ export class ClubRecordsService {
     return club === this.clubs.getCurrentClub().club;
   }
 
-  /** Stores a club's record from the server. The current club stays the same. */
+  /**
+   * Stores a club's record from the server. The current club stays the same. If the server has sent the record of
+   * another club, it isn't stored.
+   */
   updateClub(sentRecord: Partial<ClubRecord>, clubCode: string): ClubRecord {
     const knownRecord = this.clubs.getClubs().find(({ club }) => club === clubCode);
     const newRecord = mergeClubRecord(knownRecord, sentRecord);
-    if (newRecord.club !== clubCode) return newRecord;
+    const isRequestedClub = newRecord.club === clubCode;
+    if (!isRequestedClub) return newRecord;
 
     this.cachedRecords.set(clubCode, { requestedAt: Date.now(), record: Promise.resolve(newRecord) });
     if (knownRecord) {
@@ -207,6 +221,7 @@ export class ClubRecordsService {
   /** Deletes the stored newsfeed, because it contains posts from the club's previous social media accounts. */
   private deleteStoredNewsfeed(): void {
     void this.store.rmColl(StoreCollection.NEWSFEED);
-    void this.store.setClubSyncTime(SyncTimeKey.newsFeedSyncTime, true);
+    const reset = true;
+    void this.store.setClubSyncTime(SyncTimeKey.newsFeedSyncTime, reset);
   }
 }

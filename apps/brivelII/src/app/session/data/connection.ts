@@ -51,6 +51,10 @@ const REACH_SERVER_TIMEOUT_MS = 10_000;
  */
 const CLOSED_BY_SERVER_TOAST_INTERVAL_MS = 300_000;
 const closedByServerText = 'socketErrors.sentAway';
+/** The older app, which needs no websocket. */
+const APP_WITHOUT_WEBSOCKET = 'CORVANE';
+/** The status that says that the server can be reached. */
+const REACHABLE = 'superConnected';
 
 /** Connects to the server, and knows whether it can be reached. `WebsocketService` sends the requests. */
 @Injectable()
@@ -181,16 +185,16 @@ export abstract class Connection implements OnDestroy {
    * open one. If this fails, it shows `message`. The older app "CORVANE" needs no websocket, unless `always` is true.
    */
   superConnectCheck(message = '', header = '', app = '', always = false): Observable<boolean> {
-    const needsWebsocket = app !== 'CORVANE' || always;
+    const needsWebsocket = app !== APP_WITHOUT_WEBSOCKET || always;
     const status = defer(() => {
       this.reconnectIfNeeded();
       return this.observeStatus(needsWebsocket);
     });
     return status.pipe(
-      map((state) => state === 'superConnected'),
+      map((state) => state === REACHABLE),
       distinctUntilChanged(),
-      tap((isConnected) => {
-        if (!isConnected) {
+      tap((isReachable) => {
+        if (!isReachable) {
           this.reportOffline(message, header);
         }
       }),
@@ -206,10 +210,11 @@ export abstract class Connection implements OnDestroy {
     header = '',
     app = '',
   ): Observable<ConnectionState | 'noNet' | 'superConnected'> {
-    const needsWebsocket = app !== 'CORVANE';
+    const needsWebsocket = app !== APP_WITHOUT_WEBSOCKET;
     return this.observeStatus(needsWebsocket).pipe(
       tap((status) => {
-        if (status !== 'superConnected' && message) {
+        const isReachable = status === REACHABLE;
+        if (!isReachable && message) {
           this.reportOffline(message, header);
         }
       }),
@@ -225,12 +230,12 @@ export abstract class Connection implements OnDestroy {
     if (!this.shouldBeConnected || this.connected === 'isOpenWs') return Promise.resolve(true);
 
     this.reconnectIfNeeded();
-    const result = combineLatest([this.state, this.isConnecting]).pipe(
+    const connectionResult = combineLatest([this.state, this.isConnecting]).pipe(
       filter(([state, isConnecting]) => state === 'isOpenWs' || !isConnecting),
       map(([state]) => state === 'isOpenWs'),
     );
-    const noConnectionInTime = timer(CONNECTION_WAIT_MS).pipe(map(() => false));
-    return firstValueFrom(merge(result, noConnectionInTime));
+    const timeoutResult = timer(CONNECTION_WAIT_MS).pipe(map(() => false));
+    return firstValueFrom(merge(connectionResult, timeoutResult));
   }
 
   /**
@@ -347,12 +352,14 @@ export abstract class Connection implements OnDestroy {
   /** The address for a new connection with this id. */
   private endpointOf(uuid: string): { url: string; protocols: string[] } {
     const host = this.websocketHost();
-    const ci = String(this.connectionCount);
+    const connectionNumber = this.connectionCount;
     this.connectionCount++;
-    if (this.qrId) {
-      return socketEndpoint(host, '', { ci, userId: '-1', qrId: this.qrId, uuid });
-    }
-    return socketEndpoint(host, this.userHash, { ci, userId: String(this.userAccountId), uuid });
+    const { qrId, userHash } = this;
+    const isSignedOut = !!qrId;
+    if (isSignedOut) return socketEndpoint(host, '', { connectionNumber, userId: '-1', qrId, uuid });
+
+    const userId = String(this.userAccountId);
+    return socketEndpoint(host, userHash, { connectionNumber, userId, uuid });
   }
 
   protected websocketHost(): string {
@@ -384,7 +391,8 @@ export abstract class Connection implements OnDestroy {
 
   private handleDisconnect(reason: DisconnectReason): void {
     this.handleClosed(reason);
-    if (reason === '501') {
+    const isClosedByServer = reason === '501';
+    if (isClosedByServer) {
       this.reportClosedByServer();
     }
     // The browser may report a new network before it reports that the old connection is broken. In this case, the app
@@ -409,13 +417,14 @@ export abstract class Connection implements OnDestroy {
     const keepOpen = true;
     // The text is also the id with which `handleOpened()` closes the message.
     const id = closedByServerText;
+    const useDefault = undefined;
     void this.toasts.presentToastWithOptions(
       closedByServerText,
       '',
-      undefined,
-      undefined,
+      useDefault,
+      useDefault,
       keepOpen,
-      undefined,
+      useDefault,
       id,
     );
   }
@@ -470,7 +479,7 @@ export abstract class Connection implements OnDestroy {
         if (!hasNetwork) return 'noNet';
 
         const hasConnection = state === 'isOpenWs' || !needsWebsocket;
-        return canReachServer && hasConnection ? 'superConnected' : state;
+        return canReachServer && hasConnection ? REACHABLE : state;
       }),
       distinctUntilChanged(),
     );

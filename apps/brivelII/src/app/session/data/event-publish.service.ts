@@ -12,10 +12,12 @@ export class EventPublishService {
   }
 
   isOnPuppet(): boolean {
+    const isBrowserAutomated = navigator.webdriver;
     const { search } = location;
     const isLocalServer = search.includes('localhost:8100');
-    const isMarked = search.includes('pr=true') && !isLocalServer;
-    return navigator.webdriver || isMarked || /pr%3Ftrue|ss=true/.test(search);
+    const isPictureOrdered = search.includes('pr=true') && !isLocalServer;
+    const isScreenshotOrdered = /pr%3Ftrue|ss=true/.test(search);
+    return isBrowserAutomated || isPictureOrdered || isScreenshotOrdered;
   }
 
   /**
@@ -26,21 +28,21 @@ export class EventPublishService {
     userHash: string,
     clubCode: string,
     eventFixtureId: number,
-    e: string,
+    orderId: string,
   ): Promise<true> {
     const { GuestSignInService } = await import('./guest-sign-in.service');
-    await this.injector
-      .get(GuestSignInService)
-      .initLoginPuppet({ uaId, userHash, clubCode, eventFixtureId, e });
+    const guestSignIn = this.injector.get(GuestSignInService);
+    await guestSignIn.initLoginPuppet({ uaId, userHash, clubCode, eventFixtureId, e: orderId });
     return true;
   }
 
   /** Loads a stylesheet. It replaces the one with the same id. */
   loadStyle(href: string, id: string): void {
-    const element = document.getElementById(id);
-    const link = element instanceof HTMLLinkElement ? element : document.createElement('link');
+    const existingElement = document.getElementById(id);
+    const isLink = existingElement instanceof HTMLLinkElement;
+    const link = isLink ? existingElement : document.createElement('link');
     Object.assign(link, { id, rel: 'stylesheet', href });
-    if (!element) {
+    if (!existingElement) {
       document.head.append(link);
     }
   }

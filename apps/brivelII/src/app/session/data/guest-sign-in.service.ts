@@ -62,8 +62,8 @@ export class GuestSignInService {
 
   private signInWithoutStoring(details: LoginDetails, signInMethod: SignInMethod): Promise<void> {
     const rememberMe = false;
-    const forward = false;
-    return this.account.login(details, rememberMe, forward, signInMethod);
+    const opensNextPage = false;
+    return this.account.login(details, rememberMe, opensNextPage, signInMethod);
   }
 
   private async isSomebodySignedIn(): Promise<boolean> {

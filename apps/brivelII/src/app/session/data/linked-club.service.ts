@@ -17,30 +17,39 @@ export class LinkedClubService {
   private readonly toasts = inject(ToastService);
 
   /** The pages that have already switched to the club of their link. */
-  private readonly openedPages = new WeakSet<object>();
+  private readonly pagesThatSwitched = new WeakSet<object>();
 
   /**
-   * Switches to the club with this code. Returns false if the person stays in the current club. If `page` is given, the
-   * link works only once for this page, because the person may have chosen another club before they return to it.
+   * Switches to the club with this code, if the person isn't there already. Returns false if this isn't possible. With
+   * `page`, this happens only when the page is opened for the first time. If the person returns to it later, they stay
+   * in the club that they have chosen since.
    */
   async switchToClub(code: string | undefined, page?: object): Promise<boolean> {
+    const hasAlreadySwitched = !!page && this.pagesThatSwitched.has(page);
+    if (hasAlreadySwitched) return true;
+
     if (page) {
-      if (this.openedPages.has(page)) return true;
-
-      this.openedPages.add(page);
+      this.pagesThatSwitched.add(page);
     }
-    const { club } = await firstValueFrom(this.clubs.currentClubChanges);
-    if (!code || code === club || this.clubs.nextCurrentClub(code)) return true;
+    const currentClub = await firstValueFrom(this.clubs.currentClubChanges);
+    if (!code || code === currentClub.club) return true;
 
+    const hasSwitched = this.clubs.nextCurrentClub(code);
+    return hasSwitched || this.reloadClubsAndSwitchTo(code);
+  }
+
+  /** The person may have joined the club on another device, so their clubs are loaded again. */
+  private async reloadClubsAndSwitchTo(code: string): Promise<boolean> {
     const { url } = this.router;
-    // The person may have joined the club on another device, so the server is asked again.
     const answer = await toastOnError(this.toasts, this.account.getFreshUserDetails());
     const hasFailed = answer === false;
     const hasOpenedOtherPage = this.router.url !== url;
     if (hasFailed || hasOpenedOtherPage) return false;
-    if (this.clubs.nextCurrentClub(code)) return true;
 
-    void this.alerts.showMessage(undefined, 'session.notInClub');
-    return false;
+    const hasSwitched = this.clubs.nextCurrentClub(code);
+    if (!hasSwitched) {
+      void this.alerts.showMessage(undefined, 'session.notInClub');
+    }
+    return hasSwitched;
   }
 }

@@ -49,7 +49,8 @@ export class LogOutService {
   async logout(): Promise<void> {
     // An administrator has opened this window as another member. The device stores nothing of this member, and the
     // administrator stays signed in.
-    if (this.account.loggedInUsingAssume) {
+    const isWindowOfOtherMember = this.account.loggedInUsingAssume;
+    if (isWindowOfOtherMember) {
       window.close();
       forceReload();
       return;
@@ -65,7 +66,8 @@ export class LogOutService {
     stopAskingAboutChanges();
     // The reload removes the person's data from memory, even if the welcome page can't be downloaded.
     const showToast = true;
-    await this.logOutAndOpenWelcomePage(showToast).finally(() => setTimeout(forceReload, RELOAD_DELAY_MS));
+    const reloadSoon = () => setTimeout(forceReload, RELOAD_DELAY_MS);
+    await this.logOutAndOpenWelcomePage(showToast).finally(reloadSoon);
   }
 
   /**
@@ -86,13 +88,14 @@ export class LogOutService {
     const clearStored = true;
     await this.account.logout(clearStored, toast);
     await this.navigation.navigateRoot(signedOutPage(this.platform), options);
-    this.branding.setBrandingDirectly({}, '');
+    const defaultBranding = {};
+    this.branding.setBrandingDirectly(defaultBranding, '');
   }
 
   private async confirmLossInOtherTabs(): Promise<boolean> {
-    // A person who isn't remembered is signed in separately in each tab.
-    const areOtherTabsSignedOut = await this.storedLogin.hasStoredLogin();
-    if (!areOtherTabsSignedOut) return true;
+    // Without a stored login, each tab has its own sign-in. This sign-out then doesn't end the others.
+    const doTabsShareLogin = await this.storedLogin.hasStoredLogin();
+    if (!doTabsShareLogin) return true;
 
     const isWriting = await hasUnsavedChangesInOtherTab();
     if (!isWriting) return true;

@@ -29,7 +29,8 @@ export function splitFrame(text: string): FramePart[] | undefined {
     ...extractLists(frame['responseData'], ['responseData']),
     ...extractLists(frame['broadcastData'], ['broadcastData']),
   ];
-  const firstPart: FramePart = { frame: JSON.stringify(frame), isLast: false };
+  const frameWithoutLists = JSON.stringify(frame);
+  const firstPart: FramePart = { frame: frameWithoutLists, isLast: false };
   const lastPart = listParts.at(-1) ?? firstPart;
   lastPart.isLast = true;
   return [firstPart, ...listParts];

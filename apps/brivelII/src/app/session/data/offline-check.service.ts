@@ -19,21 +19,24 @@ export class OfflineCheckService {
 
   /** Checks whether the server can be reached. If it can't, the person gets a message, unless `showsNotice` is false. */
   async checkNow({ showsNotice = true } = {}): Promise<{ offline: boolean }> {
-    const check = firstValueFrom(this.wss.superConnectCheck('', '', 'BRIVEL'));
-    const earlyResult = await withTimeout(check, SPINNER_DELAY_MS);
-    if (earlyResult === undefined) {
-      await this.loader
-        .withLoader(() => check, undefined, { offline: true, spinner: 'dots' })
-        .catch(() => undefined);
-    }
-    const isConnected = await check;
+    const isReachable = await this.isServerReachable();
     // Several checks at the same time share one message.
-    if (!isConnected && showsNotice && !this.openNotice) {
+    if (!isReachable && showsNotice && !this.openNotice) {
       this.openNotice = this.showOfflineNotice().finally(() => {
         this.openNotice = undefined;
       });
     }
-    return { offline: !isConnected };
+    return { offline: !isReachable };
+  }
+
+  private async isServerReachable(): Promise<boolean> {
+    const check = firstValueFrom(this.wss.superConnectCheck());
+    const earlyResult = await withTimeout(check, SPINNER_DELAY_MS);
+    if (earlyResult !== undefined) return earlyResult;
+
+    const spinner = this.loader.withLoader(() => check, undefined, { offline: true, spinner: 'dots' });
+    await spinner.catch(() => undefined);
+    return check;
   }
 
   private async showOfflineNotice(): Promise<void> {

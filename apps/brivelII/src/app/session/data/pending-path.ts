@@ -1,5 +1,10 @@
 import { inAppPath } from '@app/platform/data/urls';
 
+/** The key of an unknown address. The next start of the app tries it again. */
+const unknownPathKey = 'attemptedUrl';
+/** The key of an unknown address that the app has tried again. */
+const retriedPathKey = 'lastAttemptedUrl';
+
 /** On one server, the app isn't at the root, but behind a path that ends with "mkII". */
 const withoutDeploymentPath = (path: string) => path.split('mkII').pop() ?? '';
 
@@ -10,13 +15,14 @@ const withoutDeploymentPath = (path: string) => path.split('mkII').pop() ?? '';
 export function storeUnknownAddress(address: string): boolean {
   try {
     const path = withoutDeploymentPath(address);
-    const lastAttempt = localStorage.getItem('lastAttemptedUrl');
-    if (lastAttempt && path.includes(lastAttempt)) {
-      localStorage.removeItem('attemptedUrl');
-      localStorage.removeItem('lastAttemptedUrl');
+    const retriedPath = localStorage.getItem(retriedPathKey);
+    const isSecondTry = !!retriedPath && path.includes(retriedPath);
+    if (isSecondTry) {
+      localStorage.removeItem(unknownPathKey);
+      localStorage.removeItem(retriedPathKey);
       return false;
     }
-    localStorage.setItem('attemptedUrl', path);
+    localStorage.setItem(unknownPathKey, path);
   } catch {
     // If the browser blocks storage, the address can't be tried again.
   }
@@ -48,14 +54,14 @@ function storeLinkedPage(page: string): string | undefined {
 
 /** Returns the unknown address that the person tried to open before, unless they have opened another link since. */
 function takeUnknownAddress(currentAddress: string): string | undefined {
-  const unknownPath = localStorage.getItem('attemptedUrl');
+  const unknownPath = localStorage.getItem(unknownPathKey);
   if (!unknownPath) return undefined;
 
-  localStorage.removeItem('attemptedUrl');
+  localStorage.removeItem(unknownPathKey);
   const currentPath = withoutDeploymentPath(new URL(currentAddress, location.origin).pathname);
   const isHome = /^\/?(app(\/dashboard)?\/?)?$/.test(currentPath);
   if (!isHome) return undefined;
 
-  localStorage.setItem('lastAttemptedUrl', unknownPath);
+  localStorage.setItem(retriedPathKey, unknownPath);
   return inAppPath(unknownPath);
 }

@@ -70,7 +70,8 @@ export class PersistedQueue {
     this.userAccountId = userAccountId;
     this.send = send;
     this.scheduleOldestRequest();
-    if (this.wasConnected) {
+    const isReconnected = this.wasConnected;
+    if (isReconnected) {
       this.addRequestsOfOtherTabs().catch(() => undefined);
     }
     this.wasConnected = true;
@@ -119,19 +120,21 @@ export class PersistedQueue {
 
   /** Sends the person's oldest request. The more often it has been sent already, the longer it waits. */
   private scheduleOldestRequest(): void {
-    const ownRequests = this.requests.value.filter(
+    const oldestRequest = this.findOldestRequest();
+    if (!oldestRequest || !this.send || this.currentRequest) return;
+
+    const { uuid, runNumber } = oldestRequest;
+    const delaySeconds = runNumber * Environment.SOCKET_BACK_OFF;
+    const timer = setTimeout(() => this.sendRequest(uuid), 1000 * delaySeconds);
+    this.currentRequest = { uuid, timer, sent: false };
+  }
+
+  private findOldestRequest(): PersistedRequest | undefined {
+    const requestsOfPerson = this.requests.value.filter(
       ({ userAccountId }) => userAccountId === this.userAccountId,
     );
-    const [firstRequest, ...otherRequests] = ownRequests;
-    if (!firstRequest || !this.send || this.currentRequest) return;
-
-    const { uuid, runNumber } = otherRequests.reduce(
-      (oldest, request) => (request.time < oldest.time ? request : oldest),
-      firstRequest,
-    );
-    const delay = runNumber * 1000 * Environment.SOCKET_BACK_OFF;
-    const timer = setTimeout(() => this.sendRequest(uuid), delay);
-    this.currentRequest = { uuid, timer, sent: false };
+    const oldestFirst = requestsOfPerson.sort((requestA, requestB) => requestA.time - requestB.time);
+    return oldestFirst[0];
   }
 
   private sendRequest(uuid: string): void {
@@ -144,7 +147,8 @@ export class PersistedQueue {
     const { wsSendData, time, runNumber } = request;
     const sentRequest = { ...request, runNumber: runNumber + 1, running: Date.now() };
     this.requests.next(this.requests.value.map((other) => (other === request ? sentRequest : other)));
-    const timer = setTimeout(() => this.sendNextRequest(), answerTimeoutOf(wsSendData.method));
+    const answerTimeout = answerTimeoutOf(wsSendData.method);
+    const timer = setTimeout(() => this.sendNextRequest(), answerTimeout);
     this.currentRequest = { uuid, timer, sent: true };
     void this.store.updateStore({ collectionName, row: sentRequest });
     const metadata = { uuid, waited: Date.now() - time };

@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { inAppPath } from '@app/platform/data/urls';
 import type { CodeProof } from '@common/wire/sign-up';
+import type { Push } from '@common/wire/wire';
 import { NavController } from '@ionic/angular/nav-controller';
 import { filter, first, firstValueFrom, type Subscription } from 'rxjs';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
@@ -15,6 +16,8 @@ export interface QrLoginRecord {
   uaId?: string;
   userHash?: string;
 }
+
+const administratorGreeting = 'Welcome Orrick';
 
 /** Signs in a browser that shows a QR code when somebody scans this code with their phone. */
 @Injectable({ providedIn: 'root' })
@@ -59,26 +62,27 @@ export class QrSignInService {
 
   /** Waits for the server's message that a phone has scanned the code. */
   private qrLoginSubscribe(): Subscription {
-    return this.socket
-      .pushes('qrLogin', { everyClub: true })
-      .pipe(first(({ qrId, targetUser }) => !!qrId && !!targetUser))
-      .subscribe(({ qrId, targetUser, adminLogin }) => {
-        const isOwnCode = qrId === this.lastLoginQR;
-        this.lastLoginQR = '';
-        this.wasScanned = isOwnCode;
-        if (isOwnCode) {
-          void this.signInAs(targetUser, qrId, !!adminLogin);
-        } else {
-          void this.toasts.presentToastWithOptions('session.qr.refused');
-        }
-      });
+    const scans = this.socket.pushes('qrLogin', { everyClub: true });
+    const firstCompleteScan = scans.pipe(first(({ qrId, targetUser }) => !!qrId && !!targetUser));
+    return firstCompleteScan.subscribe((scan) => this.handleScan(scan));
+  }
+
+  private handleScan({ qrId, targetUser, adminLogin }: Push<'qrLogin'>): void {
+    const isCodeOfThisBrowser = qrId === this.lastLoginQR;
+    this.lastLoginQR = '';
+    this.wasScanned = isCodeOfThisBrowser;
+    if (isCodeOfThisBrowser) {
+      void this.signInAs(targetUser, qrId, !!adminLogin);
+    } else {
+      void this.toasts.presentToastWithOptions('session.qr.refused');
+    }
   }
 
   private async signInAs(member: CodeProof, qrId: string, adminLogin: boolean): Promise<void> {
     const { userAccountId, userHash } = member;
     this.socket.push('doneWithQR', { userAccountId, userHash, qrId });
     this.account.adminLogin = adminLogin;
-    void this.toasts.presentToast(adminLogin ? 'Welcome Orrick' : 'session.qr.passed');
+    void this.toasts.presentToast(adminLogin ? administratorGreeting : 'session.qr.passed');
     await this.store.closeDatabases();
     const targetPage = inAppPath(this.targetUrl);
     const details = {

@@ -202,12 +202,12 @@ export class RequestQueue {
     const lostRequests = this.inFlight.filter(({ isSentByHttp }) => !isSentByHttp);
     for (const request of lostRequests) {
       request.isRepeated = false;
-      this.waitToSendAgain(request);
+      this.sendAgainLaterOrFail(request);
     }
   }
 
   /** Lets a request wait to be sent again. If it may not be sent twice, it fails. */
-  waitToSendAgain(request: QueuedRequest): void {
+  sendAgainLaterOrFail(request: QueuedRequest): void {
     if (queueRules.sentOnce.has(request.wsSendData.method)) {
       this.fail(request, 'lost');
     } else {
@@ -236,7 +236,7 @@ export class RequestQueue {
       this.fail(request, 'late');
     } else {
       request.isRepeated = true;
-      this.waitToSendAgain(request);
+      this.sendAgainLaterOrFail(request);
     }
   }
 
@@ -316,7 +316,8 @@ function contentOf(request: SocketRequest): string {
 function mustRunOnce(request: SocketRequest): boolean {
   const notifiesPeople = request[queueRules.notifyField] === true;
   const idField = queueRules.runOnce[request.method as SocketMethod];
-  if (notifiesPeople || idField === ALWAYS) return true;
+  const isAlwaysRunOnce = idField === ALWAYS;
+  if (notifiesPeople || isAlwaysRunOnce) return true;
   if (!idField) return false;
 
   const createsRecord = contentOf(request).includes(`"${idField}":-1`);

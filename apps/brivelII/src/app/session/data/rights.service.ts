@@ -61,10 +61,10 @@ export class RightsService {
    * rights are known.
    */
   hasAnyRight(...rightNames: (keyof Rights)[]): Promise<boolean> {
-    const hasOne = (rights: Rights) => rightNames.some((name) => rights[name]);
+    const hasAnyOfThem = (rights: Rights) => rightNames.some((name) => rights[name]);
     const result = this.rightsState.pipe(
-      first(({ rights, isKnown }) => isKnown || hasOne(rights)),
-      map(({ rights }) => hasOne(rights)),
+      first(({ rights, isKnown }) => isKnown || hasAnyOfThem(rights)),
+      map(({ rights }) => hasAnyOfThem(rights)),
     );
     return firstValueFrom(result);
   }

@@ -14,7 +14,8 @@ export function signedOutPage({ isNative, isDebug }: PlatformService, address = 
 
   const isDeveloperApp = Environment.devApp && (!isNative || isDebug);
   if (isDeveloperApp) return '/not-logged-in';
-  if (isNative || address.includes('?appTesting')) return '/welcome/app';
+  const isTestOfNativeApp = address.includes('?appTesting');
+  if (isNative || isTestOfNativeApp) return '/welcome/app';
 
   const isLinkFromQrCode = address.includes('targetUrl');
   return isLinkFromQrCode ? '/doQR' : '/welcome';

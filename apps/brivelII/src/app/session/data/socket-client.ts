@@ -38,10 +38,13 @@ export class SocketClient {
     this.listener.onConnecting();
     const uuid = this.opener.getNextConnectionId();
     this.timer = setTimeout(() => this.replaceConnection('noWs'), CONNECT_TIMEOUT_MS);
-    const socket = this.openSocket(uuid);
-    if (!socket) return;
+    this.socket = this.openSocket(uuid);
+    if (this.socket) {
+      this.addListeners(this.socket, uuid);
+    }
+  }
 
-    this.socket = socket;
+  private addListeners(socket: Socket, uuid: string): void {
     // A socket that was replaced may still send events. They are ignored.
     const isCurrent = () => socket === this.socket;
     socket.onopen = () => {
@@ -56,7 +59,8 @@ export class SocketClient {
     };
     socket.onclose = ({ code }) => {
       if (isCurrent()) {
-        this.replaceConnection(code === CLOSED_BY_SERVER_CODE ? '501' : 'noWs');
+        const isClosedByServer = code === CLOSED_BY_SERVER_CODE;
+        this.replaceConnection(isClosedByServer ? '501' : 'noWs');
       }
     };
   }

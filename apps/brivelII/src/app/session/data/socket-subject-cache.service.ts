@@ -53,24 +53,28 @@ export class SocketSubjectCacheService {
     shared.lastStart = Date.now();
     shared.socketBehaviourSubject.next(undefined);
     shared.answer = answer;
-    const isLatest = () => shared.answer === answer;
-    answer.then(
-      (data) => {
-        if (isLatest()) {
-          shared.socketBehaviourSubject.next(data);
-        }
-      },
-      () => {
-        // A failed request isn't shared, so the next caller sends it again.
-        if (isLatest()) {
-          delete shared.answer;
-        }
-      },
-    );
+    publishWhenAnswered(shared, answer);
     return answer;
   }
 
   clearMaps(): void {
     this.bsMap = new Map();
   }
+}
+
+/** Publishes the answer as soon as it arrives, unless the request was sent again in the meantime. */
+function publishWhenAnswered<Data>(shared: SharedAnswer<Data>, answer: Promise<Data>): void {
+  const isLatestAnswer = () => shared.answer === answer;
+  const publish = (data: Data) => {
+    if (isLatestAnswer()) {
+      shared.socketBehaviourSubject.next(data);
+    }
+  };
+  // A failed request isn't shared, so the next caller sends it again.
+  const forget = () => {
+    if (isLatestAnswer()) {
+      delete shared.answer;
+    }
+  };
+  answer.then(publish, forget);
 }

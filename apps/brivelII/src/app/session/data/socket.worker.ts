@@ -17,12 +17,12 @@ addEventListener('message', ({ data: command }: MessageEvent<SocketCommand>) => 
   }
 });
 
-/** Sends a text when the files in `after` have been downloaded and the websocket is open. */
+/** Sends a text when the files in `filesToLoadFirst` have been downloaded and the websocket is open. */
 async function sendText(
   socket: WebSocket | undefined,
-  { text, after = [] }: { text: string; after?: string[] },
+  { text, filesToLoadFirst = [] }: { text: string; filesToLoadFirst?: string[] },
 ): Promise<void> {
-  for (const file of after) {
+  for (const file of filesToLoadFirst) {
     // If a file can't be downloaded, the text is sent anyway. The app loads the file again by itself.
     await download(file).catch(() => undefined);
   }

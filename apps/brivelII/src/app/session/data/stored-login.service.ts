@@ -112,7 +112,7 @@ export class StoredLoginService {
       return;
     }
 
-    const tabLogin = this.readTabLogin();
+    const tabLogin = this.continueTabLogin();
     this.isOnlyInTab = !!tabLogin;
     this.storedDetails.next(tabLogin ?? null);
   }
@@ -124,17 +124,20 @@ export class StoredLoginService {
   }
 
   /**
-   * Reads the login details of this tab. If the page was opened anew, it deletes them, because somebody else may be
-   * using the club's tablet now.
+   * Returns the login details of this tab. If the page was opened anew, it deletes them instead, because somebody else
+   * may be using the club's tablet now.
    */
-  private readTabLogin(): LoginDetails | undefined {
-    const tabLogin = JSON.parse(sessionStorage.getItem(tabLoginKey) ?? 'null') as LoginDetails | null;
-    if (!tabLogin) return undefined;
-    if (!isNewNavigation()) return tabLogin;
+  private continueTabLogin(): LoginDetails | undefined {
+    const storedLogin = sessionStorage.getItem(tabLoginKey);
+    if (!storedLogin) return undefined;
 
-    sessionStorage.removeItem(tabLoginKey);
-    this.wasTabSignedOut = true;
-    return undefined;
+    const mayBeOtherPerson = isNewNavigation();
+    if (mayBeOtherPerson) {
+      sessionStorage.removeItem(tabLoginKey);
+      this.wasTabSignedOut = true;
+      return undefined;
+    }
+    return JSON.parse(storedLogin) as LoginDetails;
   }
 
   /**
@@ -187,12 +190,13 @@ export class StoredLoginService {
   }
 
   /**
-   * Reads the drafts of posts before a sign-out deletes them. Afterwards, `keep` stores them again for the same person.
+   * Reads the drafts of posts before a sign-out deletes them. Afterwards, `restore` stores them again for the same
+   * person.
    */
-  async readPostDrafts(userAccountId: number): Promise<{ keep: () => Promise<void> }> {
+  async readPostDrafts(userAccountId: number): Promise<{ restore: () => Promise<void> }> {
     const newsDrafts = sessionStorage.getItem(draftStorageKeys.news);
     const vimblyDraft = await undefinedOnError(this.storage.get(draftStorageKeys.post));
-    const keep = async () => {
+    const restore = async () => {
       if (newsDrafts) {
         sessionStorage.setItem(draftStorageKeys.news, newsDrafts);
       }
@@ -203,18 +207,18 @@ export class StoredLoginService {
         await undefinedOnError(this.storage.set(draftAuthorIdKey, String(userAccountId)));
       }
     };
-    return { keep };
+    return { restore };
   }
 
   /** Returns the unsent data of the person who signs in, and deletes that of anybody else. */
   async takeUnsentData(userAccountId: number): Promise<Omit<UnsentData, 'userAccountId'>> {
     await this.deleteDraftsOfOthers(userAccountId);
-    const { unsentData } = this;
+    const dataInMemory = this.unsentData;
     this.unsentData = undefined;
     const storedRequests = await this.takeStoredValue<PersistedRequest[]>(unsentRequestsKey);
-    const requests = storedRequests ?? unsentData?.requests ?? [];
+    const requests = storedRequests ?? dataInMemory?.requests ?? [];
     const storedTexts = await this.takeStoredValue<Omit<UnsentData, 'requests'>>(unsentTextsKey);
-    const texts = storedTexts ?? unsentData;
+    const texts = storedTexts ?? dataInMemory;
     const isSameAuthor = texts?.userAccountId === userAccountId;
     if (texts && !isSameAuthor) {
       await undefinedOnError(this.files.remove('data', unsentFilesFolder));

@@ -267,10 +267,14 @@ export class UserAccountService {
   }
 
   private handleClubChange(changedClubs: ClubRecord[]): void {
-    // In another club, home may ask its questions again.
+    this.letHomeAskQuestionsAgain();
+    void this.store.updateStore({ collectionName: StoreCollection.CLUBS, row: changedClubs });
+  }
+
+  /** Home asks no questions after the app has loaded all data again. This ends when the person changes the club. */
+  private letHomeAskQuestionsAgain(): void {
     this.fromReinit = false;
     this.didReload = false;
-    void this.store.updateStore({ collectionName: StoreCollection.CLUBS, row: changedClubs });
   }
 
   /**
@@ -302,8 +306,8 @@ export class UserAccountService {
   }
 
   /**
-   * Signs a person in. Resolves when their database is open, and `isAuthenticated` becomes true later. With `forward`,
-   * the app then leaves the sign-in page and opens the page that the person wanted.
+   * Signs a person in. Resolves when their database is open, and `isAuthenticated` becomes true later. With
+   * `opensNextPage`, the app then leaves the sign-in page and opens the page that the person wanted.
    */
   async login(
     details: LoginDetails,
@@ -311,18 +315,20 @@ export class UserAccountService {
     opensNextPage = true,
     signInMethod = this.memberSignIn(details),
   ): Promise<void> {
-    if (passLoginToWebShop(details)) return;
+    const isInWebShop = passLoginToWebShop(details);
+    if (isInWebShop) return;
 
     this.sessionNumber++;
     const { sessionNumber } = this;
+    const isOutdated = () => sessionNumber !== this.sessionNumber;
     this.startSession(details, rememberMe, signInMethod);
     void this.warnIfConnectionIsBlocked(sessionNumber);
     await this.store.initMasterDB(rememberMe);
-    if (sessionNumber !== this.sessionNumber) return;
+    if (isOutdated()) return;
 
     void this.loadUserAndClubs(opensNextPage, sessionNumber);
     const { requests, written } = await this.storedLogin.takeUnsentData(details.userAccountId);
-    if (sessionNumber !== this.sessionNumber) return;
+    if (isOutdated()) return;
 
     if (requests.length) {
       void this.persistedRequests.addRequests(requests);
@@ -343,8 +349,9 @@ export class UserAccountService {
     this.signInMethod = signInMethod;
     this.isAutomatedBrowser = false;
     this.rememberMe = rememberMe;
-    // An administrator who signs in as another member is never remembered, so this is a normal sign-in.
-    if (rememberMe) {
+    // An administrator who signs in as another member is never remembered.
+    const isOrdinarySignIn = rememberMe;
+    if (isOrdinarySignIn) {
       this.loggedInUsingAssume = false;
     }
     if (this.storesLogin && !this.loginDetailsKnown.value) {
@@ -363,7 +370,7 @@ export class UserAccountService {
 
   /**
    * Signs the person out, and deletes their data on the device. Without `clearStored`, the login details and unsent
-   * data stay. The folder `neededFiles` always stays.
+   * data stay. The folder `folderToKeep` always stays.
    */
   async logout(clearStored: boolean, showToast = true, folderToKeep?: string): Promise<void> {
     this.sessionNumber++;
@@ -474,7 +481,8 @@ export class UserAccountService {
     const ownContact = contacts.find((contact) => Number(contact.userAccountId) === Number(userAccountId));
     if (ownContact) {
       // The settings on the device may be out of date, so the person's current ones stay.
-      this.updateContactIsMe({ ...ownContact, brivelSettings: null, notificationSettings: undefined });
+      const contactWithoutSettings = { ...ownContact, brivelSettings: null, notificationSettings: undefined };
+      this.updateContactIsMe(contactWithoutSettings);
     }
   }
 
@@ -544,8 +552,9 @@ export class UserAccountService {
   private async signInFromDevice(): Promise<void> {
     const details = await this.storedLogin.load();
     const { pathname } = location;
-    // This page is for people who want to create a club, so nobody is signed in there.
-    if (pathname.startsWith('/welcome/push/')) return;
+    // Nobody is signed in on the page for people who want to create a club.
+    const isPageForNewClub = pathname.startsWith('/welcome/push/');
+    if (isPageForNewClub) return;
 
     const hasSessionStarted = this.sessionNumber > 0;
     if (!details || hasSessionStarted) return;
@@ -557,7 +566,9 @@ export class UserAccountService {
     }
     // Some links contain a credential. The pages behind these links decide themselves which page opens next.
     const hasCredentialInLink = withoutCredentials(pathname) !== pathname;
-    await this.login(details, !isOnlyInTab, !hasCredentialInLink);
+    const rememberMe = !isOnlyInTab;
+    const opensNextPage = !hasCredentialInLink;
+    await this.login(details, rememberMe, opensNextPage);
   }
 
   /** Explains to somebody who has joined a club in this tab why they have to sign in again. */
@@ -578,15 +589,10 @@ export class UserAccountService {
   /** Returns false if the server refuses the new sign-in, because the person was signed out elsewhere. */
   private async signOutAndInAgain(): Promise<boolean> {
     this.fromReinit = true;
-    const { userAccountId, userHash } = this.user.value;
-    const { noPushTokens = true } = this.storedLogin.currentDetails ?? {};
-    const lastClubCode = this.socket.currentClubCode;
-    const details = { userAccountId, userHash, noPushTokens, lastClubCode, isAdminTest: this.adminQr };
+    const details = this.createDetailsForNextSignIn();
     const unansweredRequests = this.persistedRequests.requests.value;
-    const unsentTexts = await readUnsentTexts(this.store, lastClubCode);
-    this.clubLastUsedTimes = new Map(
-      this.clubService.getClubs().map(({ club, clubLastUsed }) => [club, clubLastUsed]),
-    );
+    const unsentTexts = await readUnsentTexts(this.store, details.lastClubCode);
+    this.rememberWhenClubsWereUsed();
     const clearStored = false;
     const showToast = false;
     await this.logout(clearStored, showToast);
@@ -600,6 +606,18 @@ export class UserAccountService {
     void this.persistedRequests.addRequests(unansweredRequests);
     this.restorePagesWhenClubOpens(unsentTexts);
     return isSignedIn;
+  }
+
+  private createDetailsForNextSignIn(): LoginDetails {
+    const { userAccountId, userHash } = this.user.value;
+    const { noPushTokens = true } = this.storedLogin.currentDetails ?? {};
+    const lastClubCode = this.socket.currentClubCode;
+    return { userAccountId, userHash, noPushTokens, lastClubCode, isAdminTest: this.adminQr };
+  }
+
+  private rememberWhenClubsWereUsed(): void {
+    const clubs = this.clubService.getClubs();
+    this.clubLastUsedTimes = new Map(clubs.map(({ club, clubLastUsed }) => [club, clubLastUsed]));
   }
 
   /**
@@ -625,8 +643,9 @@ export class UserAccountService {
 
   /** Shows the data on the device first, and then loads the person's record and clubs from the server. */
   private async loadUserAndClubs(opensNextPage: boolean, sessionNumber: number): Promise<void> {
+    const isOutdated = () => sessionNumber !== this.sessionNumber;
     const storedData = await this.readStoredUserAndClubs();
-    if (sessionNumber !== this.sessionNumber) return;
+    if (isOutdated()) return;
 
     this.adminQr = this.adminLogin || this.loggedInUsingAssume || !!this.loginDetails.isAdminTest;
     this.adminLogin = false;
@@ -634,15 +653,17 @@ export class UserAccountService {
       this.showStoredData(storedData, opensNextPage);
     }
     try {
-      await this.syncUserUntilAnswered(this.clubToOpenAfterSignIn(storedData?.clubs ?? []));
-      if (!storedData && sessionNumber === this.sessionNumber) {
+      const clubToOpen = this.clubToOpenAfterSignIn(storedData?.clubs ?? []);
+      await this.syncUserUntilAnswered(clubToOpen);
+      if (!storedData && !isOutdated()) {
         this.completeSignIn(opensNextPage);
       }
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
 
-      if (sessionNumber === this.sessionNumber) {
-        await this.handleRefusedSignIn(error, !!storedData);
+      if (!isOutdated()) {
+        const isUsingApp = !!storedData;
+        await this.handleRefusedSignIn(error, isUsingApp);
       }
     }
   }
@@ -718,7 +739,8 @@ export class UserAccountService {
   private updateUser(sentUser: SignedIn['user']): void {
     const currentUser = this.user.value;
     const newUser = { ...currentUser, ...sentUser };
-    if (currentUser.addressBookId && !sentUser.addressBookId) {
+    const lacksMembership = !!currentUser.addressBookId && !sentUser.addressBookId;
+    if (lacksMembership) {
       // The record may have been sent for another club. Then it doesn't say whether the person manages the current one.
       newUser.voucherAdministrator = currentUser.voucherAdministrator;
     }
@@ -734,17 +756,24 @@ export class UserAccountService {
       clubLastUsed: this.clubLastUsedTimes.get(sentClub.club),
       ...mergeClubRecord(previousClubs.get(sentClub.club), sentClub),
     }));
-    const newClub = clubs.find(({ club }) => !previousClubs.has(club));
-    if (newClub && previousClubs.size) {
-      this.newClub.next(newClub);
-    }
+    this.announceNewClub(clubs, previousClubs);
     const currentClub = this.clubService.getCurrentClub();
     this.clubService.nextAllClubs(clubs, lastClubCode || currentClub.club);
+    const wasMember = previousClubs.has(currentClub.club);
     const isStillMember = clubs.some(({ club }) => club === currentClub.club);
-    if (previousClubs.has(currentClub.club) && !isStillMember) {
+    if (wasMember && !isStillMember) {
       void this.handleRemovalFromClub(currentClub);
     }
-    void this.store.updateStore({ collectionName: StoreCollection.CLUBS, row: clubs }, true);
+    const removesOtherClubs = true;
+    void this.store.updateStore({ collectionName: StoreCollection.CLUBS, row: clubs }, removesOtherClubs);
+  }
+
+  private announceNewClub(clubs: ClubRecord[], previousClubs: ReadonlyMap<string, ClubRecord>): void {
+    const isFirstSync = !previousClubs.size;
+    const newClub = clubs.find(({ club }) => !previousClubs.has(club));
+    if (newClub && !isFirstSync) {
+      this.newClub.next(newClub);
+    }
   }
 
   /** Called when the person was removed from the club that is open. */
@@ -752,10 +781,10 @@ export class UserAccountService {
     // Open dialogs are closed, because an answer in them would go to the next club.
     void this.closeAllModals();
     const isInAnyClub = this.clubService.getClubs().length > 0;
+    const mayShowPreviousClub = pageWithinTab.test(this.router.url);
     if (!isInAnyClub) {
       void this.openPageToJoinClub();
-    } else if (pageWithinTab.test(this.router.url)) {
-      // The open page may show an event or a team of the previous club.
+    } else if (mayShowPreviousClub) {
       void this.navigation.navigateRoot('/app/dashboard');
     }
     // The club's name is inserted into this text, so the text has to be loaded first.
@@ -767,9 +796,10 @@ export class UserAccountService {
   /** Opens the welcome page, where the person can join or create another club. */
   private async openPageToJoinClub(): Promise<void> {
     const openPage = () => this.navigation.navigateRoot('/welcome', forwardNavigation);
-    const isOpen = await openPage();
+    const hasOpened = await openPage();
     // A tap at this moment can cancel the navigation. It is then repeated, because all other pages need a club.
-    if (!isOpen) {
+    const wasCancelledByTap = !hasOpened;
+    if (wasCancelledByTap) {
       await openPage();
     }
   }
@@ -796,13 +826,22 @@ export class UserAccountService {
       const lastClubCode = this.clubService.getCurrentClub().club;
       void this.storeLogin({ userAccountId, userHash, noPushTokens, isAdminTest, lastClubCode });
     }
-    if (this.rememberMe && !isAdminTest && !noPushTokens) {
+    const wantsPushNotifications = this.rememberMe && !isAdminTest && !noPushTokens;
+    if (wantsPushNotifications) {
       this.mayRegisterForPush.next(true);
     }
+    this.leaveUnsuitablePage(opensNextPage);
+  }
+
+  /** Leaves a page that somebody can't use without a club, or the page on which they have signed in. */
+  private leaveUnsuitablePage(opensNextPage: boolean): void {
+    const { pathname } = location;
     const hasNoClub = !this.clubService.getClubs().length && !this.justRegistered;
-    if (hasNoClub && !pagesWithoutClub.test(location.pathname)) {
+    const needsClub = !pagesWithoutClub.test(pathname);
+    const isOnSignInPage = signInPages.test(pathname);
+    if (hasNoClub && needsClub) {
       void this.navigation.navigateRoot('/welcome/create', forwardNavigation);
-    } else if (opensNextPage && signInPages.test(location.pathname)) {
+    } else if (opensNextPage && isOnSignInPage) {
       void this.openPageAfterSignIn();
     }
   }
@@ -895,9 +934,10 @@ export class UserAccountService {
     const written = texts ? this.addTextsWaitingForClub(texts) : undefined;
     const isRemembered = this.storesLogin;
     const postDrafts = await this.storedLogin.readPostDrafts(userAccountId);
-    await this.signOutAndOpenWelcomePage(written?.unsent.length ? unsentFilesFolder : undefined);
+    const folderToKeep = written?.unsent.length ? unsentFilesFolder : undefined;
+    await this.signOutAndOpenWelcomePage(folderToKeep);
     if (isRemembered) {
-      await postDrafts.keep();
+      await postDrafts.restore();
     }
     await this.storedLogin.storeUnsentData({ userAccountId, requests, written }, isRemembered);
   }
@@ -968,7 +1008,7 @@ export class UserAccountService {
     if (openAlert) return;
 
     // This check shows no message of its own, because the alert explains everything.
-    const canReachServer = await firstValueFrom(this.socket.superConnectCheck('', '', 'BRIVEL'));
+    const canReachServer = await firstValueFrom(this.socket.superConnectCheck());
     if (canReachServer) return;
 
     await this.showNetworkAdvice(connectionOpened);
@@ -1016,14 +1056,19 @@ function mergeUserRecord(
  */
 function mergeDependants(
   currentUser: CurrentUser,
-  { addressBookId, dependants }: Pick<CurrentUser, 'addressBookId' | 'dependants'>,
+  sentUser: Pick<CurrentUser, 'addressBookId' | 'dependants'>,
 ): CurrentUser['dependants'] {
   const relativesByClub: Relations = { ...currentUser.dependants };
-  if (addressBookId) {
-    relativesByClub[addressBookId] = {};
+  if (sentUser.addressBookId) {
+    // If the club sends no children, the person is no longer responsible for anybody there.
+    relativesByClub[sentUser.addressBookId] = {};
   }
-  Object.assign(relativesByClub, dependants);
+  Object.assign(relativesByClub, sentUser.dependants);
+  return withoutOtherRelatives(relativesByClub);
+}
 
+/** Leaves out relatives for whom the person isn't responsible. */
+function withoutOtherRelatives(relativesByClub: Relations): Relations {
   const dependantsByClub: Relations = {};
   for (const [clubId, relatives] of Object.entries(relativesByClub)) {
     const links = Object.entries(relatives).filter(([, link]) => link?.guardian !== false);

@@ -3,11 +3,11 @@ import { type FramePart, FrameJoiner } from './long-frames';
 
 /**
  * A message to the worker for websockets. With a `url`, the worker opens a websocket. With a `text`, it sends this text
- * as soon as it has downloaded the files in `after`. With neither, it closes the websocket.
+ * as soon as it has downloaded the files in `filesToLoadFirst`. With neither, it closes the websocket.
  */
 export type SocketCommand =
   | { id: number; url: string; protocols: string[] }
-  | { id: number; text: string; after?: string[] }
+  | { id: number; text: string; filesToLoadFirst?: string[] }
   | { id: number };
 
 /**
@@ -82,14 +82,15 @@ export class SocketOpener {
     if (!worker) return new WebSocket(url, protocols) as Socket;
 
     if (earlyConnection) {
-      const wasClosed = earlyConnection.events.some((event) => 'code' in event);
-      if (!wasClosed && isSameAddress(earlyConnection, url, protocols)) {
-        return this.continueEarlyConnection(worker, earlyConnection);
-      }
-      const closeCommand: SocketCommand = { id: earlyConnection.openCommand.id };
-      worker.postMessage(closeCommand);
+      const isStillOpen = !earlyConnection.events.some((event) => 'code' in event);
+      const canContinue = isStillOpen && isSameAddress(earlyConnection, url, protocols);
+      if (canContinue) return this.continueEarlyConnection(worker, earlyConnection);
+      closeEarlyConnection(worker, earlyConnection);
     }
+    return this.openNewSocket(worker, url, protocols);
+  }
 
+  private openNewSocket(worker: Worker, url: string, protocols: string[]): Socket {
     this.lastSocketId++;
     const socket = this.createSocket(worker, this.lastSocketId);
     socket.postCommand({ url, protocols });
@@ -157,6 +158,11 @@ class WorkerSocket implements Socket {
     const closeCommand = {};
     this.postCommand(closeCommand);
   }
+}
+
+function closeEarlyConnection(worker: Worker, { openCommand }: EarlyConnection): void {
+  const closeCommand: SocketCommand = { id: openCommand.id };
+  worker.postMessage(closeCommand);
 }
 
 function isSameAddress({ openCommand }: EarlyConnection, url: string, protocols: string[]): boolean {

@@ -11,7 +11,7 @@ import { WidgetTypeService } from '@app/platform/data/widget-type.service';
 import { combineLatest, map, type Observable, take } from 'rxjs';
 import { EventPublishService } from '../data/event-publish.service';
 import { signedOutPage } from '../data/signed-out-page';
-import { UserAccountService } from '../data/user-account.service';
+import { type JustRegistered, UserAccountService } from '../data/user-account.service';
 
 /**
  * Opens a page only for people who are signed in, or whose login details are on the device. Others are sent to the
@@ -39,16 +39,23 @@ export class AuthGuard implements CanActivate {
     return combineLatest([this.account.isAuthenticated, this.account.observeNativeStorage()]).pipe(
       take(1),
       map(([isAuthenticated, storedDetails]) => {
-        if (this.account.justRegistered) return this.canOpenAfterJoining(isAuthenticated, url);
-        if (isAuthenticated || storedDetails || this.publishing.showPuppet()) return true;
+        const { justRegistered } = this.account;
+        if (justRegistered) {
+          return isAuthenticated
+            ? canOpenAfterJoining(justRegistered, url)
+            : this.signInAfterJoining(justRegistered);
+        }
 
-        return this.redirectVisitor(route, url);
+        const isAutomatedBrowser = this.publishing.showPuppet();
+        const canOpen = isAuthenticated || !!storedDetails || isAutomatedBrowser;
+        return canOpen || this.redirectVisitor(route, url);
       }),
     );
   }
 
   private redirectVisitor({ queryParams }: ActivatedRouteSnapshot, url: string): UrlTree {
-    if (this.widget.getWidgetType() === 'day-cal-brivel-widget') return this.router.parseUrl('/not-authed');
+    const isCalendarWidget = this.widget.getWidgetType() === 'day-cal-brivel-widget';
+    if (isCalendarWidget) return this.router.parseUrl('/not-authed');
 
     this.account.explainSignOutOfTab();
     return this.router.createUrlTree([signedOutPage(this.platform, url)], {
@@ -56,17 +63,19 @@ export class AuthGuard implements CanActivate {
     });
   }
 
-  /** Somebody who has just joined a club may only open some pages. If they aren't signed in yet, this signs them in. */
-  private canOpenAfterJoining(isAuthenticated: boolean, url: string): boolean {
-    const { uaId, userHash, lastClub = '', from } = this.account.justRegistered!;
-    if (!isAuthenticated) {
-      const details = { userAccountId: uaId, userHash, lastClubCode: lastClub, noPushTokens: false };
-      const rememberMe = false;
-      void this.account.login(details, rememberMe);
-      return true;
-    }
-    const [path = ''] = url.split('?');
-    const isAllowedPage = AuthGuard.allowedRegRoutes.some((allowedPath) => path.includes(allowedPath));
-    return isAllowedPage || from === 'addRelative';
+  /** Signs in somebody who has just joined a club. The page can open at once. */
+  private signInAfterJoining({ uaId, userHash, lastClub = '' }: JustRegistered): true {
+    const details = { userAccountId: uaId, userHash, lastClubCode: lastClub, noPushTokens: false };
+    const rememberMe = false;
+    void this.account.login(details, rememberMe);
+    return true;
   }
+}
+
+/** Somebody who has just joined a club may only open some pages. */
+function canOpenAfterJoining({ from }: JustRegistered, url: string): boolean {
+  const [path = ''] = url.split('?');
+  const isAllowedPage = AuthGuard.allowedRegRoutes.some((allowedPath) => path.includes(allowedPath));
+  const isAddingRelative = from === 'addRelative';
+  return isAllowedPage || isAddingRelative;
 }

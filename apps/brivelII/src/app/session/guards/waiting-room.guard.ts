@@ -14,7 +14,7 @@ export class WaitingRoomGuard implements CanActivate {
 
   canActivate(): Observable<boolean | UrlTree> {
     return this.isAutomatedVisitor().pipe(
-      switchMap((isForPicture) => (isForPicture ? of(true) : this.isAcceptedMember())),
+      switchMap((isAutomated) => (isAutomated ? of(true) : this.isAcceptedMember())),
       take(1),
     );
   }
@@ -35,9 +35,10 @@ export class WaitingRoomGuard implements CanActivate {
     return combineLatest([this.account.isAuthenticated, this.account.observeNativeStorage()]).pipe(
       take(1),
       map(([isAuthenticated, storedDetails]) => {
-        const isVisitor = !isAuthenticated && !storedDetails;
-        const isNoMember = isVisitor || this.account.isAutomatedBrowser;
-        return isNoMember && this.publishing.showPuppet();
+        const isNobodySignedIn = !isAuthenticated && !storedDetails;
+        const isVisitor = isNobodySignedIn || this.account.isAutomatedBrowser;
+        const looksAutomated = this.publishing.showPuppet();
+        return isVisitor && looksAutomated;
       }),
     );
   }

@@ -29,17 +29,20 @@ export class LogMeInPage implements ViewDidEnter {
   private readonly toasts = inject(ToastService);
 
   async ionViewDidEnter(): Promise<void> {
-    if (!assumedLogin || !isLinkStillValid(assumedLogin)) {
+    const login = assumedLogin;
+    const isLinkValid = !!login && isLinkStillValid(login);
+    if (!isLinkValid) {
       void this.toasts.presentToast('session.linkTimedOut');
       await this.navigation.navigateRoot('/app/dashboard');
       return;
     }
 
-    await this.signInAs(assumedLogin);
+    await this.signInAs(login);
     const { developerWord } = Environment;
     const home = developerWord ? `/app/dashboard?${developerWord}` : '/app/dashboard';
-    await this.navigation.navigateRoot(home);
-    setTimeout(() => void this.navigation.navigateRoot(home), SECOND_NAVIGATION_DELAY_MS);
+    const openHome = () => this.navigation.navigateRoot(home);
+    await openHome();
+    setTimeout(() => void openHome(), SECOND_NAVIGATION_DELAY_MS);
   }
 
   private async signInAs({ userAccountId, userHash, lastClubCode }: AssumedLogin): Promise<void> {
@@ -49,8 +52,8 @@ export class LogMeInPage implements ViewDidEnter {
     this.account.loggedInUsingAssume = true;
     const details = { userAccountId, userHash, lastClubCode, noPushTokens: true };
     const rememberMe = false;
-    const forward = false;
-    await this.account.login(details, rememberMe, forward);
+    const opensNextPage = false;
+    await this.account.login(details, rememberMe, opensNextPage);
     const isLoadedMember = (user: CurrentUser) =>
       Number(user.userAccountId) === userAccountId && !!user.firstName;
     const { firstName } = await firstValueFrom(this.account.currentUser.pipe(filter(isLoadedMember)));

@@ -23,7 +23,8 @@ async function answerRequest(store: StoreWorker, request: StoreRequest, post: Po
   const { method, uuid, parameters } = request;
   let result: unknown;
   try {
-    if (!Object.hasOwn(StoreWorker.prototype, method)) throw new Error('Not done!!!');
+    const isKnownMethod = Object.hasOwn(StoreWorker.prototype, method);
+    if (!isKnownMethod) throw new Error('Not done!!!');
     const operation = store[method] as (parameters: unknown) => Promise<unknown>;
     result = await operation.call(store, parameters);
   } catch (error) {

@@ -89,7 +89,8 @@ export class Database {
     this.storedDatabase = storedDatabase;
     let isEverythingReadable = true;
     for (const [name, text] of chunks) {
-      if (!this.addStoredChunk(name, text)) {
+      const isReadable = this.addStoredChunk(name, text);
+      if (!isReadable) {
         isEverythingReadable = false;
       }
     }
@@ -157,7 +158,8 @@ export class Database {
   /** Returns the `rowId` for a row at the end. If the row is already the last one, it keeps its number. */
   private nextRowId(collection: string, storedRow?: StoredRow): number {
     const lastRowId = this.lastRowIds.get(collection) ?? 0;
-    const rowId = storedRow?.rowId === lastRowId ? lastRowId : lastRowId + 1;
+    const isAlreadyLast = storedRow?.rowId === lastRowId;
+    const rowId = isAlreadyLast ? lastRowId : lastRowId + 1;
     this.lastRowIds.set(collection, rowId);
     return rowId;
   }
@@ -194,7 +196,8 @@ export class Database {
   async save(): Promise<void> {
     clearTimeout(this.saveTimer);
     this.nextSaveAt = Infinity;
-    await this.currentSave;
+    const previousSave = this.currentSave;
+    await previousSave;
     this.lastSaveAt = performance.now();
     if (this.storedDatabase && this.unsavedChanges.size) {
       this.currentSave = this.writeChanges(this.storedDatabase);
@@ -308,9 +311,9 @@ export class Database {
       }
       return stringifyChunk(this.getOrCreateChunk(name));
     };
-    const stay = chunkNames.every(isUnsentChunk);
-    const isDatabaseThere = await storedDatabase.save(chunkNames, mergeAndStringify, { stay });
-    if (!isDatabaseThere) {
+    const isUnsentData = chunkNames.every(isUnsentChunk);
+    const doesDatabaseExist = await storedDatabase.save(chunkNames, mergeAndStringify, { isUnsentData });
+    if (!doesDatabaseExist) {
       this.storedDatabase = undefined;
     }
     for (const name of chunkNames) {
@@ -350,7 +353,8 @@ export class Database {
     // If a row is missing in the other tab, it was removed there, unless this tab has just added it.
     for (const key of ownChunk.keys()) {
       const isChangedHere = ownChanges.some(({ changedAt }) => changedAt.has(key));
-      if (!otherChunk.has(key) && !isChangedHere) {
+      const isRemovedThere = !otherChunk.has(key) && !isChangedHere;
+      if (isRemovedThere) {
         ownChunk.delete(key);
       }
     }
@@ -389,7 +393,8 @@ function parseChunk(text: unknown): Chunk | undefined {
     const chunk: Chunk = new Map();
     metadata.forEach(([key, rowId, created, updated], index) => {
       const rowText = rowTexts[index];
-      if (!rowText?.endsWith('}')) throw new Error('Rows are missing');
+      const isComplete = !!rowText && rowText.endsWith('}');
+      if (!isComplete) throw new Error('Rows are missing');
       chunk.set(key, { key, rowId, created, updated, text: rowText });
     });
     return chunk;
@@ -400,8 +405,9 @@ function parseChunk(text: unknown): Chunk | undefined {
 
 /** Returns the name of the chunk to which a row belongs. */
 function chunkNameOf(collection: string, key: Key): string {
-  const number = typeof key === 'number' ? Math.trunc(Math.abs(key)) : sumOfCharCodes(String(key));
-  return chunkNamesOf(collection)[number % CHUNKS_PER_COLLECTION] as string;
+  const hash = typeof key === 'number' ? Math.trunc(Math.abs(key)) : sumOfCharCodes(String(key));
+  const chunkIndex = hash % CHUNKS_PER_COLLECTION;
+  return chunkNamesOf(collection)[chunkIndex] as string;
 }
 
 function sumOfCharCodes(text: string): number {

@@ -46,10 +46,10 @@ export class StoredDatabase {
 
   /**
    * Writes chunks. Returns false if the database was deleted, for example by a sign-out in another tab. If another tab
-   * has emptied it to load all data again, only chunks with unsent data are written. For these, set `stay`.
+   * has emptied it to load all data again, only chunks with unsent data are written. For these, set `isUnsentData`.
    */
-  save(chunks: string[], getText: GetChunkText, { stay = false } = {}): Promise<boolean> {
-    return withDatabaseTimeout(this.writeChunks(chunks, getText, stay));
+  save(chunks: string[], getText: GetChunkText, { isUnsentData = false } = {}): Promise<boolean> {
+    return withDatabaseTimeout(this.writeChunks(chunks, getText, isUnsentData));
   }
 
   /** Returns those of the given chunks that other tabs have changed. */
@@ -68,8 +68,8 @@ export class StoredDatabase {
       }
       chunks.delete(CONTENTS_KEY);
 
-      const { born, versions } = contents as Contents;
-      this.databaseId = born;
+      const { born: databaseId, versions } = contents as Contents;
+      this.databaseId = databaseId;
       for (const [chunk, version] of Object.entries(versions)) {
         this.chunkVersions.set(chunk, version);
       }
@@ -100,11 +100,15 @@ export class StoredDatabase {
   }
 
   /** Returns false if the database was deleted and created again since this tab has loaded it. */
-  private isSameDatabase({ born, before = [] }: Contents): boolean {
-    return born === this.databaseId || before.includes(this.databaseId);
+  private isSameDatabase({ born: currentId, before: previousIds = [] }: Contents): boolean {
+    return currentId === this.databaseId || previousIds.includes(this.databaseId);
   }
 
-  private async writeChunks(chunks: string[], getText: GetChunkText, stay: boolean): Promise<boolean> {
+  private async writeChunks(
+    chunks: string[],
+    getText: GetChunkText,
+    isUnsentData: boolean,
+  ): Promise<boolean> {
     const db = await openExistingDatabase(this.name);
     if (!db) return false;
 
@@ -118,7 +122,7 @@ export class StoredDatabase {
       if (!this.isSameDatabase(contents)) return false;
 
       const wasEmptied = contents.born !== this.databaseId;
-      if (wasEmptied && !stay) return true;
+      if (wasEmptied && !isUnsentData) return true;
 
       const { versions } = contents;
       for (const chunk of chunks) {
@@ -147,12 +151,12 @@ async function readAllTexts(db: IDBPDatabase): Promise<Map<string, unknown>> {
   const { store, done } = db.transaction(OBJECT_STORE);
   done.catch(ignoreError);
   const namesRequest = store.getAllKeys() as Promise<string[]>;
-  const readOneByOne = async () => {
+  const readEachTextByItself = async () => {
     const names = await namesRequest;
     return Promise.all(names.map((name) => db.get(OBJECT_STORE, name).catch(() => undefined)));
   };
   // `getAll()` fails if a single text can't be read.
-  const texts: unknown[] = await store.getAll().catch(readOneByOne);
+  const texts: unknown[] = await store.getAll().catch(readEachTextByItself);
   const names = await namesRequest;
   return new Map(names.map((name, index) => [name, texts[index]]));
 }
@@ -174,7 +178,8 @@ export async function listStoredDatabases(): Promise<string[] | undefined> {
 export async function deleteStoredDatabase(name: string): Promise<void> {
   try {
     await new Promise<void>((resolve, reject) => {
-      const deletion = deleteDB(name, { blocked: () => resolve() });
+      const stopWaiting = () => resolve();
+      const deletion = deleteDB(name, { blocked: stopWaiting });
       withDatabaseTimeout(deletion).then(resolve, reject);
     });
   } catch (error) {

@@ -76,8 +76,8 @@ export function removeUnwantedFields(row: Fields): Fields {
     storedRow = { ...storedRow, messages: storedMessages };
   }
   if (Array.isArray(pendingAttachments)) {
-    const ids = pendingAttachments.map((attachment) => attachment?.attachmentLocalId ?? attachment);
-    storedRow = { ...storedRow, pendingAttachments: ids };
+    const attachmentIds = pendingAttachments.map((attachment) => attachment?.attachmentLocalId ?? attachment);
+    storedRow = { ...storedRow, pendingAttachments: attachmentIds };
   }
   return storedRow;
 }
@@ -100,10 +100,11 @@ function removeUnwantedFieldsOfInvitee(invitee: Fields): Fields {
 
 /** Returns the stored row with the fields of the new one. */
 export function mergeRow(storedRow: Fields, newRow: Fields): Fields {
-  const { eventUsersData, ...newFields } = newRow;
+  const { eventUsersData: newInvitees, ...newFields } = newRow;
   const mergedRow = { ...storedRow, ...newFields };
-  if (storedRow['eventUsersData'] && eventUsersData) {
-    mergedRow['eventUsersData'] = eventUsersData;
+  const replacesInvitees = !!storedRow['eventUsersData'] && !!newInvitees;
+  if (replacesInvitees) {
+    mergedRow['eventUsersData'] = newInvitees;
   }
   return hasManyInvitees(storedRow) ? omitFields(mergedRow, ['eventUsersData']) : mergedRow;
 }

@@ -11,6 +11,7 @@ import {
   of,
   switchMap,
 } from 'rxjs';
+import type { EarlyConnection } from '../ahead';
 import { RequestError } from '../request-error';
 import type { StorageProblem } from './database';
 import { EarlyCalls } from './early-calls';
@@ -309,7 +310,8 @@ export class StoreWorkerAdapterService {
       const isEssential = collectionName === StoreCollection.CONTACTS && !isPortrait;
       if (!isEssential) return Promise.resolve([]);
 
-      return withoutUnhandledError(Promise.reject(new Error(`Could not write ${collectionName}`)));
+      const failure = Promise.reject(new Error(`Could not write ${collectionName}`));
+      return withoutUnhandledError(failure);
     }
   }
 
@@ -401,12 +403,8 @@ export class StoreWorkerAdapterService {
 
   private startWorker(): void {
     try {
-      // The worker may have been started before the app. It can only be taken over once.
-      const earlyStore = this.hasStarted ? undefined : globalThis.earlyConnection?.store;
-      this.hasStarted = true;
-      const worker =
-        earlyStore?.worker ??
-        new Worker(new URL('./store.worker', import.meta.url), { type: 'module', name: 'store-worker' });
+      const earlyStore = this.takeEarlyStore();
+      const worker = earlyStore?.worker ?? createWorker();
       worker.onerror = (event) => this.handleWorkerError(event);
       if (earlyStore) {
         this.earlyCalls = new EarlyCalls(earlyStore.calls);
@@ -418,6 +416,14 @@ export class StoreWorkerAdapterService {
     } catch {
       void this.startWithoutWorker();
     }
+  }
+
+  /** Returns the worker that was started before the app, if there is one. It can only be taken over once. */
+  private takeEarlyStore(): EarlyConnection['store'] {
+    if (this.hasStarted) return undefined;
+
+    this.hasStarted = true;
+    return globalThis.earlyConnection?.store;
   }
 
   /** Runs the store on the main thread. All calls that the worker hasn't answered are sent again. */
@@ -453,8 +459,8 @@ export class StoreWorkerAdapterService {
   }
 
   private handleWorkerError({ message }: ErrorEvent): void {
-    // If the worker has never answered, the browser can't run it.
-    if (!this.hasAnswered) {
+    const canBrowserRunWorker = this.hasAnswered;
+    if (!canBrowserRunWorker) {
       void this.startWithoutWorker();
       return;
     }
@@ -489,6 +495,9 @@ export class StoreWorkerAdapterService {
     void this.injector.get(ToastService).presentToastWithOptions(`store.${problem}`);
   }
 }
+
+const createWorker = () =>
+  new Worker(new URL('./store.worker', import.meta.url), { type: 'module', name: 'store-worker' });
 
 function scopeOf(collectionName: Collection): Scope {
   return collections[collectionName].masterDb ? 'master' : 'club';

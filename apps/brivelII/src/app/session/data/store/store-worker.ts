@@ -116,9 +116,10 @@ export class StoreWorker {
     if (doClean) {
       db.clear(collectionName);
     }
-    // A person's record is useless without their credential, because the app couldn't sign them in with it.
-    const isUnusablePerson = collectionName === StoreCollection.USER && (isList || !hasCredential(rows));
-    if (isUnusablePerson) return;
+    // The record of the signed-in person is useless without their credential, because the app couldn't sign them in.
+    const isSignedInPerson = collectionName === StoreCollection.USER;
+    const canSignIn = () => !isList && hasCredential(rows);
+    if (isSignedInPerson && !canSignIn()) return;
 
     if (isList) {
       putRows(db, collectionName, rows);
@@ -304,20 +305,25 @@ export class StoreWorker {
   }
 }
 
-/** Writes a list of rows. If several have the same key, only the first is written. */
-function putRows(db: Database, collection: Collection, rows: PackedRows): void {
+/** Returns the JSON text of each row by its key. If several rows have the same key, only the first is included. */
+function uniqueTextsByKey(collection: Collection, rows: PackedRows): Map<Key, string> {
   const textsByKey = new Map<Key, string>();
   for (const [key, text] of rowEntries(rows)) {
     if (!textsByKey.has(key)) {
       textsByKey.set(key, text);
     }
   }
-  const duplicates = rows.keys.length - textsByKey.size;
-  if (duplicates) {
+  const duplicateCount = rows.keys.length - textsByKey.size;
+  if (duplicateCount) {
     const keyField = collections[collection].key;
-    console.warn(collection, 'Not unique by', keyField, duplicates, [...textsByKey.keys()]);
+    console.warn(collection, 'Not unique by', keyField, duplicateCount, [...textsByKey.keys()]);
   }
-  for (const [key, text] of textsByKey) {
+  return textsByKey;
+}
+
+/** Writes a list of rows. If several have the same key, only the first is written. */
+function putRows(db: Database, collection: Collection, rows: PackedRows): void {
+  for (const [key, text] of uniqueTextsByKey(collection, rows)) {
     const storedRow = db.get(collection, key);
     const isKnownEvent = !!storedRow && collection === StoreCollection.EVENT_FIXTURES;
     const storedText = isKnownEvent ? JSON.stringify(removeLongInviteeList(JSON.parse(text))) : text;
