@@ -6,7 +6,7 @@ import { DateTime } from 'luxon';
 import { directoryOf } from './contacts/state';
 import { type NotificationContent, notificationsOf } from './newsfeed/notifications';
 import { mayNeedGuardian } from './sign-up/accounts';
-import { sponsorsInMail } from './website/mail-sponsors';
+import { sponsorsForEmails } from './website/mail-sponsors';
 import { type Account, areaState, type Member, type World } from './world';
 
 export type Language = ReturnType<typeof websiteLanguage>;
@@ -184,7 +184,7 @@ export class Recipient {
     const language = websiteLanguage(record);
     const { subject, text } = letter[language]({ ...values, ...recipientDetails });
     if (email) {
-      world.outbox.sendEmail(email, subject, text, record, sponsorsInMail(world, record));
+      world.outbox.sendEmail(email, subject, text, record, sponsorsForEmails(world, record));
     } else {
       world.outbox.sendTextMessage(address, text);
     }
@@ -306,7 +306,7 @@ export function sendLetterToAddress<Values extends object>(
   const isEmail = address.includes('@');
   if (isEmail) {
     const record = world.clubs.get(club);
-    const sponsors = record && sponsorsInMail(world, record);
+    const sponsors = record && sponsorsForEmails(world, record);
     world.outbox.sendEmail(address, letterText.subject, letterText.text, record, sponsors);
   } else {
     world.outbox.sendMessage(address, letterText);

@@ -30,7 +30,7 @@ import type {
 import type { Session } from '../handlers';
 import { isPersonalPass } from '../passes';
 import { formCompletedAt } from '../registration/checked';
-import { teamSite } from '../website/demo-teams';
+import { createDemoTeamSite } from '../website/demo-teams';
 import type { Account, Member, Team, TeamRole, World } from '../world';
 import { type Directory, createDemoAddress, createLabel, directoryOf, fitnessLeagueTeam } from './state';
 
@@ -59,7 +59,7 @@ function labelOf(world: World, team: Team): ContactLabel {
     sportCodeId: findSportCode(name) ?? sportCodeId,
   };
   if (club === 'saltmarsh' && kind === 'team') {
-    label.sitesData = teamSite(world, team);
+    label.sitesData = createDemoTeamSite(world, team);
   }
   if (club === 'saltmarsh' && name === fitnessLeagueTeam) {
     label.fitnessLeague = Date.now() - 30 * DAY_MS;

@@ -2,7 +2,7 @@ import type { ClubRecord } from '@common/wire/session';
 import type { Session } from '../handlers';
 import { isPersonalPass } from '../passes';
 import { isInvitedPerson } from '../sign-up/accounts';
-import { mayEditSite } from '../website/rights';
+import { isWebsiteEditor } from '../website/rights';
 import type { StoredClub } from '../world';
 
 /** The people who may read each field of a club: everybody, such as visitors of its website, or only its members. */
@@ -69,7 +69,7 @@ export function visibleClubRecord({ world, userId, pass }: Session, record: Stor
   }
 
   const isFromRegistrationLink = pass?.purpose === 'registration';
-  const canEditSite = !isFromRegistrationLink && mayEditSite(world, record.club, userId);
+  const canEditSite = !isFromRegistrationLink && isWebsiteEditor(world, record.club, userId);
   const fullRecord = clubRecordForMembers(record);
   return canEditSite ? fullRecord : withHiddenEmails(fullRecord);
 }

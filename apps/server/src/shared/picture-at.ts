@@ -4,7 +4,7 @@ import { drawPortrait } from '../demo/portraits';
 import { drawScene, type SceneKind, sceneKinds } from '../demo/scenes';
 import { FileResponse, refuseUnless } from '../handlers';
 import { drawStockImage } from '../sign-up/stock-images';
-import { newsPicture } from '../website/pictures';
+import { drawNewsPicture } from '../website/pictures';
 import type { World } from '../world';
 import { mediaOf } from './media';
 import { demoFilm } from './reels';
@@ -53,7 +53,7 @@ export function drawPicture(world: World, path: string): FileResponse {
 
 function drawSvg(world: World, folder: string, name: string): string | undefined {
   if (folder === 'scenes') return drawClubScene(world, name);
-  if (folder === 'news') return newsPicture(world, name);
+  if (folder === 'news') return drawNewsPicture(world, name);
   if (folder === 'crests') return drawCrest(name);
   if (folder !== 'portraits') return undefined;
 

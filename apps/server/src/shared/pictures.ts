@@ -10,7 +10,7 @@ import { EventView } from '../events/view';
 import { allowUpload, refuseUnless, type PathRequest, type Paths } from '../handlers';
 import { isInvitedPerson } from '../sign-up/accounts';
 import { postsOf } from '../vimbly/posts';
-import { mayBringFiles } from '../website/rights';
+import { canUploadFiles } from '../website/rights';
 import { areaState, type Member, type World } from '../world';
 import { canManageMediaOfClub } from './media';
 import { parseCroppedPicture, storageOf } from './storage';
@@ -126,7 +126,7 @@ const websitePictureFields = [
 function saveWebsitePictures(world: World, { fields, userId, sessionIn }: PathRequest) {
   const dravoVoucherId = Number(fields['directoryFromId']);
   const club = world.clubsOf(userId).find((record) => record.dravoVoucherId === dravoVoucherId);
-  const canUpload = club && mayBringFiles(sessionIn(club.club));
+  const canUpload = club && canUploadFiles(sessionIn(club.club));
   refuseUnless(canUpload, 'Only administrators and webmasters can do this');
 
   const addresses: Record<string, string> = {};

@@ -5,7 +5,7 @@ import { allow, type Handlers, refuseUnless, type Session } from '../handlers';
 import { areaState } from '../world';
 import { readerOf } from './rights';
 
-const known: [question: string, answer: string, more?: object][] = [
+const demoAnswers: [question: string, answer: string, more?: object][] = [
   [
     'Invite members',
     'Open Contacts and tap the person with the plus to invite somebody by name, email or phone.',
@@ -22,9 +22,12 @@ const known: [question: string, answer: string, more?: object][] = [
 const intentsOf = areaState(
   (world) =>
     new Map(
-      known.map(([displayName, text, more]) => {
+      demoAnswers.map(([displayName, text, more]) => {
         const intentId = `faq-${world.nextId('intent')}`;
-        return [intentId, intentOf(intentId, displayName, [displayName], text, more && JSON.stringify(more))];
+        return [
+          intentId,
+          createIntent(intentId, displayName, [displayName], text, more && JSON.stringify(more)),
+        ];
       }),
     ),
 );
@@ -32,18 +35,18 @@ const intentsOf = areaState(
 /** The answers of Brivel’s support bot. */
 export const botHandlers: Handlers<WebsiteMethods> = {
   listBotIntents: allow('account', (_, session) => {
-    staffOnly(session);
+    refuseUnlessCanEditAnswers(session);
     return { intents: [...intentsOf(session.world).values()] };
   }),
   createBotIntent: allow('account', ({ intent }, session) => {
-    staffOnly(session);
-    return { intent: save(session, `faq-${session.world.nextId('intent')}`, intent) };
+    refuseUnlessCanEditAnswers(session);
+    return { intent: saveIntent(session, `faq-${session.world.nextId('intent')}`, intent) };
   }),
   updateBotIntent: allow('account', ({ intent }, session) => {
-    staffOnly(session);
+    refuseUnlessCanEditAnswers(session);
     const { intentId = '' } = intent;
     refuseUnless(intentsOf(session.world).has(intentId), 'We can’t find this answer');
-    return { intent: save(session, intentId, intent) };
+    return { intent: saveIntent(session, intentId, intent) };
   }),
 };
 
@@ -51,23 +54,23 @@ export const botHandlers: Handlers<WebsiteMethods> = {
  * Refuses people who may not edit the bot’s answers. Support staff may, and so may webmasters of clubs whose website
  * has the bot.
  */
-function staffOnly(session: Session): void {
+function refuseUnlessCanEditAnswers(session: Session): void {
   const hasAssistant = Environment.websiteClubs.assistant.includes(session.club);
   const isEditor = hasAssistant && readerOf(session).canEditWebsite;
   refuseUnless(session.user.isSupportUser || isEditor, 'Only support staff can do this');
 }
 
-function save({ world }: Session, intentId: string, request: IntentSaveRequest): BotIntent {
+function saveIntent({ world }: Session, intentId: string, request: IntentSaveRequest): BotIntent {
   const { displayName, trainingPhrasesParts, messageTexts, payload } = request;
   refuseUnless(displayName.trim(), 'An answer needs a name');
   const phrases = trainingPhrasesParts.map(({ phrase }) => phrase);
   const [text = ''] = [messageTexts].flat();
-  const intent = intentOf(intentId, displayName, phrases, text, decodeUriSafely(payload));
+  const intent = createIntent(intentId, displayName, phrases, text, decodeUriSafely(payload));
   intentsOf(world).set(intentId, intent);
   return intent;
 }
 
-function intentOf(
+function createIntent(
   intentId: string,
   displayName: string,
   trainingPhrases: string[],

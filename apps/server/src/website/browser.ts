@@ -3,11 +3,11 @@ import { execSync } from 'node:child_process';
 /**
  * The names of the browsers, in order of preference. The first one has no desktop window, and needs a third less time.
  */
-const names = ['chromium-headless-shell', 'chromium', 'google-chrome'];
+const browserNames = ['chromium-headless-shell', 'chromium', 'google-chrome'];
 
 /** The path of the browser that draws pages and runs journeys, or an empty text if this computer has none. */
 export function browserPath(): string {
-  const search = names.map((name) => `command -v ${name}`).join(' || ');
+  const search = browserNames.map((name) => `command -v ${name}`).join(' || ');
   return process.env['CHROME'] ?? execSync(`${search} || true`, { encoding: 'utf8' }).trim();
 }
 

@@ -16,10 +16,10 @@ import { calendarOf } from '../events/state';
 import type { Team, World } from '../world';
 import type { Site } from './demo';
 
-const edited = daysFromToday(-30, 18);
-const published = edited + HOUR_MS;
+const editedAt = daysFromToday(-30, 18);
+const publishedAt = editedAt + HOUR_MS;
 
-interface Written {
+interface DemoPage {
   url: string;
   name: string;
   template: string;
@@ -37,7 +37,7 @@ const question = (displayName: string, messageText: string): [ContentBlock['type
 ];
 
 /** Fills the website of a demo club with pages. */
-export function buildSite(world: World, site: Site): void {
+export function fillDemoSite(world: World, site: Site): void {
   const club = world.clubs.get('saltmarsh');
   if (!club) return;
 
@@ -46,7 +46,7 @@ export function buildSite(world: World, site: Site): void {
   const sections = world.teamsOf('saltmarsh').filter(({ kind }) => kind === 'section');
 
   const [ground] = [...calendarOf(world, 'saltmarsh').venues.keys()];
-  for (const page of pagesOf(
+  for (const page of createDemoPages(
     teamIds.map(({ teamId }) => teamId),
     ground ? [ground] : [],
     `${world.origin}/club/register/saltmarsh`,
@@ -63,14 +63,14 @@ export function buildSite(world: World, site: Site): void {
       description: page.description,
       template: page.template,
       bannerImageUrl: page.picture ?? '',
-      editedTimestamp: edited,
-      lastPublishedTimestamp: published,
+      editedTimestamp: editedAt,
+      lastPublishedTimestamp: publishedAt,
       deleted: -1,
       data: { ...page.data, ...(srcUrl && { srcUrl }) },
     };
     site.pages.set(sitesPageId, record);
     if (srcUrl && page.parts) {
-      site.files.set(`${srcUrl}.json`, JSON.stringify(layoutOf(page.parts)));
+      site.files.set(`${srcUrl}.json`, JSON.stringify(createLayout(page.parts)));
     }
   }
   const [home] = [...site.pages.values()].filter(({ template }) => template === 'home');
@@ -84,15 +84,18 @@ export function buildSite(world: World, site: Site): void {
       })),
     };
   }
-  feature(world, site, dravoVoucherId);
-  site.files.set('menu.json', JSON.stringify({ ...menu(teamIds), publishedLook: websiteLookKey(club) }));
+  addFeaturedItems(world, site, dravoVoucherId);
+  site.files.set(
+    'menu.json',
+    JSON.stringify({ ...createDemoMenu(teamIds), publishedLook: websiteLookKey(club) }),
+  );
   const moved = [{ from: '/fixtures.php', to: '/matches', status: 301 }];
   site.files.set('redirects.json', JSON.stringify({ saltmarsh: moved }));
-  site.files.set('site-settings.json', JSON.stringify(settings));
-  site.files.set('site-images.json', JSON.stringify(images()));
+  site.files.set('site-settings.json', JSON.stringify(demoSettings));
+  site.files.set('site-images.json', JSON.stringify(createDemoImages()));
 }
 
-function pagesOf(teamIds: number[], locations: number[], registration: string): Written[] {
+function createDemoPages(teamIds: number[], locations: number[], registration: string): DemoPage[] {
   return [
     {
       url: '/',
@@ -209,7 +212,7 @@ function pagesOf(teamIds: number[], locations: number[], registration: string): 
   ];
 }
 
-function layoutOf(parts: NonNullable<Written['parts']>): PageLayout {
+function createLayout(parts: NonNullable<DemoPage['parts']>): PageLayout {
   return {
     layout: 'Information',
     authorId: '',
@@ -225,7 +228,7 @@ function layoutOf(parts: NonNullable<Written['parts']>): PageLayout {
 }
 
 /** Adds the permanent features of the home page. */
-function feature(world: World, site: Site, dravoVoucherId: number): void {
+function addFeaturedItems(world: World, site: Site, dravoVoucherId: number): void {
   const items = [
     ['Three sessions are free', 'All you need is boots. Come and see if you like us.', 'joining'],
     ['Summer barbecue', 'We have enough salad already. Really.', 'summer-barbecue-who-brings-what'],
@@ -246,8 +249,8 @@ function feature(world: World, site: Site, dravoVoucherId: number): void {
       contentType: 'article',
       pageUrl,
       imageUrl: page?.bannerImageUrl ?? '',
-      requested: edited,
-      activated: edited,
+      requested: editedAt,
+      activated: editedAt,
       denied: -1,
       expiry: -1,
       defaultOrderIndex,
@@ -255,10 +258,10 @@ function feature(world: World, site: Site, dravoVoucherId: number): void {
   }
 }
 
-let count = 0;
-function link(anchorText: string, page: string, below?: MenuItem[]): MenuItem {
+let linkCount = 0;
+function createMenuItem(anchorText: string, page: string, below?: MenuItem[]): MenuItem {
   return {
-    uuid: `demo-link-${count++}`,
+    uuid: `demo-link-${linkCount++}`,
     anchorText,
     editAnchor: true,
     showIcon: false,
@@ -268,58 +271,72 @@ function link(anchorText: string, page: string, below?: MenuItem[]): MenuItem {
     pageData: null,
     externalDestination: page.startsWith('http'),
     orderIndex: 0,
-    lastEditedTimestamp: edited,
-    ...(below && { subMenuItems: placed(below) }),
+    lastEditedTimestamp: editedAt,
+    ...(below && { subMenuItems: withOrderIndexes(below) }),
   };
 }
-const placed = (links: MenuItem[]) => links.map((one, orderIndex) => ({ ...one, orderIndex }));
+const withOrderIndexes = (links: MenuItem[]) => links.map((one, orderIndex) => ({ ...one, orderIndex }));
 
-function menu(teams: readonly Team[]): SiteMenu {
-  count = 0;
-  const join = { ...link('Join us', 'joining'), editAnchor: false, canDelete: false, subMenuItems: [] };
+function createDemoMenu(teams: readonly Team[]): SiteMenu {
+  linkCount = 0;
+  const join = {
+    ...createMenuItem('Join us', 'joining'),
+    editAnchor: false,
+    canDelete: false,
+    subMenuItems: [],
+  };
   return {
-    mainMenu: placed([
-      link('Home', '/'),
-      link('The club', '', [link('About the club', 'about'), link('Joining us', 'joining')]),
-      link(
+    mainMenu: withOrderIndexes([
+      createMenuItem('Home', '/'),
+      createMenuItem('The club', '', [
+        createMenuItem('About the club', 'about'),
+        createMenuItem('Joining us', 'joining'),
+      ]),
+      createMenuItem(
         'Teams',
         '',
         teams.map(({ name, teamId }) => ({
-          ...link(name, `teams/team/${teamId}`),
+          ...createMenuItem(name, `teams/team/${teamId}`),
           // With this id, the entry moves to the same team in the next season.
           pageData: { contactLabelId: teamId },
         })),
       ),
-      link('Matches', 'matches'),
-      link('News', 'news'),
-      link('Contact', 'contact'),
+      createMenuItem('Matches', 'matches'),
+      createMenuItem('News', 'news'),
+      createMenuItem('Contact', 'contact'),
     ]),
     header: {
-      lastEditedTimestamp: edited,
-      menuLinks: placed([link('Shop', 'https://shop.example/'), link('Joining us', 'joining')]),
+      lastEditedTimestamp: editedAt,
+      menuLinks: withOrderIndexes([
+        createMenuItem('Shop', 'https://shop.example/'),
+        createMenuItem('Joining us', 'joining'),
+      ]),
       header: 'Saltmarsh Athletic',
       showLogIn: true,
       showJoinNow: true,
       joinLink: { ...join, uuid: 'headerJoinLink' },
     },
     footer: {
-      lastEditedTimestamp: edited,
-      colOneLinks: placed([link('About the club', 'about'), link('Matches', 'matches')]),
-      colTwoLinks: placed([link('Contact', 'contact')]),
+      lastEditedTimestamp: editedAt,
+      colOneLinks: withOrderIndexes([
+        createMenuItem('About the club', 'about'),
+        createMenuItem('Matches', 'matches'),
+      ]),
+      colTwoLinks: withOrderIndexes([createMenuItem('Contact', 'contact')]),
       showLogIn: true,
       showJoinNow: true,
       joinLink: { ...join, uuid: 'footerJoinLink' },
       socialLinks: { showFacebook: false, showTwitter: true, showInstagram: true, showYoutube: false },
     },
     settings: { horizontal: true },
-    editedTimestamp: edited,
-    lastPublishedTimestamp: published,
+    editedTimestamp: editedAt,
+    lastPublishedTimestamp: publishedAt,
     club: 'saltmarsh',
   };
 }
 
-const settings: SiteSettings = {
-  edited,
+const demoSettings: SiteSettings = {
+  edited: editedAt,
   siteURL: '',
   stagingURL: '',
   googleAnalyticsId: '',
@@ -335,7 +352,7 @@ const settings: SiteSettings = {
   mainNewsPage: 'news',
 };
 
-function images(): SiteImage[] {
+function createDemoImages(): SiteImage[] {
   const kinds = ['match', 'training', 'match', 'training'] as const;
   return kinds.map((kind, place) => ({
     uuid: `demo-image-${place}`,

@@ -3,17 +3,17 @@ import type { SquadEntry, TeamSiteData } from '@common/wire/contacts';
 import { daysFromToday } from '../demo/tools';
 import type { Team, World } from '../world';
 
-const edited = daysFromToday(-20, 18);
+const editedAt = daysFromToday(-20, 18);
 
 /**
  * What a demo team shows on the club’s website. All teams show their calendar, and one team also shows everything else.
  */
-export function teamSite(world: World, { teamId, club, name }: Team): TeamSiteData {
+export function createDemoTeamSite(world: World, { teamId, club, name }: Team): TeamSiteData {
   const common = {
     public: true,
     hasCalendar: true,
-    editedTimestamp: edited,
-    lastPublishedTimestamp: edited + HOUR_MS,
+    editedTimestamp: editedAt,
+    lastPublishedTimestamp: editedAt + HOUR_MS,
     teamCalendar: { fixtures: true, results: true, training: true, social: true },
   };
   if (name !== 'Women’s 2nds') return { ...common, hasNews: false, hasSquad: false, teamPage: {} };
@@ -56,6 +56,6 @@ export function teamSite(world: World, { teamId, club, name }: Team): TeamSiteDa
       fixtures: true,
       results: true,
     },
-    squadData: { lastUpdated: edited, squadInfo },
+    squadData: { lastUpdated: editedAt, squadInfo },
   };
 }

@@ -4,10 +4,10 @@ import { MINUTE_MS } from '@common/time';
 import type { PageLayout, SitePage, SponsorList, WebsiteFeature } from '@common/wire/website';
 import { daysFromToday } from '../demo/tools';
 import { areaState, type World } from '../world';
-import { buildSite } from './demo-site';
-import { helpSite } from './help';
-import { renamedInMenu } from './menu-text';
-import { newMenu } from './new-site';
+import { fillDemoSite } from './demo-site';
+import { createHelpSite } from './help';
+import { renameTeamInMenu } from './menu-text';
+import { createDefaultMenu } from './new-site';
 
 export interface Site {
   pages: Map<number, SitePage>;
@@ -16,21 +16,21 @@ export interface Site {
   files: Map<string, string>;
 }
 
-interface Article {
+interface DemoArticle {
   title: string;
   description: string;
-  days: number;
+  daysAgo: number;
   picture?: string;
   paragraphs: string[];
   tag?: string;
-  more?: Partial<SitePage['data']>;
+  extraData?: Partial<SitePage['data']>;
 }
 
-export const newSite = (countryCode = ''): Site => ({
+export const createSite = (countryCode = ''): Site => ({
   pages: new Map(),
   // The app loads these files even if the club has no website yet.
   files: new Map([
-    ['menu.json', JSON.stringify(newMenu(websiteLanguage({ countryCode })))],
+    ['menu.json', JSON.stringify(createDefaultMenu(websiteLanguage({ countryCode })))],
     ['sponsors.json', '{}'],
     ['site-settings.json', '{}'],
     ['site-images.json', '[]'],
@@ -42,29 +42,29 @@ export const newSite = (countryCode = ''): Site => ({
 export const sitesOf = areaState((world) => {
   const sites = new Map<number, Site>();
   for (const { dravoVoucherId, club, countryCode } of world.clubs.values()) {
-    const site = newSite(countryCode);
-    for (const article of articles[club] ?? []) {
-      write(world, dravoVoucherId, site, article);
+    const site = createSite(countryCode);
+    for (const article of demoArticles[club] ?? []) {
+      addArticle(world, dravoVoucherId, site, article);
     }
-    const sponsors = sponsorsOf[club];
+    const sponsors = demoSponsors[club];
     if (sponsors) {
       site.files.set('sponsors.json', JSON.stringify(sponsors));
     }
-    if (articles[club]) {
+    if (demoArticles[club]) {
       const settings = { defaultHeaderImage: `/media/news/ground-${club}.svg` };
       site.files.set('site-settings.json', JSON.stringify(settings));
     }
     if (club === 'saltmarsh') {
-      buildSite(world, site);
+      fillDemoSite(world, site);
     }
     sites.set(dravoVoucherId, site);
   }
-  sites.set(Environment.brivelDravoVoucherId, helpSite(world));
+  sites.set(Environment.brivelDravoVoucherId, createHelpSite(world));
   world.teamRenamedListeners.push((club, team) => {
     const { files } = siteFor(world, club) ?? {};
     const menu = files?.get('menu.json');
     if (menu) {
-      files?.set('menu.json', renamedInMenu(menu, team));
+      files?.set('menu.json', renameTeamInMenu(menu, team));
     }
   });
   return sites;
@@ -77,13 +77,13 @@ export function siteFor(world: World, club: string): Site | undefined {
   return sites.get(dravoVoucherId ?? 0);
 }
 
-function write(world: World, dravoVoucherId: number, site: Site, article: Article): void {
+function addArticle(world: World, dravoVoucherId: number, site: Site, article: DemoArticle): void {
   const sitesPageId = world.nextId('sitesPage');
   const url = article.title
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-|-$/g, '');
-  const created = daysFromToday(-article.days, 9, 30);
+  const created = daysFromToday(-article.daysAgo, 9, 30);
   site.pages.set(sitesPageId, {
     sitesPageId,
     dravoVoucherId,
@@ -102,7 +102,7 @@ function write(world: World, dravoVoucherId: number, site: Site, article: Articl
       srcUrl: url,
       createdTimestamp: created,
       tags: [{ type: 'label', tagTitle: article.tag ?? 'News', tagDataId: null, tagsChecked: true }],
-      ...article.more,
+      ...article.extraData,
     },
   });
   const layout: PageLayout = {
@@ -123,13 +123,13 @@ function write(world: World, dravoVoucherId: number, site: Site, article: Articl
   site.files.set(`${url}.json`, JSON.stringify(layout));
 }
 
-const articles: Record<string, Article[]> = {
+const demoArticles: Record<string, DemoArticle[]> = {
   saltmarsh: [
     {
       title: 'New floodlights go on this Friday',
       description:
         'Three years of raffles, one very patient electrician. Come and count down with us at dusk.',
-      days: 1,
+      daysAgo: 1,
       picture: 'ground-saltmarsh',
       paragraphs: [
         'Three years of raffles, two sponsored swims and one very patient electrician: on Friday the main pitch has light.',
@@ -140,7 +140,7 @@ const articles: Record<string, Article[]> = {
     {
       title: 'Two new coaches for the juniors',
       description: 'Both played here as children, and both say they were worse than anybody now.',
-      days: 5,
+      daysAgo: 5,
       picture: 'pitch',
       paragraphs: [
         'Both played here as children, and both say they were worse than anybody now.',
@@ -150,30 +150,30 @@ const articles: Record<string, Article[]> = {
     {
       title: 'The cup is back from the engraver, with the right name on it',
       description: 'It took only two tries.',
-      days: 12,
+      daysAgo: 12,
       picture: 'trophy',
       paragraphs: ['It took only two tries. You can see it behind the bar, beside the wrong one.'],
     },
     {
       title: 'Lost: one boot, left, size 43',
       description: 'Its owner would like it back before Saturday.',
-      days: 16,
+      daysAgo: 16,
       picture: 'boots',
       paragraphs: ['Its owner would like it back before Saturday. The right one is lonely.'],
     },
     {
       title: 'Summer barbecue: who brings what',
       description: 'We have enough salad already. Really.',
-      days: 23,
+      daysAgo: 23,
       picture: 'barbecue',
       paragraphs: ['We have enough salad already. Really. What we need is charcoal and chairs.'],
     },
     {
       title: 'A draft about the new changing rooms',
       description: '',
-      days: 2,
+      daysAgo: 2,
       paragraphs: ['Not ready yet.'],
-      more: { isDraft: true },
+      extraData: { isDraft: true },
     },
   ],
   tern: [
@@ -181,22 +181,22 @@ const articles: Record<string, Article[]> = {
       title:
         'The association’s hall has a new floor, and for the first time since 1974 the ball bounces everywhere',
       description: 'Training is back at Tern Point from Monday.',
-      days: 3,
+      daysAgo: 3,
       picture: 'court',
       paragraphs: ['Training is back at Tern Point from Monday. Please bring clean shoes.'],
     },
   ],
 };
 
-const logo = (name: string) => `/media/news/sponsor-${name}.svg`;
-const sponsorsOf: Record<string, SponsorList> = {
+const sponsorLogoUrl = (name: string) => `/media/news/sponsor-${name}.svg`;
+const demoSponsors: Record<string, SponsorList> = {
   saltmarsh: {
     headline: [
       {
         uuid: 'demo-bakery',
         sponsorType: 'Headline',
         sponsorName: 'Marsh Lane Bakery',
-        sponsorImage: logo('bakery'),
+        sponsorImage: sponsorLogoUrl('bakery'),
         targetPage: 'https://bakery.example/',
         externalDestination: true,
       },
@@ -204,7 +204,7 @@ const sponsorsOf: Record<string, SponsorList> = {
         uuid: 'demo-cycles',
         sponsorType: 'Headline',
         sponsorName: 'Heron Cycles',
-        sponsorImage: logo('cycles'),
+        sponsorImage: sponsorLogoUrl('cycles'),
         targetPage: 'https://cycles.example/',
         externalDestination: true,
       },
@@ -214,7 +214,7 @@ const sponsorsOf: Record<string, SponsorList> = {
         uuid: 'demo-boats',
         sponsorType: 'Secondary',
         sponsorName: 'Creek Boatyard',
-        sponsorImage: logo('boats'),
+        sponsorImage: sponsorLogoUrl('boats'),
       },
     ],
     editedTimestamp: daysFromToday(-40),

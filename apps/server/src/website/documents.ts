@@ -10,10 +10,10 @@ import { storageOf } from '../shared/storage';
 import { areaState, type World } from '../world';
 import { siteOf } from './pages';
 import { publishedSite } from './published';
-import { mayBringFiles } from './rights';
+import { canUploadFiles } from './rights';
 
 /** The types of documents that a page can offer. All others are stored in a way that no browser opens. */
-const types: Record<string, [SiteDocument['type'], string]> = {
+const documentTypes: Record<string, [SiteDocument['type'], string]> = {
   pdf: ['PDF', 'application/pdf'],
   doc: ['WORD', 'application/msword'],
   docx: ['WORD', 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'],
@@ -21,7 +21,7 @@ const types: Record<string, [SiteDocument['type'], string]> = {
   xlsx: ['EXCL', 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'],
   csv: ['EXCL', 'text/csv'],
 };
-const LARGEST = maxUploadMegabytes('document') * 1_000_000;
+const MAX_DOCUMENT_BYTES = maxUploadMegabytes('document') * 1_000_000;
 
 /** The documents of each club’s website, by `dravoVoucherId`. */
 const documentsOf = areaState((world) => {
@@ -32,7 +32,13 @@ const documentsOf = areaState((world) => {
     [-12, 'Floodlight rules.pdf', 'Half past nine from Monday to Friday, eight at weekends.'],
   ] as const) {
     documents.set(folder, [
-      keep(world, folder, name, createPdf(name.replace('.pdf', ''), [text]), daysFromToday(days, 18)),
+      storeDocument(
+        world,
+        folder,
+        name,
+        createPdf(name.replace('.pdf', ''), [text]),
+        daysFromToday(days, 18),
+      ),
       ...(documents.get(folder) ?? []),
     ]);
   }
@@ -50,7 +56,7 @@ export const documentHandlers: Pick<Handlers<WebsiteMethods>, 'findSiteDocs' | '
     const document = all.find(({ id }) => matchesId(named, id));
     refuseUnless(document, 'We can’t find this document');
     storageOf(world).remove(document.docSourceUrl.replace(/^\/storage\//, ''));
-    takeFromPages(world, clubRecord, document);
+    removeFromPages(world, clubRecord, document);
     documentsOf(world).set(
       dravoVoucherId,
       all.filter((one) => one !== document),
@@ -64,17 +70,20 @@ export const documentPaths = (world: World): Paths => ({
     const parts = await parseMultipartForm(body);
     const [file, folder] = [parts.get('file'), Number(parts.get('directoryFromId'))];
     const club = [...world.clubs.values()].find((one) => one.dravoVoucherId === folder);
-    refuseUnless(club && mayBringFiles(sessionIn(club.club)), 'Only webmasters can change the website');
-    refuseUnless(file instanceof Blob && file.size > 0 && file.size <= LARGEST, 'This isn’t a document');
+    refuseUnless(club && canUploadFiles(sessionIn(club.club)), 'Only webmasters can change the website');
+    refuseUnless(
+      file instanceof Blob && file.size > 0 && file.size <= MAX_DOCUMENT_BYTES,
+      'This isn’t a document',
+    );
     const name = String(parts.get('customFileName') || 'document');
-    const document = keep(world, folder, name, Buffer.from(await file.arrayBuffer()), Date.now());
+    const document = storeDocument(world, folder, name, Buffer.from(await file.arrayBuffer()), Date.now());
     documentsOf(world).set(folder, [document, ...(documentsOf(world).get(folder) ?? [])]);
     return document;
   }),
 });
 
 /** Removes a deleted document from all pages, both published and unpublished. */
-function takeFromPages(
+function removeFromPages(
   world: World,
   club: Pick<ClubRecord, 'club' | 'dravoVoucherId'>,
   { docSourceUrl }: SiteDocument,
@@ -82,21 +91,21 @@ function takeFromPages(
   const { files } = siteOf(world, club);
   for (const [name, text] of files) {
     if (name.endsWith('.json')) {
-      files.set(name, without(text, docSourceUrl));
+      files.set(name, removeDocument(text, docSourceUrl));
     }
   }
-  publishedSite(world, club.club).changeTexts((text) => without(text, docSourceUrl));
+  publishedSite(world, club.club).changeTexts((text) => removeDocument(text, docSourceUrl));
 }
 
 /** Removes documents that were deleted while somebody was editing the page. */
-export function withoutDeleted(world: World, text: string): string {
+export function removeDeletedDocuments(world: World, text: string): string {
   const shown = text.match(/\/storage\/websites\/\d+\/documents\/[^"]+/g) ?? [];
   return shown
     .filter((address) => !storageOf(world).find(address.replace(/^\/storage\//, '')))
-    .reduce(without, text);
+    .reduce(removeDocument, text);
 }
 
-function without(text: string, docSourceUrl: string): string {
+function removeDocument(text: string, docSourceUrl: string): string {
   if (!text.includes(docSourceUrl)) return text;
   // Pages may contain invalid blocks. These stay as they are, so that the document is still removed everywhere else.
   const withoutIt = (block: ContentBlock | null) => {
@@ -111,7 +120,7 @@ function without(text: string, docSourceUrl: string): string {
   return JSON.stringify(layout);
 }
 
-function keep(
+function storeDocument(
   world: World,
   folder: number,
   name: string,
@@ -121,7 +130,7 @@ function keep(
   const fileName = cleanFileName(name);
   const id = world.nextId('siteDocument');
   const extension = /\.(\w+)$/.exec(fileName)?.[1]?.toLowerCase() ?? '';
-  const [type, mimeType] = types[extension] ?? ['OTHER', 'application/octet-stream'];
+  const [type, mimeType] = documentTypes[extension] ?? ['OTHER', 'application/octet-stream'];
   const path = `websites/${folder}/documents/${id}-${crypto.randomUUID()}/${fileName}`;
   storageOf(world).save(path, mimeType, content);
   return { id, type, fileName, sizeBytes: content.length, dateUploaded, docSourceUrl: `/storage/${path}` };

@@ -1,7 +1,7 @@
 import type { HelpPart } from './help';
 
 /** The Spanish texts of a help page: title, description, steps, questions with their answers, and further tabs. */
-type Told = [
+type SpanishTopic = [
   title: string,
   description: string,
   steps: string[],
@@ -27,7 +27,7 @@ export const spanishParts: Record<string, string> = {
 };
 
 /** The Spanish help pages, by their address. */
-export const spanishTopics: Record<string, Told> = {
+export const spanishTopics: Record<string, SpanishTopic> = {
   members: [
     'Invita a todo el mundo',
     'Invita a tus miembros con un enlace, con un código o uno a uno.',

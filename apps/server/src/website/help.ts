@@ -38,9 +38,9 @@ interface Topic {
 }
 
 /** Creates Brivel’s own website, which explains the app. Each subject has an index, and each feature a page. */
-export function helpSite(world: World): Site {
+export function createHelpSite(world: World): Site {
   const site: Site = { pages: new Map(), files: new Map(), features: new Map() };
-  addProduct(world, site);
+  addBrivelClub(world, site);
   const add = (page: Pick<SitePage, 'url' | 'title' | 'template'> & Partial<SitePage>) => {
     const sitesPageId = world.nextId('sitesPage');
     site.pages.set(sitesPageId, {
@@ -58,7 +58,7 @@ export function helpSite(world: World): Site {
     });
   };
 
-  for (const [url, [title, topics]] of Object.entries(subjects)) {
+  for (const [url, [title, topics]] of Object.entries(helpSubjects)) {
     add({ url, title, template: 'News index', data: { newsIndexTag: title } });
     for (const [place, topic] of topics.entries()) {
       const tags = [{ type: 'label', tagTitle: title, tagDataId: null }];
@@ -67,24 +67,24 @@ export function helpSite(world: World): Site {
         title: topic.title,
         description: topic.description,
         template: 'Information',
-        bannerImageUrl: pictureOf(topic),
+        bannerImageUrl: topicPictureUrl(topic),
         data: { srcUrl: `help/${topic.key}`, tags, createdTimestamp: daysFromToday(-30 - place) },
       });
-      site.files.set(`help/${topic.key}.json`, JSON.stringify(layoutOf(topic)));
+      site.files.set(`help/${topic.key}.json`, JSON.stringify(createTopicLayout(topic)));
     }
   }
-  const topics = Object.values(subjects).flatMap(([, own]) => own);
+  const topics = Object.values(helpSubjects).flatMap(([, own]) => own);
   const featureOf = ({ key, title, description, icon }: Topic) => ({
     key,
     heading: title,
     description,
-    icon: markupOf(icons[icon]),
+    icon: iconMarkup(icons[icon]),
   });
-  site.files.set('features.json', JSON.stringify([...topics.map(featureOf), basics]));
+  site.files.set('features.json', JSON.stringify([...topics.map(featureOf), firstWeekFeature]));
   site.files.set('pages.json', JSON.stringify([...site.pages.values()]));
 
   // The same pages for people who use the app in Spanish.
-  const spanish = new Map(topics.map((topic) => [topic.key, inSpanish(topic)]));
+  const spanish = new Map(topics.map((topic) => [topic.key, toSpanishTopic(topic)]));
   const pages = [...site.pages.values()].map((page) => {
     const { title = spanishSubjects[page.url] ?? page.title, description = page.description } =
       spanish.get(page.url) ?? {};
@@ -92,30 +92,30 @@ export function helpSite(world: World): Site {
   });
   site.files.set(
     'es/features.json',
-    JSON.stringify([...[...spanish.values()].map(featureOf), spanishBasics]),
+    JSON.stringify([...[...spanish.values()].map(featureOf), spanishFirstWeekFeature]),
   );
   site.files.set('es/pages.json', JSON.stringify(pages));
   for (const topic of spanish.values()) {
-    const layout = layoutOf(topic, (part) => spanishParts[part] ?? part);
+    const layout = createTopicLayout(topic, (part) => spanishParts[part] ?? part);
     site.files.set(`es/help/${topic.key}.json`, JSON.stringify(layout));
   }
-  site.files.set('help/first-week.txt', article);
-  site.files.set('help/first-week-questions.txt', questions);
+  site.files.set('help/first-week.txt', firstWeekArticle);
+  site.files.set('help/first-week-questions.txt', firstWeekQuestions);
   site.files.set('es/help/first-week.txt', firstWeek.article);
   site.files.set('es/help/first-week-questions.txt', firstWeek.questions);
   return site;
 }
 
-function inSpanish(topic: Topic): Topic {
+function toSpanishTopic(topic: Topic): Topic {
   const [title, description, steps, questions, parts] = spanishTopics[topic.key] ?? [];
   return title && description && steps && questions
     ? { ...topic, title, description, steps, questions, parts }
     : topic;
 }
 
-const pictureOf = ({ picture }: Topic) => `/assets/gfx/onboardingSlides/${picture}PNG.png`;
+const topicPictureUrl = ({ picture }: Topic) => `/assets/gfx/onboardingSlides/${picture}PNG.png`;
 
-function markupOf(icon: string): string {
+function iconMarkup(icon: string): string {
   const drawing = icon.slice(icon.indexOf('<svg'));
   return drawing
     .replace(/class=['"]ionicon['"]/, 'fill="currentColor"')
@@ -126,7 +126,7 @@ function markupOf(icon: string): string {
 }
 
 /** Adds Brivel itself as a club, so that its website is drawn like all others. The support is its administrator. */
-function addProduct(world: World, site: Site): void {
+function addBrivelClub(world: World, site: Site): void {
   const club = 'brivel';
   world.clubsWithoutMembers.set(club, {
     unseen: true,
@@ -145,11 +145,11 @@ function addProduct(world: World, site: Site): void {
     lastEditedTimestamp: daysFromToday(-30),
   });
   world.joinClub(club, support.userAccountId, { isAdministrator: true });
-  const mainMenu = Object.entries(subjects).map(([page, [anchorText]]) => ({ anchorText, page }));
+  const mainMenu = Object.entries(helpSubjects).map(([page, [anchorText]]) => ({ anchorText, page }));
   site.files.set('menu.json', JSON.stringify({ mainMenu, settings: { horizontal: false } }));
 }
 
-function layoutOf(topic: Topic, named = (part: string) => part): PageLayout {
+function createTopicLayout(topic: Topic, named = (part: string) => part): PageLayout {
   const block = <T extends Omit<ContentBlock, 'id'>>(content: T, place: number) =>
     ({ id: `${topic.key}-${place}`, ...content }) as unknown as ContentBlock;
   const steps = topic.steps.map((step) => `<li>${step}</li>`).join('');
@@ -163,7 +163,7 @@ function layoutOf(topic: Topic, named = (part: string) => part): PageLayout {
     blockData: [
       {
         imgUrl: scenePath('match', topic.key.length, 'saltmarsh'),
-        fileName: `vimeo_${filmIds[topic.film ?? 'match']}`,
+        fileName: `vimeo_${videoIds[topic.film ?? 'match']}`,
         tags: ['video'],
       },
     ],
@@ -189,11 +189,11 @@ function layoutOf(topic: Topic, named = (part: string) => part): PageLayout {
   };
 }
 
-const filmIds = { cup: 101, match: 102, 'walk-on': 103 };
+const videoIds = { cup: 101, match: 102, 'walk-on': 103 };
 
 /** Stands in for the external website that plays the videos of the help pages. */
-export function filmPage(id: string): string | undefined {
-  const film = Object.entries(filmIds).find(([, own]) => String(own) === id)?.[0];
+export function createVideoPage(id: string): string | undefined {
+  const film = Object.entries(videoIds).find(([, own]) => String(own) === id)?.[0];
   const page = (body: string) =>
     `<!doctype html><meta charset="utf-8"><title>Film</title><style>body{margin:0;block-size:100vh;display:grid;place-items:center;background:#000;color:#fff;font:16px sans-serif}video{inline-size:100%;block-size:100%}a{color:inherit}</style>${body}`;
   if (film) return page(`<video src="/media/films/${film}.mp4" controls playsinline></video>`);
@@ -204,16 +204,16 @@ export function filmPage(id: string): string | undefined {
     : undefined;
 }
 
-const folder = `/brivel/websites/${Environment.brivelDravoVoucherId}`;
+const FILES_URL = `/brivel/websites/${Environment.brivelDravoVoucherId}`;
 
 /** One help page has the old format, with its texts in separate files. */
-const basics = {
+const firstWeekFeature = {
   key: 'first-week',
   heading: 'Your first week',
   description: 'What to do each day, so that the whole club has joined by Saturday',
-  icon: markupOf(icons.footstepsOutline),
+  icon: iconMarkup(icons.footstepsOutline),
   tabs: [
-    { key: 'overview', heading: 'Overview', contentUrl: `${folder}/help/first-week.txt` },
+    { key: 'overview', heading: 'Overview', contentUrl: `${FILES_URL}/help/first-week.txt` },
     {
       key: 'videos',
       heading: 'Videos',
@@ -221,30 +221,30 @@ const basics = {
         { heading: 'A Saturday at the club', description: 'From the first yes to the last goal', vimeo: 102 },
       ],
     },
-    { key: 'faq', heading: 'FAQ', faqUrl: `${folder}/help/first-week-questions.txt` },
+    { key: 'faq', heading: 'FAQ', faqUrl: `${FILES_URL}/help/first-week-questions.txt` },
   ],
 };
 
-const spanishBasics = {
-  ...basics,
+const spanishFirstWeekFeature = {
+  ...firstWeekFeature,
   heading: firstWeek.heading,
   description: firstWeek.description,
   tabs: [
     {
       key: 'overview',
       heading: spanishParts['Overview'],
-      contentUrl: `${folder}/es/help/first-week.txt`,
+      contentUrl: `${FILES_URL}/es/help/first-week.txt`,
     },
     {
       key: 'videos',
       heading: spanishParts['Videos'],
       videos: [{ ...firstWeek.film, vimeo: 102 }],
     },
-    { key: 'faq', heading: spanishParts['FAQ'], faqUrl: `${folder}/es/help/first-week-questions.txt` },
+    { key: 'faq', heading: spanishParts['FAQ'], faqUrl: `${FILES_URL}/es/help/first-week-questions.txt` },
   ],
 };
 
-const article = `<heading>Your first week</heading>
+const firstWeekArticle = `<heading>Your first week</heading>
 <bodyContent>
 <p>Nobody has to do it all in one evening. This order has worked for many clubs:</p>
 <ol>
@@ -255,12 +255,12 @@ const article = `<heading>Your first week</heading>
 </ol>
 </bodyContent>`;
 
-const questions = `<question>Do all members need the app?</question>
+const firstWeekQuestions = `<question>Do all members need the app?</question>
 <answer>No. Anybody without it gets emails, and can answer from those.</answer>
 <question>Can two people share the work?</question>
 <answer>Yes. Make each of them an administrator on their own page.</answer>`;
 
-const subjects: Record<string, [title: string, topics: Topic[]]> = {
+const helpSubjects: Record<string, [title: string, topics: Topic[]]> = {
   gettingStarted: [
     'Getting started',
     [

@@ -4,7 +4,7 @@ import type { StoredClub, World } from '../world';
 import { siteFor } from './demo';
 
 /** The sponsors that the club shows at the end of its emails. */
-export function sponsorsInMail(world: World, { club, sitesData }: StoredClub): MailSponsor[] {
+export function sponsorsForEmails(world: World, { club, sitesData }: StoredClub): MailSponsor[] {
   if (!sitesData?.sponsorsInEmail) return [];
   const site = `${world.origin}/sites/${club}`;
   const text = siteFor(world, club)?.files.get('sponsors.json') ?? '{}';

@@ -5,7 +5,7 @@ import type { RenamedTeam } from '../world';
  * Renames a team in the text of a website’s menu. Entries whose name the webmaster has changed stay as they are. The
  * changed entries get a new time, so that open apps notice them.
  */
-export function renamedInMenu(menu: string, { teamId, previousName, name }: RenamedTeam): string {
+export function renameTeamInMenu(menu: string, { teamId, previousName, name }: RenamedTeam): string {
   const lastEditedTimestamp = Date.now();
   return JSON.stringify(
     JSON.parse(menu, (_, value: Partial<MenuItem> | null) => {
@@ -20,11 +20,11 @@ export function renamedInMenu(menu: string, { teamId, previousName, name }: Rena
 }
 
 /** Removes all entries from the text of a menu. */
-export const withoutEntries = (menu: string): string =>
+export const removeMenuEntries = (menu: string): string =>
   JSON.stringify({ ...(JSON.parse(menu) as SiteMenu), mainMenu: [] });
 
 /** Removes the links to pages that visitors can’t see from the text of a menu. Entries without a link aren’t drawn. */
-export const withoutGone = (menu: string, isGone: (url: string) => boolean): string =>
+export const removeUnavailableLinks = (menu: string, isGone: (url: string) => boolean): string =>
   JSON.stringify(
     JSON.parse(menu, (_, value: Partial<MenuItem> | null) => {
       const isOfSite = typeof value?.page === 'string' && !value.externalDestination;

@@ -33,7 +33,7 @@ const words = {
   },
 } satisfies Record<Language, Record<string, [name: string, description: string]>>;
 
-const item = (anchorText: string, page: string): Partial<MenuItem> => ({
+const createMenuItem = (anchorText: string, page: string): Partial<MenuItem> => ({
   anchorText,
   editAnchor: true,
   showIcon: false,
@@ -45,16 +45,20 @@ const item = (anchorText: string, page: string): Partial<MenuItem> => ({
 });
 
 /** The menu of a new website. */
-export function newMenu(language: Language) {
+export function createDefaultMenu(language: Language) {
   const { home, news, contact } = words[language];
   return {
-    mainMenu: [item(home[0], '/'), item(news[0], 'news'), item(contact[0], 'contact')],
+    mainMenu: [
+      createMenuItem(home[0], '/'),
+      createMenuItem(news[0], 'news'),
+      createMenuItem(contact[0], 'contact'),
+    ],
     settings: { horizontal: true },
     editedTimestamp: -1,
   };
 }
 
-const page = (template: string, url: string, [pageName, description]: string[]): Partial<SitePage> => ({
+const createPage = (template: string, url: string, [pageName, description]: string[]): Partial<SitePage> => ({
   template,
   url,
   pageName,
@@ -68,7 +72,11 @@ const page = (template: string, url: string, [pageName, description]: string[]):
       : {},
 });
 
-export function newPages(language: Language) {
+export function createDefaultPages(language: Language) {
   const { home, news, contact } = words[language];
-  return [page('home', '/', home), page('News index', 'news', news), page('Contact', 'contact', contact)];
+  return [
+    createPage('home', '/', home),
+    createPage('News index', 'news', news),
+    createPage('Contact', 'contact', contact),
+  ];
 }

@@ -1,9 +1,9 @@
 import { withoutStockImages } from '@common/branding';
 import { siteColours, websiteLanguage } from '@common/site-pages';
 import type { StoredClub } from '../world';
-import { folder } from './static';
+import { ASSETS_PATH } from './static';
 
-const texts = {
+const noticeTexts = {
   notYet: {
     en: ['No website yet', 'This club doesn’t have a website yet.'],
     es: ['Aún no hay web', 'Este club todavía no tiene página web.'],
@@ -19,7 +19,7 @@ const texts = {
   },
 } as const;
 
-const nowhere = {
+const unknownClubTexts = {
   en: [
     'We couldn’t find this club',
     'Please check the address for typos. You can also find your club in the app.',
@@ -36,13 +36,13 @@ const nowhere = {
  * A simple page that visitors see if the club has no website, or if a page is missing or not ready. It has the club’s
  * language and colours.
  */
-export function notice(kind: keyof typeof texts, club: StoredClub): string {
+export function createNoticePage(kind: keyof typeof noticeTexts, club: StoredClub): string {
   const language = websiteLanguage(club);
-  const [title, text] = texts[kind][language];
-  const name = escapeText(club.title);
+  const [title, text] = noticeTexts[kind][language];
+  const name = escapeHtml(club.title);
   const { groupIcon } = withoutStockImages(club);
-  const crest = groupIcon ? `<img src="${escapeText(groupIcon)}" alt="">` : '';
-  return whole({
+  const crest = groupIcon ? `<img src="${escapeHtml(groupIcon)}" alt="">` : '';
+  return buildPage({
     language,
     title: `${title} | ${name}`,
     head: `${kind === 'soon' ? '<meta http-equiv="refresh" content="15">' : ''}<style>${siteColours(club).rule}</style>`,
@@ -52,25 +52,25 @@ export function notice(kind: keyof typeof texts, club: StoredClub): string {
 }
 
 /** The page at an address that belongs to no club, in the visitor’s language. */
-export function noClubHere(language: 'en' | 'es', app: string): string {
-  const [title, text, way] = nowhere[language];
-  return whole({
+export function createUnknownClubPage(language: 'en' | 'es', appUrl: string): string {
+  const [title, text, way] = unknownClubTexts[language];
+  return buildPage({
     language,
     title,
-    menu: `<a class="menu-club" href="${escapeText(app)}"><span>Brivel</span></a>`,
-    content: `<h1>${title}</h1><p>${text}</p><div class="links"><a class="button-brand" href="${escapeText(app)}">${way}</a></div>`,
+    menu: `<a class="menu-club" href="${escapeHtml(appUrl)}"><span>Brivel</span></a>`,
+    content: `<h1>${title}</h1><p>${text}</p><div class="links"><a class="button-brand" href="${escapeHtml(appUrl)}">${way}</a></div>`,
   });
 }
 
-function whole(parts: { language: string; title: string; head?: string; menu: string; content: string }) {
+function buildPage(parts: { language: string; title: string; head?: string; menu: string; content: string }) {
   return [
     `<!doctype html><html lang="${parts.language}" class="menu-horizontal doc-root"><head><meta charset="utf-8">`,
     '<meta name="viewport" content="width=device-width, initial-scale=1">',
-    `<title>${parts.title}</title><link rel="stylesheet" href="${folder}/main.css">${parts.head ?? ''}</head>`,
+    `<title>${parts.title}</title><link rel="stylesheet" href="${ASSETS_PATH}/main.css">${parts.head ?? ''}</head>`,
     `<body class="bg-body not-found-page"><header class="menu">${parts.menu}</header>`,
     `<div class="page"><section class="not-found">${parts.content}</section></div></body></html>`,
   ].join('');
 }
 
-export const escapeText = (text: string): string =>
+export const escapeHtml = (text: string): string =>
   text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('"', '&quot;');

@@ -9,59 +9,60 @@ import type { World } from '../world';
 import { type Site, siteFor } from './demo';
 import { publishedSite } from './published';
 
-const eventPage = /^events\/event\/(\d+)$/;
+const eventPagePattern = /^events\/event\/(\d+)$/;
 
-export const eventAt = (world: World, club: string, url: string): StoredEvent | undefined =>
-  calendarOf(world, club).events.get(Number(eventPage.exec(url)?.[1]));
+export const findEventByUrl = (world: World, club: string, url: string): StoredEvent | undefined =>
+  calendarOf(world, club).events.get(Number(eventPagePattern.exec(url)?.[1]));
 
 /** Whether visitors may see the event with this address. Returns undefined for other pages. */
-export function showsEvent(world: World, club: string, url: string): boolean | undefined {
-  if (!eventPage.test(url)) return undefined;
+export function isEventPageVisible(world: World, club: string, url: string): boolean | undefined {
+  if (!eventPagePattern.test(url)) return undefined;
 
-  const event = eventAt(world, club, url);
+  const event = findEventByUrl(world, club, url);
   if (!event || !isPublicEvent(event)) return false;
-  if (sharedEventIdsOf(world).has(event.eventFixtureId) || isFeatured(world, club, url)) return true;
+  if (sharedEventIdsOf(world).has(event.eventFixtureId) || isFeaturedOnHomePage(world, club, url))
+    return true;
 
   const { publishedEvents } = world.clubs.get(club)?.sitesData?.sitesContent ?? {};
   return !!publishedEvents && !isForGroupsOnly(event, labelsOf(world, club));
 }
 
 /** Whether the home page links to this page, either now or as it was last published. */
-function isFeatured(world: World, club: string, url: string): boolean {
+function isFeaturedOnHomePage(world: World, club: string, url: string): boolean {
   const features = [...(siteFor(world, club)?.features.values() ?? [])];
   const isShown = features.some(
     (one) => one.pageUrl.replace(/^\//, '') === url && ['live', 'default'].includes(featureStateOf(one)),
   );
-  return isShown || publishedSite(world, club).features(url);
+  return isShown || publishedSite(world, club).isFeaturedOnHomePage(url);
 }
 
-export const recordsAt = (site: Site, url: string): SitePage[] =>
+export const findPagesByUrl = (site: Site, url: string): SitePage[] =>
   [...site.pages.values()].filter((page) => page.url === url);
 
 /**
  * Whether the club has a published home page. Without one, visitors can only see single pages that were shared, such as
  * a match.
  */
-export const hasWebsite = (world: World, club: string, site: Site): boolean =>
+export const hasPublishedHomePage = (world: World, club: string, site: Site): boolean =>
   publishedSite(world, club).hasPage('/') ||
-  recordsAt(site, '/').some((page) => !!page.lastPublishedTimestamp && isOnline(page));
+  findPagesByUrl(site, '/').some((page) => !!page.lastPublishedTimestamp && isPageOnline(page));
 
 /** Whether a page, or the team or event that it is about, was deleted or is no longer public. */
-export function isGone(world: World, club: string, site: Site, url: string): boolean {
+export function isPageUnavailable(world: World, club: string, site: Site, url: string): boolean {
   // Check the page that was published at this address, which may have moved since. Otherwise, visitors would still see
   // its text.
-  const shown = site.pages.get(publishedSite(world, club).recordOf(url) ?? 0);
-  if (shown && !isOnline(shown)) return true;
-  const own = recordsAt(site, url);
-  if (own.length) return !own.some(isOnline);
-  return teamSiteAt(world, club, url) === false || showsEvent(world, club, url) === false;
+  const shown = site.pages.get(publishedSite(world, club).publishedPageId(url) ?? 0);
+  if (shown && !isPageOnline(shown)) return true;
+  const own = findPagesByUrl(site, url);
+  if (own.length) return !own.some(isPageOnline);
+  return findTeamSiteData(world, club, url) === false || isEventPageVisible(world, club, url) === false;
 }
 
 /**
  * The data of the team to which an address belongs. Returns false if the team doesn’t show this page, and undefined for
  * other addresses.
  */
-export function teamSiteAt(world: World, club: string, url: string): TeamSiteData | false | undefined {
+export function findTeamSiteData(world: World, club: string, url: string): TeamSiteData | false | undefined {
   const [, id, part] = /^teams\/team\/(\d+)(?:\/(calendar|news|squad))?$/.exec(url) ?? [];
   if (!id) return undefined;
 
@@ -78,5 +79,5 @@ export function teamSiteAt(world: World, club: string, url: string): TeamSiteDat
   return (!part || !!parts[part]) && sitesData;
 }
 
-export const isOnline = ({ deleted = -1, data }: SitePage) =>
+export const isPageOnline = ({ deleted = -1, data }: SitePage) =>
   deleted < 1 && !data.isDraft && data.visible !== 'teamOnly';

@@ -14,19 +14,21 @@ import {
 import { isMissingId, matchesAnyId, matchesId } from '../record-access';
 import { areaState, type DrawnPage, type World } from '../world';
 import { allowedChanges, mergeIntoLatest } from '../writing';
-import { newSite, type Site, sitesOf } from './demo';
-import { isOnline } from './online';
+import { createSite, type Site, sitesOf } from './demo';
+import { isPageOnline } from './online';
 import { publishedSite } from './published';
 import { page as pageDoor } from './record-access';
-import { readerOf, reports } from './rights';
+import { canWriteReportAt, readerOf } from './rights';
 
 /**
  * Returns a page’s record for drawing the website. Other pages appear with their published titles, and not with those
  * that a webmaster is still editing.
  */
-function asDrawn(page: SitePage, { record, hasLatestTitles }: DrawnPage, session: Session): SitePage {
+function asPublished(page: SitePage, { record, hasLatestTitles }: DrawnPage, session: Session): SitePage {
   if (page.sitesPageId === record?.sitesPageId) return record;
-  const title = hasLatestTitles ? undefined : publishedSite(session.world, session.club).titleOf(page);
+  const title = hasLatestTitles
+    ? undefined
+    : publishedSite(session.world, session.club).publishedTitleOf(page);
   return title === undefined ? page : { ...page, title };
 }
 
@@ -36,12 +38,12 @@ export const pageHandlers: Pick<
 > = {
   findSitesPages: allow('waiting', ({ options }, session) => {
     const isProduct = options.club === 'brivel';
-    const site = siteOf(session.world, isProduct ? product : session.clubRecord);
+    const site = siteOf(session.world, isProduct ? brivelClub : session.clubRecord);
     const reader = { ...readerOf(session), ...(isProduct && { isMember: false, canEditWebsite: false }) };
     const { drawnPage } = session.pass ?? {};
     const asked = [...site.pages.values()]
-      .map((page) => (drawnPage ? asDrawn(page, drawnPage, session) : page))
-      .filter((page) => matches(page, options));
+      .map((page) => (drawnPage ? asPublished(page, drawnPage, session) : page))
+      .filter((page) => matchesSearch(page, options));
     return { sitesPages: asked.filter((page) => canReadPage(page, reader)) };
   }),
 
@@ -49,7 +51,8 @@ export const pageHandlers: Pick<
     const { pages } = siteOf(session.world, session.clubRecord);
     const { canEditWebsite } = readerOf(session);
     // People who write a public report can publish it themselves.
-    const isOwn = (page: SitePage) => canEditWebsite || (isPublicPage(page) && reports(session, page.url));
+    const isOwn = (page: SitePage) =>
+      canEditWebsite || (isPublicPage(page) && canWriteReportAt(session, page.url));
     const isAsked = matchesAnyId(sitesPageIds);
     const asked = [...pages.values()].filter(isOwn).filter((page) => isAsked(page.sitesPageId));
     refuseUnless(
@@ -74,17 +77,19 @@ export const pageHandlers: Pick<
     const named = isMissingId(sitesPage.sitesPageId)
       ? pages.find((page) => uuid && page.uuid === uuid)
       : pageDoor(session, sitesPage.sitesPageId, 'see');
-    const there = pages.find((page) => page !== named && url.trim() && page.url === url && isLive(page));
+    const there = pages.find(
+      (page) => page !== named && url.trim() && page.url === url && isNotDeleted(page),
+    );
     // Two people may begin the report of a match or the first pages of a website at the same time. Then they edit the
     // same page.
-    const known = named ?? (before || reports(session, url) ? there : undefined);
+    const known = named ?? (before || canWriteReportAt(session, url) ? there : undefined);
     const isEditor = readerOf(session).canEditWebsite;
-    const isTheirs = isEditor || ((!known || known.url === url) && reports(session, url));
+    const isTheirs = isEditor || ((!known || known.url === url) && canWriteReportAt(session, url));
     refuseUnless(isTheirs, 'Only the club’s administrators and webmasters can change its website');
     if (known && !named && !before) return { sitesPage: known };
 
-    const isBack = !!known && !isLive(known) && isLive(sitesPage);
-    if (isBack && (!before || isLive(before))) {
+    const isBack = !!known && !isNotDeleted(known) && isNotDeleted(sitesPage);
+    if (isBack && (!before || isNotDeleted(before))) {
       throw new Refusal('Somebody has deleted this page', { deletedPage: known } satisfies DeletedPage);
     }
 
@@ -102,7 +107,7 @@ export const pageHandlers: Pick<
       contactLabelIds: [],
       template: 'News article',
       ...known,
-      ...(isEditor ? sent : reportOf(session, site, { url, data: {}, ...sent }, known)),
+      ...(isEditor ? sent : allowedReportChanges(session, site, { url, data: {}, ...sent }, known)),
       ...((sent.deleted ?? -1) > 0 && { deletorId: session.userId }),
       // The time must be later than that of the previous change, so that devices notice two changes in a row.
       sitesPageId,
@@ -111,12 +116,12 @@ export const pageHandlers: Pick<
     } as SitePage;
     site.pages.set(sitesPageId, saved);
     // The page has become visible or has disappeared, so the menus and lists with links to it have to be drawn again.
-    if (known && isOnline(known) !== isOnline(saved)) {
-      publishedSite(session.world, session.club).change();
+    if (known && isPageOnline(known) !== isPageOnline(saved)) {
+      publishedSite(session.world, session.club).markAsChanged();
     }
     // Text is saved with every pause in typing, and loaded when somebody opens the page. So only tell other devices if
     // the lists change.
-    if (inLists(saved) !== (known ? inLists(known) : '')) {
+    if (newsListContent(saved) !== (known ? newsListContent(known) : '')) {
       session.push('saveSitesPage', {});
     }
     return { sitesPage: saved };
@@ -124,36 +129,36 @@ export const pageHandlers: Pick<
 };
 
 /** What the app’s news lists show of a page, or an empty text if it isn’t in them. */
-function inLists(page: SitePage): string {
+function newsListContent(page: SitePage): string {
   const { template, title, description, bannerImageUrl, url, data } = page;
   const { isDraft, visible, tags, authorId, createdTimestamp } = data;
-  if (template !== 'News article' || isDraft || !isLive(page)) return '';
+  if (template !== 'News article' || isDraft || !isNotDeleted(page)) return '';
   return JSON.stringify([title, description, bannerImageUrl, url, visible, tags, authorId, createdTimestamp]);
 }
 
-const isLive = ({ deleted = -1 }: { deleted?: number }) => deleted < 1;
+const isNotDeleted = ({ deleted = -1 }: { deleted?: number }) => deleted < 1;
 
 /** Brivel’s own website, which explains the app. */
-const product = { dravoVoucherId: Environment.brivelDravoVoucherId };
+const brivelClub = { dravoVoucherId: Environment.brivelDravoVoucherId };
 
 export function siteOf(world: World, { dravoVoucherId }: Pick<ClubRecord, 'dravoVoucherId'>): Site {
   const club = [...world.clubs.values()].find((one) => one.dravoVoucherId === dravoVoucherId);
-  const site = sitesOf(world).get(dravoVoucherId) ?? newSite(club?.countryCode);
+  const site = sitesOf(world).get(dravoVoucherId) ?? createSite(club?.countryCode);
   sitesOf(world).set(dravoVoucherId, site);
   return site;
 }
 
 /** The people who have written each report, by club and address. */
-const writersOf = areaState(() => new Map<string, Set<number>>());
+const reportWritersOf = areaState(() => new Map<string, Set<number>>());
 
-export function noteWriter({ world, club, userId }: Session, url: string): Set<number> {
-  const writers = writersOf(world).get(`${club} ${url}`) ?? new Set();
-  writersOf(world).set(`${club} ${url}`, writers.add(userId));
+export function rememberReportWriter({ world, club, userId }: Session, url: string): Set<number> {
+  const writers = reportWritersOf(world).get(`${club} ${url}`) ?? new Set();
+  reportWritersOf(world).set(`${club} ${url}`, writers.add(userId));
   return writers;
 }
 
 /** The changes that the writer of a report may make. Its address and readers are decided by webmasters. */
-function reportOf(
+function allowedReportChanges(
   session: Session,
   site: Site,
   sent: Partial<SitePage> & Pick<SitePage, 'url' | 'data'>,
@@ -164,13 +169,13 @@ function reportOf(
   const [, eventFixtureId] = /(?<!\d)(\d+)$/.exec(sent.url) ?? [];
   // While the report is a draft, anybody can be named as its author, to ask them to write it. A published report only
   // names people who have written something.
-  const writers = noteWriter(session, sent.url);
+  const writers = rememberReportWriter(session, sent.url);
   const isNamed = (id: number) =>
     isDraft || writers.has(id) || (known?.authorId === id && !known.data.isDraft);
   const authorId = sent.authorId && !isNamed(sent.authorId) ? session.userId : sent.authorId;
   const text = site.files.get(`${srcUrl}.json`);
   if (text && !isDraft) {
-    site.files.set(`${srcUrl}.json`, signed(text, authorId));
+    site.files.set(`${srcUrl}.json`, withCorrectAuthor(text, authorId));
   }
   const data = {
     ...known?.data,
@@ -186,7 +191,7 @@ function reportOf(
 }
 
 /** Parses JSON that the app has sent. */
-export function readLayout<T>(text: string): T {
+export function parseJson<T>(text: string): T {
   try {
     return JSON.parse(text) as T;
   } catch {
@@ -195,12 +200,12 @@ export function readLayout<T>(text: string): T {
 }
 
 /** If the text of a page names an author, replaces them with the author in the page’s record. */
-export function signed(text: string, authorId: SitePage['authorId'] = ''): string {
-  const layout = readLayout<PageLayout>(text);
+export function withCorrectAuthor(text: string, authorId: SitePage['authorId'] = ''): string {
+  const layout = parseJson<PageLayout>(text);
   return !layout.authorId || layout.authorId === authorId ? text : JSON.stringify({ ...layout, authorId });
 }
 
-function matches(page: SitePage, asked: WithUntrustedIds<PagesSearch>): boolean {
+function matchesSearch(page: SitePage, asked: WithUntrustedIds<PagesSearch>): boolean {
   const { editedSince, userId, contactLabelIds, template } = asked;
   const isOfTeam = matchesAnyId(contactLabelIds);
   return (

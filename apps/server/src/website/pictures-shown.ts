@@ -3,7 +3,7 @@ import type { World } from '../world';
 import { sitesOf } from './demo';
 
 /** Whether a club’s website shows this picture from another website. */
-export function isOnSite(world: World, address: string): boolean {
+export function isPictureOnWebsite(world: World, address: string): boolean {
   const { protocol = '', origin } = parseUrl(address) ?? {};
   if (!/^https?:$/.test(protocol) || origin === world.origin) return false;
   // The address arrives decoded, but may be stored in its encoded form.

@@ -14,11 +14,11 @@ it('draws pages again after changes in the club and at the end of the day', asyn
   const site = publishedSite(world, 'saltmarsh');
   const put = () => {
     pass();
-    site.put([{ outputFilename: 'index.ejs', content: include('menu') }]);
-    site.put([{ outputFilename: 'partials/menu.ejs', content: '' }]);
+    site.storeFiles([{ outputFilename: 'index.ejs', content: include('menu') }]);
+    site.storeFiles([{ outputFilename: 'partials/menu.ejs', content: '' }]);
     pass();
   };
-  const due = (since?: number) => [site.isDue('/', since), ...site.dueParts('/', since)];
+  const due = (since?: number) => [site.isPageOutdated('/', since), ...site.findOutdatedParts('/', since)];
   const { eventAddresses } = await ask('Gwenllian Prys-Abercrombie', 'eventFixtureAddresses', {});
   const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Social committee')!;
   put();
@@ -38,15 +38,17 @@ it('draws pages again after changes in the club and at the end of the day', asyn
   pass();
   // The list of today’s matches contains the time until which it is valid.
   const live = `<div class="refreshDue" refresh="${Date.now() - 1}" shortcode="saltmarsh">`;
-  site.put([{ outputFilename: 'live.ejs', content: live }]);
-  expect(site.isDue('live')).toBe(true);
+  site.storeFiles([{ outputFilename: 'live.ejs', content: live }]);
+  expect(site.isPageOutdated('live')).toBe(true);
 });
 
 it('finds pages by the addresses in their records', () => {
   const site = new PublishedSite('/sites/tern');
-  site.put(['index', '404', 'about'].map((name) => ({ outputFilename: `${name}.ejs`, content: name })));
-  expect(site.pages).toEqual(['/', '/404', 'about']);
-  expect(site.serve('/404')).toBe('404');
+  site.storeFiles(
+    ['index', '404', 'about'].map((name) => ({ outputFilename: `${name}.ejs`, content: name })),
+  );
+  expect(site.pageUrls).toEqual(['/', '/404', 'about']);
+  expect(site.createPageForVisitor('/404')).toBe('404');
 });
 
 it('lists the news with one tag page by page, and offers only tags that distinguish the articles', () => {
@@ -56,27 +58,29 @@ it('lists the news with one tag page by page, and offers only tags that distingu
     tags: 'News,Girls, boys',
     tagTitles: at ? ['News', 'Girls, boys'] : ['News'],
   }));
-  site.put([
+  site.storeFiles([
     {
       outputFilename: 'news.ejs',
       content: '<%= newsTags %>|<%= newsTag %>|<%= page %>|<%= newsJson.length %>',
     },
     { outputFilename: 'data/news_data.json', content: JSON.stringify(news) },
   ]);
-  expect(site.serve('news')).toBe('Girls, boys||1|14');
-  expect(site.serve('news', { tag: 'Girls, boys', listPage: 2 })).toBe('Girls, boys|Girls, boys|2|13');
-  expect(site.serve('news', { tag: '<script>' })).toBe('Girls, boys||1|14');
-  expect(site.serve('news', { isGone: (url) => url !== 'n0' })).toBe('||1|1');
+  expect(site.createPageForVisitor('news')).toBe('Girls, boys||1|14');
+  expect(site.createPageForVisitor('news', { tag: 'Girls, boys', listPage: 2 })).toBe(
+    'Girls, boys|Girls, boys|2|13',
+  );
+  expect(site.createPageForVisitor('news', { tag: '<script>' })).toBe('Girls, boys||1|14');
+  expect(site.createPageForVisitor('news', { isUnavailable: (url) => url !== 'n0' })).toBe('||1|1');
 });
 
 it('lists a restored article, even if another one was removed in the meantime', () => {
   const site = new PublishedSite('/sites/tern');
-  site.put([
+  site.storeFiles([
     { outputFilename: 'news.ejs', content: '<%= newsJson.map(({ url }) => url) %>' },
     { outputFilename: 'data/news_data.json', content: '[{ "url": "cup" }, { "url": "fair" }]' },
   ]);
-  expect(site.serve('news', { isGone: (url) => url === 'cup' })).toBe('fair');
-  expect(site.serve('news', { isGone: (url) => url === 'fair' })).toBe('cup');
+  expect(site.createPageForVisitor('news', { isUnavailable: (url) => url === 'cup' })).toBe('fair');
+  expect(site.createPageForVisitor('news', { isUnavailable: (url) => url === 'fair' })).toBe('cup');
 });
 
 it('hides pages that name a person who has refused or left, and keeps all others online', async () => {
@@ -91,19 +95,19 @@ it('hides pages that name a person who has refused or left, and keeps all others
   const site = publishedSite(world, 'saltmarsh');
   const put = (since = Date.now()) => {
     const people = new Set([wren]);
-    site.put([{ outputFilename: 'about.ejs', content: `Wren${include('footer')}` }], {
+    site.storeFiles([{ outputFilename: 'about.ejs', content: `Wren${include('footer')}` }], {
       startedAt: since,
       namedUserIds: people,
     });
-    site.put([{ outputFilename: 'partials/footer.ejs', content: ' Ito' }], {
+    site.storeFiles([{ outputFilename: 'partials/footer.ejs', content: ' Ito' }], {
       startedAt: since,
       namedUserIds: people,
     });
-    site.put([{ outputFilename: 'rules.ejs', content: 'Play fair' }], {
+    site.storeFiles([{ outputFilename: 'rules.ejs', content: 'Play fair' }], {
       startedAt: since,
       namedUserIds: new Set(),
     });
-    site.put([{ outputFilename: 'contact.ejs', content: include('footer') }]);
+    site.storeFiles([{ outputFilename: 'contact.ejs', content: include('footer') }]);
   };
   await says({ publicationConsent: true });
   for (const change of [
@@ -112,19 +116,22 @@ it('hides pages that name a person who has refused or left, and keeps all others
   ]) {
     pass();
     put();
-    expect(site.serve('about')).toBe('Wren Ito');
+    expect(site.createPageForVisitor('about')).toBe('Wren Ito');
     const begun = Date.now();
     pass();
     await change();
-    expect([site.serve('about'), site.isDue('about')]).toEqual([undefined, true]);
-    expect([site.serve('rules'), site.isDue('rules')]).toEqual(['Play fair', false]);
+    expect([site.createPageForVisitor('about'), site.isPageOutdated('about')]).toEqual([undefined, true]);
+    expect([site.createPageForVisitor('rules'), site.isPageOutdated('rules')]).toEqual(['Play fair', false]);
     // The footer of all pages also names Wren Ito.
-    expect([site.isShown('contact'), site.dueParts('contact')]).toEqual([false, ['partials/footer.ejs']]);
+    expect([site.canShowPage('contact'), site.findOutdatedParts('contact')]).toEqual([
+      false,
+      ['partials/footer.ejs'],
+    ]);
     // This page was started before Wren Ito was hidden, so it may still name her.
     put(begun);
-    expect(site.serve('about')).toBeUndefined();
+    expect(site.createPageForVisitor('about')).toBeUndefined();
     pass();
     put();
-    expect(site.serve('about')).toBe('Wren Ito');
+    expect(site.createPageForVisitor('about')).toBe('Wren Ito');
   }
 });

@@ -1,13 +1,13 @@
 import { canReadPage } from '@common/site-pages';
 import { defineRecordAccess } from '../record-access';
 import { siteOf } from './pages';
-import { readerOf, reports } from './rights';
+import { canWriteReportAt, readerOf } from './rights';
 
 /** Opens a page of the website. The writers of a report can also open it if it was deleted. */
 export const page = defineRecordAccess(
   'page',
   ({ world, clubRecord }, id) => siteOf(world, clubRecord).pages.get(id),
-  (session, found) => canReadPage(found, readerOf(session)) || reports(session, found.url),
+  (session, found) => canReadPage(found, readerOf(session)) || canWriteReportAt(session, found.url),
 );
 
 export const feature = defineRecordAccess(

@@ -11,7 +11,7 @@ import { sitesOf } from './demo';
  * Whether a member may edit the club’s website. Pages are drawn in the name of a webmaster, who may not have sent the
  * request. For the person who has sent it, use `rights`.
  */
-export function mayEditSite(world: World, club: string, userId: number): boolean {
+export function isWebsiteEditor(world: World, club: string, userId: number): boolean {
   const member = world.membership(club, userId);
   if (!member || member.waiting) return false;
   const address = directoryOf(world).addresses.get(member.addressId);
@@ -19,11 +19,11 @@ export function mayEditSite(world: World, club: string, userId: number): boolean
 }
 
 /** Whether a member may upload pictures and documents. Members who write match reports may do so, too. */
-export function mayBringFiles(session: Session): boolean {
+export function canUploadFiles(session: Session): boolean {
   const { isMember, canEditWebsite } = readerOf(session);
   if (canEditWebsite || (isMember && session.isAdminOrTeamManager)) return true;
   const site = sitesOf(session.world).get(session.clubRecord.dravoVoucherId);
-  return isMember && [...(site?.pages.values() ?? [])].some(({ url }) => reports(session, url));
+  return isMember && [...(site?.pages.values() ?? [])].some(({ url }) => canWriteReportAt(session, url));
 }
 
 /** What the person may read on the club’s website. Without an accepted membership, they are an ordinary visitor. */
@@ -48,23 +48,23 @@ export function readerOf(session: Session): SiteReader {
 }
 
 /** Whether the person writes the report with this address: managers of the event, and people whom they have asked. */
-export function reports(session: Session, name: string): boolean {
-  const [, id] = /^events\/reports\/(\d+)(_template_[\w+-]+\.json)?$/.exec(name) ?? [];
+export function canWriteReportAt(session: Session, address: string): boolean {
+  const [, id] = /^events\/reports\/(\d+)(_template_[\w+-]+\.json)?$/.exec(address) ?? [];
   const view = id ? new EventView(session) : undefined;
   const event = view?.calendar.events.get(Number(id));
   return !!event && !!view?.canSee(event) && view.canWriteReport(event);
 }
 
 /** Pages that show events, teams and news. Everybody who saves an event or a report can have these drawn again. */
-const listings = /^(events\/event\/\d+|teams\/team\/\d+(\/(calendar|news|squad))?)$/;
-const listingParts = ['partials/latestNews.ejs', 'partials/latestHomeNews.ejs'];
-const listingTemplates = ['News', 'News index', 'Competition'];
+const LIST_PAGE_PATTERN = /^(events\/event\/\d+|teams\/team\/\d+(\/(calendar|news|squad))?)$/;
+const LIST_PARTS = ['partials/latestNews.ejs', 'partials/latestHomeNews.ejs'];
+const LIST_TEMPLATES = ['News', 'News index', 'Competition'];
 
 /**
  * Whether a pass allows somebody to have these pages drawn. Without `drawings`, returns whether it allows all other
  * changes of the website.
  */
-export function mayPublish(
+export function canPublish(
   world: World,
   pass: Pass | undefined,
   club: string,
@@ -74,16 +74,16 @@ export function mayPublish(
 
   const member = world.membership(club, pass.userAccountId);
   if (!member || member.waiting) return false;
-  if (mayEditSite(world, club, pass.userAccountId)) return true;
+  if (isWebsiteEditor(world, club, pass.userAccountId)) return true;
 
   const site = sitesOf(world).get(world.clubs.get(club)?.dravoVoucherId ?? 0);
   const lists = [...(site?.pages.values() ?? [])]
-    .filter(({ template }) => listingTemplates.includes(template))
+    .filter(({ template }) => LIST_TEMPLATES.includes(template))
     .flatMap(({ url }) => [url, `${url}/compCalendar`, `${url}/compNews`]);
   const session = new Session(world, pass.userAccountId, club);
   const isListing = ({ page, partials }: RenderTarget) => {
-    if (partials.length) return partials.every((path) => listingParts.includes(path));
-    return listings.test(page) || lists.includes(page) || reports(session, page);
+    if (partials.length) return partials.every((path) => LIST_PARTS.includes(path));
+    return LIST_PAGE_PATTERN.test(page) || lists.includes(page) || canWriteReportAt(session, page);
   };
   return !!drawings?.every(isListing);
 }

@@ -7,18 +7,23 @@ import { allowUpload, type PathRequest, type Paths, refuseUnless, Session, Statu
 import { parseForm } from '../shapes';
 import type { World } from '../world';
 import { type Site, sitesOf } from './demo';
-import { withoutDeleted } from './documents';
-import { noteWriter, readLayout, signed, siteOf } from './pages';
-import { mayBringFiles, readerOf, reports } from './rights';
+import { removeDeletedDocuments } from './documents';
+import { parseJson, rememberReportWriter, siteOf, withCorrectAuthor } from './pages';
+import { canUploadFiles, canWriteReportAt, readerOf } from './rights';
 
-const PICTURES = 'site-images.json';
+const PICTURES_FILE = 'site-images.json';
 /** Files that are used on every page of the website. */
-const SHOWN: (keyof SharedSiteFiles)[] = ['menu.json', 'site-settings.json', 'sponsors.json'];
+const PUBLIC_FILES: (keyof SharedSiteFiles)[] = ['menu.json', 'site-settings.json', 'sponsors.json'];
 /** Files whose type is checked, because other code relies on it. */
-const TYPED: (keyof SharedSiteFiles)[] = [...SHOWN, PICTURES, 'redirects.json', 'routes.json'];
+const CHECKED_FILES: (keyof SharedSiteFiles)[] = [
+  ...PUBLIC_FILES,
+  PICTURES_FILE,
+  'redirects.json',
+  'routes.json',
+];
 /** How deeply records in a file may be nested. */
-const DEEPEST = 50;
-const scorecardOf = (file: string) => Number(/^events\/(\d+)\/scorecard\.json$/.exec(file)?.[1] ?? 0);
+const MAX_NESTING_LEVELS = 50;
+const eventIdOfScorecard = (file: string) => Number(/^events\/(\d+)\/scorecard\.json$/.exec(file)?.[1] ?? 0);
 
 /** The paths for the files of the clubs’ websites, such as texts, settings and sponsors. */
 export const siteFilePaths = (world: World): Paths => ({
@@ -28,7 +33,8 @@ export const siteFilePaths = (world: World): Paths => ({
     const name = path.join('/');
     const club = [...world.clubs.values()].find(({ dravoVoucherId }) => dravoVoucherId === Number(folder));
     const reader = sessionIn(club?.club ?? '');
-    if (club && !isOpen(reader, siteOf(world, club), name)) throw new StatusRefusal(404, 'HTTP ERROR 404');
+    if (club && !canReadFile(reader, siteOf(world, club), name))
+      throw new StatusRefusal(404, 'HTTP ERROR 404');
 
     const { record, text: drawn, settings, sponsors, drawnMenu } = reader.pass?.drawnPage ?? {};
     if (drawn !== undefined && name === `${record?.data.srcUrl}.json`) return drawn;
@@ -46,7 +52,7 @@ export const siteFilePaths = (world: World): Paths => ({
         ? leaderboardFile(world, club)
         : undefined);
     if (text === undefined) throw new StatusRefusal(404, 'HTTP ERROR 404');
-    return club && name.includes('_template_') ? unlessHeld(reader, name, text) : text;
+    return club && name.includes('_template_') ? unlockIfEditorLostAccess(reader, name, text) : text;
   },
 
   /** Saves a file. The header proves who sends it, and the `userAccountId` in the form doesn’t. */
@@ -60,47 +66,48 @@ export const siteFilePaths = (world: World): Paths => ({
     refuseUnless(/^[\w+-]+(\/[\w+-]+)*\.\w+$/.test(name), 'This is no name for a file');
     const site = siteOf(world, club);
     const known = site.files.get(name);
-    refuseUnless(!name.endsWith('.json') || isRead(contents), 'This file can’t be read');
-    if (isTyped(name)) {
+    refuseUnless(!name.endsWith('.json') || isValidJson(contents), 'This file can’t be read');
+    if (isCheckedFile(name)) {
       parseForm(name, contents);
     }
     const text = reader.canEditWebsite
-      ? withOthersChanges(name, contents, before, known)
-      : written(session, site, name, contents);
+      ? mergeOthersChanges(name, contents, before, known)
+      : contentsFromMember(session, site, name, contents);
     refuseUnless(text !== undefined, 'Only webmasters can change the website');
-    site.files.set(name, name.endsWith('.json') ? withoutDeleted(world, text) : text);
+    site.files.set(name, name.endsWith('.json') ? removeDeletedDocuments(world, text) : text);
     return 'saved';
   }),
 });
 
-const isTyped = (name: string): name is keyof SharedSiteFiles => TYPED.some((one) => one === name);
+const isCheckedFile = (name: string): name is keyof SharedSiteFiles =>
+  CHECKED_FILES.some((one) => one === name);
 
 /** Whether the text is valid JSON. An invalid file would cause errors wherever it is read. */
-function isRead(contents: string): boolean {
+function isValidJson(contents: string): boolean {
   try {
     const value: unknown = JSON.parse(contents);
-    return value !== null && isWithin(value, DEEPEST);
+    return value !== null && isNestedWithin(value, MAX_NESTING_LEVELS);
   } catch {
     return false;
   }
 }
 
 /** Whether a value isn’t nested too deeply to be compared with other people’s changes. */
-function isWithin(value: unknown, levels: number): boolean {
+function isNestedWithin(value: unknown, levels: number): boolean {
   if (!value || typeof value !== 'object') return true;
-  return levels > 0 && Object.values(value).every((inner) => isWithin(inner, levels - 1));
+  return levels > 0 && Object.values(value).every((inner) => isNestedWithin(inner, levels - 1));
 }
 
 /** Merges a file with what others have saved since the app loaded it. */
-function withOthersChanges(name: string, contents: string, before?: string, known?: string): string {
+function mergeOthersChanges(name: string, contents: string, before?: string, known?: string): string {
   if (!before || !known || !name.endsWith('.json')) return contents;
-  return JSON.stringify(mergeChanges(readLayout(before), readLayout(contents), readLayout(known)));
+  return JSON.stringify(mergeChanges(parseJson(before), parseJson(contents), parseJson(known)));
 }
 
 /** Whether the person may read a file or an earlier copy of it. */
-function isOpen(session: Session, site: Site, file: string): boolean {
+function canReadFile(session: Session, site: Site, file: string): boolean {
   const [, name = ''] = /^(.*?)(-saved[^/]*)?\.json$/.exec(file) ?? [];
-  if (`${name}.json` === PICTURES) return mayBringFiles(session);
+  if (`${name}.json` === PICTURES_FILE) return canUploadFiles(session);
   // The leaderboard names people who have bought something, so only members may read it.
   if (name === 'leaderboard') return readerOf(session).isMember;
 
@@ -109,10 +116,10 @@ function isOpen(session: Session, site: Site, file: string): boolean {
   if (pages.length) return pages.some((page) => canReadPage(page, reader));
 
   const isDrawn = !!name && session.pass?.drawnPage?.record?.data.srcUrl === name;
-  if (SHOWN.some((one) => one === file) || isDrawn) return true;
+  if (PUBLIC_FILES.some((one) => one === file) || isDrawn) return true;
 
-  const match = scorecardOf(file);
-  if (!match) return isWriter(session, `${name}.json`);
+  const match = eventIdOfScorecard(file);
+  if (!match) return canWriteFile(session, `${name}.json`);
 
   const view = reader.isMember ? new EventView(session) : undefined;
   const event = view?.calendar.events.get(match);
@@ -120,41 +127,46 @@ function isOpen(session: Session, site: Site, file: string): boolean {
 }
 
 /** Unlocks a page if the person who is editing it could no longer save it. */
-function unlessHeld({ world, club, userId }: Session, name: string, text: string): string {
-  const layout = readLayout<PageLayout>(text);
+function unlockIfEditorLostAccess({ world, club, userId }: Session, name: string, text: string): string {
+  const layout = parseJson<PageLayout>(text);
   const { lockUserId: holder = userId } = layout;
-  if (holder === userId || isWriter(new Session(world, holder, club), name)) return text;
+  if (holder === userId || canWriteFile(new Session(world, holder, club), name)) return text;
   return JSON.stringify({ ...layout, lockUserId: undefined, lockTimeStamp: undefined });
 }
 
 /** This checks the file’s name, because the text of a new page is saved before its record. */
-const isWriter = (session: Session, file: string) => {
+const canWriteFile = (session: Session, file: string) => {
   const { isMember, canEditWebsite } = readerOf(session);
-  return canEditWebsite || (isMember && reports(session, file));
+  return canEditWebsite || (isMember && canWriteReportAt(session, file));
 };
 
 /** Returns what somebody who isn’t a webmaster may save in a file, or undefined if they may not change it. */
-function written(session: Session, site: Site, name: string, contents: string): string | undefined {
-  if (name === PICTURES && mayBringFiles(session)) {
-    return withOwnPictures(session, site.files.get(name), contents);
+function contentsFromMember(
+  session: Session,
+  site: Site,
+  name: string,
+  contents: string,
+): string | undefined {
+  if (name === PICTURES_FILE && canUploadFiles(session)) {
+    return mergePictureList(session, site.files.get(name), contents);
   }
 
-  const match = scorecardOf(name);
+  const match = eventIdOfScorecard(name);
   if (match) {
     const view = new EventView(session);
     return view.canManage(view.find(match)) ? contents : undefined;
   }
-  if (!name.includes('_template_') || !reports(session, name)) return undefined;
+  if (!name.includes('_template_') || !canWriteReportAt(session, name)) return undefined;
 
-  noteWriter(session, name.replace(/_template_.*/, ''));
+  rememberReportWriter(session, name.replace(/_template_.*/, ''));
   const page = [...site.pages.values()].find(({ data }) => `${data.srcUrl}.json` === name);
-  return page && !page.data.isDraft ? signed(contents, page.authorId) : contents;
+  return page && !page.data.isDraft ? withCorrectAuthor(contents, page.authorId) : contents;
 }
 
 /** Adds new pictures to the list. People can only remove their own. */
-function withOwnPictures({ userId }: Session, known = '[]', contents: string): string {
+function mergePictureList({ userId }: Session, known = '[]', contents: string): string {
   const before = JSON.parse(known) as SiteImage[];
-  const sent = readLayout<SiteImage[]>(contents);
+  const sent = parseJson<SiteImage[]>(contents);
   refuseUnless(Array.isArray(sent), 'This is no list of pictures');
   const isThere = (list: SiteImage[], { uuid }: SiteImage) => list.some((other) => other.uuid === uuid);
   const kept = before.filter((image) => image.uploadedById !== userId || isThere(sent, image));

@@ -18,16 +18,16 @@ import { areaState, type World } from '../world';
 const visitorLetter: LetterTemplate<{ written: VisitorForm; whom?: string }> = {
   en: ({ written, whom }) => ({
     subject: `A message from the website${whom ? ` for ${whom}` : ''}`,
-    text: told(written, { from: 'From', email: 'Email', phone: 'Phone' }),
+    text: visitorMessageText(written, { from: 'From', email: 'Email', phone: 'Phone' }),
   }),
   es: ({ written, whom }) => ({
     subject: `Un mensaje desde la web${whom ? ` para ${whom}` : ''}`,
-    text: told(written, { from: 'De', email: 'Correo', phone: 'Teléfono' }),
+    text: visitorMessageText(written, { from: 'De', email: 'Correo', phone: 'Teléfono' }),
   }),
 };
 
 /** The text of a message from the website, followed by the sender’s contact details. */
-function told(written: VisitorForm, words: Record<'from' | 'email' | 'phone', string>): string {
+function visitorMessageText(written: VisitorForm, words: Record<'from' | 'email' | 'phone', string>): string {
   const { firstName = '', lastName = '', email = '', phone = '', message = '' } = written;
   const about = { from: `${firstName} ${lastName}`, email, phone };
   const lines = Object.entries(about).flatMap(([name, value]) =>
@@ -36,14 +36,14 @@ function told(written: VisitorForm, words: Record<'from' | 'email' | 'phone', st
   return [message.trim(), '', ...lines].join('\n');
 }
 
-/** The website on which somebody writes, and their network address. */
-export interface Visit {
+/** The website from which a visitor sends a message, and the visitor’s network address. */
+export interface VisitorContext {
   world: World;
   club: string;
   visitorIpAddress: string;
 }
 
-const administratorsOf = (world: World, club: string): number[] =>
+const administratorIdsOf = (world: World, club: string): number[] =>
   world
     .members(club)
     .filter(({ isAdministrator, waiting }) => isAdministrator && !waiting)
@@ -53,7 +53,7 @@ const administratorsOf = (world: World, club: string): number[] =>
  * Sends a message to the people whom the club has named for this in its website’s settings, or otherwise to its
  * administrators. Returns false if they have received too many letters today.
  */
-export function writeToClub(visit: Visit, list: string, written: LetterText): boolean {
+export function sendMessageToClub(visit: VisitorContext, list: string, written: LetterText): boolean {
   const { world, club } = visit;
   const record = world.clubs.get(club);
   refuseUnless(record, 'We can’t find this club');
@@ -64,7 +64,7 @@ export function writeToClub(visit: Visit, list: string, written: LetterText): bo
   const addresses = named(isRenamed ? Object.values(lists).find((one) => named(one).length) : lists[list]);
   const sender: Sender = { ...visit, userId: 0 };
   if (!addresses.length)
-    return sendLetter(sender, administratorsOf(world, club), freeTextLetter, written).length > 0;
+    return sendLetter(sender, administratorIdsOf(world, club), freeTextLetter, written).length > 0;
   return (
     addresses.filter((one) => sendLetterToAddress(sender, one, 'en', freeTextLetter, written, true)).length >
     0
@@ -75,40 +75,40 @@ export function writeToClub(visit: Visit, list: string, written: LetterText): bo
  * Sends a message to a member who can be contacted on the website. If that isn’t possible, the club’s administrators
  * get it, for example because the member has never opened the app or has left the team.
  */
-export function writeToMember(
-  visit: Visit,
+export function sendMessageToMember(
+  visit: VisitorContext,
   userAccountId: number,
   written: VisitorForm,
-  isOffered: boolean,
+  canBeContacted: boolean,
 ): boolean {
   const { world, club } = visit;
   const sender: Sender = { ...visit, userId: 0 };
   // Some members have only given the club a phone number.
   const choice = { allowsTextMessages: true };
-  if (isOffered && sendLetter(sender, [userAccountId], visitorLetter, { written }, choice).length)
+  if (canBeContacted && sendLetter(sender, [userAccountId], visitorLetter, { written }, choice).length)
     return true;
 
   // If the member has left, use the name that the club stored then.
   const whom = safeName(fullName(new Contacts(world, club).find(userAccountId) ?? {}));
   return (
-    sendLetter(sender, administratorsOf(world, club), visitorLetter, { written, whom }, choice).length > 0
+    sendLetter(sender, administratorIdsOf(world, club), visitorLetter, { written, whom }, choice).length > 0
   );
 }
 
-/** Removes people who have left a team or the club from the team’s contacts on the website. */
-export const followPages = areaState((world) => {
-  world.memberLeftListeners.push((club, userAccountId) => takeFromPages(world, club, userAccountId));
+/** From now on, removes members who leave a team or the club from the team’s contacts on the website. */
+export const removeFormerContacts = areaState((world) => {
+  world.memberLeftListeners.push((club, userAccountId) => removeContactFromTeams(world, club, userAccountId));
   world.teamLeftListeners.push((club, userAccountId, teamId) =>
-    takeFromPages(world, club, userAccountId, teamId),
+    removeContactFromTeams(world, club, userAccountId, teamId),
   );
   return {};
 });
 
-function takeFromPages(world: World, club: string, userAccountId: number, teamId?: number): void {
+function removeContactFromTeams(world: World, club: string, userAccountId: number, teamId?: number): void {
   const { labels } = directoryOf(world);
   for (const label of labelsOf(world, club)) {
     if (teamId !== undefined && label.contactLabelId !== teamId) continue;
-    const sitesData = withoutContact(label.sitesData, userAccountId);
+    const sitesData = removeContact(label.sitesData, userAccountId);
     if (sitesData === label.sitesData) continue;
     labels.set(label.contactLabelId, { ...label, sitesData });
     const record = world.clubs.get(club);
@@ -120,7 +120,7 @@ function takeFromPages(world: World, club: string, userAccountId: number, teamId
 }
 
 /** Removes somebody from the contacts on a team’s page. */
-export function withoutContact(
+export function removeContact(
   site: TeamSiteData | undefined,
   userAccountId: number,
 ): TeamSiteData | undefined {

@@ -19,7 +19,7 @@ import { completeRequest } from '../testing/whole';
 import { World } from '../world';
 import { sitesOf } from './demo';
 import { publishedSite } from './published';
-import { mayPublish } from './rights';
+import { canPublish } from './rights';
 import { rendererOf } from './site-renderer';
 
 const gwen = 'Gwenllian Prys-Abercrombie';
@@ -191,7 +191,7 @@ it('sends a message for a coach without the app to the administrators', async ()
   coach.lastActive = -1;
   const cipher = createCipheriv('aes-128-ecb', Buffer.from(Environment.contactEmailKey, 'base64'), null);
   const u = cipher.update(String(coach.userAccountId), 'utf8', 'base64') + cipher.final('base64');
-  publishedSite(world, 'saltmarsh').put([{ outputFilename: 'partials/card.ejs', content: `"${u}"` }]);
+  publishedSite(world, 'saltmarsh').storeFiles([{ outputFilename: 'partials/card.ejs', content: `"${u}"` }]);
   const dataMap = JSON.stringify({ firstName: 'Ada', message: 'Hi!' });
   const form = { c: 'saltmarsh', u, recaptchaToken: localCaptchaToken('ContactUser'), dataMap };
   expect(await post('/brivel/Websites/ContactUser.do', new URLSearchParams(form))).toBe('sent');
@@ -203,7 +203,7 @@ it('sends a message for a coach without the app to the administrators', async ()
   );
   // The coach has the app by now, but is no longer on the team whose page the visitor has open.
   coach.lastActive = Date.now();
-  publishedSite(world, 'saltmarsh').put([{ outputFilename: 'partials/card.ejs', content: '' }]);
+  publishedSite(world, 'saltmarsh').storeFiles([{ outputFilename: 'partials/card.ejs', content: '' }]);
   world.outbox.letters.length = 0;
   expect(await post('/brivel/Websites/ContactUser.do', new URLSearchParams(form))).toBe('sent');
   expect(world.outbox.letters.map(({ to }) => to)).toEqual([world.personNamed(gwen).email]);
@@ -233,17 +233,17 @@ it('removes a former coach from the team’s contacts, even on published pages',
   const site = publishedSite(world, 'saltmarsh');
   const teams = new Map([[teamId, label().sitesData]]);
   const files = [{ outputFilename: `${url}.ejs`, content: 'Our coaches' }];
-  site.put(files, { startedAt: Date.now(), namedUserIds: new Set([coach!]), teams });
+  site.storeFiles(files, { startedAt: Date.now(), namedUserIds: new Set([coach!]), teams });
   const { addressLabelId } = world
     .membership('saltmarsh', coach!)!
     .roles.find((role) => role.teamId === teamId)!;
   await ask(gwen, 'unLabelUser', { targetUserId: coach, contactLabelId: teamId, addressLabelId });
   expect(contacts()).toEqual(others);
-  expect(contacts(site.originOf(url)?.teams?.get(teamId))).toEqual(others);
+  expect(contacts(site.publishedDrawingOf(url)?.teams?.get(teamId))).toEqual(others);
   // A member who returns to the club does not return to the page.
   world.leaveClub('saltmarsh', wren);
   expect(contacts()).not.toContain(wren);
-  expect(contacts(site.originOf(url)?.teams?.get(teamId))).not.toContain(wren);
+  expect(contacts(site.publishedDrawingOf(url)?.teams?.get(teamId))).not.toContain(wren);
 });
 
 it('sends a visitor’s message in the club’s language', async () => {
@@ -251,7 +251,7 @@ it('sends a visitor’s message in the club’s language', async () => {
   const { userAccountId } = world.personNamed(gwen);
   const cipher = createCipheriv('aes-128-ecb', Buffer.from(Environment.contactEmailKey, 'base64'), null);
   const u = cipher.update(String(userAccountId), 'utf8', 'base64') + cipher.final('base64');
-  publishedSite(world, 'saltmarsh').put([{ outputFilename: 'partials/card.ejs', content: `"${u}"` }]);
+  publishedSite(world, 'saltmarsh').storeFiles([{ outputFilename: 'partials/card.ejs', content: `"${u}"` }]);
   const form = { firstName: 'Ada', lastName: 'Byron', email: 'ada@mail.example', phone: '', message: 'Hi!' };
   const write = async (countryCode: string) => {
     Object.assign(world.clubs.get('saltmarsh')!, { countryCode });
@@ -307,7 +307,7 @@ it('distinguishes old addresses by their parameters, and does not redirect from 
   const { redirects } = publishedSite(world, 'saltmarsh');
   // Two old pages had the first path, and the second one would redirect to itself.
   expect(['/page.php', '/gone'].map((path) => redirects?.get(path))).toEqual([undefined, undefined]);
-  publishedSite(world, 'saltmarsh').put([{ outputFilename: 'about.ejs', content: 'About us' }]);
+  publishedSite(world, 'saltmarsh').storeFiles([{ outputFilename: 'about.ejs', content: 'About us' }]);
   expect(await lead('about?from=mail')).toBe(200);
 });
 
@@ -370,7 +370,7 @@ it('accepts publishing requests only with a valid pass for the site', async () =
   const noor = pass('Noor Haddad', 'saltmarsh');
   expect(await post('/sites/saltmarsh/publish', publish('page=/'), noor)).toBe(403);
   const may = (route: string) =>
-    mayPublish(world, world.passFor(noor), 'saltmarsh', [parseRenderTarget(new URLSearchParams(route))]);
+    canPublish(world, world.passFor(noor), 'saltmarsh', [parseRenderTarget(new URLSearchParams(route))]);
   for (const route of ['page=events/event/1&np=true', 'page=news', 'partial=partials%2FlatestNews.ejs']) {
     expect(may(route), route).toBe(true);
   }
@@ -503,7 +503,7 @@ it('hides an event’s page from visitors after the event is deleted or the club
   const match = [...eventsOf(world)('saltmarsh').values()].find(({ eventType }) => eventType === 'Fixture')!;
   const url = `events/event/${match.eventFixtureId}`;
   const files = [`${url}.ejs`, '404.ejs'].map((outputFilename) => ({ outputFilename, content: 'A page' }));
-  publishedSite(world, 'saltmarsh').put(files);
+  publishedSite(world, 'saltmarsh').storeFiles(files);
   const { sitesContent } = world.clubs.get('saltmarsh')!.sitesData!;
   expect(await get(`/sites/saltmarsh/${url}`)).toBe(200);
   sitesContent!.publishedEvents = false;
@@ -675,13 +675,13 @@ it('removes a deleted document from all pages, online and in the editor', async 
   files.set('lights.json', text([gone], [gone, stays]));
   const site = publishedSite(world, 'saltmarsh');
   const origin = { startedAt: Date.now(), namedUserIds: new Set<number>(), text: text([stays], [gone]) };
-  site.put([{ outputFilename: 'lights.ejs', content: 'Lights' }], origin);
-  expect(site.isDue('lights')).toBe(false);
+  site.storeFiles([{ outputFilename: 'lights.ejs', content: 'Lights' }], origin);
+  expect(site.isPageOutdated('lights')).toBe(false);
   await ask(gwen, 'deleteSiteDoc', { id: gone!.id });
   const [left] = JSON.parse(files.get('lights.json')!).subPages[0].blocks;
   expect(left.blockData).toEqual([stays]);
-  expect(site.originOf('lights')?.text).toBe(text([stays]));
-  expect(site.isDue('lights')).toBe(true);
+  expect(site.publishedDrawingOf('lights')?.text).toBe(text([stays]));
+  expect(site.isPageOutdated('lights')).toBe(true);
   // Another webmaster had the page open and saves it with the deleted document.
   await write('/lights.json', hashOf('Maëlle Kowalczyk'), text([gone, stays], [gone]));
   expect(files.get('lights.json')).toBe(text([stays]));
@@ -696,9 +696,9 @@ it('updates a renamed team in the menu, except for titles that the webmaster cho
   files.set('menu.json', JSON.stringify(menu));
   const site = publishedSite(world, 'saltmarsh');
   const origin = { startedAt: Date.now(), namedUserIds: new Set<number>(), menu: JSON.stringify(menu) };
-  site.put([{ outputFilename: 'partials/menu.ejs', content: '' }], origin);
+  site.storeFiles([{ outputFilename: 'partials/menu.ejs', content: '' }], origin);
   const content = `<%- include(viewPath + 'partials/menu.ejs' ) %>`;
-  site.put([{ outputFilename: `${page}/squad.ejs`, content }], origin);
+  site.storeFiles([{ outputFilename: `${page}/squad.ejs`, content }], origin);
 
   await ask(gwen, 'saveUpdateContactLabel', { contactLabelId: teamId, name: 'Women’s Reserves' });
   const [above, other] = JSON.parse(files.get('menu.json')!).mainMenu;
@@ -706,8 +706,8 @@ it('updates a renamed team in the menu, except for titles that the webmaster cho
   expect(above.subMenuItems).toMatchObject([{ anchorText: 'Women’s Reserves' }]);
   expect(other).toEqual(entry('Join in'));
   expect(site.menu).toContain('Women’s Reserves');
-  expect(site.dueParts(`${page}/squad`)).toEqual(['partials/menu.ejs']);
-  expect(site.isDue(`${page}/squad`)).toBe(true);
+  expect(site.findOutdatedParts(`${page}/squad`)).toEqual(['partials/menu.ejs']);
+  expect(site.isPageOutdated(`${page}/squad`)).toBe(true);
 });
 
 it('draws a team’s page again after a member was removed from the team', async () => {
@@ -716,11 +716,11 @@ it('draws a team’s page again after a member was removed from the team', async
   const player = world.members('saltmarsh').find(({ roles }) => roles.some((one) => one.teamId === teamId))!;
   const site = publishedSite(world, 'saltmarsh');
   const url = `teams/team/${teamId}/squad`;
-  site.put([{ outputFilename: `${url}.ejs`, content: 'The squad' }]);
-  expect(site.isDue(url)).toBe(false);
+  site.storeFiles([{ outputFilename: `${url}.ejs`, content: 'The squad' }]);
+  expect(site.isPageOutdated(url)).toBe(false);
   const { addressLabelId } = player.roles.find((one) => one.teamId === teamId)!;
   await ask(gwen, 'unLabelUser', { addressLabelId });
-  expect(site.isDue(url)).toBe(true);
+  expect(site.isPageOutdated(url)).toBe(true);
 });
 
 it('shows a match’s scorecard to people who can see the match, and visitor numbers to webmasters', async () => {

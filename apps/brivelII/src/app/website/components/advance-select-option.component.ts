@@ -13,7 +13,7 @@ import { WebPagesService } from '../data/web-pages.service';
 import { linkOptions } from '../website.screens';
 
 /** Shorter addresses show no error, because the person is still typing. */
-const BEGUN = 5;
+const MIN_LENGTH_TO_CHECK = 5;
 
 /** Adds "https://" to an address if it is missing. */
 function completeAddress(text: string): string {
@@ -28,8 +28,10 @@ function completeAddress(text: string): string {
   imports: [ionic, TranslatePipe],
   template: `
     <span class="label" id="{{ id }}">{{ label() | translate }}</span>
-    <button type="button" [disabled]="disabled()" [attr.aria-describedby]="id" (click)="choose($event)">
-      <span class="clip" [class.soft]="!name()">{{ name() || ('website.links.choose' | translate) }}</span>
+    <button type="button" [disabled]="disabled()" [attr.aria-describedby]="id" (click)="chooseTarget($event)">
+      <span class="clip" [class.soft]="!targetName()">{{
+        targetName() || ('website.links.choose' | translate)
+      }}</span>
       <ion-icon name="chevron-down" size="small" />
     </button>
     @if (target().externalDestination) {
@@ -39,10 +41,10 @@ function completeAddress(text: string): string {
         [placeholder]="addressHint() | translate"
         [label]="addressLabel() | translate"
         [value]="shownAddress()"
-        (ionInput)="type($event.detail.value ?? '')"
+        (ionInput)="changeAddress($event.detail.value ?? '')"
         (ionBlur)="leaveAddress()"
       />
-      @if (isWrong()) {
+      @if (isInvalid()) {
         <p class="wrong" role="alert">{{ 'website.links.invalid' | translate }}</p>
       }
     }
@@ -96,7 +98,7 @@ export class AdvanceSelectOptionComponent {
   private readonly pages = toSignal(inject(WebPagesService).getViewAllPages());
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   protected readonly id = `link-target-${AdvanceSelectOptionComponent.count++}`;
-  private readonly words = computed(() => {
+  private readonly fixedNameKey = computed(() => {
     const { externalDestination, isSubmenu, page } = this.target();
     if (externalDestination) return 'website.links.external';
     if (page) return '';
@@ -104,28 +106,28 @@ export class AdvanceSelectOptionComponent {
     return this.noTarget();
   });
   private readonly language = inject(LanguageService);
-  protected readonly name = computed(() =>
-    this.words()
-      ? this.language.text(this.words())
+  protected readonly targetName = computed(() =>
+    this.fixedNameKey()
+      ? this.language.text(this.fixedNameKey())
       : targetName(this.target(), this.pages() ?? [], this.labels() ?? [], (part) =>
           this.language.text(`website.links.${part}`),
         ),
   );
   /** True once the person has left the field for the address. */
-  protected readonly isTyped = signal(false);
-  protected readonly isWrong = computed(() => {
+  protected readonly hasLeftAddressField = signal(false);
+  protected readonly isInvalid = computed(() => {
     const { length } = this.target().page;
-    return length >= (this.isTyped() ? 1 : BEGUN) && !isValidTarget(this.target());
+    return length >= (this.hasLeftAddressField() ? 1 : MIN_LENGTH_TO_CHECK) && !isValidTarget(this.target());
   });
 
-  private readonly typed = signal('');
+  private readonly typedAddress = signal('');
   /** The address in the field. It stays as the person typed it, and gets "https://" when they leave the field. */
   protected readonly shownAddress = computed(() => {
     const { page } = this.target();
-    return completeAddress(this.typed()) === page ? this.typed() : page;
+    return completeAddress(this.typedAddress()) === page ? this.typedAddress() : page;
   });
 
-  protected async choose(tap: Event): Promise<void> {
+  protected async chooseTarget(tap: Event): Promise<void> {
     const inputs = {
       canBeSubMenu: this.canBeSubMenu(),
       noTarget: this.noTarget(),
@@ -138,13 +140,13 @@ export class AdvanceSelectOptionComponent {
     }
   }
 
-  protected type(text: string): void {
-    this.typed.set(text);
+  protected changeAddress(text: string): void {
+    this.typedAddress.set(text);
     this.target.update((target) => ({ ...target, page: completeAddress(text) }));
   }
 
   protected leaveAddress(): void {
-    this.isTyped.set(true);
-    this.typed.set('');
+    this.hasLeftAddressField.set(true);
+    this.typedAddress.set('');
   }
 }

@@ -30,16 +30,16 @@ import { pageEditor, requestFeature } from '../website.screens';
         <ion-icon slot="start" name="share-outline" />{{ 'website.article.share' | translate }}
       </ion-button>
       @if (showFeature()) {
-        <ion-button fill="outline" size="small" (click)="feature()">
+        <ion-button fill="outline" size="small" (click)="openFeatureRequest()">
           <ion-icon slot="start" name="megaphone-outline" />{{ 'website.article.feature' | translate }}
         </ion-button>
       }
     }
     @if (showEdit()) {
-      <ion-button fill="outline" size="small" (click)="edit()">
+      <ion-button fill="outline" size="small" (click)="editArticle()">
         <ion-icon slot="start" name="create-outline" />{{ 'website.article.edit' | translate }}
       </ion-button>
-      @if (isPublic() && !republished()) {
+      @if (isPublic() && !isRepublished()) {
         <ion-button fill="outline" size="small" [disabled]="republish.running()" (click)="republish.run()">
           <ion-icon slot="start" name="cloud-upload-outline" />{{ 'website.article.publish' | translate }}
         </ion-button>
@@ -81,7 +81,7 @@ export class ArticleActionsComponent {
   readonly changed = output<SitePage>();
 
   private readonly user = toSignal(this.account.currentUser, { requireSync: true });
-  protected readonly republished = linkedSignal({ source: this.page, computation: () => false });
+  protected readonly isRepublished = linkedSignal({ source: this.page, computation: () => false });
   protected readonly isPublic = computed(() => isPublicPage(this.page()));
   protected readonly showFeature = computed(
     () => !!this.club().sitesData?.sitesContent?.promotedContent && !isWaiting(this.user()),
@@ -92,16 +92,16 @@ export class ArticleActionsComponent {
     const isOwnReport = !!this.page().data.eventFixtureId && this.authorId() === this.user().userAccountId;
     return this.writer.canEditSite(this.club()) || isOwnReport;
   });
-  private readonly known = toSignal(this.addressBook.viewAddressBook);
+  private readonly addressBookContacts = toSignal(this.addressBook.viewAddressBook);
   protected readonly showMessageAuthor = computed(() => {
-    this.known();
+    this.addressBookContacts();
     const author = this.addressBook.getContactSync(this.authorId());
     return !!author && !isDeletedMember(author) && this.authorId() !== this.user().userAccountId;
   });
 
   protected readonly share = new Task(() => this.sharing.share(this.page(), this.club()));
 
-  protected async feature(): Promise<void> {
+  protected async openFeatureRequest(): Promise<void> {
     const inputs = { page: this.page(), currentClub: this.club(), currentUser: this.user() };
     const isSent = await this.modals.open(requestFeature, inputs, { backdropDismiss: false });
     if (isSent) {
@@ -109,7 +109,7 @@ export class ArticleActionsComponent {
     }
   }
 
-  protected async edit(): Promise<void> {
+  protected async editArticle(): Promise<void> {
     const look = { id: 'diy-page', cssClass: 'diy-page' };
     if (!(await this.modals.open(pageEditor, { webPage: this.page() }, look))) return;
     const page = await this.sitePages.loadPage(this.page().url, this.club());
@@ -121,7 +121,7 @@ export class ArticleActionsComponent {
   /** Publishes the article and all pages that list it. */
   protected readonly republish = new Task(async () => {
     const { PublishService } = await import('../data/publish.service');
-    this.republished.set(await this.injector.get(PublishService).publishRelative(this.page()));
+    this.isRepublished.set(await this.injector.get(PublishService).publishRelative(this.page()));
   });
 
   protected async messageAuthor(): Promise<void> {

@@ -21,7 +21,7 @@ import { WrittenDirective } from './written.directive';
       [class]="'of' + (images().length > 4 ? 3 : images().length)"
       cdkDropList
       cdkDropListOrientation="mixed"
-      (cdkDropListDropped)="move($event)"
+      (cdkDropListDropped)="movePicture($event)"
     >
       @for (image of images(); track image.uuid ?? $index) {
         <div
@@ -29,24 +29,24 @@ import { WrittenDirective } from './written.directive';
           #shot="cdkDrag"
           cdkDrag
           cdkDragPreviewContainer="parent"
-          [cdkDragDisabled]="!isWriting()"
+          [cdkDragDisabled]="!isEditing()"
           [class.portrait]="image.aspectRatio === '5 x 7' && !height()"
           [style.block-size.px]="height() ?? null"
           [style.aspect-ratio]="height() ? 'auto' : null"
           [style.min-block-size]="height() ? 0 : null"
         >
-          <img [src]="address(image)" alt="" loading="lazy" />
-          @if (isFilm(image)) {
+          <img [src]="pictureUrl(image)" alt="" loading="lazy" />
+          @if (isVideo(image)) {
             <button
               type="button"
               class="tap play"
               [attr.aria-label]="'website.play' | translate"
-              (click)="play(image)"
+              (click)="playVideo(image)"
             >
               <ion-icon name="play" />
             </button>
           }
-          @if (isWriting()) {
+          @if (isEditing()) {
             @if (images().length > 1) {
               <button
                 type="button"
@@ -62,16 +62,16 @@ import { WrittenDirective } from './written.directive';
               type="button"
               class="tap off"
               [attr.aria-label]="'website.editor.removePicture' | translate"
-              (click)="remove($index)"
+              (click)="removePicture($index)"
             >
               <ion-icon name="close" />
             </button>
           }
-          @if (isWriting() || image.caption) {
+          @if (isEditing() || image.caption) {
             <span
               class="caption"
               [appWritten]="image.caption ?? ''"
-              [isFixed]="isFixed()"
+              [isReadOnly]="isReadOnly()"
               [attr.aria-label]="'website.editor.caption' | translate: { place: $index + 1 }"
               [attr.data-hint]="'website.editor.captionHint' | translate"
               (written)="setCaption($index, $event)"
@@ -88,15 +88,15 @@ export class BlockPicturesComponent {
   readonly images = input.required<readonly BlockImage[]>();
   /** The height in pixels. Without it, the pictures keep their proportions. */
   readonly height = input<number>();
-  readonly isFixed = input(false);
-  readonly isWriting = input(false);
+  readonly isReadOnly = input(false);
+  readonly isEditing = input(false);
   readonly changed = output<BlockImage[]>();
 
   protected readonly moveByKey = moveByKey;
-  protected readonly address = ({ imgUrl }: BlockImage) => toSafeImageUrl(imgUrl);
-  protected readonly isFilm = ({ tags }: BlockImage) => tags?.[0] === 'video';
+  protected readonly pictureUrl = ({ imgUrl }: BlockImage) => toSafeImageUrl(imgUrl);
+  protected readonly isVideo = ({ tags }: BlockImage) => tags?.[0] === 'video';
 
-  protected async play({ fileName = '' }: BlockImage): Promise<void> {
+  protected async playVideo({ fileName = '' }: BlockImage): Promise<void> {
     const { id, player } = parseVideoFileName(fileName);
     await this.moreInfo.previewVideo(id, player);
   }
@@ -105,11 +105,11 @@ export class BlockPicturesComponent {
     this.changed.emit(this.images().map((image, at) => (at === place ? { ...image, caption } : image)));
   }
 
-  protected remove(place: number): void {
+  protected removePicture(place: number): void {
     this.changed.emit(this.images().filter((_, at) => at !== place));
   }
 
-  protected move({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
+  protected movePicture({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
     this.changed.emit(withItemMoved(this.images(), previousIndex, currentIndex));
   }
 }

@@ -30,11 +30,11 @@ import { RichWrittenDirective } from './rich-written.directive';
 @Component({
   selector: 'app-block-table',
   imports: [ionic, RichWrittenDirective, TranslatePipe],
-  host: { '(keydown.tab)': 'goOn($event)' },
+  host: { '(keydown.tab)': 'addRowAfterLastCell($event)' },
   template: `
-    <div [class.grow]="isWriting()">
+    <div [class.grow]="isEditing()">
       <div class="scrolls">
-        <table class="times" [class]="table().style" [style.min-inline-size]="leastWidth(table())">
+        <table class="times" [class]="table().style" [style.min-inline-size]="minWidth(table())">
           <colgroup>
             @for (width of table().cols; track $index) {
               <col [style.inline-size.%]="(width / 12) * 100" />
@@ -49,24 +49,24 @@ import { RichWrittenDirective } from './rich-written.directive';
                     [style.background]="colour(table(), 'primary')"
                     [style.color]="colour(table(), 'contrast')"
                     [appRichWritten]="cell"
-                    [isFixed]="isFixed()"
+                    [isReadOnly]="isReadOnly()"
                     [attr.aria-label]="'website.blocks.cell' | translate: { row: r + 1, column: c + 1 }"
-                    [attr.data-hint]="isWriting() ? ('website.editor.cellHint' | translate) : null"
-                    [attr.data-at]="isWriting() && place.isAt(r, c) ? '' : null"
-                    (focus)="place.moveTo(r, c)"
-                    (written)="write(r, c, $event)"
-                    (cells)="fill(r, c, $event)"
+                    [attr.data-hint]="isEditing() ? ('website.editor.cellHint' | translate) : null"
+                    [attr.data-at]="isEditing() && currentCell.isAt(r, c) ? '' : null"
+                    (focus)="currentCell.moveTo(r, c)"
+                    (written)="setCellText(r, c, $event)"
+                    (pastedCells)="insertPastedCells(r, c, $event)"
                   ></th>
                 } @else {
                   <td
                     [appRichWritten]="cell"
-                    [isFixed]="isFixed()"
+                    [isReadOnly]="isReadOnly()"
                     [attr.aria-label]="'website.blocks.cell' | translate: { row: r + 1, column: c + 1 }"
-                    [attr.data-hint]="isWriting() ? ('website.editor.cellHint' | translate) : null"
-                    [attr.data-at]="isWriting() && place.isAt(r, c) ? '' : null"
-                    (focus)="place.moveTo(r, c)"
-                    (written)="write(r, c, $event)"
-                    (cells)="fill(r, c, $event)"
+                    [attr.data-hint]="isEditing() ? ('website.editor.cellHint' | translate) : null"
+                    [attr.data-at]="isEditing() && currentCell.isAt(r, c) ? '' : null"
+                    (focus)="currentCell.moveTo(r, c)"
+                    (written)="setCellText(r, c, $event)"
+                    (pastedCells)="insertPastedCells(r, c, $event)"
                   ></td>
                 }
               }
@@ -74,8 +74,8 @@ import { RichWrittenDirective } from './rich-written.directive';
           }
         </table>
       </div>
-      @if (isWriting()) {
-        @if (table().cols.length < mostColumns) {
+      @if (isEditing()) {
+        @if (table().cols.length < maxColumns) {
           <button
             type="button"
             class="column"
@@ -85,7 +85,7 @@ import { RichWrittenDirective } from './rich-written.directive';
             <ion-icon name="add" size="small" />
           </button>
         }
-        @if (table().data.length < mostRows) {
+        @if (table().data.length < maxRows) {
           <button type="button" (click)="addRow()">
             <ion-icon name="add" size="small" />{{ 'website.blocks.addRow' | translate }}
           </button>
@@ -98,34 +98,34 @@ export class BlockTableComponent {
   private readonly application = inject(ApplicationRef);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly toasts = inject(ToastService);
-  protected readonly place = inject(TablePlace);
+  protected readonly currentCell = inject(TablePlace);
 
   readonly table = input.required<TableBlockData>();
-  readonly isFixed = input(false);
-  readonly isWriting = input(false);
+  readonly isReadOnly = input(false);
+  readonly isEditing = input(false);
   readonly changed = output<TableBlockData>();
   /** The table with the latest changes. The input `table` gets them a moment later, from the parent component. */
-  private readonly latest = linkedSignal(() => this.table());
+  private readonly changedTable = linkedSignal(() => this.table());
 
   protected readonly colour = headerColour;
-  protected readonly leastWidth = minTableWidth;
-  protected readonly mostRows = MAX_ROWS;
-  protected readonly mostColumns = MAX_COLUMNS;
+  protected readonly minWidth = minTableWidth;
+  protected readonly maxRows = MAX_ROWS;
+  protected readonly maxColumns = MAX_COLUMNS;
 
   constructor() {
     // Put the cursor into a new table, so that the person can type immediately.
-    afterNextRender(() => this.isWriting() && setTimeout(() => this.focus(0, 0)));
+    afterNextRender(() => this.isEditing() && setTimeout(() => this.focusCell(0, 0)));
   }
 
-  protected write(row: number, column: number, text: string): void {
-    const data = this.latest().data.map((cells, r) =>
+  protected setCellText(row: number, column: number, text: string): void {
+    const data = this.changedTable().data.map((cells, r) =>
       r === row ? cells.map((cell, c) => (c === column ? text : cell)) : cells,
     );
-    this.change({ ...this.latest(), data });
+    this.changeTable({ ...this.changedTable(), data });
   }
 
-  protected fill(row: number, column: number, cells: string[][]): void {
-    this.change(insertCells(this.latest(), row, column, cells));
+  protected insertPastedCells(row: number, column: number, cells: string[][]): void {
+    this.changeTable(insertCells(this.changedTable(), row, column, cells));
     const isCut = cells.some((line) => line.slice(MAX_PASTED_COLUMNS - column).some((cell) => cell.trim()));
     if (isCut) {
       void this.toasts.presentAtBottom('website.blocks.tooWide');
@@ -133,40 +133,40 @@ export class BlockTableComponent {
   }
 
   /** In the last cell, the Tab key adds another row, unless the last row is still empty. */
-  protected goOn(event: Event): void {
-    const { data, cols } = this.latest();
+  protected addRowAfterLastCell(event: Event): void {
+    const { data, cols } = this.changedTable();
     const isCell = event.target instanceof Element && event.target.matches('td, th');
-    const isLast = isCell && this.place.isAt(data.length - 1, cols.length - 1);
-    if (!this.isWriting() || !isLast || data.length >= MAX_ROWS || !data.at(-1)?.some(Boolean)) return;
+    const isLast = isCell && this.currentCell.isAt(data.length - 1, cols.length - 1);
+    if (!this.isEditing() || !isLast || data.length >= MAX_ROWS || !data.at(-1)?.some(Boolean)) return;
 
     event.preventDefault();
     this.addRow();
   }
 
   protected addRow(): void {
-    const rows = this.latest().data.length;
-    this.change(insertRow(this.latest(), rows));
-    this.goTo(rows, 0);
+    const rows = this.changedTable().data.length;
+    this.changeTable(insertRow(this.changedTable(), rows));
+    this.focusNewCell(rows, 0);
   }
 
   protected addColumn(): void {
-    const columns = this.latest().cols.length;
-    this.change(insertColumn(this.latest(), columns));
-    this.goTo(0, columns);
+    const columns = this.changedTable().cols.length;
+    this.changeTable(insertColumn(this.changedTable(), columns));
+    this.focusNewCell(0, columns);
   }
 
-  private change(table: TableBlockData): void {
-    this.latest.set(table);
+  private changeTable(table: TableBlockData): void {
+    this.changedTable.set(table);
     this.changed.emit(table);
   }
 
   /** Moves the cursor to a new cell. The table is rendered immediately, so that no key press gets lost. */
-  private goTo(row: number, column: number): void {
+  private focusNewCell(row: number, column: number): void {
     this.application.tick();
-    this.focus(row, column);
+    this.focusCell(row, column);
   }
 
-  private focus(row: number, column: number): void {
+  private focusCell(row: number, column: number): void {
     this.element.querySelectorAll('tr')[row]?.cells[column]?.focus();
   }
 }

@@ -48,15 +48,15 @@ export class ConfigureTemplateComponent {
   private readonly events = inject(EventFixtureService);
   private readonly cricketClubs = inject(PlayCricketClubsService);
   private readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  private readonly labelService = inject(ContactLabelService);
+  private readonly contactLabelService = inject(ContactLabelService);
   private readonly pickers = inject(EventPickersService);
 
   readonly template = input.required<PageTemplate>();
   readonly data = model.required<SitePageData>();
 
   protected readonly name = computed(() => this.template().toLowerCase());
-  private readonly labels = toSignal(this.labelService.currentContactLabels);
-  protected readonly kinds = ['fixtures', 'training', 'socials'] as const;
+  private readonly labels = toSignal(this.contactLabelService.currentContactLabels);
+  protected readonly eventKinds = ['fixtures', 'training', 'socials'] as const;
   /**
    * The teams that the person can select, each with its section's name above the section's first team. For a news
    * index, the person selects sections instead.
@@ -66,7 +66,7 @@ export class ConfigureTemplateComponent {
     const isCalendar = this.name() === 'calendar';
     const chosen = new Set(isCalendar ? this.data().teamIds : this.data().newsSectionIds);
     const sectionIds = new Set(currentSections(labels).map(({ contactLabelId }) => contactLabelId));
-    const shown = this.labelService
+    const shown = this.contactLabelService
       .flattenLabelTree(true, false, labels)
       .filter(
         ({ contactLabelId, displayTeam, deletedDate }) =>
@@ -117,21 +117,21 @@ export class ConfigureTemplateComponent {
   });
   protected readonly locations = computed(() => shownVenueIds(this.data(), this.venueList.value() || []));
 
-  protected change(changes: Partial<SitePageData>): void {
+  protected changeData(changes: Partial<SitePageData>): void {
     this.data.update((data) => ({ ...data, ...changes }));
   }
 
-  protected textOf(field: string): string {
+  protected textField(field: string): string {
     const value = this.data()[field];
     return typeof value === 'string' ? value : '';
   }
 
-  protected typeText(field: string, text: string): void {
-    this.change({ [field]: text.trim() });
+  protected setTextField(field: string, text: string): void {
+    this.changeData({ [field]: text.trim() });
   }
 
-  protected toggleKind(kind: (typeof this.kinds)[number], isOn: boolean): void {
-    this.change({ [kind]: isOn });
+  protected toggleKind(kind: (typeof this.eventKinds)[number], isOn: boolean): void {
+    this.changeData({ [kind]: isOn });
   }
 
   protected toggleLabel(id: number, isOn: boolean): void {
@@ -140,7 +140,7 @@ export class ConfigureTemplateComponent {
     const selectedTeams = this.teamLabels().filter(({ label, status }) =>
       label.contactLabelId === id ? isOn : status,
     );
-    this.change({ [field]: selectedTeams.map(({ label }) => label.contactLabelId) });
+    this.changeData({ [field]: selectedTeams.map(({ label }) => label.contactLabelId) });
   }
 
   /** Lets the person choose a venue. It replaces the one in the given row, or is added at the end. */
@@ -150,16 +150,16 @@ export class ConfigureTemplateComponent {
 
     const locations = [...this.locations()];
     locations[row ?? locations.length] = chosen.venue.addressId;
-    this.change({ locations });
+    this.changeData({ locations });
     // The person may have created a new venue, so load the list again.
     this.venueList.reload();
   }
 
   protected removeAddress(row: number): void {
-    this.change({ locations: this.locations().filter((_, at) => at !== row) });
+    this.changeData({ locations: this.locations().filter((_, at) => at !== row) });
   }
 
-  protected nameOf(addressId: number): string {
+  protected venueName(addressId: number): string {
     const venue = (this.venueList.value() || []).find((one) => one.addressId === addressId);
     return venue ? venueLabel(venue) : '';
   }

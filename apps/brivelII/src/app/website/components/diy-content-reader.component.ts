@@ -68,9 +68,9 @@ export class DIYContentReaderComponent {
 
   /** Undefined while the text is loading, null if the page has none. */
   protected readonly layout = computed(
-    () => this.templateData() ?? (this.loaded.hasValue() ? this.loaded.value() : undefined),
+    () => this.templateData() ?? (this.layoutResource.hasValue() ? this.layoutResource.value() : undefined),
   );
-  protected readonly loaded = resource({
+  protected readonly layoutResource = resource({
     params: () => (this.templateData() ? undefined : { page: this.page(), club: this.club() }),
     loader: async ({ params: { page, club } }) => (await this.reader.getLayout(page, club)) ?? null,
   });
@@ -87,39 +87,39 @@ export class DIYContentReaderComponent {
     () => !this.isArticle() && (this.parts().length > 1 || !!this.parts()[0]?.menuText),
   );
   protected readonly isEmpty = computed(() => !this.parts().some(({ blocks }) => blocks.length));
-  protected readonly film = computed(() => {
+  protected readonly video = computed(() => {
     const name = this.isArticle() ? this.layout()?.videoFileName : undefined;
     return name ? parseVideoFileName(name) : undefined;
   });
   /** The address of a picture that couldn't be loaded, for example from another website. */
-  protected readonly missing = signal('');
-  protected readonly picture = computed(() => {
+  protected readonly failedPictureUrl = signal('');
+  protected readonly pictureUrl = computed(() => {
     const banner = this.page().bannerImageUrl;
     const own = banner === 'null' ? '' : banner;
     const address =
       own || this.siteSettings().defaultHeaderImage || withoutStockImages(this.club()).bannerImage;
     const picture = address ? toSafeImageUrl(address) : '';
-    return picture === this.missing() ? '' : picture;
+    return picture === this.failedPictureUrl() ? '' : picture;
   });
   /** Not displayed. `author` reads this signal, so that it is computed again when more members have loaded. */
-  private readonly known = toSignal(this.addressBook.viewAddressBook);
+  private readonly addressBookContacts = toSignal(this.addressBook.viewAddressBook);
   protected readonly author = computed(() => {
-    this.known();
+    this.addressBookContacts();
     const id = Number(this.layout()?.authorId) || this.page().authorId || 0;
     const author = id > 0 ? this.addressBook.getContactSync(id) : undefined;
     return author && !isDeletedMember(author) ? author : undefined;
   });
-  private readonly found = resource({
+  private readonly eventResource = resource({
     params: () => (this.event() ? undefined : this.page().data.eventFixtureId),
     loader: ({ params: id }) => this.events.getEventFixture(id),
   });
-  protected readonly about = computed(
-    () => this.event() ?? ((this.found.hasValue() && this.found.value()) || undefined),
+  protected readonly linkedEvent = computed(
+    () => this.event() ?? ((this.eventResource.hasValue() && this.eventResource.value()) || undefined),
   );
-  protected readonly isShared = computed(() => !this.isGuide() && isPublicPage(this.page()));
+  protected readonly canBeShared = computed(() => !this.isGuide() && isPublicPage(this.page()));
 
   /** Returns the public address of another page, so that links open the published website. */
-  protected readonly addressOf = (page: string) => toExternalUrl(publicPageUrl(this.club(), page));
+  protected readonly publicUrlOf = (page: string) => toExternalUrl(publicPageUrl(this.club(), page));
 
   protected readonly share = new Task(() => this.sharing.share(this.page(), this.club()));
   protected readonly copyLink = new Task(() => this.sharing.copyLink(this.page(), this.club()));
@@ -132,7 +132,7 @@ export class DIYContentReaderComponent {
     await this.modals.open(eventModal, { eventFixtureId, justDayCal: false }, sidePanel);
   }
 
-  protected show(part: Element | undefined): void {
+  protected scrollToPart(part: Element | undefined): void {
     part?.scrollIntoView({ behavior: 'smooth', block: 'start' });
   }
 }

@@ -85,8 +85,8 @@ export class HomePartComponent {
   /** Undefined if the section can't be switched off. */
   readonly isOn = model<boolean | undefined>(undefined);
   /** The name of the section that is open. Opening one section closes the previous one. */
-  readonly open = model<string>();
-  protected readonly isOpen = computed(() => this.open() === this.part());
+  readonly openPart = model<string>();
+  protected readonly isOpen = computed(() => this.openPart() === this.part());
   protected readonly heading = computed(() => `website.home.${this.part()}`);
 
   constructor() {
@@ -99,6 +99,6 @@ export class HomePartComponent {
   }
 
   protected toggle(): void {
-    this.open.set(this.isOpen() ? undefined : this.part());
+    this.openPart.set(this.isOpen() ? undefined : this.part());
   }
 }

@@ -18,11 +18,11 @@ import { isDraft } from '../data/bot-intents';
       <ion-searchbar
         mode="ios"
         [placeholder]="'chatBot.search' | translate"
-        (ionInput)="typed.set($event.detail.value ?? '')"
+        (ionInput)="searchText.set($event.detail.value ?? '')"
       />
     </header>
     <ion-list>
-      @for (intent of shown(); track intent.name) {
+      @for (intent of matchingIntents(); track intent.name) {
         <ion-item>
           <ion-label class="clip">{{ intent.displayName }}</ion-label>
           @if (intent.isDraft) {
@@ -32,7 +32,7 @@ import { isDraft } from '../data/bot-intents';
             slot="end"
             fill="clear"
             [attr.aria-label]="'chatBot.editNamed' | translate: { name: intent.displayName }"
-            (click)="choose(intent, 'edit')"
+            (click)="closeWith(intent, 'edit')"
           >
             <ion-icon slot="icon-only" name="create-outline" />
           </ion-button>
@@ -40,7 +40,7 @@ import { isDraft } from '../data/bot-intents';
             slot="end"
             fill="clear"
             [attr.aria-label]="'chatBot.sendNamed' | translate: { name: intent.displayName }"
-            (click)="choose(intent, 'send')"
+            (click)="closeWith(intent, 'send')"
           >
             <ion-icon slot="icon-only" name="locate-outline" />
           </ion-button>
@@ -72,15 +72,15 @@ export class IntentListComponent {
 
   readonly intents = input.required<readonly BotIntent[]>();
 
-  protected readonly typed = signal('');
-  protected readonly shown = computed(() => {
-    const wanted = this.typed().toLowerCase();
+  protected readonly searchText = signal('');
+  protected readonly matchingIntents = computed(() => {
+    const wanted = this.searchText().toLowerCase();
     return this.intents()
       .filter(({ displayName }) => displayName.toLowerCase().includes(wanted))
       .map((intent) => ({ ...intent, isDraft: isDraft(intent) }));
   });
 
-  protected choose(intent: BotIntent, role: 'edit' | 'send'): void {
+  protected closeWith(intent: BotIntent, role: 'edit' | 'send'): void {
     void this.popovers.dismiss(intent, role);
   }
 }

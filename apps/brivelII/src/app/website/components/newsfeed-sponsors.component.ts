@@ -17,7 +17,7 @@ import { switchMap } from 'rxjs';
 import { sponsorUrl } from '../data/site-links';
 import { SponsorsService } from '../data/sponsors.service';
 
-const EACH = 1500;
+const SLIDE_DURATION_MS = 1500;
 
 /**
  * Shows the club's sponsors one after another. The slides stop moving once somebody touches them, and never move if the
@@ -44,29 +44,29 @@ export class NewsfeedSponsorsComponent {
       }),
     ),
   );
-  protected readonly current = signal(1);
+  protected readonly currentIndex = signal(1);
   protected readonly touched = signal(false);
-  protected readonly image = toSafeImageUrl;
+  protected readonly imageUrl = toSafeImageUrl;
 
   constructor() {
     afterRenderEffect(() => {
       if (this.slides() && this.data()?.length) {
-        this.show(1, 'instant');
+        this.showSlide(1, 'instant');
       }
     });
     const still = matchMedia('(prefers-reduced-motion: reduce)').matches;
     const timer = setInterval(() => {
       const count = this.data()?.length ?? 0;
       if (!still && !this.touched() && count > 1) {
-        this.show((this.current() + 1) % count);
+        this.showSlide((this.currentIndex() + 1) % count);
       }
-    }, EACH);
+    }, SLIDE_DURATION_MS);
     inject(DestroyRef).onDestroy(() => clearInterval(timer));
   }
 
-  protected readonly href = (sponsor: Sponsor) => sponsorUrl(sponsor, this.currentClub());
+  protected readonly sponsorUrl = (sponsor: Sponsor) => sponsorUrl(sponsor, this.currentClub());
 
-  protected show(index: number, behavior: ScrollBehavior = 'smooth'): void {
+  protected showSlide(index: number, behavior: ScrollBehavior = 'smooth'): void {
     const list = this.slides()?.nativeElement;
     const slide = list?.children[Math.min(index, list.children.length - 1)];
     if (!list || !(slide instanceof HTMLElement)) return;
@@ -74,7 +74,7 @@ export class NewsfeedSponsorsComponent {
     list.scrollTo({ left, behavior });
   }
 
-  protected scrolled(): void {
+  protected updateCurrentSlide(): void {
     const list = this.slides()?.nativeElement;
     if (!list) return;
 
@@ -82,6 +82,6 @@ export class NewsfeedSponsorsComponent {
     const distance = (slide: Element) =>
       slide instanceof HTMLElement ? Math.abs(slide.offsetLeft + slide.offsetWidth / 2 - middle) : Infinity;
     const distances = [...list.children].map(distance);
-    this.current.set(distances.indexOf(Math.min(...distances)));
+    this.currentIndex.set(distances.indexOf(Math.min(...distances)));
   }
 }

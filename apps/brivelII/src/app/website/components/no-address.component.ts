@@ -14,7 +14,7 @@ import { siteContacts } from '../data/email-lists';
   imports: [ionic, TranslatePipe],
   template: `
     @if (isMissing()) {
-      <button type="button" class="card" (click)="mend()">
+      <button type="button" class="card" (click)="openContactSettings()">
         <ion-icon name="mail-outline" />
         <span>
           <strong>{{ 'website.settings.noAddress' | translate }}</strong>
@@ -54,7 +54,7 @@ export class NoAddressComponent {
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly isMissing = computed(() => !siteContacts(this.club()).length);
 
-  protected async mend(): Promise<void> {
+  protected async openContactSettings(): Promise<void> {
     // Close all modals before leaving. If one has unsaved changes, the person can decide to stay.
     if (await this.modals.dismissAll()) {
       await this.navigation.navigateForward('/app/website/siteSettings', { fragment: 'contacts' });

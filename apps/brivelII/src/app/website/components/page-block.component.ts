@@ -40,9 +40,9 @@ import { WrittenDirective } from './written.directive';
   templateUrl: './page-block.component.html',
   host: {
     class: 'block',
-    '[attr.aria-current]': 'isWriting() || null',
-    '(focusin)': 'write()',
-    '(click)': 'write()',
+    '[attr.aria-current]': 'isEditing() || null',
+    '(focusin)': 'startEditing()',
+    '(click)': 'startEditing()',
   },
 })
 export class PageBlockComponent {
@@ -59,33 +59,33 @@ export class PageBlockComponent {
 
   readonly block = input.required<ContentBlock>();
   /** True if the block can't be edited. */
-  readonly isFixed = input(false);
+  readonly isReadOnly = input(false);
   /** Emits when the person wants to add a photo below this text. */
-  readonly photo = output();
+  readonly addPhoto = output();
 
-  private readonly words = viewChild<ElementRef<HTMLElement>>('words');
-  protected readonly isWriting = computed(
-    () => !this.isFixed() && this.draft.editedBlockId() === this.block().id,
+  private readonly textElement = viewChild<ElementRef<HTMLElement>>('words');
+  protected readonly isEditing = computed(
+    () => !this.isReadOnly() && this.draft.editedBlockId() === this.block().id,
   );
   protected readonly isEmpty = computed(() => {
     const { blockData } = this.block();
     return Array.isArray(blockData) && !blockData.length;
   });
-  protected readonly name = computed(() => this.word(`blocks.${this.block().type}`));
+  protected readonly name = computed(() => this.translate(`blocks.${this.block().type}`));
   protected readonly hint = computed(() =>
-    this.isFixed()
+    this.isReadOnly()
       ? null
-      : this.word(this.block().type === 'HEADER' ? 'editor.headingHint' : 'editor.textHint'),
+      : this.translate(this.block().type === 'HEADER' ? 'editor.headingHint' : 'editor.textHint'),
   );
   /** Used for links in the text that is being edited, so that a click doesn't open them. */
-  protected readonly stay = () => undefined;
+  protected readonly ignoreLink = () => undefined;
   protected readonly isList = Array.isArray;
 
   constructor() {
     // When a new block is added, scroll to it and put the cursor into it.
     effect(() => {
-      const element = this.words()?.nativeElement;
-      if (!this.isWriting() || this.element.contains(document.activeElement)) return;
+      const element = this.textElement()?.nativeElement;
+      if (!this.isEditing() || this.element.contains(document.activeElement)) return;
       if (element && !element.textContent) {
         element.focus({ preventScroll: true });
       }
@@ -93,8 +93,8 @@ export class PageBlockComponent {
     });
   }
 
-  protected write(): void {
-    if (!this.isFixed()) {
+  protected startEditing(): void {
+    if (!this.isReadOnly()) {
       this.draft.editedBlockId.set(this.block().id);
     }
   }
@@ -161,7 +161,7 @@ export class PageBlockComponent {
     const alert = await this.alerts.create({
       header: 'website.editor.captions',
       inputs: images.map(({ caption }, at) => {
-        const placeholder = this.word('editor.caption', { place: at + 1 });
+        const placeholder = this.translate('editor.caption', { place: at + 1 });
         const attributes = { 'aria-label': placeholder };
         return { name: String(at), type: 'text', value: caption ?? '', placeholder, attributes };
       }),
@@ -188,8 +188,8 @@ export class PageBlockComponent {
   protected async removeContentBlock(): Promise<void> {
     const type = this.block().type.toLowerCase();
     const isSure = await this.alerts.confirm(
-      this.word(`diy.delete.${type}`),
-      this.word(`diy.deleteDes.${type}`),
+      this.translate(`diy.delete.${type}`),
+      this.translate(`diy.deleteDes.${type}`),
       'Delete',
     );
     if (isSure) {
@@ -197,7 +197,7 @@ export class PageBlockComponent {
     }
   }
 
-  private word(key: string, values?: object): string {
+  private translate(key: string, values?: object): string {
     return String(this.translations.instant(`website.${key}`, values));
   }
 }

@@ -14,7 +14,7 @@ import { featureImageUrl } from '../data/featured';
 import { withoutLeadingSlash } from '../data/site-links';
 import { SiteSettingsService } from '../data/site-settings.service';
 import { WebPagesService } from '../data/web-pages.service';
-import { hasNoRecord } from '../render/page-types';
+import { isPageWithoutRecord } from '../render/page-types';
 
 /** A featured item in a list. It shows the picture, the title, who requested the item and when it ends. */
 @Component({
@@ -23,7 +23,7 @@ import { hasNoRecord } from '../render/page-types';
   template: `
     <ion-item button [detail]="false">
       <ng-content select="[slot=start]" ngProjectAs="[slot=start]" />
-      <span class="picture" [appStoreImage]="picture()"></span>
+      <span class="picture" [appStoreImage]="pictureUrl()"></span>
       <ion-label class="clip">
         <h3 class="clip">{{ reel().title }}</h3>
         @switch (state()) {
@@ -34,18 +34,23 @@ import { hasNoRecord } from '../render/page-types';
           }
           @case ('live') {
             <p>
-              {{ 'website.reels.until' | translate: { time: reel().expiry | dateTime: 'toFormat' : times } }}
+              {{
+                'website.reels.until' | translate: { time: reel().expiry | dateTime: 'toFormat' : timeFormat }
+              }}
             </p>
           }
           @case ('expired') {
             <p>
-              {{ 'website.reels.ended' | translate: { time: reel().expiry | dateTime: 'toFormat' : times } }}
+              {{
+                'website.reels.ended' | translate: { time: reel().expiry | dateTime: 'toFormat' : timeFormat }
+              }}
             </p>
           }
           @case ('denied') {
             <p>
               {{
-                'website.reels.refused' | translate: { time: reel().denied | dateTime: 'toFormat' : times }
+                'website.reels.refused'
+                  | translate: { time: reel().denied | dateTime: 'toFormat' : timeFormat }
               }}
             </p>
           }
@@ -54,7 +59,7 @@ import { hasNoRecord } from '../render/page-types';
           <p>{{ 'website.reels.hidden' | translate }}</p>
         }
         @if (state() !== 'default') {
-          @if (contact(); as contact) {
+          @if (requester(); as contact) {
             <p class="clip">
               {{ 'website.reels.from' | translate: { name: contact.firstName + ' ' + contact.lastName } }}
               @if (contact.teams; as teams) {
@@ -82,11 +87,11 @@ import { hasNoRecord } from '../render/page-types';
   `,
 })
 export class ReelRowComponent {
-  private readonly askers = inject(FeatureAskerService);
+  private readonly featureRequesters = inject(FeatureAskerService);
 
   readonly reel = input.required<WebsiteFeature>();
 
-  protected readonly times = 'HH:mm, d MMM yy';
+  protected readonly timeFormat = 'HH:mm, d MMM yy';
   protected readonly state = computed(() => featureStateOf(this.reel()));
   private readonly settings = toSignal(inject(SiteSettingsService).getViewSiteSettings());
   private readonly pages = toSignal(inject(WebPagesService).getViewAllPages());
@@ -94,17 +99,19 @@ export class ReelRowComponent {
     const url = withoutLeadingSlash(this.reel().pageUrl);
     return this.pages()?.find((one) => withoutLeadingSlash(one.url) === url);
   });
-  protected readonly picture = computed(() =>
+  protected readonly pictureUrl = computed(() =>
     featureImageUrl(this.reel(), this.page(), this.settings()?.defaultHeaderImage),
   );
   /** True if the home page leaves out this item, because the page that it links to is a draft or was deleted. */
   protected readonly isHidden = computed(() => {
     const page = this.page();
     if (page) return !isPublicPage(page);
-    return !!this.pages() && !hasNoRecord(this.reel().pageUrl);
+    return !!this.pages() && !isPageWithoutRecord(this.reel().pageUrl);
   });
-  private readonly asker = computed(() => this.reel().userAccountId);
-  protected readonly contact = toSignal(
-    toObservable(this.asker).pipe(switchMap((userAccountId) => this.askers.findRequester({ userAccountId }))),
+  private readonly requesterId = computed(() => this.reel().userAccountId);
+  protected readonly requester = toSignal(
+    toObservable(this.requesterId).pipe(
+      switchMap((userAccountId) => this.featureRequesters.findRequester({ userAccountId })),
+    ),
   );
 }

@@ -7,15 +7,15 @@ import { PasteCleanService } from '../data/paste-clean.service';
 @Directive({
   selector: '[appRichWritten]',
   host: {
-    '[attr.contenteditable]': 'isFixed() ? null : true',
-    '[attr.role]': "isFixed() ? null : 'textbox'",
-    '[attr.aria-multiline]': 'isFixed() ? null : true',
+    '[attr.contenteditable]': 'isReadOnly() ? null : true',
+    '[attr.role]': "isReadOnly() ? null : 'textbox'",
+    '[attr.aria-multiline]': 'isReadOnly() ? null : true',
     '[class.is-empty]': 'isEmpty()',
-    '(focus)': 'begin()',
-    '(input)': 'typed()',
+    '(focus)': 'prepareEmptyText()',
+    '(input)': 'emitText()',
     '(paste)': 'paste($event)',
     '(drop)': '$event.preventDefault()',
-    '(click)': 'stay($event)',
+    '(click)': 'ignoreLinkClick($event)',
   },
 })
 export class RichWrittenDirective {
@@ -23,27 +23,27 @@ export class RichWrittenDirective {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   readonly appRichWritten = input.required<string>();
-  readonly isFixed = input(false);
+  readonly isReadOnly = input(false);
   readonly written = output<string>();
   /** Emits the cells when somebody pastes a table into a cell. */
-  readonly cells = output<string[][]>();
+  readonly pastedCells = output<string[][]>();
 
   protected readonly isEmpty = signal(false);
-  private known?: string;
+  private currentHtml?: string;
 
   constructor() {
     effect(() => {
       const html = this.appRichWritten();
       this.isEmpty.set(!html);
       // If the new value is the text that was just typed here, don't replace it, because the cursor would jump.
-      if (html === this.known) return;
-      this.known = html;
+      if (html === this.currentHtml) return;
+      this.currentHtml = html;
       this.element.replaceChildren(sanitiseToNodes(html));
     });
   }
 
   /** Prepares an empty text so that each line becomes a paragraph. */
-  protected begin(): void {
+  protected prepareEmptyText(): void {
     formatSelection('defaultParagraphSeparator', 'p');
     if (this.element.matches('td, th') || this.element.textContent || this.element.querySelector('li'))
       return;
@@ -54,10 +54,10 @@ export class RichWrittenDirective {
     getSelection()?.collapse(line, 0);
   }
 
-  protected typed(): void {
-    this.known = this.pasting.cleanInput(this.element.innerHTML);
-    this.isEmpty.set(!this.known && !this.element.querySelector('li'));
-    this.written.emit(this.known);
+  protected emitText(): void {
+    this.currentHtml = this.pasting.cleanInput(this.element.innerHTML);
+    this.isEmpty.set(!this.currentHtml && !this.element.querySelector('li'));
+    this.written.emit(this.currentHtml);
   }
 
   protected paste(event: ClipboardEvent): void {
@@ -69,14 +69,14 @@ export class RichWrittenDirective {
     event.preventDefault();
     // Spreadsheets copy even a single cell as a table. Paste that one as text.
     if (cells.flat().length > 1) {
-      this.cells.emit(cells);
+      this.pastedCells.emit(cells);
     } else {
       formatSelection('insertHTML', cells[0]?.[0]);
     }
   }
 
   /** Prevents a click on a link in the edited text from opening the link. */
-  protected stay(event: Event): void {
+  protected ignoreLinkClick(event: Event): void {
     if (event.target instanceof Element && event.target.closest('a')) {
       event.preventDefault();
     }

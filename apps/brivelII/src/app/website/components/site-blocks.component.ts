@@ -23,7 +23,7 @@ import { headerColour, minTableWidth } from '../data/table-block';
   imports: [ionic, SafePipe, TranslatePipe, UserImageComponent],
   templateUrl: './site-blocks.component.html',
   styleUrl: './site-blocks.component.css',
-  host: { '(click)': 'toHeading($event)' },
+  host: { '(click)': 'scrollToHeading($event)' },
 })
 export class SiteBlocksComponent {
   private readonly addressBook = inject(AddressBookService);
@@ -31,23 +31,23 @@ export class SiteBlocksComponent {
   private readonly moreInfo = inject(MoreInfoService);
 
   /** Not displayed. The contacts read this signal, so that they are updated when more members have loaded. */
-  private readonly known = toSignal(this.addressBook.viewAddressBook);
+  private readonly addressBookContacts = toSignal(this.addressBook.viewAddressBook);
 
   readonly blocks = input.required<ContentBlock[]>();
   /** Returns the address of another page of the same website. If it returns nothing, the link isn't shown. */
-  readonly addressOf = input<(page: string) => string | undefined>(() => undefined);
+  readonly pageUrlOf = input<(page: string) => string | undefined>(() => undefined);
   /** Opens another page of the same website within the app, instead of following the link. */
   readonly openPage = input<(page: string) => unknown>();
 
-  protected readonly address = toSafeImageUrl;
+  protected readonly pictureUrl = toSafeImageUrl;
   protected readonly anchor = toAnchorText;
   protected readonly colour = headerColour;
-  protected readonly leastWidth = minTableWidth;
+  protected readonly minTableWidth = minTableWidth;
 
   /** Adds the addresses to links that lead to other pages of the website. */
-  protected linked(text: string): string {
+  protected addPageLinks(text: string): string {
     return replacePageLinks(text, (link, page) => {
-      const address = this.addressOf()(page);
+      const address = this.pageUrlOf()(page);
       if (address === undefined) return link.removeAttribute('href');
       link.href = address;
       link.target = '_blank';
@@ -58,7 +58,7 @@ export class SiteBlocksComponent {
    * Scrolls to a heading on this page if the link leads to one. Otherwise the app would look for a route with this
    * name.
    */
-  protected toHeading(tap: Event): void {
+  protected scrollToHeading(tap: Event): void {
     const link = (tap.target as Element).closest('a');
     const [sign, ...name] = decodeUriSafely(link?.getAttribute('href') ?? '');
     if (sign !== '#') return;
@@ -81,23 +81,23 @@ export class SiteBlocksComponent {
     await this.moreInfo.previewVideo(id, player);
   }
 
-  protected people(block: BlockContact[]) {
-    this.known();
+  protected existingContacts(block: BlockContact[]) {
+    this.addressBookContacts();
     return block.flatMap((entry) => {
       const contact = this.addressBook.getContactSync(entry.userAccountId);
       return contact && !isDeletedMember(contact) ? [{ ...entry, contact }] : [];
     });
   }
 
-  protected async message({ userAccountId }: BlockContact): Promise<void> {
+  protected async openChat({ userAccountId }: BlockContact): Promise<void> {
     await this.chatOpener.findAndOpenStandardChat(userAccountId, true);
   }
 
-  protected download(source: string): string | undefined {
+  protected documentUrl(source: string): string | undefined {
     return toExternalUrl(toMediaUrl(siteMediaFile(source)));
   }
 
-  protected href({ page, externalDestination }: BlockLink): string | undefined {
-    return externalDestination ? toExternalUrl(page) : this.addressOf()(page);
+  protected linkUrl({ page, externalDestination }: BlockLink): string | undefined {
+    return externalDestination ? toExternalUrl(page) : this.pageUrlOf()(page);
   }
 }

@@ -16,7 +16,7 @@ import { SiteTourService } from '../data/site-tour.service';
 
 /**
  * The header of the pages for webmasters, with a button for the tutorial. On the first visit, the tutorial opens by
- * itself after `after` milliseconds.
+ * itself after `tutorialDelay` milliseconds.
  */
 @Component({
   selector: 'app-site-head',
@@ -24,8 +24,8 @@ import { SiteTourService } from '../data/site-tour.service';
   template: `
     <app-standard-header
       [backButton]="true"
-      [parentTitleKey]="above()"
-      [defaultHref]="home()"
+      [parentTitleKey]="parentTitle()"
+      [defaultHref]="defaultBackUrl()"
       [title]="heading() | translate"
     >
       <ng-content />
@@ -45,15 +45,15 @@ export class SiteHeadComponent {
 
   readonly heading = input.required<string>();
   readonly tutorial = input.required<SiteTutorialView>();
-  readonly home = input('/app/website');
-  readonly above = input('website.heading');
-  readonly after = input(0, { transform: numberAttribute });
+  readonly defaultBackUrl = input('/app/website');
+  readonly parentTitle = input('website.heading');
+  readonly tutorialDelay = input(0, { transform: numberAttribute });
 
   constructor() {
     const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     let timer: ReturnType<typeof setTimeout>;
     afterNextRender(() => {
-      timer = setTimeout(() => void this.tours.offerTutorial(this.tutorial(), element), this.after());
+      timer = setTimeout(() => void this.tours.offerTutorial(this.tutorial(), element), this.tutorialDelay());
     });
     inject(DestroyRef).onDestroy(() => clearTimeout(timer));
   }

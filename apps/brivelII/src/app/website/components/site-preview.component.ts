@@ -16,30 +16,32 @@ import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Environment } from '@common/environment';
 import { TranslatePipe } from '@ngx-translate/core';
 import { withoutLeadingSlash } from '../data/site-links';
-import { reasonOf } from '../render/loaded';
+import { failureReasonKey } from '../render/loaded';
 import { RenderPartialService } from '../render/render-partial.service';
 import { RenderService } from '../render/render.service';
 
 /** How long the scripts in the frame need to finish, in milliseconds. */
-const SETTLES = 500;
+const SCRIPTS_SETTLE_MS = 500;
 /** If the frame is still empty after this time, the page is rendered again. In milliseconds. */
-const AGAIN = 5000;
+const RETRY_DELAY_MS = 5000;
 
 /** A preview of a page of the club's website. Links open within the frame. */
 @Component({
   selector: 'app-site-preview',
   imports: [ionic, SafePipe, TranslatePipe],
   template: `
-    <div class="frame" [class.phone]="shape() === 'phone'">
+    <div class="frame" [class.phone]="screenType() === 'phone'">
       <iframe
         #frame
         [src]="holder | safe: 'resourceUrl'"
         [title]="'website.preview.title' | translate"
       ></iframe>
-      @if (failed(); as reason) {
+      @if (failureReason(); as reason) {
         <div class="failed" role="alert">
           <p>{{ reason | translate }}</p>
-          <ion-button fill="outline" (click)="show(page())">{{ 'shared.tryAgain' | translate }}</ion-button>
+          <ion-button fill="outline" (click)="renderPage(page())">{{
+            'shared.tryAgain' | translate
+          }}</ion-button>
         </div>
       }
     </div>
@@ -55,20 +57,20 @@ export class SitePreviewComponent {
   readonly page = input.required<string>();
   /** Any value. When it changes, the page is rendered again. */
   readonly dt = input('');
-  readonly shape = input<'desktop' | 'phone'>('desktop');
+  readonly screenType = input<'desktop' | 'phone'>('desktop');
   /** The CSS selector of a part to highlight and scroll to. */
-  readonly lit = input('');
+  readonly highlightedSelector = input('');
   /** Emits the address when somebody follows a link to another page of the website. */
-  readonly followed = output<string>();
+  readonly linkFollowed = output<string>();
 
   protected readonly holder = Environment.sitePreview;
-  protected readonly failed = signal('');
+  protected readonly failureReason = signal('');
   private readonly previewReady = signal(false);
   /** True until the frame shows something. */
   private noPreview = true;
-  private inSight = '';
+  private visiblePage = '';
   /** The number of the latest request. The result of an earlier request is ignored. */
-  private turn = 0;
+  private latestRequestId = 0;
   /** The shared parts that were already sent to the frame. */
   private readonly partialsSent = new Map<string, string>();
 
@@ -82,13 +84,13 @@ export class SitePreviewComponent {
       this.dt();
       const page = this.page();
       if (page && this.previewReady()) {
-        void this.show(page);
+        void this.renderPage(page);
       }
     });
     effect(() => {
-      const lit = this.lit();
+      const lit = this.highlightedSelector();
       if (this.previewReady()) {
-        this.send({ lit });
+        this.sendToFrame({ lit });
       }
     });
     this.renderPartialService.activePartials.pipe(takeUntilDestroyed()).subscribe((partials) => {
@@ -96,69 +98,69 @@ export class SitePreviewComponent {
         const sent = this.partialsSent.get(path);
         if (sent === undefined || sent === htmlData) continue;
         this.partialsSent.set(path, htmlData);
-        this.send({ part: { path, html: htmlData } });
+        this.sendToFrame({ part: { path, html: htmlData } });
       }
     });
     inject(DestroyRef).onDestroy(() => void this.renderService.render('', 'PREVIEW'));
   }
 
   private async receiveMessage(text: string): Promise<void> {
-    if (text.includes('{"nav"')) return this.follow((JSON.parse(text) as { nav: string }).nav);
+    if (text.includes('{"nav"')) return this.followLink((JSON.parse(text) as { nav: string }).nav);
     if (text.includes('{"partial"')) {
       const { partial } = JSON.parse(text) as { partial: string };
       this.partialsSent.set(partial, '-');
       const failed = await this.renderPartialService.renderPartials([partial]);
       // This part can't be rendered. Send an empty one, so that the frame can show the rest of the page.
       if (failed.size) {
-        this.send({ part: { path: partial, html: '' } });
+        this.sendToFrame({ part: { path: partial, html: '' } });
       }
     } else if (text.includes('doneScripts')) {
-      setTimeout(() => this.send({ ready: 'ready' }), SETTLES);
+      setTimeout(() => this.sendToFrame({ ready: 'ready' }), SCRIPTS_SETTLE_MS);
     } else if (text.includes('overlayHidden')) {
       this.noPreview = false;
     }
     if (text.includes('previewHolderReady')) {
       this.previewReady.set(true);
       setTimeout(() => {
-        if (this.noPreview && !this.failed() && this.page()) {
-          void this.show(this.page());
+        if (this.noPreview && !this.failureReason() && this.page()) {
+          void this.renderPage(this.page());
         }
-      }, AGAIN);
+      }, RETRY_DELAY_MS);
     }
   }
 
-  private async follow(address: string): Promise<void> {
+  private async followLink(address: string): Promise<void> {
     const [, listPage] = /viewPage(\d*)/.exec(address) ?? [];
-    if (listPage !== undefined) return this.show(this.page(), Number(listPage));
+    if (listPage !== undefined) return this.renderPage(this.page(), Number(listPage));
     const [path = ''] = address.replace(/^.*%>/, '').split(/[?#]/);
-    this.followed.emit(withoutLeadingSlash(decodeURI(path)) || '/');
+    this.linkFollowed.emit(withoutLeadingSlash(decodeURI(path)) || '/');
   }
 
-  protected async show(page: string, pageOffset?: number): Promise<void> {
+  protected async renderPage(page: string, pageOffset?: number): Promise<void> {
     this.noPreview = true;
-    this.failed.set('');
+    this.failureReason.set('');
     this.partialsSent.clear();
     // Cover the old page while a different one is rendered. The same page stays visible until its new version is ready.
-    if (page !== this.inSight || pageOffset !== undefined) {
-      this.send({ overlay: 'true' });
+    if (page !== this.visiblePage || pageOffset !== undefined) {
+      this.sendToFrame({ overlay: 'true' });
     }
-    this.inSight = page;
-    const turn = ++this.turn;
+    this.visiblePage = page;
+    const turn = ++this.latestRequestId;
     try {
       // Don't use `currentRenderTarget`, because it may contain the page of another open preview.
       const target = await this.renderService.render(page, 'PREVIEW', pageOffset);
-      if (target && turn === this.turn) {
-        this.send({ page: { html: target.htmlData } });
+      if (target && turn === this.latestRequestId) {
+        this.sendToFrame({ page: { html: target.htmlData } });
       }
     } catch (error) {
       console.warn('The page could not be drawn', error);
-      if (turn === this.turn) {
-        this.failed.set(reasonOf(error));
+      if (turn === this.latestRequestId) {
+        this.failureReason.set(failureReasonKey(error));
       }
     }
   }
 
-  private send(message: object): void {
+  private sendToFrame(message: object): void {
     const { contentWindow } = this.frame().nativeElement;
     contentWindow?.postMessage(JSON.stringify(message), new URL(this.holder).origin);
   }

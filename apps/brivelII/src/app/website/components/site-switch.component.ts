@@ -13,8 +13,13 @@ import { TranslatePipe } from '@ngx-translate/core';
       <ion-toggle [checked]="isOn()" (ionChange)="isOn.set($event.detail.checked)">{{
         label() | translate
       }}</ion-toggle>
-      @if (more()) {
-        <ion-button slot="end" fill="clear" [attr.aria-label]="more() | translate" (click)="explain($event)">
+      @if (explanation()) {
+        <ion-button
+          slot="end"
+          fill="clear"
+          [attr.aria-label]="explanation() | translate"
+          (click)="showExplanation($event)"
+        >
           <ion-icon slot="icon-only" name="information-circle-outline" />
         </ion-button>
       }
@@ -31,10 +36,10 @@ export class SiteSwitchComponent {
 
   /** The translation key of the switch's name. */
   readonly label = input.required<string>();
-  readonly more = input('');
+  readonly explanation = input('');
   readonly isOn = model(false);
 
-  protected explain(tap: Event): void {
-    void this.moreInfo.moreInfo(tap, { heading: this.label(), message: this.more() });
+  protected showExplanation(tap: Event): void {
+    void this.moreInfo.moreInfo(tap, { heading: this.label(), message: this.explanation() });
   }
 }

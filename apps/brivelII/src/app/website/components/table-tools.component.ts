@@ -24,9 +24,9 @@ type Menu = 'row' | 'column' | 'look';
   selector: 'app-table-tools',
   imports: [ionic, ColorPickerComponent, FormsModule, TextToolsComponent, TranslatePipe],
   template: `
-    <app-text-tools [inTable]="true" [isTight]="true" />
+    <app-text-tools [inTable]="true" [hasLittleSpace]="true" />
     @for (menu of menus; track menu) {
-      <button type="button" class="worded" aria-haspopup="menu" (click)="open(menu, $event)">
+      <button type="button" class="worded" aria-haspopup="menu" (click)="showMenu(menu, $event)">
         @if (menu === 'look') {
           <span class="dye"></span>
         }
@@ -37,21 +37,21 @@ type Menu = 'row' | 'column' | 'look';
     <ion-popover [isOpen]="!!tap()" [event]="tap()" (didDismiss)="tap.set(undefined)">
       <ng-template>
         <ion-list>
-          @switch (menu()) {
+          @switch (openMenu()) {
             @case ('row') {
               <ion-item
                 button
                 [detail]="false"
-                [disabled]="table().data.length >= mostRows"
-                (click)="change(rowAt(0))"
+                [disabled]="table().data.length >= maxRows"
+                (click)="changeAndCloseMenu(withNewRow(0))"
               >
                 <ion-label>{{ 'website.table.above' | translate }}</ion-label>
               </ion-item>
               <ion-item
                 button
                 [detail]="false"
-                [disabled]="table().data.length >= mostRows"
-                (click)="change(rowAt(1))"
+                [disabled]="table().data.length >= maxRows"
+                (click)="changeAndCloseMenu(withNewRow(1))"
               >
                 <ion-label>{{ 'website.table.below' | translate }}</ion-label>
               </ion-item>
@@ -59,7 +59,7 @@ type Menu = 'row' | 'column' | 'look';
                 button
                 [detail]="false"
                 [disabled]="table().data.length < 2"
-                (click)="change(withoutThisRow())"
+                (click)="changeAndCloseMenu(withoutThisRow())"
               >
                 <ion-label>{{ 'website.table.dropRow' | translate }}</ion-label>
               </ion-item>
@@ -76,16 +76,16 @@ type Menu = 'row' | 'column' | 'look';
               <ion-item
                 button
                 [detail]="false"
-                [disabled]="table().cols.length >= mostColumns"
-                (click)="change(columnAt(0))"
+                [disabled]="table().cols.length >= maxColumns"
+                (click)="changeAndCloseMenu(withNewColumn(0))"
               >
                 <ion-label>{{ 'website.table.before' | translate }}</ion-label>
               </ion-item>
               <ion-item
                 button
                 [detail]="false"
-                [disabled]="table().cols.length >= mostColumns"
-                (click)="change(columnAt(1))"
+                [disabled]="table().cols.length >= maxColumns"
+                (click)="changeAndCloseMenu(withNewColumn(1))"
               >
                 <ion-label>{{ 'website.table.after' | translate }}</ion-label>
               </ion-item>
@@ -93,7 +93,7 @@ type Menu = 'row' | 'column' | 'look';
                 button
                 [detail]="false"
                 [disabled]="table().cols.length < 2"
-                (click)="change(withoutThisColumn())"
+                (click)="changeAndCloseMenu(withoutThisColumn())"
               >
                 <ion-label>{{ 'website.table.dropColumn' | translate }}</ion-label>
               </ion-item>
@@ -167,36 +167,38 @@ type Menu = 'row' | 'column' | 'look';
   `,
 })
 export class TableToolsComponent {
-  private readonly place = inject(TablePlace);
+  private readonly currentCell = inject(TablePlace);
 
   readonly table = input.required<TableBlockData>();
   readonly changed = output<TableBlockData>();
 
   protected readonly menus: Menu[] = ['row', 'column', 'look'];
   protected readonly styles = ['brand', 'grey', 'plain', 'coloured'];
-  protected readonly mostRows = MAX_ROWS;
-  protected readonly mostColumns = MAX_COLUMNS;
-  protected readonly menu = signal<Menu>('row');
+  protected readonly maxRows = MAX_ROWS;
+  protected readonly maxColumns = MAX_COLUMNS;
+  protected readonly openMenu = signal<Menu>('row');
   protected readonly tap = signal<Event | undefined>(undefined);
-  protected readonly column = computed(() => Math.min(this.place.column(), this.table().cols.length - 1));
-  private readonly row = computed(() => Math.min(this.place.row(), this.table().data.length - 1));
+  protected readonly column = computed(() =>
+    Math.min(this.currentCell.column(), this.table().cols.length - 1),
+  );
+  private readonly row = computed(() => Math.min(this.currentCell.row(), this.table().data.length - 1));
   protected readonly colours = computed(
     () => this.table().colours ?? { primary: '#313b44', contrast: '#ffffff' },
   );
 
-  protected open(menu: Menu, tap: Event): void {
-    this.menu.set(menu);
+  protected showMenu(menu: Menu, tap: Event): void {
+    this.openMenu.set(menu);
     this.tap.set(tap);
   }
 
-  protected change(table: TableBlockData): void {
+  protected changeAndCloseMenu(table: TableBlockData): void {
     this.changed.emit(table);
     this.tap.set(undefined);
   }
 
-  protected readonly rowAt = (after: number) => insertRow(this.table(), this.row() + after);
+  protected readonly withNewRow = (after: number) => insertRow(this.table(), this.row() + after);
   protected readonly withoutThisRow = () => removeRow(this.table(), this.row());
-  protected readonly columnAt = (after: number) => insertColumn(this.table(), this.column() + after);
+  protected readonly withNewColumn = (after: number) => insertColumn(this.table(), this.column() + after);
   protected readonly withoutThisColumn = () => removeColumn(this.table(), this.column());
 
   protected setWidth(width: unknown): void {

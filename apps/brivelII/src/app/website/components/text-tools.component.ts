@@ -10,13 +10,13 @@ interface Tool {
   command: string;
   /** The icon of the button: a letter or the paths of an SVG drawing. */
   letter?: string;
-  lines?: string;
+  iconPath?: string;
   /** True if a small screen only shows this button after a tap on the three dots. */
   isRare?: boolean;
   /** True if the format isn't available in tables. */
-  isLong?: boolean;
+  isUnavailableInTables?: boolean;
   /** True if only testers can use this tool so far. */
-  isTried?: boolean;
+  isExperimental?: boolean;
 }
 
 const tools: Tool[] = [
@@ -24,36 +24,36 @@ const tools: Tool[] = [
   { command: 'italic', letter: 'I' },
   {
     command: 'insertUnorderedList',
-    lines: 'M9 6h12M9 12h12M9 18h12M4 6h.01M4 12h.01M4 18h.01',
-    isLong: true,
+    iconPath: 'M9 6h12M9 12h12M9 18h12M4 6h.01M4 12h.01M4 18h.01',
+    isUnavailableInTables: true,
   },
   {
     command: 'link',
-    lines: 'M10 14a4 4 0 0 0 6 0l3-3a4 4 0 0 0-6-6l-1 1M14 10a4 4 0 0 0-6 0l-3 3a4 4 0 0 0 6 6l1-1',
+    iconPath: 'M10 14a4 4 0 0 0 6 0l3-3a4 4 0 0 0-6-6l-1 1M14 10a4 4 0 0 0-6 0l-3 3a4 4 0 0 0 6 6l1-1',
   },
   { command: 'underline', letter: 'U', isRare: true },
   {
     command: 'insertOrderedList',
-    lines: 'M10 6h11M10 12h11M10 18h11M4 4.5l1.5-1V9M3.5 16c0-1.8 2.8-1.8 2.8 0 0 1-2.8 2.5-2.8 4h3',
+    iconPath: 'M10 6h11M10 12h11M10 18h11M4 4.5l1.5-1V9M3.5 16c0-1.8 2.8-1.8 2.8 0 0 1-2.8 2.5-2.8 4h3',
     isRare: true,
-    isLong: true,
+    isUnavailableInTables: true,
   },
-  { command: 'justifyLeft', lines: 'M3 5h18M3 10h11M3 15h18M3 20h11', isRare: true },
-  { command: 'justifyCenter', lines: 'M3 5h18M6.5 10h11M3 15h18M6.5 20h11', isRare: true },
-  { command: 'justifyRight', lines: 'M3 5h18M10 10h11M3 15h18M10 20h11', isRare: true },
+  { command: 'justifyLeft', iconPath: 'M3 5h18M3 10h11M3 15h18M3 20h11', isRare: true },
+  { command: 'justifyCenter', iconPath: 'M3 5h18M6.5 10h11M3 15h18M6.5 20h11', isRare: true },
+  { command: 'justifyRight', iconPath: 'M3 5h18M10 10h11M3 15h18M10 20h11', isRare: true },
   {
     command: 'outdent',
-    lines: 'M3 5h18M11 10h10M11 15h10M3 20h18M7 9.5l-3.5 3L7 15.5',
+    iconPath: 'M3 5h18M11 10h10M11 15h10M3 20h18M7 9.5l-3.5 3L7 15.5',
     isRare: true,
-    isLong: true,
+    isUnavailableInTables: true,
   },
   {
     command: 'indent',
-    lines: 'M3 5h18M11 10h10M11 15h10M3 20h18M3.5 9.5l3.5 3-3.5 3',
+    iconPath: 'M3 5h18M11 10h10M11 15h10M3 20h18M3.5 9.5l3.5 3-3.5 3',
     isRare: true,
-    isLong: true,
+    isUnavailableInTables: true,
   },
-  { command: 'alphaList', letter: 'a.', isRare: true, isLong: true, isTried: true },
+  { command: 'alphaList', letter: 'a.', isRare: true, isUnavailableInTables: true, isExperimental: true },
 ];
 
 /** The buttons to format the selected text. */
@@ -61,19 +61,19 @@ const tools: Tool[] = [
   selector: 'app-text-tools',
   imports: [TranslatePipe],
   template: `
-    @for (tool of shown(); track tool.command) {
+    @for (tool of visibleTools(); track tool.command) {
       <button
         type="button"
-        [class.rare]="isRare(tool)"
+        [class.rare]="isHiddenOnSmallScreens(tool)"
         [attr.aria-label]="'richText.' + tool.command | translate"
-        [attr.aria-pressed]="formats().has(tool.command)"
+        [attr.aria-pressed]="activeFormats().has(tool.command)"
         (mousedown)="$event.preventDefault()"
         (click)="format(tool.command)"
       >
         @if (tool.letter) {
           <span class="letter" [class]="tool.command">{{ tool.letter }}</span>
         } @else {
-          <svg viewBox="0 0 24 24" aria-hidden="true"><path [attr.d]="tool.lines" /></svg>
+          <svg viewBox="0 0 24 24" aria-hidden="true"><path [attr.d]="tool.iconPath" /></svg>
         }
       </button>
     }
@@ -117,7 +117,7 @@ const tools: Tool[] = [
   `,
   host: {
     '[class.open]': 'isOpen()',
-    '(document:selectionchange)': 'readFormats()',
+    '(document:selectionchange)': 'updateActiveFormats()',
   },
 })
 export class TextToolsComponent {
@@ -126,49 +126,51 @@ export class TextToolsComponent {
 
   readonly inTable = input(false);
   /** True if the row also contains other buttons, which leaves less space for these. */
-  readonly isTight = input(false);
+  readonly hasLittleSpace = input(false);
 
   /** True if this text also offers the tools for testers. */
-  readonly hasAll = input(false);
+  readonly hasExperimentalTools = input(false);
 
   private readonly isTester = Environment.devApp || inject(EndpointHostsService).isTestInstanceApp();
   protected readonly isOpen = signal(false);
-  protected readonly formats = signal<ReadonlySet<string>>(new Set());
-  protected readonly shown = computed(() =>
+  protected readonly activeFormats = signal<ReadonlySet<string>>(new Set());
+  protected readonly visibleTools = computed(() =>
     tools.filter(
-      ({ isLong, isTried }) => (!isLong || !this.inTable()) && (!isTried || (this.isTester && this.hasAll())),
+      ({ isUnavailableInTables, isExperimental }) =>
+        (!isUnavailableInTables || !this.inTable()) &&
+        (!isExperimental || (this.isTester && this.hasExperimentalTools())),
     ),
   );
 
-  protected isRare({ command, isRare }: Tool): boolean {
+  protected isHiddenOnSmallScreens({ command, isRare }: Tool): boolean {
     const others = this.inTable() ? ['italic', 'link'] : ['italic'];
-    return !!isRare || (this.isTight() && others.includes(command));
+    return !!isRare || (this.hasLittleSpace() && others.includes(command));
   }
 
   protected async format(command: string): Promise<void> {
     if (command === 'link') {
       await this.links.linkSelection(this.draft?.headingIds());
     } else if (command === 'alphaList') {
-      letterList();
+      insertLetteredList();
     } else {
       formatSelection(command);
     }
-    this.readFormats();
+    this.updateActiveFormats();
   }
 
   /** Finds out which formats the text at the cursor has, to highlight their buttons. */
-  protected readFormats(): void {
+  protected updateActiveFormats(): void {
     const asked = document as unknown as { queryCommandState: (command: string) => boolean };
     const isSet = ({ command }: Tool) =>
       command === 'link'
         ? !!getSelection()?.anchorNode?.parentElement?.closest('a')
         : !/dent$|Left$|^alpha/.test(command) && asked.queryCommandState(command);
-    this.formats.set(new Set(tools.filter(isSet).map(({ command }) => command)));
+    this.activeFormats.set(new Set(tools.filter(isSet).map(({ command }) => command)));
   }
 }
 
 /** Creates an ordered list with letters instead of numbers. */
-function letterList(): void {
+function insertLetteredList(): void {
   formatSelection('insertOrderedList');
   const list = getSelection()?.anchorNode?.parentElement?.closest('ol');
   list?.classList.add('alphalist');

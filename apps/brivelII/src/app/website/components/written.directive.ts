@@ -4,15 +4,15 @@ import { Directive, effect, ElementRef, inject, input, output } from '@angular/c
 @Directive({
   selector: '[appWritten]',
   host: {
-    '[attr.contenteditable]': "isFixed() ? null : 'plaintext-only'",
-    '[attr.role]': "isFixed() ? null : 'textbox'",
-    '(input)': 'typed()',
+    '[attr.contenteditable]': "isReadOnly() ? null : 'plaintext-only'",
+    '[attr.role]': "isReadOnly() ? null : 'textbox'",
+    '(input)': 'emitText()',
     '(keydown.enter)': '$event.preventDefault(); element.blur()',
   },
 })
 export class WrittenDirective {
   readonly appWritten = input.required<string>();
-  readonly isFixed = input(false);
+  readonly isReadOnly = input(false);
   readonly written = output<string>();
 
   protected readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
@@ -20,14 +20,14 @@ export class WrittenDirective {
   constructor() {
     effect(() => {
       const text = this.appWritten();
-      if (lineOf(this.element) !== text) {
+      if (singleLineText(this.element) !== text) {
         this.element.textContent = text;
       }
     });
   }
 
-  protected typed(): void {
-    const text = lineOf(this.element);
+  protected emitText(): void {
+    const text = singleLineText(this.element);
     // Browsers leave a line break in an empty element. Remove it, so that the placeholder is visible.
     if (!text) {
       this.element.replaceChildren();
@@ -36,4 +36,4 @@ export class WrittenDirective {
   }
 }
 
-const lineOf = ({ textContent }: HTMLElement) => (textContent ?? '').replace(/\s*\n\s*/g, ' ');
+const singleLineText = ({ textContent }: HTMLElement) => (textContent ?? '').replace(/\s*\n\s*/g, ' ');

@@ -30,7 +30,7 @@ export class TeamMembersService {
       .filter(isOnTeam(contactLabelId))
       .filter((member) => !isDeletedMember(member) && !isWaiting(member));
     const userAccountIds = [...teamMembers, ...squad].map(({ userAccountId }) => userAccountId);
-    return this.drawnMembers.onTeam(contactLabelId, userAccountIds);
+    return this.drawnMembers.loadTeamMembers(contactLabelId, userAccountIds);
   }
 
   /** Waits until all members are loaded, or until the timeout. */

@@ -9,7 +9,7 @@ import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { firstDefinedValue } from '@common/loadable';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { PageTag, PublishFile, SitePage, SitePageData, SiteSettings } from '@common/wire/website';
-import { loaded, unread } from '../render/loaded';
+import { createLoadingError, waitForData } from '../render/loaded';
 import { SiteLanguageService } from '../render/site-language.service';
 import { SiteDraftService } from './site-draft.service';
 import { withoutLeadingSlash } from './site-links';
@@ -129,13 +129,13 @@ export class WebDataService {
   /** Throws if the pages can't be loaded. Otherwise, an empty list would replace the published news. */
   private async loadAllPages(): Promise<SitePage[]> {
     const pages = await this.pageRecords.loadPages(this.clubs.getCurrentClub());
-    if (!pages) throw unread('The list of pages');
+    if (!pages) throw createLoadingError('The list of pages');
     return pages;
   }
 
   /** Loads the website's settings, including the webmaster's unsaved changes in the preview. */
   private async loadSettings(): Promise<SiteSettings> {
-    const settings = await loaded(this.settings.getViewSiteSettings(), 'The settings');
+    const settings = await waitForData(this.settings.getViewSiteSettings(), 'The settings');
     return this.draft.applyToSettings(settings);
   }
 

@@ -4,9 +4,9 @@ import { ClubService } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
 import { ModalScreen } from '@app/shared/modal.service';
 import { PublishEventComponent } from '../render/components/publish-event.component';
-import { agreedToBeNamed } from '../render/drawn-members.service';
+import { hasAgreedToBeNamed } from '../render/drawn-members.service';
 import type { OpenEvent } from '../render/site-open-event.service';
-import { siteStyle } from '../render/site-shell';
+import { siteStylesheetUrl } from '../render/site-shell';
 
 /** Shows an event as on the website, for an automated browser that takes a picture of it. */
 @Component({
@@ -36,12 +36,12 @@ export class PublishEventPage extends ModalScreen<void> {
 
   protected readonly publishedEvent = computed<OpenEvent>(() => {
     const { selectedTeam, ...otherFields } = this.openEvent();
-    const namedPlayers = selectedTeam.map((player) => (agreedToBeNamed(player) ? player : undefined));
+    const namedPlayers = selectedTeam.map((player) => (hasAgreedToBeNamed(player) ? player : undefined));
     return { ...otherFields, selectedTeam: namedPlayers };
   });
 
   constructor() {
     super();
-    inject(EventPublishService).loadStyle(siteStyle, 'site-style');
+    inject(EventPublishService).loadStyle(siteStylesheetUrl, 'site-style');
   }
 }

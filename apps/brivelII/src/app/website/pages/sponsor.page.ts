@@ -31,8 +31,8 @@ import { SponsorsService } from '../data/sponsors.service';
         <app-site-head
           heading="website.sponsorPage.heading"
           tutorial="ADD_SPONSORS"
-          [above]="parentUrl.includes('/manage') ? 'tabs.manage' : 'website.heading'"
-          [home]="parentUrl"
+          [parentTitle]="parentUrl.includes('/manage') ? 'tabs.manage' : 'website.heading'"
+          [defaultBackUrl]="parentUrl"
         />
       </ion-header>
       <ion-content>

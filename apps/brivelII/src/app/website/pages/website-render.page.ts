@@ -3,7 +3,7 @@ import { EventPublishService } from '@app/session/data/event-publish.service';
 import { renderOrder, type RenderOrder } from '@app/session/data/render-order';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { filter, firstValueFrom, timeout } from 'rxjs';
-import { reasonOf } from '../render/loaded';
+import { failureReasonKey } from '../render/loaded';
 import { RenderPartialService } from '../render/render-partial.service';
 import { RenderService } from '../render/render.service';
 
@@ -57,7 +57,7 @@ export class WebsiteRenderPage {
       this.renderState.set('done');
     } catch (error) {
       console.warn('Nothing is published', error);
-      this.failureReason.set(reasonOf(error));
+      this.failureReason.set(failureReasonKey(error));
       this.renderState.set('failed');
     }
   }

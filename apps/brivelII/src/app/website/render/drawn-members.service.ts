@@ -7,7 +7,7 @@ import type { Contact } from '@common/wire/contacts';
 import { isOnTeam } from '../data/team-squad';
 
 /** The server returns at most this number of members for each request. */
-const BATCH = 50;
+const MAX_MEMBERS_PER_REQUEST = 50;
 
 /**
  * Loads the members who are named on a public page. They always come from the server, in case somebody has just
@@ -19,12 +19,12 @@ export class DrawnMembersService {
   private readonly wss = inject(WebsocketService);
 
   /** Returns the members by their ids, without people who have left the club. Throws if the server can't be reached. */
-  async of(ids: readonly (number | undefined)[]): Promise<ReadonlyMap<number, Contact>> {
+  async loadMembers(ids: readonly (number | undefined)[]): Promise<ReadonlyMap<number, Contact>> {
     const { addressBookId } = this.clubs.getCurrentClub();
     const asked = [...new Set(ids)].filter((id): id is number => !!id && id > 0);
     const found = new Map<number, Contact>();
-    for (let start = 0; start < asked.length; start += BATCH) {
-      const userAccountIds = asked.slice(start, start + BATCH);
+    for (let start = 0; start < asked.length; start += MAX_MEMBERS_PER_REQUEST) {
+      const userAccountIds = asked.slice(start, start + MAX_MEMBERS_PER_REQUEST);
       const { contacts } = await this.wss.request('getContacts', { addressBookId, userAccountIds });
       // The server also returns former members, and people whom the club has yet to accept. Leave them out.
       const isHere = (contact: Contact) => !isDeletedMember(contact) && !isWaiting(contact);
@@ -36,15 +36,15 @@ export class DrawnMembersService {
   }
 
   /** Loads the members with these ids who currently belong to the team. */
-  async onTeam(
+  async loadTeamMembers(
     contactLabelId: number,
     ids: readonly (number | undefined)[],
   ): Promise<ReadonlyMap<number, Contact>> {
-    const members = await this.of(ids);
+    const members = await this.loadMembers(ids);
     return new Map([...members].filter(([, member]) => isOnTeam(contactLabelId)(member)));
   }
 }
 
 /** Whether the member has explicitly agreed to be named in public. */
-export const agreedToBeNamed = (contact: Contact | undefined): contact is Contact =>
+export const hasAgreedToBeNamed = (contact: Contact | undefined): contact is Contact =>
   contact?.address.publicationConsent === true;

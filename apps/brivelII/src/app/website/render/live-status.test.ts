@@ -1,6 +1,6 @@
 import type { EventFixture } from '@common/wire/events';
 import { expect, it } from 'vitest';
-import { blocksOf, processStatus } from './live-status';
+import { groupByStart, processStatus } from './live-status';
 
 it.each([
   ['<p>Kent CCC won the toss</p><p>Kent CCC Lions Cricket - Won by 3 runs</p>', 'Kent - Won by 3 runs', true],
@@ -19,5 +19,5 @@ it.each([
 it('groups many games by their start', () => {
   const games = (count: number) =>
     Array.from({ length: count }, (_, place) => ({ matchTime: place % 3 }) as EventFixture);
-  expect([10, 11].map((count) => blocksOf(games(count)).length)).toEqual([1, 3]);
+  expect([10, 11].map((count) => groupByStart(games(count)).length)).toEqual([1, 3]);
 });

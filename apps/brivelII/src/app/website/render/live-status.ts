@@ -7,11 +7,11 @@ export interface GameStatus {
   isResult: boolean;
 }
 
-const withoutTags = (markup: string) =>
+const toPlainText = (markup: string) =>
   new DOMParser().parseFromString(markup, 'text/html').body.textContent.trim();
 
 /** Removes the first occurrence of each text. */
-const without = (line: string, texts: readonly string[]) =>
+const removeTexts = (line: string, texts: readonly string[]) =>
   texts.reduce((rest, text) => rest.replace(text, () => ''), line).trim();
 
 /** Extracts the status of a game from the notes of the league's platform, without texts such as "Match In Progress". */
@@ -19,28 +19,28 @@ export function processStatus(
   { notes }: Pick<EventFixture, 'notes'>,
   suffixes: readonly string[] = [],
 ): GameStatus {
-  const pieces = (notes ?? '').split('</p>').map(withoutTags);
+  const pieces = (notes ?? '').split('</p>').map(toPlainText);
   const find = (text: string) => pieces.find((piece) => piece.includes(text));
   const [won, toss, progress] = [find('- Won'), find('won the toss'), find('Match In Progress')];
-  if (won) return { text: without(won, [' CCC', ...suffixes, ' Cricket']), isResult: true };
+  if (won) return { text: removeTexts(won, [' CCC', ...suffixes, ' Cricket']), isResult: true };
 
   const common = ['Match In Progress', 'Notes: Limited Overs, Standard'];
-  if (toss) return { text: without(toss, [' CCC', ...common, ...suffixes, ' Cricket']), isResult: false };
-  if (!progress) return { text: withoutTags(notes ?? ''), isResult: false };
+  if (toss) return { text: removeTexts(toss, [' CCC', ...common, ...suffixes, ' Cricket']), isResult: false };
+  if (!progress) return { text: toPlainText(notes ?? ''), isResult: false };
 
   const kinds = ['Notes: Limited Overs, Standard', 'Notes: Limited Overs, Pairs'];
-  return { text: without(progress, [' CCC', ...kinds, ...suffixes, ' Cricket']), isResult: false };
+  return { text: removeTexts(progress, [' CCC', ...kinds, ...suffixes, ' Cricket']), isResult: false };
 }
 
-export const started = ({ matchTime }: Pick<EventFixture, 'matchTime'>): boolean =>
+export const hasStarted = ({ matchTime }: Pick<EventFixture, 'matchTime'>): boolean =>
   matchTime > 0 && matchTime < Date.now();
-const says = (text: string) => (game: Pick<EventFixture, 'notes'>) => !!game.notes?.includes(text);
-export const isAbandoned = says('Abandoned');
-export const isCalledOff = says('Cancelled');
-export const hasResult = says('- Won');
+const notesContain = (text: string) => (game: Pick<EventFixture, 'notes'>) => !!game.notes?.includes(text);
+export const isAbandoned = notesContain('Abandoned');
+export const isCalledOff = notesContain('Cancelled');
+export const hasResult = notesContain('- Won');
 
 /** Groups the games by their start. Up to ten games stay in one group. */
-export function blocksOf(fixtures: readonly EventFixture[]): EventFixture[][] {
+export function groupByStart(fixtures: readonly EventFixture[]): EventFixture[][] {
   if (fixtures.length <= 10) return [[...fixtures]];
   const blocks = new Map<number, EventFixture[]>();
   for (const game of fixtures) {

@@ -1,14 +1,14 @@
 import { filter, firstValueFrom, type Observable, timeout } from 'rxjs';
 
 /** Rendering fails if data doesn't load within this time. An incomplete page must not be published. */
-const LOADS = 20_000;
+const LOAD_TIMEOUT_MS = 20_000;
 
 /**
  * The error for data that can't be loaded. Its message is a translation key, which the webmaster sees in the list of
  * published pages.
  */
-export const unread = (what: string): Error => {
-  console.warn(`${what} could not be read`);
+export const createLoadingError = (dataName: string): Error => {
+  console.warn(`${dataName} could not be read`);
   return new Error('website.reason.unread');
 };
 
@@ -16,19 +16,19 @@ export const unread = (what: string): Error => {
  * Returns the translation key of the reason why rendering failed. Other errors, such as those of the browser, get a
  * general reason.
  */
-export const reasonOf = (error: unknown): string =>
+export const failureReasonKey = (error: unknown): string =>
   error instanceof Error && /^website\.\S+$/.test(error.message) ? error.message : 'website.reason.unread';
 
 /** Waits for the first value that isn't `undefined`. */
-export function loaded<T>(
+export function waitForData<T>(
   stream: Observable<T>,
-  what = 'The data of the website',
+  dataName = 'The data of the website',
 ): Promise<Exclude<T, undefined>> {
   const known = stream.pipe(
     filter((value): value is Exclude<T, undefined> => value !== undefined),
-    timeout(LOADS),
+    timeout(LOAD_TIMEOUT_MS),
   );
   return firstValueFrom(known).catch(() => {
-    throw unread(what);
+    throw createLoadingError(dataName);
   });
 }

@@ -1,7 +1,7 @@
 import type { ContactLabel } from '@common/wire/contacts';
 import type { MenuItem } from '@common/wire/website';
 import { expect, it } from 'vitest';
-import { withTeamsOfToday } from './menu-teams';
+import { updateTeamEntries } from './menu-teams';
 
 const label = (contactLabelId: number, name: string, more: Partial<ContactLabel> = {}) =>
   ({
@@ -31,7 +31,7 @@ it('updates the names of renamed teams, and leaves out deleted and hidden ones',
     // The entry "Adults" leads nowhere itself, and its only sub-entry is hidden.
     above('Adults', entry('Veterans', 2)),
   ];
-  const menu = withTeamsOfToday([entry('News'), teams, ...hidden, entry('Our otters', 1)], labels);
+  const menu = updateTeamEntries([entry('News'), teams, ...hidden, entry('Our otters', 1)], labels);
   expect(menu.map(({ anchorText }) => anchorText)).toEqual(['News', 'Teams', 'Our otters']);
   expect(menu[1]?.subMenuItems?.map(({ anchorText }) => anchorText)).toEqual(['Under 13 Otters']);
 });

@@ -2,22 +2,22 @@ import { isInCurrentSeason, isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { MenuItem } from '@common/wire/website';
 
-const switches = { calendar: 'hasCalendar', news: 'hasNews', squad: 'hasSquad' } as const;
+const settingBySubPage = { calendar: 'hasCalendar', news: 'hasNews', squad: 'hasSquad' } as const;
 
 /** Whether a menu entry leads to a public page of a team. */
-function isShown({ page = '' }: Partial<MenuItem>, team: ContactLabel | undefined): boolean {
+function leadsToPublicTeamPage({ page = '' }: Partial<MenuItem>, team: ContactLabel | undefined): boolean {
   if (!team || !isLive(team) || !team.sitesData?.public) return false;
   const [, part] = /\/(calendar|news|squad)$/.exec(page) ?? [];
-  return !part || !!team.sitesData[switches[part as keyof typeof switches]];
+  return !part || !!team.sitesData[settingBySubPage[part as keyof typeof settingBySubPage]];
 }
 
 /**
  * Removes menu entries of deleted or hidden teams. Entries that have a team's previous name get its new one, but names
  * that the webmaster has written stay.
  */
-export function withTeamsOfToday(items: readonly MenuItem[], labels: readonly ContactLabel[]): MenuItem[] {
+export function updateTeamEntries(items: readonly MenuItem[], labels: readonly ContactLabel[]): MenuItem[] {
   return items.flatMap((item) => {
-    const below = item.subMenuItems && withTeamsOfToday(item.subMenuItems, labels);
+    const below = item.subMenuItems && updateTeamEntries(item.subMenuItems, labels);
     const entry = below ? { ...item, subMenuItems: below } : item;
     const [, named] = /^\/?teams\/team\/(\d+)/.exec(item.page ?? '') ?? [];
     const id = item.pageData?.contactLabelId ?? Number(named ?? 0);
@@ -25,7 +25,7 @@ export function withTeamsOfToday(items: readonly MenuItem[], labels: readonly Co
     if (!(id > 0)) return item.page || below?.length ? entry : [];
 
     const team = labels.find(({ contactLabelId }) => contactLabelId === id);
-    if (!team || !isShown(item, team)) return below?.length ? entry : [];
+    if (!team || !leadsToPublicTeamPage(item, team)) return below?.length ? entry : [];
 
     const isOldName = labels.some(
       (label) => !isInCurrentSeason(label) && label.newSeasonId === id && label.name === item.anchorText,

@@ -1,6 +1,6 @@
 import { Component, computed, input } from '@angular/core';
 import type { NewsListItem } from '../data/web-data.service';
-import { cssPicture, pageAddress } from './site-address';
+import { cssPictureUrl, pageAddress } from './site-address';
 import { SiteWordPipe } from './site-word.pipe';
 
 /** An article in a list of news. */
@@ -24,5 +24,5 @@ import { SiteWordPipe } from './site-word.pipe';
 export class NewsCardComponent {
   readonly item = input.required<Pick<NewsListItem, 'title' | 'url' | 'thumb' | 'created' | 'description'>>();
   protected readonly href = computed(() => pageAddress(this.item().url));
-  protected readonly picture = computed(() => cssPicture(this.item().thumb) ?? 'url()');
+  protected readonly picture = computed(() => cssPictureUrl(this.item().thumb) ?? 'url()');
 }

@@ -20,7 +20,7 @@ import { templateTag } from './template-tags';
     {{ tags.end }}`,
 })
 export class NewsFilterComponent {
-  private readonly filter = inject(SiteLanguageService).word('Filter');
+  private readonly filter = inject(SiteLanguageService).translate('Filter');
   protected readonly tags = {
     ifTags: templateTag('<% if (locals.newsTags && newsTags.length) { %>'),
     chosen: templateTag(`<%= newsTag || ${JSON.stringify(this.filter)} %>`),

@@ -4,7 +4,7 @@ import { siteMediaFile, toAnchorText } from '@app/shared/data/texts';
 import { safeColour } from '@common/colours';
 import type { Contact } from '@common/wire/contacts';
 import type { BlockImage, ContentBlock } from '@common/wire/website';
-import { cssPicture, linkAddress, outside } from './site-address';
+import { cssPictureUrl, linkAddress, safeExternalUrl } from './site-address';
 import { SiteFilmComponent } from './site-film.component';
 import { SiteHtmlPipe } from './site-html.pipe';
 import { SitePersonComponent } from './site-person.component';
@@ -22,15 +22,15 @@ export class PublishedBlockComponent {
   readonly people = input<ReadonlyMap<number, Contact>>(new Map());
 
   protected readonly link = linkAddress;
-  protected readonly picture = cssPicture;
+  protected readonly picture = cssPictureUrl;
   protected readonly colour = safeColour;
   protected readonly anchor = toAnchorText;
 
-  protected size({ length }: readonly unknown[]): string {
+  protected pictureSizeClass({ length }: readonly unknown[]): string {
     return `imageSize${length > 4 ? 3 : length}`;
   }
 
-  protected columns({ length }: readonly unknown[]): string {
+  protected columnClasses({ length }: readonly unknown[]): string {
     const width = { 1: 12, 2: 6, 4: 6 }[length] ?? 4;
     return `col-lf-${width} col-md-${width} col-sm-12 col-12`;
   }
@@ -39,7 +39,7 @@ export class PublishedBlockComponent {
     return tags?.[0] === 'video';
   }
 
-  protected document(source: string): string | null {
-    return outside(toMediaUrl(siteMediaFile(source)));
+  protected documentUrl(source: string): string | null {
+    return safeExternalUrl(toMediaUrl(siteMediaFile(source)));
   }
 }

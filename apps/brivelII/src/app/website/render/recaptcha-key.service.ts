@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import type { ClubRecord } from '@common/wire/session';
 import { firstValueFrom } from 'rxjs';
-import { unread } from './loaded';
+import { createLoadingError } from './loaded';
 
 /** Loads the reCAPTCHA key, which protects the message forms of a website from spam. */
 @Injectable({ providedIn: 'root' })
@@ -17,13 +17,13 @@ export class RecaptchaKeyService {
    * Publishing fails instead, because the message form wouldn't work.
    */
   async getKey({ sitesData }: Pick<ClubRecord, 'sitesData'>, preview = false): Promise<string> {
-    this.keys ??= await this.read().catch(() => undefined);
-    if (!this.keys && !preview) throw unread('The key of the message forms');
+    this.keys ??= await this.loadKeys().catch(() => undefined);
+    if (!this.keys && !preview) throw createLoadingError('The key of the message forms');
     const list = sitesData?.setup?.recaptchaList?.toLowerCase() ?? '';
     return (this.keys && Object.hasOwn(this.keys, list) ? this.keys[list] : this.keys?.['default']) ?? '';
   }
 
-  private async read(): Promise<Record<string, string> | undefined> {
+  private async loadKeys(): Promise<Record<string, string> | undefined> {
     const address = `/brivel/data/recpatchKeys.json?dt=${Date.now()}`;
     const keys = JSON.parse(await firstValueFrom(this.http.absoluteGetText(address))) as Record<
       string,

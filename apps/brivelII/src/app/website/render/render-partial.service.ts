@@ -9,11 +9,11 @@ import { SiteFilesService } from '../data/site-files.service';
 import { SiteSettingsService } from '../data/site-settings.service';
 import { WebDataService } from '../data/web-data.service';
 import { WebMenuService } from '../data/web-menu.service';
-import { loaded } from './loaded';
-import { parts } from './page-types';
+import { waitForData } from './loaded';
+import { partLoaders } from './page-types';
 import { SiteDrawingService } from './site-drawing.service';
 import { SiteLanguageService } from './site-language.service';
-import { asTemplate } from './template-tags';
+import { toServerTemplate } from './template-tags';
 
 /** The latest version of a part that pages share, such as the menu. */
 export interface ActivePartial {
@@ -33,7 +33,7 @@ export const genericPartials = [
 ].map((name) => `partials/${name}.ejs`);
 
 /** The parts to render again after a change, by what was changed. */
-const shown: Record<string, string[]> = {
+const changedPartNames: Record<string, string[]> = {
   header: ['home-header', 'header', 'menu'],
   footer: ['footer'],
   menu: ['menu'],
@@ -50,7 +50,7 @@ export class RenderPartialService {
   private readonly clubs = inject(ClubService);
   private readonly draft = inject(SiteDraftService);
   private readonly drawing = inject(SiteDrawingService);
-  private readonly sites = inject(SiteFilesService);
+  private readonly sitesServer = inject(SiteFilesService);
   private readonly siteLanguage = inject(SiteLanguageService);
   private readonly settings = inject(SiteSettingsService);
 
@@ -59,8 +59,8 @@ export class RenderPartialService {
   constructor() {
     this.clubs.currentClubChanges.subscribe(() => this.activePartials.next([]));
     inject(WebMenuService).menuChanges.subscribe((change) => {
-      const changed = shown[change ?? '']?.map((name) => `partials/${name}.ejs`) ?? [];
-      const known = changed.filter((path) => this.find(path));
+      const changed = changedPartNames[change ?? '']?.map((name) => `partials/${name}.ejs`) ?? [];
+      const known = changed.filter((path) => this.findActivePartial(path));
       if (known.length) {
         void this.renderPartials(known);
       }
@@ -75,7 +75,7 @@ export class RenderPartialService {
     const failed = new Map<string, string>();
     for (const path of paths) {
       try {
-        const htmlData = await this.draw(path);
+        const htmlData = await this.renderPartial(path);
         const others = this.activePartials.value.filter((one) => one.path !== path);
         this.activePartials.next([...others, { path, htmlData }]);
       } catch (error) {
@@ -92,9 +92,9 @@ export class RenderPartialService {
    */
   async findAndRenderPartials(document: string, noPartials = false): Promise<ActivePartial[]> {
     const paths = includedPartials(document).filter(
-      (path) => isKnown(path) && !(noPartials && genericPartials.includes(path)),
+      (path) => isKnownPartial(path) && !(noPartials && genericPartials.includes(path)),
     );
-    const failed = await this.renderPartials(paths.filter((path) => !this.find(path)));
+    const failed = await this.renderPartials(paths.filter((path) => !this.findActivePartial(path)));
     return firstValueFrom(this.churnActivePartials(paths.filter((path) => !failed.has(path))));
   }
 
@@ -116,8 +116,8 @@ export class RenderPartialService {
     const partials = await this.findAndRenderPartials(document, noPartials);
     const shotPath = `images/${outputFilename.replace(/\.ejs$/, '')}-preView-${Date.now()}.png`;
     const content = document.replace('--replace--image--path--', () => shotPath);
-    await this.sites.sendData([
-      ...partials.map(asFile),
+    await this.sitesServer.sendData([
+      ...partials.map(toPublishFile),
       ...(extra ? [extra] : []),
       { outputFilename, content, shotPath, isPublic: false },
     ]);
@@ -132,48 +132,48 @@ export class RenderPartialService {
     const drawn = paths.filter((path) => !failed.has(path));
     const partials = await firstValueFrom(this.churnActivePartials(drawn));
     const isNews = drawn.some((path) => path.includes('latestNews'));
-    const lists = isNews ? await this.drawing.get(WebDataService).renderAllNewsData() : [];
-    const files = [...partials.map(asFile), ...lists];
+    const lists = isNews ? await this.drawing.getService(WebDataService).renderAllNewsData() : [];
+    const files = [...partials.map(toPublishFile), ...lists];
     if (files.length) {
-      await this.sites.sendData(files);
+      await this.sitesServer.sendData(files);
     }
     const [reason] = failed.values();
     if (reason !== undefined) throw new Error(reason);
   }
 
-  private find(path: string): ActivePartial | undefined {
+  private findActivePartial(path: string): ActivePartial | undefined {
     return this.activePartials.value.find((one) => one.path === path);
   }
 
-  private async draw(path: string): Promise<string> {
-    const load = partOf(path);
+  private async renderPartial(path: string): Promise<string> {
+    const load = findPartLoader(path);
     if (!load) throw new Error(`The site has no part ${path}`);
 
     const [component, siteSettings] = await Promise.all([
       load(),
-      loaded(this.settings.getViewSiteSettings()),
+      waitForData(this.settings.getViewSiteSettings()),
     ]);
     const currentClub = withoutStockImages(this.draft.applyToClub(this.clubs.getCurrentClub()));
     const inputs = { path, currentClub, siteSettings: this.draft.applyToSettings(siteSettings) };
-    return this.drawing.draw(component, inputs, async (_, drawn) => {
-      await this.addressBook.replaceEmailsWithLinks(drawn, this.siteLanguage.messageTo);
-      return asTemplate(drawn.innerHTML);
+    return this.drawing.renderComponent(component, inputs, async (_, drawn) => {
+      await this.addressBook.replaceEmailsWithLinks(drawn, this.siteLanguage.messageLinkText);
+      return toServerTemplate(drawn.innerHTML);
     });
   }
 }
 
-const asFile = ({ path, htmlData }: ActivePartial): PublishFile => ({
+const toPublishFile = ({ path, htmlData }: ActivePartial): PublishFile => ({
   outputFilename: path,
   content: htmlData,
   isPublic: false,
 });
 
-function partOf(path: string) {
+function findPartLoader(path: string) {
   const name = path.replace(/^partials\/|\.ejs$/g, '');
-  return parts.find(([known]) => (typeof known === 'string' ? known === name : known.test(name)))?.[1];
+  return partLoaders.find(([known]) => (typeof known === 'string' ? known === name : known.test(name)))?.[1];
 }
 
-const isKnown = (path: string) => !!partOf(path);
+const isKnownPartial = (path: string) => !!findPartLoader(path);
 
 /** The paths of all parts that a template includes, without duplicates. */
 export function includedPartials(template: string): string[] {

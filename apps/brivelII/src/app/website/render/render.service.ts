@@ -11,15 +11,15 @@ import { SiteSettingsService } from '../data/site-settings.service';
 import { WebMenuService } from '../data/web-menu.service';
 import { createBlankPage } from '../data/web-pages';
 import { WebPagesService } from '../data/web-pages.service';
-import { loaded } from './loaded';
-import { addresses, templates } from './page-types';
+import { waitForData } from './loaded';
+import { pageLoadersByAddress, pageLoadersByTemplate } from './page-types';
 import { RecaptchaKeyService } from './recaptcha-key.service';
 import { RenderPartialService } from './render-partial.service';
 import type { SitePageComponent } from './site-component';
 import { SiteDrawingService } from './site-drawing.service';
 import { SiteLanguageService } from './site-language.service';
-import { analytics, bodyEnd, headEnd, headStart, humanScript } from './site-shell';
-import { asTemplate } from './template-tags';
+import { analyticsScript, bodyEnd, documentStart, headEnd, recaptchaScript } from './site-shell';
+import { toServerTemplate } from './template-tags';
 
 /** "PREVIEW" shows a page to the webmaster, and "RENDER" publishes it. */
 export type RenderMode = 'PREVIEW' | 'RENDER';
@@ -52,14 +52,14 @@ export class RenderService {
   /** The page in the webmaster's preview. */
   readonly currentRenderTarget = new BehaviorSubject<RenderTarget | undefined>(undefined);
 
-  private latest = 0;
+  private latestRequestId = 0;
 
   /**
    * Renders the page at an address, and publishes it with the mode "RENDER". With "PREVIEW", it only returns the page
    * and emits it as the `currentRenderTarget`. An empty address clears this target.
    */
   async render(path: string, mode: RenderMode, pageOffset?: number): Promise<RenderTarget | undefined> {
-    const turn = ++this.latest;
+    const turn = ++this.latestRequestId;
     if (!path) {
       this.currentRenderTarget.next(undefined);
       return undefined;
@@ -68,26 +68,32 @@ export class RenderService {
     const preview = mode === 'PREVIEW';
     const club = withoutStockImages(this.draft.applyToClub(this.clubs.getCurrentClub()));
     const [settings, entries, { page, component }] = await Promise.all([
-      loaded(this.settings.getViewSiteSettings()),
-      loaded(this.menu.getViewMenu()),
-      this.find(path),
+      waitForData(this.settings.getViewSiteSettings()),
+      waitForData(this.menu.getViewMenu()),
+      this.findPage(path),
     ]);
     const siteSettings = this.draft.applyToSettings(settings);
     const menu = this.draft.applyToMenu(entries);
     const inputs = { page, club, siteSettings, preview, vPage: pageOffset ?? 1 };
     const isHorizontal = !!menu.settings?.horizontal;
-    const { document, extra } = await this.drawing.draw(component, inputs, async (piece, drawn) => {
-      // Replace members' email addresses with links to the message form.
-      await this.addressBook.replaceEmailsWithLinks(drawn, this.siteLanguage.messageTo);
-      const head = await this.addressBook.removeMemberEmails([piece.title(), piece.description()]);
-      const own = piece.scripts();
-      // Links in a text can also open the message form, which needs the reCAPTCHA key.
-      const needsKey = !!drawn.querySelector('a[targetid]') && !own.includes('data-key');
-      const scripts = needsKey ? humanScript(await this.recaptchaService.getKey(club, preview)) + own : own;
-      const markup = drawn.innerHTML + scripts;
-      const document = this.document(piece, head, markup, club, siteSettings, isHorizontal);
-      return { document, extra: piece.extraFile() };
-    });
+    const { document, extra } = await this.drawing.renderComponent(
+      component,
+      inputs,
+      async (piece, drawn) => {
+        // Replace members' email addresses with links to the message form.
+        await this.addressBook.replaceEmailsWithLinks(drawn, this.siteLanguage.messageLinkText);
+        const head = await this.addressBook.removeMemberEmails([piece.title(), piece.description()]);
+        const own = piece.scripts();
+        // Links in a text can also open the message form, which needs the reCAPTCHA key.
+        const needsKey = !!drawn.querySelector('a[targetid]') && !own.includes('data-key');
+        const scripts = needsKey
+          ? recaptchaScript(await this.recaptchaService.getKey(club, preview)) + own
+          : own;
+        const markup = drawn.innerHTML + scripts;
+        const document = this.buildDocument(piece, head, markup, club, siteSettings, isHorizontal);
+        return { document, extra: piece.extraFile() };
+      },
+    );
     if (!preview) {
       const name = page.url === '/' ? 'index' : withoutLeadingSlash(page.url);
       if (name === 'index' && page.url !== '/') throw new Error('website.reason.index');
@@ -97,7 +103,7 @@ export class RenderService {
 
     const offset = pageOffset === undefined ? {} : { pageOffset };
     const target = { path: page.url, htmlData: document, ...offset };
-    if (turn === this.latest) {
+    if (turn === this.latestRequestId) {
       this.currentRenderTarget.next(target);
     }
     return target;
@@ -112,18 +118,20 @@ export class RenderService {
    * Finds the record of a page and the component that renders it. For pages without a record, such as a team's, it
    * creates an empty one.
    */
-  private async find(path: string) {
+  private async findPage(path: string) {
     const asked = withoutLeadingSlash(path);
-    const all = await loaded(this.pages.getViewAllPages(), 'The list of pages');
+    const all = await waitForData(this.pages.getViewAllPages(), 'The list of pages');
     const known = all.find(({ url }) => withoutLeadingSlash(url) === asked);
-    const load = known ? templates[known.template] : addresses.find(([address]) => address.test(asked))?.[1];
+    const load = known
+      ? pageLoadersByTemplate[known.template]
+      : pageLoadersByAddress.find(([address]) => address.test(asked))?.[1];
     if (!load) throw new Error(known ? 'website.reason.noLook' : 'website.reason.noPage');
 
     const page: SitePage = known ?? { ...createBlankPage(), url: asked };
     return { page, component: await load() };
   }
 
-  private document(
+  private buildDocument(
     piece: SitePageComponent,
     [title = '', description = '']: string[],
     markup: string,
@@ -134,10 +142,10 @@ export class RenderService {
     const { url, previewImage, bannerImageUrl } = piece.page();
     const shared = previewImage && bannerImageUrl !== 'null' ? bannerImageUrl : '';
     const path = url === '/' ? '' : encodeURI(withoutLeadingSlash(url));
-    return asTemplate(
+    return toServerTemplate(
       [
-        headStart(club, settings, isHorizontal ? 'horizontal' : 'vertical', this.siteLanguage.current()),
-        analytics(settings),
+        documentStart(club, settings, isHorizontal ? 'horizontal' : 'vertical', this.siteLanguage.current()),
+        analyticsScript(settings),
         this.menu.titleTags(this.titleBuilder(title), description),
         headEnd(club, settings, shared).replace('!path', () => path),
         `<body  class="bg-body ${piece.bodyClass}">`,

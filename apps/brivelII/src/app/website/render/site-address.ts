@@ -13,26 +13,26 @@ export function linkAddress(
   link: { page?: string; externalDestination?: boolean } | undefined,
 ): string | null {
   if (!link?.page) return null;
-  return link.externalDestination ? outside(link.page) : pageAddress(link.page);
+  return link.externalDestination ? safeExternalUrl(link.page) : pageAddress(link.page);
 }
 
 /**
  * Reads a social media account as somebody typed it: as a name, "@name" or an address. Only an address contains a "/".
  */
-const typedAccount = (account: string) => {
+const parseAccount = (account: string) => {
   const text = account.trim().replace(/\/$/, '');
   return text.includes('/') ? { address: toWebUrl(text) } : { name: text.replace(/^@/, '') };
 };
 
-/** Returns the address of a social media account. `root` is what all addresses of this network start with. */
-export function accountAddress(root: string, account: string): string | null {
-  const { address, name } = typedAccount(account);
-  return name ? root + encodeURIComponent(name) : (address ?? null);
+/** Returns the address of a social media account. `networkUrl` is what all addresses of this network start with. */
+export function accountAddress(networkUrl: string, account: string): string | null {
+  const { address, name } = parseAccount(account);
+  return name ? networkUrl + encodeURIComponent(name) : (address ?? null);
 }
 
 /** Returns the name of a social media account, also if it was entered as an address. */
 export function accountName(account: string): string {
-  const { address, name } = typedAccount(account);
+  const { address, name } = parseAccount(account);
   const [first = ''] = (name ?? parseUrl(address ?? '')?.pathname.slice(1) ?? '').split(/[/?#]/);
   return first.replace(/^@/, '');
 }
@@ -40,24 +40,24 @@ export function accountName(account: string): string {
 /**
  * Returns the address if it is a complete web address, an email link or a phone link. Returns null for anything else.
  */
-export function outside(text: string): string | null {
+export function safeExternalUrl(text: string): string | null {
   const known = ['http:', 'https:', 'mailto:', 'tel:'];
   const address = parseUrl(text.trim());
   return address && known.includes(address.protocol) ? address.href : null;
 }
 
 /**
- * Returns a background picture: `[style.background-image]="cssPicture(page.bannerImageUrl)"`. For wide pictures, also
- * set a larger one for wide screens: `[style.--wide]="cssPicture(page.bannerImageUrl, 1440)"`.
+ * Returns a background picture: `[style.background-image]="cssPictureUrl(page.bannerImageUrl)"`. For wide pictures,
+ * also set a larger one for wide screens: `[style.--wide]="cssPictureUrl(page.bannerImageUrl, 1440)"`.
  */
-export function cssPicture(address: string | undefined, size: PictureSize = 720): string | null {
+export function cssPictureUrl(address: string | undefined, size: PictureSize = 720): string | null {
   if (!address || address === 'null') return null;
   const picture = toResizedImageUrl(address, size);
   return `url("${picture.replace(/["\\\n\r]/g, encodeURIComponent)}")`;
 }
 
 /** The addresses of a picture in several sizes, for `[attr.srcset]`. */
-export const pictureSizes = (address: string): string =>
+export const pictureSrcset = (address: string): string =>
   ([720, 1440] as const)
     .map((size) => `${toResizedImageUrl(address, size).replace(/[\s,]/g, encodeURIComponent)} ${size}w`)
     .join(', ');

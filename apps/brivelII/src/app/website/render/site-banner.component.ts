@@ -2,13 +2,13 @@ import { Component, computed, input } from '@angular/core';
 import { contrastingTextColour, safeColour } from '@common/colours';
 import type { ClubRecord } from '@common/wire/session';
 import type { SitePage, SiteSettings } from '@common/wire/website';
-import { cssPicture } from './site-address';
+import { cssPictureUrl } from './site-address';
 import { SiteHtmlPipe } from './site-html.pipe';
 
 /**
  * The picture at the top of a page. If the page has none, the website's default picture or the club's picture is used.
  */
-export function headerPicture(
+export function headerPictureUrl(
   page: Pick<SitePage, 'bannerImageUrl'>,
   { defaultHeaderImage }: SiteSettings,
   { bannerImage }: Pick<ClubRecord, 'bannerImage'>,
@@ -18,7 +18,7 @@ export function headerPicture(
 }
 
 /** The style of a title with its own background colour, for `[attr.style]`. */
-export function plateStyle(tabColour: unknown): string | null {
+export function titleStyle(tabColour: unknown): string | null {
   const colour = typeof tabColour === 'string' && safeColour(tabColour);
   if (!colour) return null;
   return `background-color: ${colour} !important; color: ${contrastingTextColour(colour)}`;
@@ -45,7 +45,9 @@ export class SiteBannerComponent {
   readonly page = input.required<SitePage>();
   readonly siteSettings = input.required<SiteSettings>();
   readonly club = input.required<ClubRecord>();
-  private readonly source = computed(() => headerPicture(this.page(), this.siteSettings(), this.club()));
-  protected readonly picture = computed(() => cssPicture(this.source()));
-  protected readonly widePicture = computed(() => cssPicture(this.source(), 1440));
+  private readonly pictureUrl = computed(() =>
+    headerPictureUrl(this.page(), this.siteSettings(), this.club()),
+  );
+  protected readonly picture = computed(() => cssPictureUrl(this.pictureUrl()));
+  protected readonly widePicture = computed(() => cssPictureUrl(this.pictureUrl(), 1440));
 }

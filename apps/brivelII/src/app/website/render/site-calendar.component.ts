@@ -4,12 +4,12 @@ import type { ClubRecord } from '@common/wire/session';
 import type { CalendarEvents } from './site-calendar.service';
 import { hasEventPages } from './site-events.service';
 import { SiteEventComponent } from './site-match.component';
-import { siteScript } from './site-shell';
+import { siteScriptTag } from './site-shell';
 import { SiteWordPipe } from './site-word.pipe';
 import { dirRoute } from './template-tags';
 
 /** How many events are in the list. The month view also shows later events. */
-const LISTED = 30;
+const MAX_LISTED_EVENTS = 30;
 
 /**
  * A list of upcoming events with a month view beside it. `calData` is the name of the file with the events of the month
@@ -26,8 +26,12 @@ const LISTED = 30;
             <div class="result-card bg-white">
               <div class="list-scroll">
                 <ul class="list list-mens list-default upcoming">
-                  @for (entry of listed(); track entry.event.eventFixtureId) {
-                    <app-site-event [event]="entry.event" [team]="entry.team" [opens]="opens()" />
+                  @for (entry of listedEvents(); track entry.event.eventFixtureId) {
+                    <app-site-event
+                      [event]="entry.event"
+                      [teamName]="entry.team"
+                      [hasOwnPage]="haveEventsPages()"
+                    />
                   }
                 </ul>
               </div>
@@ -37,7 +41,7 @@ const LISTED = 30;
             <div class="calendar">
               <div class="head">
                 <div class="left">
-                  <span class="monthHead" aria-live="polite">{{ month() }}</span>
+                  <span class="monthHead" aria-live="polite">{{ monthTitle() }}</span>
                   <div
                     class="icon-caret-right prev"
                     role="button"
@@ -62,12 +66,12 @@ const LISTED = 30;
                 <div
                   class="calendar-table"
                   [attr.calData]="calData()"
-                  [attr.data-events]="given()"
+                  [attr.data-events]="previewEntries()"
                   [attr.data-months]="events().months.join(' ')"
                   [attr.data-site]="dirRoute"
                 >
                   <div class="ct-head">
-                    @for (day of days; track day) {
+                    @for (day of weekdayNames; track day) {
                       <div class="cell">
                         <div class="item">
                           <div class="cap">{{ day }}</div>
@@ -95,17 +99,19 @@ export class SiteCalendarComponent {
   readonly calData = input.required<string>();
   /** True in a preview. The file with the events isn't published yet, so the page itself contains them. */
   readonly preview = input(false);
-  protected readonly given = computed(() => (this.preview() ? JSON.stringify(this.events().entries) : null));
+  protected readonly previewEntries = computed(() =>
+    this.preview() ? JSON.stringify(this.events().entries) : null,
+  );
 
   /** The names of the weekdays, starting with Monday. */
-  protected readonly days = Array.from({ length: 7 }, (_, day) =>
+  protected readonly weekdayNames = Array.from({ length: 7 }, (_, day) =>
     this.dates.getWeekDayShort(Date.UTC(2024, 0, 1 + day, 12)),
   );
   protected readonly dirRoute = dirRoute;
-  protected readonly listed = computed(() => this.events().upcoming.slice(0, LISTED));
-  protected readonly opens = computed(() => hasEventPages(this.club()));
-  protected readonly month = computed(() => this.dates.toFormat(Date.now(), 'LLLL yyyy').toUpperCase());
+  protected readonly listedEvents = computed(() => this.events().upcoming.slice(0, MAX_LISTED_EVENTS));
+  protected readonly haveEventsPages = computed(() => hasEventPages(this.club()));
+  protected readonly monthTitle = computed(() => this.dates.toFormat(Date.now(), 'LLLL yyyy').toUpperCase());
 }
 
 /** The script that creates the month view. */
-export const calendarScript = siteScript('calendar');
+export const calendarScript = siteScriptTag('calendar');

@@ -10,10 +10,10 @@ import type { ContactLabel, TeamSiteData } from '@common/wire/contacts';
 import type { EventFixture, EventType } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import type { PublishFile, SitePage } from '@common/wire/website';
-import { loaded } from './loaded';
-import { hasEventPages, SiteEventsService, WEEK } from './site-events.service';
+import { waitForData } from './loaded';
+import { hasEventPages, SiteEventsService, WEEK_MS } from './site-events.service';
 import { SiteLanguageService } from './site-language.service';
-import { eventPath } from './site-match.component';
+import { eventPagePath } from './site-match.component';
 
 /** An event in the file for the month view. All texts are plain text. */
 export interface CalendarEntry {
@@ -45,12 +45,12 @@ export interface CalendarEvents {
   months: [string, string];
 }
 
-export interface CalendarChoice {
+export interface CalendarFilter {
   /** An empty list means all teams. */
   teamIds: number[];
   types: EventType[];
   /** Returns false for events to leave out. */
-  shows?: (event: EventFixture) => boolean;
+  isShown?: (event: EventFixture) => boolean;
 }
 
 /** Loads the events for the calendars on the website. */
@@ -66,48 +66,52 @@ export class SiteCalendarService {
   calendarData(
     { data }: Pick<SitePage, 'data'>,
     club: ClubRecord,
-    from = Date.now() - 12 * WEEK,
-    to = Date.now() + 40 * WEEK,
+    from = Date.now() - 12 * WEEK_MS,
+    to = Date.now() + 40 * WEEK_MS,
   ): Promise<CalendarEvents> {
-    const types = typesOf({ fixtures: data.fixtures, training: data.training, social: data.socials });
-    return this.find({ teamIds: data.teamIds ?? [], types }, club, from, to);
+    const types = selectedEventTypes({
+      fixtures: data.fixtures,
+      training: data.training,
+      social: data.socials,
+    });
+    return this.loadEvents({ teamIds: data.teamIds ?? [], types }, club, from, to);
   }
 
   /** The events from the given time until the end of that day. */
   dayCal(from: number, club: ClubRecord): Promise<CalendarEvents> {
     const to = +this.dates.fromMillis(from).endOf('day');
-    return this.find({ teamIds: [], types: ['Fixture', 'Training', 'Social'] }, club, from, to);
+    return this.loadEvents({ teamIds: [], types: ['Fixture', 'Training', 'Social'] }, club, from, to);
   }
 
   /** The events of a team's own calendar. */
   async teamCalendar({ contactLabelId, sitesData }: ContactLabel, club: ClubRecord): Promise<CalendarEvents> {
     const chosen = sitesData?.teamCalendar ?? {};
-    const types = typesOf({ ...chosen, fixtures: chosen.fixtures || chosen.results });
-    const teamIds = await this.events.teamIds(contactLabelId);
+    const types = selectedEventTypes({ ...chosen, fixtures: chosen.fixtures || chosen.results });
+    const teamIds = await this.events.loadRelatedTeamIds(contactLabelId);
     const [now, today] = [Date.now(), +this.dates.getLocal().startOf('day')];
-    const shows = (event: EventFixture) => isChosen(event, chosen, now, today);
-    return this.find({ teamIds, types, shows }, club, now - 12 * WEEK, now + 40 * WEEK);
+    const shows = (event: EventFixture) => isInTeamCalendar(event, chosen, now, today);
+    return this.loadEvents({ teamIds, types, isShown: shows }, club, now - 12 * WEEK_MS, now + 40 * WEEK_MS);
   }
 
-  private async find(
-    { teamIds, types, shows = () => true }: CalendarChoice,
+  private async loadEvents(
+    { teamIds, types, isShown = () => true }: CalendarFilter,
     club: ClubRecord,
     from: number,
     to: number,
   ): Promise<CalendarEvents> {
-    const labels = await loaded(this.labels.allContactLabels, 'The teams');
+    const labels = await waitForData(this.labels.allContactLabels, 'The teams');
     const hidden = new Set(
       labels.flatMap(({ contactLabelId, sitesData }) =>
         sitesData?.excludeFromClubFixtures ? [contactLabelId] : [],
       ),
     );
-    const asked = concerned(teamIds, labels);
+    const asked = findCalendarTeamIds(teamIds, labels);
     // If no type or no team is left, don't send a request, because the server would return all events.
     const isAny = types.length > 0 && (!teamIds.length || asked.size > 0);
-    const found = isAny ? await this.events.between(from, to, types, [...asked]) : [];
+    const found = isAny ? await this.events.loadPublicEvents(from, to, types, [...asked]) : [];
     const shown = found.filter(
       (event) =>
-        shows(event) &&
+        isShown(event) &&
         !isForGroupsOnly(event, labels) &&
         (teamIds.length
           ? event.contactLabelIds.some((id) => asked.has(id))
@@ -118,19 +122,19 @@ export class SiteCalendarService {
       const teams = calcEvContactLabels(event, labels);
       const isForAll = !teams.length || this.generalUtils.isForWholeClub(event, labels);
       const team = isForAll
-        ? this.siteLanguage.word('Everyone')
+        ? this.siteLanguage.translate('Everyone')
         : this.generalUtils.getTeamsSentence(teams, event.eventType) ||
-          this.siteLanguage.word('Several teams');
+          this.siteLanguage.translate('Several teams');
       return { event, team };
     });
     return {
-      entries: named.map(({ event, team }) => this.entry(event, team, club)),
+      entries: named.map(({ event, team }) => this.toCalendarEntry(event, team, club)),
       upcoming: named.filter(({ event }) => eventStart(event) >= today),
       months: [this.dates.toFormat(from, 'yyyy-MM'), this.dates.toFormat(to, 'yyyy-MM')],
     };
   }
 
-  private entry(event: EventFixture, team: string, club: ClubRecord): CalendarEntry {
+  private toCalendarEntry(event: EventFixture, team: string, club: ClubRecord): CalendarEntry {
     const { eventType, homeFixture, matchTime, opponent, title, homeScore, awayScore } = event;
     const isMatch = eventType === 'Fixture';
     const isOver = isMatch && hasScore(event) && !isCancelled(event);
@@ -139,15 +143,15 @@ export class SiteCalendarService {
       time: matchTime > 0 ? this.dates.toFormat(matchTime, 'HH:mm') : '',
       kind: eventType.toLowerCase() as CalendarEntry['kind'],
       at: isMatch && homeFixture !== 'Unknown' ? homeFixture : '',
-      team: plain(team),
-      title: isMatch && opponent ? opponent : plain(title),
+      team: toPlainText(team),
+      title: isMatch && opponent ? opponent : toPlainText(title),
       ...(isMatch && !opponent && { isOpen: true as const }),
       ...(isCancelled(event) && { isCancelled: true as const }),
       ...(isOver && {
         score: `${scoreText(homeScore)} - ${scoreText(awayScore)}`,
         outcome: outcomeOf(event),
       }),
-      ...(hasEventPages(club) && { page: eventPath(event.eventFixtureId) }),
+      ...(hasEventPages(club) && { page: eventPagePath(event.eventFixtureId) }),
     };
   }
 }
@@ -156,7 +160,7 @@ export class SiteCalendarService {
  * Returns the ids of all teams whose events a calendar shows: the given teams, the teams below them, and the sections
  * above them.
  */
-export function concerned(
+export function findCalendarTeamIds(
   teamIds: readonly number[],
   labels: readonly Pick<ContactLabel, 'contactLabelId' | 'parentContactLabelId' | 'deletedDate'>[],
 ): Set<number> {
@@ -181,7 +185,7 @@ export function concerned(
 }
 
 /** Whether a calendar shows the event. For matches, a team can choose to show only future or only past ones. */
-export function isChosen(
+export function isInTeamCalendar(
   event: EventFixture,
   { fixtures, results }: NonNullable<TeamSiteData['teamCalendar']>,
   now: number,
@@ -192,18 +196,18 @@ export function isChosen(
 }
 
 /** The name of the page's calendar file, which its script uses to load the events. */
-export const calendarName = (directory: string, url: string): string =>
+export const calendarFileName = (directory: string, url: string): string =>
   `${directory}/${url.replace('/', '')}-data`;
 
-export const calendarFile = (name: string, entries: readonly CalendarEntry[]): PublishFile => ({
+export const createCalendarFile = (name: string, entries: readonly CalendarEntry[]): PublishFile => ({
   outputFilename: `${name}.json`,
   content: JSON.stringify(entries),
   isPublic: false,
 });
 
-const plain = (text: string) => sanitiseToNodes(text).textContent ?? '';
+const toPlainText = (text: string) => sanitiseToNodes(text).textContent ?? '';
 
-function typesOf(
+function selectedEventTypes(
   chosen: Pick<NonNullable<TeamSiteData['teamCalendar']>, 'fixtures' | 'training' | 'social'>,
 ) {
   return [

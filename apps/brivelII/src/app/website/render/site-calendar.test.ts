@@ -1,7 +1,7 @@
 import { HOUR_MS } from '@common/time';
 import type { EventFixture } from '@common/wire/events';
 import { expect, it } from 'vitest';
-import { concerned, isChosen } from './site-calendar.service';
+import { findCalendarTeamIds, isInTeamCalendar } from './site-calendar.service';
 
 const today = Date.UTC(2026, 5, 13);
 const now = today + 15 * HOUR_MS;
@@ -15,7 +15,9 @@ it.each([
   [{ fixtures: true, results: true }, ['Fixture -48', 'Fixture 14', 'Fixture 20', 'Fixture 48']],
   [{}, []],
 ])('shows only the selected matches of a team: %j', (chosen, matches) => {
-  const shown = events.filter((event) => isChosen(event, chosen, now, today)).map(({ title }) => title);
+  const shown = events
+    .filter((event) => isInTeamCalendar(event, chosen, now, today))
+    .map(({ title }) => title);
   expect(shown).toEqual([...matches, 'Training -48', 'Training 48']);
 });
 
@@ -34,6 +36,6 @@ it('includes the events of a team’s section, but not those of other teams in i
     label(herons, juniors),
     label(gone, juniors, 5),
   ];
-  expect([...concerned([otters], labels)].sort()).toEqual([club, juniors, otters, squad]);
-  expect([...concerned([gone], labels)]).toEqual([]);
+  expect([...findCalendarTeamIds([otters], labels)].sort()).toEqual([club, juniors, otters, squad]);
+  expect([...findCalendarTeamIds([gone], labels)]).toEqual([]);
 });

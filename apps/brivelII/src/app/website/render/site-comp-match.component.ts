@@ -24,7 +24,7 @@ import { SiteLanguageService } from './site-language.service';
         </div>
         <div class="comp-teams">
           <div>
-            <span [innerHTML]="one.home | siteHtml"></span>
+            <span [innerHTML]="one.homeName | siteHtml"></span>
             @if (one.homeLogo) {
               <img [attr.src]="picture(one.homeLogo)" alt="" loading="lazy" />
             }
@@ -38,7 +38,7 @@ import { SiteLanguageService } from './site-language.service';
             @if (one.awayLogo) {
               <img [attr.src]="picture(one.awayLogo)" alt="" loading="lazy" />
             }
-            <span [innerHTML]="one.away | siteHtml"></span>
+            <span [innerHTML]="one.awayName | siteHtml"></span>
           </div>
         </div>
         <div class="comp-venue" [innerHTML]="one.event.locationAddress?.venueName | siteHtml"></div>
@@ -56,15 +56,15 @@ export class SiteCompMatchComponent {
 
   protected readonly picture = toMediaUrl;
   protected readonly href = computed(() => {
-    const { matchCentre } = this.match();
-    return matchCentre ? pageAddress(matchCentre) : null;
+    const { reportPage } = this.match();
+    return reportPage ? pageAddress(reportPage) : null;
   });
   protected readonly date = computed(() => this.dates.toFormat(eventStart(this.match().event), 'dd LLL'));
   protected readonly time = computed(() => {
     const { matchTime } = this.match().event;
     return matchTime > 0
       ? this.dates.toFormat(matchTime, 'HH:mm')
-      : this.siteLanguage.word('time to be confirmed');
+      : this.siteLanguage.translate('time to be confirmed');
   });
   protected readonly isCancelled = computed(() => isCancelled(this.match().event));
   protected readonly score = computed(() => {

@@ -8,30 +8,30 @@ import type { EventFixture } from '@common/wire/events';
 import type { PlayCricketClub } from '@common/wire/scorecards';
 import { withoutLeadingSlash } from '../data/site-links';
 import { WebPagesService } from '../data/web-pages.service';
-import { loaded } from './loaded';
+import { waitForData } from './loaded';
 import { SiteEventsService } from './site-events.service';
 
 /** A match between two clubs. */
 export interface CompMatch {
   event: EventFixture;
   /** The name of the home team, as HTML. */
-  home: string;
-  away: string;
+  homeName: string;
+  awayName: string;
   homeLogo: string;
   awayLogo: string;
   /** The address of the page with a report, if there is one. */
-  matchCentre?: string;
+  reportPage?: string;
 }
 
 /**
  * Encodes the identifier of a competition as the name of a part, which can only contain letters, digits and hyphens.
  */
-export const partNameOf = (identifier: string): string =>
+export const encodePartName = (identifier: string): string =>
   identifier.replace(/[^a-z\d-]/gi, (sign) => `_${sign.charCodeAt(0).toString(16).padStart(4, '0')}`);
-export const identifierOf = (partName: string): string =>
+export const decodePartName = (partName: string): string =>
   partName.replace(/_([\da-f]{4})/g, (_, code: string) => String.fromCharCode(parseInt(code, 16)));
 
-const textOf = (club: PlayCricketClub | undefined, field: string): string => {
+const clubFieldText = (club: PlayCricketClub | undefined, field: string): string => {
   const value = club?.[field];
   return typeof value === 'string' || typeof value === 'number' ? String(value) : '';
 };
@@ -46,13 +46,13 @@ export class SiteCompetitionsService {
   private readonly webPages = inject(WebPagesService);
 
   /** The matches of all competitions whose title contains the identifier. */
-  async matches(identifier: string): Promise<{ fixtures: CompMatch[]; results: CompMatch[] }> {
-    await loaded(this.competitions.watchCompetitions, 'The competitions');
+  async loadMatches(identifier: string): Promise<{ fixtures: CompMatch[]; results: CompMatch[] }> {
+    await waitForData(this.competitions.watchCompetitions, 'The competitions');
     const found = await this.competitions.getAllCompsFromIdentifier(identifier);
     const ids = new Set(found.map(({ competitionId }) => competitionId));
-    const labels = await loaded(this.labels.allContactLabels, 'The teams');
-    const clubs = await loaded(this.cricketClubs.getClubs(), 'The clubs of the competition');
-    const pages = await loaded(this.webPages.getViewAllPages(), 'The list of pages');
+    const labels = await waitForData(this.labels.allContactLabels, 'The teams');
+    const clubs = await waitForData(this.cricketClubs.getClubs(), 'The clubs of the competition');
+    const pages = await waitForData(this.webPages.getViewAllPages(), 'The list of pages');
     const centres = new Set(pages.filter(isPublicPage).map(({ url }) => withoutLeadingSlash(url)));
     const byId = new Map(clubs.map((club) => [String(club.siteId), club]));
     const show = (event: EventFixture): CompMatch => {
@@ -62,20 +62,20 @@ export class SiteCompetitionsService {
       const ours = labels.find(({ contactLabelId }) => contactLabelId === contactLabelIds[0])?.name ?? '';
       const ourSide = homeFixture === 'Away' ? 'Away' : 'Home';
       const name = (club: PlayCricketClub | undefined, side: 'Home' | 'Away') => {
-        if (club) return shortTitle(club.title);
+        if (club) return shortClubTitle(club.title);
         return side === ourSide ? ours : opponent || title;
       };
-      const matchCentre = `matchCentres/${textOf(home, 'matchCentre')}`.replace(/\/$/, '');
+      const matchCentre = `matchCentres/${clubFieldText(home, 'matchCentre')}`.replace(/\/$/, '');
       return {
         event,
-        home: name(home, 'Home'),
-        away: name(away, 'Away'),
-        homeLogo: textOf(home, 'logo'),
-        awayLogo: textOf(away, 'logo'),
-        ...(centres.has(matchCentre) && { matchCentre }),
+        homeName: name(home, 'Home'),
+        awayName: name(away, 'Away'),
+        homeLogo: clubFieldText(home, 'logo'),
+        awayLogo: clubFieldText(away, 'logo'),
+        ...(centres.has(matchCentre) && { reportPage: matchCentre }),
       };
     };
-    const all = await this.events.matches([], 36);
+    const all = await this.events.loadMatches([], 36);
     const isPart = ({ competitionId }: EventFixture) => ids.has(competitionId);
     return {
       fixtures: all.fixtures.filter(isPart).map(show),
@@ -85,7 +85,7 @@ export class SiteCompetitionsService {
   }
 }
 
-const shortTitle = (title: string): string =>
+const shortClubTitle = (title: string): string =>
   Object.hasOwn(Environment.siteExtras.shortClubTitles, title)
     ? (Environment.siteExtras.shortClubTitles[title] ?? title)
     : title;

@@ -12,7 +12,7 @@ abstract class SiteComponent {
    * Loads the data before the component is rendered. If this throws, nothing is published and the webmaster sees the
    * reason.
    */
-  gather(): Promise<void> | void {}
+  loadData(): Promise<void> | void {}
 }
 
 /** The base class for pages. The template has to be `<app-site-frame>` with the page's sections inside. */

@@ -33,17 +33,17 @@ export class SiteDrawingService {
   );
 
   constructor() {
-    const dates = this.get(DateTimeService);
+    const dates = this.getService(DateTimeService);
     inject(ClubService).currentClub.subscribe(({ timezone }) => dates.setTimeZone(timezone));
   }
 
   /** Returns a service that uses the website's language. */
-  get<Service>(service: Type<Service>): Service {
+  getService<Service>(service: Type<Service>): Service {
     return this.environmentInjector.get(service);
   }
 
   /** Renders a component in the background, passes it to `read` and returns the result. */
-  async draw<Piece extends SitePageComponent | SitePartComponent, Read>(
+  async renderComponent<Piece extends SitePageComponent | SitePartComponent, Read>(
     component: Type<Piece>,
     inputs: Record<string, unknown>,
     read: (piece: Piece, drawn: Element) => Read | Promise<Read>,
@@ -55,9 +55,9 @@ export class SiteDrawingService {
       for (const [name, value] of Object.entries(inputs)) {
         drawn.setInput(name, value);
       }
-      await drawn.instance.gather();
+      await drawn.instance.loadData();
       drawn.changeDetectorRef.detectChanges();
-      return await read(drawn.instance, plain(hostElement));
+      return await read(drawn.instance, copyWithoutAngularMarkup(hostElement));
     } finally {
       drawn.destroy();
     }
@@ -65,7 +65,7 @@ export class SiteDrawingService {
 }
 
 /** Returns a copy without Angular's comments, attributes and component elements. */
-function plain(host: Element): Element {
+function copyWithoutAngularMarkup(host: Element): Element {
   const copy = host.cloneNode(true) as Element;
   const comments = document.createTreeWalker(copy, NodeFilter.SHOW_COMMENT);
   const found: Node[] = [];

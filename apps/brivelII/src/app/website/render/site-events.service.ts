@@ -9,9 +9,9 @@ import { hasScore } from '@common/scores';
 import { DAY_MS, HOUR_MS } from '@common/time';
 import type { EventFixture, EventType } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
-import { loaded, unread } from './loaded';
+import { createLoadingError, waitForData } from './loaded';
 
-export const WEEK = 7 * DAY_MS;
+export const WEEK_MS = 7 * DAY_MS;
 
 export interface Matches {
   /** Upcoming matches, with the next one first. */
@@ -28,31 +28,31 @@ export class SiteEventsService {
   private readonly eventUtils = inject(EventFixtureUtilsService);
 
   /** Loads the public events of these teams, or of all teams if the list is empty. Throws if they can't be loaded. */
-  async between(
+  async loadPublicEvents(
     start: number,
     end: number,
     types: EventType[],
     contactLabelIds: number[],
   ): Promise<EventFixture[]> {
     const found = await this.events.getClubEvents(start, end, types, contactLabelIds);
-    if (!found) throw unread('The events');
+    if (!found) throw createLoadingError('The events');
     // Leave out the sample match that each new club gets.
     const isReal = ({ locationAddress }: EventFixture) => !isDemoVenue(locationAddress);
     return this.eventUtils.eventSort(found.filter((event) => isPublicEvent(event) && isReal(event)));
   }
 
   /** The matches of the last twelve weeks and of the coming weeks. */
-  async matches(contactLabelIds: number[], weeksAhead = 5, now = Date.now()): Promise<Matches> {
-    const [start, end] = [now - 12 * WEEK, now + weeksAhead * WEEK];
-    return splitMatches(await this.between(start, end, ['Fixture'], contactLabelIds), now);
+  async loadMatches(contactLabelIds: number[], weeksAhead = 5, now = Date.now()): Promise<Matches> {
+    const [start, end] = [now - 12 * WEEK_MS, now + weeksAhead * WEEK_MS];
+    return splitMatches(await this.loadPublicEvents(start, end, ['Fixture'], contactLabelIds), now);
   }
 
   /**
    * Returns the ids of a team and the teams below it. Each season has its own record of a team, and all of them are
    * included.
    */
-  async teamIds(contactLabelId: number): Promise<number[]> {
-    const labels = await loaded(this.labels.allContactLabels, 'The teams');
+  async loadRelatedTeamIds(contactLabelId: number): Promise<number[]> {
+    const labels = await waitForData(this.labels.allContactLabels, 'The teams');
     const below = this.labels.findSubLabels(contactLabelId).map((label) => label.contactLabelId);
     if (below.length) {
       const all = below.flatMap((id) => this.labels.allSeasonMatchingContactLabelsIds(id, true));

@@ -61,5 +61,5 @@ it('hides the sample match of a new club from visitors', async () => {
       { provide: ContactLabelService, useValue: {} },
     ],
   });
-  expect(await TestBed.inject(SiteEventsService).between(0, 1, ['Fixture'], [])).toEqual([real]);
+  expect(await TestBed.inject(SiteEventsService).loadPublicEvents(0, 1, ['Fixture'], [])).toEqual([real]);
 });

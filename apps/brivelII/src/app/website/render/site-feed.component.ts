@@ -1,6 +1,6 @@
 import { Component, computed, input } from '@angular/core';
 import { Environment } from '@common/environment';
-import { accountName, outside } from './site-address';
+import { accountName, safeExternalUrl } from './site-address';
 import { SiteWordPipe } from './site-word.pipe';
 
 /** A social media feed. It starts as a link, which the social network's own script replaces with the posts. */
@@ -14,14 +14,14 @@ import { SiteWordPipe } from './site-word.pipe';
           <a
             class="twitter-timeline more"
             data-height="480"
-            [attr.data-widgets]="widgets"
+            [attr.data-widgets]="widgetsScriptUrl"
             [attr.href]="href"
             rel="noopener"
-            ><i class="icon-twitter"></i>{{ 'Tweets by {name}' | siteWord: { name: name() } }}</a
+            ><i class="icon-twitter"></i>{{ 'Tweets by {name}' | siteWord: { name: accountName() } }}</a
           >
         } @else {
           <a class="more" [attr.href]="href" [attr.insta]="code() || null" rel="noopener"
-            ><i class="icon-instagram"></i>{{ 'Instagram by {name}' | siteWord: { name: name() } }}</a
+            ><i class="icon-instagram"></i>{{ 'Instagram by {name}' | siteWord: { name: accountName() } }}</a
           >
         }
       }
@@ -35,12 +35,12 @@ export class SiteFeedComponent {
   /** The code with which the network's script finds the posts. */
   readonly code = input('');
 
-  protected readonly widgets = Environment.twitterWidgets || null;
-  protected readonly name = computed(() => accountName(this.handle()));
+  protected readonly widgetsScriptUrl = Environment.twitterWidgets || null;
+  protected readonly accountName = computed(() => accountName(this.handle()));
   protected readonly href = computed(() => {
-    const name = encodeURIComponent(this.name());
+    const name = encodeURIComponent(this.accountName());
     if (!name) return null;
-    return outside(
+    return safeExternalUrl(
       this.network() === 'twitter'
         ? `https://twitter.com/${name}?ref_src=twsrc%5Etfw`
         : `https://www.instagram.com/${name}/?hl=en`,

@@ -7,7 +7,7 @@ import { include } from './template-tags';
   template: `
     <div class="page-loader"></div>
     {{ menu }}
-    <div class="page {{ look() }}">
+    <div class="page {{ pageClass() }}">
       <div role="main">
         {{ header() }}
         <ng-content />
@@ -21,7 +21,7 @@ export class SiteFrameComponent {
   /** The header. The home page and the page with live games replace the default one. */
   readonly header = input(include('header'));
   /** An additional CSS class for this page. */
-  readonly look = input('');
+  readonly pageClass = input('');
   protected readonly menu = include('menu');
   protected readonly sponsors = include('sponsors');
   protected readonly footer = include('footer');

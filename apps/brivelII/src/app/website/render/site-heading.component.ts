@@ -6,8 +6,8 @@ import type { SiteWord } from './site-words';
 @Component({
   selector: 'app-site-heading',
   template: `<p role="heading" aria-level="2">
-    {{ parts()[0] }}<span>{{ parts()[1] }}</span
-    >{{ parts()[2] }}
+    {{ textParts()[0] }}<span>{{ textParts()[1] }}</span
+    >{{ textParts()[2] }}
   </p>`,
 })
 export class SiteHeadingComponent {
@@ -17,9 +17,9 @@ export class SiteHeadingComponent {
   /** Replaces "{name}" in the text. */
   readonly name = input('');
 
-  protected readonly parts = computed(() =>
+  protected readonly textParts = computed(() =>
     this.siteLanguage
-      .word(this.text())
+      .translate(this.text())
       .split('*')
       .map((part) => part.replace('{name}', () => this.name())),
   );

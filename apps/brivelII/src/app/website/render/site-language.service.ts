@@ -5,7 +5,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { websiteLanguage } from '@common/site-pages';
 import type { EventVenue } from '@common/wire/events';
 import type { PageTag } from '@common/wire/website';
-import { english, type SiteWord, spanish } from './site-words';
+import { englishTexts, type SiteWord, spanishTexts } from './site-words';
 
 /**
  * Translates texts into the website's language. It depends on the club's country, not on the language of the webmaster.
@@ -19,26 +19,30 @@ export class SiteLanguageService {
   readonly current = computed(() => websiteLanguage({ countryCode: this.country() }));
   readonly locale = computed(() => `${this.current()}-${this.country()}`);
 
-  word(text: SiteWord, values: Record<string, string | number> = {}): string {
-    const translated = this.current() === 'es' ? spanish[text] : (english[text] ?? text);
+  translate(text: SiteWord, values: Record<string, string | number> = {}): string {
+    const translated = this.current() === 'es' ? spanishTexts[text] : (englishTexts[text] ?? text);
     return translated.replace(/\{(\w+)\}/g, (whole, name: string) => String(values[name] ?? whole));
   }
 
   /** The text of a link to write to a member. The name is left out if the member doesn't want to be named. */
-  readonly messageTo = (name?: string): string =>
-    name ? this.word('Message {name}', { name }) : this.word('Write a message');
+  readonly messageLinkText = (name?: string): string =>
+    name ? this.translate('Message {name}', { name }) : this.translate('Write a message');
 
   /** Translates a text from the app's data, such as a weekday. Unknown texts are returned unchanged. */
-  wordFor(text: string): string {
-    return Object.hasOwn(spanish, text) ? this.word(text as SiteWord) : text;
+  translateIfKnown(text: string): string {
+    return Object.hasOwn(spanishTexts, text) ? this.translate(text as SiteWord) : text;
   }
 
   /** The title of a tag. The app's own tags, such as "Match Report", are translated, but not the names of teams. */
   readonly tagTitle = ({ type, tagTitle }: Pick<PageTag, 'type' | 'tagTitle'>): string =>
-    type === 'label' ? this.wordFor(tagTitle) : tagTitle;
+    type === 'label' ? this.translateIfKnown(tagTitle) : tagTitle;
 
   /** The town and postcode in the usual order of the country, such as "Saltmarsh SM1 2AB" or "28001 Madrid". */
-  town({ city, state, postCode }: Partial<Pick<EventVenue, 'city' | 'state' | 'postCode'>>): string {
+  townAndPostcode({
+    city,
+    state,
+    postCode,
+  }: Partial<Pick<EventVenue, 'city' | 'state' | 'postCode'>>): string {
     const parts = this.current() === 'es' ? [postCode, city, state] : [city, state, postCode];
     return parts.filter(Boolean).join(' ');
   }

@@ -22,7 +22,7 @@ import { SiteWordPipe } from './site-word.pipe';
       }
     }
     @if (showLogIn()) {
-      <a [attr.href]="app">{{ 'Log in' | siteWord }}</a>
+      <a [attr.href]="appUrl">{{ 'Log in' | siteWord }}</a>
     }
   `,
 })
@@ -30,7 +30,7 @@ export class SiteLinksComponent {
   readonly links = input.required<MenuItem[]>();
   readonly showLogIn = input(false);
   protected readonly address = linkAddress;
-  protected readonly app = Environment.webAppBaseAddress;
+  protected readonly appUrl = Environment.webAppBaseAddress;
 }
 
 /**
@@ -45,24 +45,24 @@ export function joinButton(
   if (!showJoinNow) return null;
   const registration = `${Environment.webAppBaseAddress}/club/register/${encodeURIComponent(club)}`;
   const href = joinLink?.page ? linkAddress(joinLink) : registration;
-  return href && { href, text: joinLink?.anchorText || language.word('Join us') };
+  return href && { href, text: joinLink?.anchorText || language.translate('Join us') };
 }
 
-const networks = [
+const socialNetworks = [
   { name: 'Facebook', icon: 'icon-facebook', account: 'facebook', root: 'https://www.facebook.com/' },
   { name: 'Twitter', icon: 'icon-twitter', account: 'twitter', root: 'https://twitter.com/' },
   { name: 'Instagram', icon: 'icon-instagram', account: 'Instagram', root: 'https://www.instagram.com/' },
 ] as const;
 
 export interface SocialLink {
-  name: (typeof networks)[number]['name'];
+  name: (typeof socialNetworks)[number]['name'];
   icon: string;
   href: string;
 }
 
 /** Links to the club's social media accounts, which are stored as a name or an address. */
 export function socialLinks({ socialAccounts }: SiteSettings): SocialLink[] {
-  return networks.flatMap(({ name, icon, account, root }) => {
+  return socialNetworks.flatMap(({ name, icon, account, root }) => {
     const href = accountAddress(root, socialAccounts?.[account] ?? '');
     return href ? [{ name, icon, href }] : [];
   });

@@ -8,14 +8,14 @@ import { SiteLanguageService } from './site-language.service';
 import { SiteWordPipe } from './site-word.pipe';
 
 /** The address of an event's page on the website. */
-export const eventPath = (eventFixtureId: number) => `events/event/${eventFixtureId}`;
+export const eventPagePath = (eventFixtureId: number) => `events/event/${eventFixtureId}`;
 
 /** An upcoming event in a list. Its date is shown on a drawing of a shirt. */
 @Component({
   selector: 'app-site-event',
   imports: [SiteWordPipe],
   template: `
-    <li [attr.class]="kind()">
+    <li [attr.class]="eventTypeClass()">
       <a [attr.href]="href()">
         <div class="date">
           <b
@@ -25,11 +25,11 @@ export const eventPath = (eventFixtureId: number) => `events/event/${eventFixtur
         <div class="dot bg-green"></div>
         @if (event().homeFixture !== 'Unknown' && event().eventType === 'Fixture') {
           <div class="badge bg-brand">
-            <span [class]="event().homeFixture.toLowerCase()">{{ place() | siteWord }}</span>
+            <span [class]="event().homeFixture.toLowerCase()">{{ homeOrAway() | siteWord }}</span>
           </div>
         }
         <p>
-          <b>{{ team() }}</b>
+          <b>{{ teamName() }}</b>
         </p>
         @if (event().eventType === 'Fixture' && event().opponent) {
           <p>
@@ -50,30 +50,28 @@ export class SiteEventComponent {
   private readonly siteLanguage = inject(SiteLanguageService);
 
   readonly event = input.required<EventFixture>();
-  /** The name of the team. */
-  readonly team = input('');
-  /** Whether the event has its own page. */
-  readonly opens = input(true);
+  readonly teamName = input('');
+  readonly hasOwnPage = input(true);
 
-  protected readonly kind = computed(() => {
+  protected readonly eventTypeClass = computed(() => {
     const { eventType } = this.event();
     return eventType === 'Fixture' ? null : eventType.toLowerCase();
   });
   protected readonly href = computed(() =>
-    this.opens() ? pageAddress(eventPath(this.event().eventFixtureId)) : null,
+    this.hasOwnPage() ? pageAddress(eventPagePath(this.event().eventFixtureId)) : null,
   );
-  protected readonly place = computed(() => (this.event().homeFixture === 'Away' ? 'Away' : 'At home'));
-  private readonly start = computed(() => eventStart(this.event()));
-  protected readonly month = computed(() => this.dates.toFormat(this.start(), 'LLL'));
-  protected readonly day = computed(() => this.dates.toFormat(this.start(), 'dd'));
+  protected readonly homeOrAway = computed(() => (this.event().homeFixture === 'Away' ? 'Away' : 'At home'));
+  private readonly startTime = computed(() => eventStart(this.event()));
+  protected readonly month = computed(() => this.dates.toFormat(this.startTime(), 'LLL'));
+  protected readonly day = computed(() => this.dates.toFormat(this.startTime(), 'dd'));
   protected readonly datetime = computed(() =>
-    this.dates.toFormat(this.start(), this.event().matchTime > 0 ? "yyyy-MM-dd'T'HH:mmZZ" : 'yyyy-MM-dd'),
+    this.dates.toFormat(this.startTime(), this.event().matchTime > 0 ? "yyyy-MM-dd'T'HH:mmZZ" : 'yyyy-MM-dd'),
   );
   protected readonly time = computed(() => {
-    const weekday = this.dates.toFormat(this.start(), 'ccc');
+    const weekday = this.dates.toFormat(this.startTime(), 'ccc');
     return this.event().matchTime > 0
-      ? `${weekday} ${this.dates.toFormat(this.start(), 'HH:mm')}`
-      : `${weekday}, ${this.siteLanguage.word('time to be confirmed')}`;
+      ? `${weekday} ${this.dates.toFormat(this.startTime(), 'HH:mm')}`
+      : `${weekday}, ${this.siteLanguage.translate('time to be confirmed')}`;
   });
   protected readonly isCancelled = computed(() => isCancelled(this.event()));
 }
@@ -91,13 +89,13 @@ export class SiteEventComponent {
         }
         <p>
           @if (showScore()) {
-            <span [class]="number()">{{ ours() }}</span>
+            <span [class]="scoreClass()">{{ ownScore() }}</span>
           }
-          <b>{{ team() }}</b>
+          <b>{{ teamName() }}</b>
         </p>
         <p>
           @if (showScore()) {
-            <span [class]="number()">{{ theirs() }}</span>
+            <span [class]="scoreClass()">{{ opponentScore() }}</span>
           }
           {{ event().opponent || event().title }}
         </p>
@@ -113,25 +111,25 @@ export class SiteResultComponent {
 
   readonly event = input.required<EventFixture>();
   /** The name of the team, as HTML. */
-  readonly team = input('');
+  readonly teamName = input('');
   readonly sportCodeId = input(-1);
-  readonly opens = input(true);
+  readonly hasOwnPage = input(true);
 
   protected readonly href = computed(() =>
-    this.opens() ? pageAddress(eventPath(this.event().eventFixtureId)) : null,
+    this.hasOwnPage() ? pageAddress(eventPagePath(this.event().eventFixtureId)) : null,
   );
   protected readonly date = computed(() => this.dates.toFormat(eventStart(this.event()), 'LLL dd'));
   protected readonly showScore = computed(() => hasScore(this.event()) && !this.isCancelled());
   protected readonly outcome = computed(() => (this.showScore() ? outcomeOf(this.event()) : undefined));
-  protected readonly number = computed(() =>
+  protected readonly scoreClass = computed(() =>
     isCricketMatch(this.event(), this.sportCodeId()) ? 'number sport1012' : 'number',
   );
   private readonly isAway = computed(() => this.event().homeFixture === 'Away');
-  protected readonly ours = computed(() => this.score(this.isAway() ? 'awayScore' : 'homeScore'));
-  protected readonly theirs = computed(() => this.score(this.isAway() ? 'homeScore' : 'awayScore'));
+  protected readonly ownScore = computed(() => this.scoreOf(this.isAway() ? 'awayScore' : 'homeScore'));
+  protected readonly opponentScore = computed(() => this.scoreOf(this.isAway() ? 'homeScore' : 'awayScore'));
   protected readonly isCancelled = computed(() => isCancelled(this.event()));
 
-  private score(side: 'homeScore' | 'awayScore'): string {
+  private scoreOf(side: 'homeScore' | 'awayScore'): string {
     return scoreText(this.event()[side]) || '0';
   }
 }

@@ -2,7 +2,7 @@ import { Component, computed, input } from '@angular/core';
 import { Environment } from '@common/environment';
 import type { ClubRecord } from '@common/wire/session';
 import { siteContacts } from '../data/email-lists';
-import { humanScript, siteScript } from './site-shell';
+import { recaptchaScript, siteScriptTag } from './site-shell';
 import { SiteWordPipe } from './site-word.pipe';
 
 /** The form to write to the club. The website's script sends it and shows the result. */
@@ -10,7 +10,7 @@ import { SiteWordPipe } from './site-word.pipe';
   selector: 'app-site-message-form',
   imports: [SiteWordPipe],
   template: `
-    @if (lists().length) {
+    @if (contactLists().length) {
       <form class="contact-form bg-white" method="post" data-form="club" [attr.action]="action">
         <div class="thanks" hidden>
           <i class="icon-email"></i>
@@ -18,18 +18,18 @@ import { SiteWordPipe } from './site-word.pipe';
           <p>{{ 'We will do our best to get back to you as soon as possible.' | siteWord }}</p>
         </div>
         <fieldset>
-          <div class="row" [class.squeezeRows]="lists().length > 1">
-            @if (lists().length > 1) {
+          <div class="row" [class.squeezeRows]="contactLists().length > 1">
+            @if (contactLists().length > 1) {
               <label
                 ><span>{{ 'TO' | siteWord }}</span
                 ><select name="to">
-                  @for (list of lists(); track list) {
-                    <option [attr.value]="list">{{ named(list) }}</option>
+                  @for (list of contactLists(); track list) {
+                    <option [attr.value]="list">{{ listLabel(list) }}</option>
                   }
                 </select></label
               >
             } @else {
-              <input type="hidden" name="to" [attr.value]="lists()[0]" />
+              <input type="hidden" name="to" [attr.value]="contactLists()[0]" />
             }
             <label class="col-md-6"
               ><span>{{ 'FIRST NAME *' | siteWord }}</span
@@ -82,12 +82,13 @@ export class SiteMessageFormComponent {
   /** The club's encrypted id, which tells the server where to send the message. */
   readonly dravoEncrypted = input('');
   protected readonly action = `${Environment.webHost}/brivel/Websites/ContactWebMaster.do`;
-  protected readonly lists = computed(() => siteContacts(this.club()));
+  protected readonly contactLists = computed(() => siteContacts(this.club()));
 
-  protected named(list: string): string {
+  protected listLabel(list: string): string {
     return list.charAt(0).toUpperCase() + list.slice(1);
   }
 }
 
 /** The scripts that send the form and, with a key, protect it from spam. */
-export const messageScripts = (recaptchKey: string) => humanScript(recaptchKey) + siteScript('message');
+export const messageFormScripts = (recaptchKey: string) =>
+  recaptchaScript(recaptchKey) + siteScriptTag('message');

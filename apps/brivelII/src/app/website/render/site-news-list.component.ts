@@ -5,9 +5,9 @@ import { SiteWordPipe } from './site-word.pipe';
 import { dirRoute, templateTag } from './template-tags';
 
 /** How many articles are on each page of a list. */
-export const LISTED = 12;
+export const ARTICLES_PER_PAGE = 12;
 
-type Item = Pick<NewsListItem, 'title' | 'url' | 'thumb' | 'created' | 'description'>;
+type ArticlePreview = Pick<NewsListItem, 'title' | 'url' | 'thumb' | 'created' | 'description'>;
 
 /** A list of news. On the published page, the sites server fills it from a file. A preview shows `items` instead. */
 @Component({
@@ -16,7 +16,7 @@ type Item = Pick<NewsListItem, 'title' | 'url' | 'thumb' | 'created' | 'descript
   template: `
     @if (preview()) {
       <div class="list-news">
-        @for (item of shown(); track $index) {
+        @for (item of visibleItems(); track $index) {
           <div class="news-col"><app-news-card [item]="item" /></div>
         } @empty {
           @for (place of [1, 2, 3]; track place) {
@@ -33,9 +33,9 @@ type Item = Pick<NewsListItem, 'title' | 'url' | 'thumb' | 'created' | 'descript
           }
         }
       </div>
-      @if (pages().length > 1) {
+      @if (pageNumbers().length > 1) {
         <span class="paging">
-          @for (place of pages(); track place) {
+          @for (place of pageNumbers(); track place) {
             <a [attr.href]="'?viewPage' + place" [attr.aria-current]="place === vPage() ? 'page' : null">{{
               place
             }}</a>
@@ -83,14 +83,14 @@ type Item = Pick<NewsListItem, 'title' | 'url' | 'thumb' | 'created' | 'descript
 export class SiteNewsListComponent {
   readonly preview = input.required<boolean>();
   /** The articles for a preview. */
-  readonly items = input<Item[]>([]);
+  readonly items = input<ArticlePreview[]>([]);
   readonly vPage = input(1);
 
-  protected readonly shown = computed(() =>
-    this.items().slice((this.vPage() - 1) * LISTED, this.vPage() * LISTED),
+  protected readonly visibleItems = computed(() =>
+    this.items().slice((this.vPage() - 1) * ARTICLES_PER_PAGE, this.vPage() * ARTICLES_PER_PAGE),
   );
-  protected readonly pages = computed(() =>
-    Array.from({ length: Math.ceil(this.items().length / LISTED) }, (_, place) => place + 1),
+  protected readonly pageNumbers = computed(() =>
+    Array.from({ length: Math.ceil(this.items().length / ARTICLES_PER_PAGE) }, (_, place) => place + 1),
   );
 
   protected readonly tags = {

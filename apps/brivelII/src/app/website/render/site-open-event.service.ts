@@ -23,8 +23,8 @@ import type { ClubRecord } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';
 import { withoutLeadingSlash } from '../data/site-links';
 import { WebPagesService } from '../data/web-pages.service';
-import { agreedToBeNamed, DrawnMembersService } from './drawn-members.service';
-import { loaded } from './loaded';
+import { DrawnMembersService, hasAgreedToBeNamed } from './drawn-members.service';
+import { waitForData } from './loaded';
 
 /** The public data of an event. It only names people who have agreed to be named. */
 export interface OpenEvent {
@@ -61,46 +61,51 @@ export class SiteOpenEventService {
   private readonly wss = inject(WebsocketService);
 
   /** Loads the public data of an event. Returns undefined if it was deleted or isn't public. */
-  async open(eventFixtureId: number, club: ClubRecord): Promise<OpenEvent | undefined> {
+  async loadPublicEvent(eventFixtureId: number, club: ClubRecord): Promise<OpenEvent | undefined> {
     const event = await this.events.getEventFixture(eventFixtureId);
     if (!event) throw new Error('website.reason.noEvent');
     if (!isPublicEvent(event)) return undefined;
 
-    const labels = await loaded(this.labels.allContactLabels, 'The teams');
+    const labels = await waitForData(this.labels.allContactLabels, 'The teams');
     const teams = calcEvContactLabels(event, labels);
-    const invited = event.eventType === 'Fixture' ? await this.invited(eventFixtureId) : [];
+    const invited = event.eventType === 'Fixture' ? await this.loadSelectedPlayers(eventFixtureId) : [];
     const scorers = sortByMinute(event.statistics ?? []).flatMap((done) =>
       isGoal(done) && done.userAccountId ? [done.userAccountId] : [],
     );
     const ids = [...scorers, ...invited.map(({ userAccountId }) => userAccountId)];
     // If the members can't be loaded, show the event without any names.
-    const people = await this.members.of(ids).catch(nobody);
-    const named = (contact: Contact | undefined) => (agreedToBeNamed(contact) ? contact : undefined);
-    const team = this.teamOf(event, invited, [...people.values()], club);
+    const people = await this.members.loadMembers(ids).catch(noMembersAfterRefusal);
+    const named = (contact: Contact | undefined) => (hasAgreedToBeNamed(contact) ? contact : undefined);
+    const team = this.sortSelectedPlayers(event, invited, [...people.values()], club);
     const isShown = !!event.publishOptions?.teamsheetVisible;
     return {
       event,
       teams,
       sportCodeId: calcSportCode(club, teams),
-      teamBG: this.background(event, teams, club),
-      mapUrl: this.map(event, club),
-      competition: await this.competition(event),
+      teamBG: this.backgroundPicture(event, teams, club),
+      mapUrl: this.venueMapUrl(event, club),
+      competition: await this.loadCompetition(event),
       goalScorers: scorers.map((id) => {
         const scorer = named(people.get(id));
         return scorer ? fullName(scorer) : ' ';
       }),
       selectedTeam: isShown ? team.map(({ contact }) => named(contact)) : [],
-      linkedArticle: await this.report(eventFixtureId),
+      linkedArticle: await this.loadPublicReport(eventFixtureId),
     };
   }
 
-  private async invited(eventFixtureId: number): Promise<EventUser[]> {
+  private async loadSelectedPlayers(eventFixtureId: number): Promise<EventUser[]> {
     const { eventUsers } = await this.wss.request('eventFixtureUsers', { eventFixtureId });
     return eventUsers.filter(isSelected);
   }
 
   /** The selected players in their order. Players whom the manager has only planned so far are left out. */
-  private teamOf(event: EventFixture, data: EventUser[], members: Contact[], club: ClubRecord): EventUser[] {
+  private sortSelectedPlayers(
+    event: EventFixture,
+    data: EventUser[],
+    members: Contact[],
+    club: ClubRecord,
+  ): EventUser[] {
     const { teamSheetList } = this.eventUtils.checkInviteData(event, { data }, club.addressBookId, {
       members,
     });
@@ -110,31 +115,35 @@ export class SiteOpenEventService {
     return this.eventUtils.sortSelectionManagerData(rows).map(({ eventUser }) => eventUser);
   }
 
-  private background(event: EventFixture, teams: ContactLabel[], club: ClubRecord): string | undefined {
+  private backgroundPicture(
+    event: EventFixture,
+    teams: ContactLabel[],
+    club: ClubRecord,
+  ): string | undefined {
     const picture = calcBackgroundImage(event, teams.length === 1 ? teams[0] : undefined, club);
     return picture === club.bannerImage ? undefined : picture;
   }
 
-  private map(event: EventFixture, club: ClubRecord): string | undefined {
+  private venueMapUrl(event: EventFixture, club: ClubRecord): string | undefined {
     const { locationAddress: venue } = event;
     const isKnown = venue && ((venue.latitude && venue.longitude) || Environment.googleMapsApiKey);
     return isKnown && isUpcoming(event) ? this.eventUtils.setUpTheMap(venue, false, club) : undefined;
   }
 
-  private async competition({ competitionId }: EventFixture): Promise<Competition | undefined> {
+  private async loadCompetition({ competitionId }: EventFixture): Promise<Competition | undefined> {
     if (competitionId < 1) return undefined;
-    await loaded(this.competitions.watchCompetitions, 'The competitions');
+    await waitForData(this.competitions.watchCompetitions, 'The competitions');
     return this.competitions.getCompetitionById(competitionId) || undefined;
   }
 
-  private async report(eventFixtureId: number): Promise<SitePage | undefined> {
-    const pages = await loaded(this.webPages.getViewAllPages(), 'The list of pages');
+  private async loadPublicReport(eventFixtureId: number): Promise<SitePage | undefined> {
+    const pages = await waitForData(this.webPages.getViewAllPages(), 'The list of pages');
     const url = eventReportPath(eventFixtureId);
     return pages.find((page) => withoutLeadingSlash(page.url) === url && isPublicPage(page));
   }
 }
 
-function nobody(error: unknown): ReadonlyMap<number, Contact> {
+function noMembersAfterRefusal(error: unknown): ReadonlyMap<number, Contact> {
   if (!(error instanceof RequestError)) throw error;
   return new Map();
 }

@@ -32,7 +32,7 @@ import { SiteWordPipe } from './site-word.pipe';
     }
 
     <ng-template #portrait>
-      @if (picture(); as source) {
+      @if (portraitUrl(); as source) {
         <img [attr.src]="source" alt="" loading="lazy" />
       } @else {
         <span class="circle">{{ initials() }}</span>
@@ -52,7 +52,7 @@ export class SitePersonComponent {
     input.required<Pick<BlockContact, 'title' | 'useProfileImage' | 'canMessage' | 'encryptId'>>();
   readonly contact = input.required<Contact>();
 
-  protected readonly picture = computed(() => {
+  protected readonly portraitUrl = computed(() => {
     const { portraitSource, hasProfileImage } = this.contact();
     const isShown = hasProfileImage && this.entry().useProfileImage && !hasRefusedPhotos(this.contact());
     return isShown && portraitSource && toResizedImageUrl(portraitSource, 240);

@@ -8,14 +8,15 @@ import { publicPageUrl } from '../data/site-links';
 import { templateTag } from './template-tags';
 
 /** The folder with the style sheet and scripts of all published pages. */
-const styles = `${Environment.webHost}/bweb/21/qSitesDev`;
-export const siteStyle = `${styles}/main.css`;
+const ASSETS_URL = `${Environment.webHost}/bweb/21/qSitesDev`;
+export const siteStylesheetUrl = `${ASSETS_URL}/main.css`;
 
 /** A script that only some pages need. */
-export const siteScript = (name: string) => `<script type="module" src="${styles}/${name}.js"></script>`;
+export const siteScriptTag = (name: string) =>
+  `<script type="module" src="${ASSETS_URL}/${name}.js"></script>`;
 
 /** The beginning of every page, up to its title. */
-export function headStart(
+export function documentStart(
   { sitesData }: ClubRecord,
   { newsCardsLongHeadings, makeAccessible }: SiteSettings,
   menuOrientation: string,
@@ -35,7 +36,7 @@ export function headStart(
 }
 
 /** The script for Google Analytics, if the club uses it. */
-export function analytics({ googleAnalyticsId, googleAnalyticsUA }: SiteSettings): string {
+export function analyticsScript({ googleAnalyticsId, googleAnalyticsUA }: SiteSettings): string {
   const id = googleAnalyticsId || googleAnalyticsUA || '';
   if (!/^[\w-]+$/.test(id)) return '';
   const denied = `gtag('consent','default',{'ad_storage': 'denied','analytics_storage': 'denied'});`;
@@ -49,10 +50,10 @@ export function analytics({ googleAnalyticsId, googleAnalyticsUA }: SiteSettings
 }
 
 /**
- * The end of the head element. The sites server replaces its placeholders with the page's address and with the preview
- * picture for links. With `shared`, links show that picture instead.
+ * The end of the head element. Its placeholder "!path" stands for the address of the page. Links to the page show the
+ * picture `linkPictureUrl`, or else a screenshot of the page, whose placeholder is "--replace--image--path--".
  */
-export function headEnd(club: ClubRecord, { favicon }: SiteSettings, shared = ''): string {
+export function headEnd(club: ClubRecord, { favicon }: SiteSettings, linkPictureUrl = ''): string {
   const { first, rule } = siteColours(club);
   const { logo } = club.branding;
   const icon = favicon || club.groupIcon || logo;
@@ -62,14 +63,14 @@ export function headEnd(club: ClubRecord, { favicon }: SiteSettings, shared = ''
     ...(first ? [`<meta name="theme-color" content="${first}">`] : []),
     '<meta property="og:type" content="website">',
     `<meta property="og:url" content="${site}!path">`,
-    `<meta property="og:image" content="${shared ? escapeMarkup(toMediaUrl(shared)) : `${site}--replace--image--path--`}">`,
+    `<meta property="og:image" content="${linkPictureUrl ? escapeMarkup(toMediaUrl(linkPictureUrl)) : `${site}--replace--image--path--`}">`,
     '<meta name="twitter:card" content="summary_large_image">',
     // The website's script plays videos only from the addresses in these tags.
     `<meta name="youtube-player" content="${Environment.youtubePlayer}">`,
     `<meta name="vimeo-player" content="${Environment.vimeoPlayer}">`,
     ...(icon ? [`<link rel="icon" href="${escapeMarkup(toMediaUrl(icon))}">`] : []),
-    `<link rel="preload" href="${styles}/fonts/club-sans.woff2" as="font" type="font/woff2" crossorigin>`,
-    `<link rel="stylesheet" href="${siteStyle}">`,
+    `<link rel="preload" href="${ASSETS_URL}/fonts/club-sans.woff2" as="font" type="font/woff2" crossorigin>`,
+    `<link rel="stylesheet" href="${siteStylesheetUrl}">`,
     ...(rule ? [`<style>${rule}</style>`] : []),
     '</head>',
     '',
@@ -77,7 +78,7 @@ export function headEnd(club: ClubRecord, { favicon }: SiteSettings, shared = ''
 }
 
 /** The reCAPTCHA script, which protects message forms from spam. Empty without a key. */
-export const humanScript = (key: string): string =>
+export const recaptchaScript = (key: string): string =>
   /^[\w-]+$/.test(key)
     ? `<script src="https://www.google.com/recaptcha/api.js?render=${key}" data-key="${key}" defer></script>`
     : '';

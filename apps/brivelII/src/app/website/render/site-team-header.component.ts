@@ -1,7 +1,7 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, input } from '@angular/core';
 import type { ContactLabel } from '@common/wire/contacts';
-import { cssPicture, pageAddress } from './site-address';
+import { cssPictureUrl, pageAddress } from './site-address';
 import { SiteHtmlPipe } from './site-html.pipe';
 import { SiteLanguageService } from './site-language.service';
 import type { SiteWord } from './site-words';
@@ -15,7 +15,7 @@ export const teamPath = (contactLabelId: number, subPage?: TeamSubPage) =>
 interface Tab {
   name: string;
   href: string;
-  isHere: boolean;
+  isCurrent: boolean;
 }
 
 /** The name of a team on its picture, with links to the team's pages. */
@@ -30,10 +30,12 @@ interface Tab {
         </div>
       </div>
       <ng-container [ngTemplateOutlet]="menu" [ngTemplateOutletContext]="{ withIcon: true }" />
-      <p class="team-now">{{ here() }} <i class="icon-caret-down"></i></p>
+      <p class="team-now">{{ currentTabName() }} <i class="icon-caret-down"></i></p>
     </section>
     <div class="team-nav">
-      <p class="team-now"><span [innerHTML]="contactLabel().name | siteHtml"></span> {{ here() }}</p>
+      <p class="team-now">
+        <span [innerHTML]="contactLabel().name | siteHtml"></span> {{ currentTabName() }}
+      </p>
       <ng-container [ngTemplateOutlet]="menu" />
       <ng-container [ngTemplateOutlet]="menu" />
     </div>
@@ -44,7 +46,7 @@ interface Tab {
           <li>
             <a
               [attr.href]="tab.href"
-              [attr.aria-current]="tab.isHere ? 'page' : null"
+              [attr.aria-current]="tab.isCurrent ? 'page' : null"
               [attr.aria-label]="withIcon && first ? tab.name : null"
             >
               @if (withIcon && first) {
@@ -66,15 +68,15 @@ export class SiteTeamHeaderComponent {
   readonly subPage = input<TeamSubPage>();
   readonly picture = input<string>();
 
-  protected readonly background = computed(() => cssPicture(this.picture()));
-  protected readonly wideBackground = computed(() => cssPicture(this.picture(), 1440));
+  protected readonly background = computed(() => cssPictureUrl(this.picture()));
+  protected readonly wideBackground = computed(() => cssPictureUrl(this.picture(), 1440));
   protected readonly tabs = computed((): Tab[] => {
     const { contactLabelId, sitesData } = this.contactLabel();
     const { hasCalendar, hasNews, hasSquad } = sitesData ?? {};
     const tab = (name: SiteWord, subPage?: TeamSubPage) => ({
-      name: this.siteLanguage.word(name),
+      name: this.siteLanguage.translate(name),
       href: pageAddress(teamPath(contactLabelId, subPage)),
-      isHere: this.subPage() === subPage,
+      isCurrent: this.subPage() === subPage,
     });
     return [
       tab('Home'),
@@ -83,5 +85,7 @@ export class SiteTeamHeaderComponent {
       ...(hasSquad ? [tab('Squad', 'squad')] : []),
     ];
   });
-  protected readonly here = computed(() => this.tabs().find(({ isHere }) => isHere)?.name ?? '');
+  protected readonly currentTabName = computed(
+    () => this.tabs().find(({ isCurrent }) => isCurrent)?.name ?? '',
+  );
 }

@@ -4,27 +4,27 @@ import { isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import type { SiteSettings } from '@common/wire/website';
-import { loaded } from './loaded';
+import { waitForData } from './loaded';
 
 @Injectable({ providedIn: 'root' })
 export class SiteTeamsService {
   private readonly labels = inject(ContactLabelService);
 
   /** Returns the team in a path such as "teams/team/12/squad". Throws if the team has no public pages. */
-  async at(path: string): Promise<ContactLabel> {
-    const team = await this.find(Number(/(\d+)/.exec(path)?.[1] ?? 0));
+  async loadPublicTeam(path: string): Promise<ContactLabel> {
+    const team = await this.loadTeam(Number(/(\d+)/.exec(path)?.[1] ?? 0));
     if (!team?.sitesData?.public || !isLive(team)) throw new Error('website.reason.offTeam');
     return team;
   }
 
-  async find(contactLabelId: number): Promise<ContactLabel | undefined> {
-    const labels = await loaded(this.labels.allContactLabels, 'The teams');
+  async loadTeam(contactLabelId: number): Promise<ContactLabel | undefined> {
+    const labels = await waitForData(this.labels.allContactLabels, 'The teams');
     return labels.find((label) => label.contactLabelId === contactLabelId);
   }
 }
 
 /** The header picture of a team's pages. */
-export function teamPicture(
+export function teamPictureUrl(
   { imageUrl }: ContactLabel,
   { defaultHeaderImage }: SiteSettings,
   { bannerImage }: ClubRecord,

@@ -3,7 +3,7 @@ import { toMediaUrl } from '@app/platform/data/urls';
 import { Environment } from '@common/environment';
 import { SiteHtmlPipe } from './site-html.pipe';
 import { SiteLanguageService } from './site-language.service';
-import { directionsTo, type SiteVenue } from './site-venues.service';
+import { directionsUrl, type SiteVenue } from './site-venues.service';
 import { SiteWordPipe } from './site-word.pipe';
 
 /** A venue of the club, with its map, address and directions. */
@@ -13,7 +13,7 @@ import { SiteWordPipe } from './site-word.pipe';
   template: `
     @let place = venue();
     <div class="venue bg-white">
-      @if (map(); as map) {
+      @if (mapAddress(); as map) {
         <div>
           <img
             [attr.src]="map"
@@ -29,8 +29,8 @@ import { SiteWordPipe } from './site-word.pipe';
           @if (place.address2) {
             <br />{{ place.address2 }}
           }
-          @if (town()) {
-            <br />{{ town() }}
+          @if (townAndPostcode()) {
+            <br />{{ townAndPostcode() }}
           }
         </p>
       </div>
@@ -51,10 +51,10 @@ export class SiteVenueComponent {
 
   readonly venue = input.required<SiteVenue>();
   /** The address of the map. Without a key for Google Maps, venues without coordinates have no map. */
-  protected readonly map = computed(() => {
+  protected readonly mapAddress = computed(() => {
     const { latitude, longitude, mapUrl } = this.venue();
     return (latitude && longitude) || Environment.googleMapsApiKey ? toMediaUrl(mapUrl) : '';
   });
-  protected readonly directions = computed(() => directionsTo(this.venue()));
-  protected readonly town = computed(() => this.siteLanguage.town(this.venue()));
+  protected readonly directions = computed(() => directionsUrl(this.venue()));
+  protected readonly townAndPostcode = computed(() => this.siteLanguage.townAndPostcode(this.venue()));
 }

@@ -5,7 +5,7 @@ import type { EventVenue } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';
 import { savedPageData, shownVenueIds } from '../data/home-page';
-import { unread } from './loaded';
+import { createLoadingError } from './loaded';
 
 /** A venue with the address of its map. */
 export type SiteVenue = EventVenue & { mapUrl: string };
@@ -16,14 +16,14 @@ export class SiteVenuesService {
   private readonly eventUtils = inject(EventFixtureUtilsService);
 
   /** The venues of a page, in the order that the webmaster has chosen. */
-  async of(page: SitePage, club: ClubRecord): Promise<SiteVenue[]> {
+  async loadVenuesOfPage(page: SitePage, club: ClubRecord): Promise<SiteVenue[]> {
     const data = savedPageData(page);
     // Until somebody selects venues, the home page and the contact page show default ones, and other pages show none.
     const isNew = ['Contact', 'home'].includes(page.template) && !data.locations;
     if (!isNew && !data.locations?.length) return [];
 
     const known = await this.events.getEventFixtureAddresses();
-    if (!known) throw unread('The venues');
+    if (!known) throw createLoadingError('The venues');
     return shownVenueIds(data, known).flatMap((id) => {
       const venue = known.find(({ addressId }) => addressId === id);
       return venue ? [{ ...venue, mapUrl: this.eventUtils.setUpTheMap(venue, true, club) }] : [];
@@ -32,7 +32,7 @@ export class SiteVenuesService {
 }
 
 /** A link to the venue on Google Maps. */
-export function directionsTo({ venueName, address1, postCode, city }: EventVenue): string {
+export function directionsUrl({ venueName, address1, postCode, city }: EventVenue): string {
   const query = [venueName, address1, postCode, city].map((part) => part ?? '').join(',');
   return `https://www.google.com/maps/place/?q=${encodeURIComponent(query)}&views=traffic`;
 }

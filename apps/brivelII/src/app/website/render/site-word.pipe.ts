@@ -8,6 +8,6 @@ export class SiteWordPipe implements PipeTransform {
   private readonly siteLanguage = inject(SiteLanguageService);
 
   transform(text: SiteWord, values?: Record<string, string | number>): string {
-    return this.siteLanguage.word(text, values);
+    return this.siteLanguage.translate(text, values);
   }
 }

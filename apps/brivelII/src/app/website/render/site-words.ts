@@ -2,7 +2,7 @@
  * The texts of the published pages with their Spanish translations. In headings, the text between two "*" is
  * highlighted.
  */
-export const spanish = {
+export const spanishTexts = {
   'Skip to the content': 'Saltar al contenido',
   Main: 'Principal',
   Menu: 'Menú',
@@ -163,10 +163,10 @@ export const spanish = {
   School: 'Colegio',
 } as const;
 
-export type SiteWord = keyof typeof spanish;
+export type SiteWord = keyof typeof spanishTexts;
 
 /** The texts whose English version differs from their key. */
-export const english: Partial<Record<SiteWord, string>> = {
+export const englishTexts: Partial<Record<SiteWord, string>> = {
   'At home': 'Home',
   won: 'Won',
   lost: 'Lost',

@@ -11,8 +11,9 @@ import { SiteLanguageService } from './site-language.service';
 /** An entry of a squad: a member with their record, or a heading. */
 export type SquadRow = SquadEntry & { contact?: Contact };
 
-export const nothing = markup``;
-const join = (parts: Markup[]): Markup => parts.reduce((all, part) => markup`${all}${part}`, nothing);
+export const emptyMarkup = markup``;
+const joinMarkup = (parts: Markup[]): Markup =>
+  parts.reduce((all, part) => markup`${all}${part}`, emptyMarkup);
 
 /**
  * Creates the HTML for members on the website. If visitors can write to a member, a click on the member's card opens
@@ -26,7 +27,7 @@ export class SquadHtmlService {
 
   /** Returns the members of a team below their headings, as HTML. Display the result with the pipe `safe: 'own'`. */
   async buildTeamDataHtml(entries: readonly SquadRow[] = []): Promise<Markup> {
-    if (!entries.length) return nothing;
+    if (!entries.length) return emptyMarkup;
 
     const row = markup`<div class="row">`;
     const parts: Markup[] = [markup`<div class="content-block">`];
@@ -37,7 +38,7 @@ export class SquadHtmlService {
       if (entry.subtitle) {
         parts.push(markup`<h4>${entry.subtitle}</h4>`, row);
       } else if (entry.contact) {
-        const card = await this.card(entry.contact, { ...entry, title: entry.clubRole ?? '' });
+        const card = await this.createMemberCard(entry.contact, { ...entry, title: entry.clubRole ?? '' });
         parts.push(
           markup`<div class="col-lg-4 col-md-6 col-sm-12 col-12"><div class="member-item">${card}</div></div>`,
         );
@@ -47,10 +48,10 @@ export class SquadHtmlService {
       }
     }
     parts.push(markup`</div></div>`);
-    return join(parts);
+    return joinMarkup(parts);
   }
 
-  private async card(
+  private async createMemberCard(
     contact: Contact,
     { title, useProfileImage, canMessage }: Pick<BlockContact, 'title' | 'useProfileImage' | 'canMessage'>,
   ): Promise<Markup> {
@@ -67,7 +68,7 @@ export class SquadHtmlService {
     }
 
     const icon = markup`<i class="icon-email"></i>`;
-    return markup`<a href="#" class="emailWrap" targetId="${id}"><div class="avatar">${photo}<span class="email">${icon}</span></div>${text}<div class="emailBoxMobile" title="${this.siteLanguage.word('Write a message')}">${icon}</div></a>`;
+    return markup`<a href="#" class="emailWrap" targetId="${id}"><div class="avatar">${photo}<span class="email">${icon}</span></div>${text}<div class="emailBoxMobile" title="${this.siteLanguage.translate('Write a message')}">${icon}</div></a>`;
   }
 }
 

@@ -21,7 +21,7 @@ async function draw(entries: SquadEntry[]): Promise<Element> {
     providers: [
       { provide: EmailService, useValue: { getEmbedEncryptedId: async (id: number) => `x${id}` } },
       { provide: GeneralUtilsService, useValue: { getInitials: initials } },
-      { provide: SiteLanguageService, useValue: { word: (text: string) => text } },
+      { provide: SiteLanguageService, useValue: { translate: (text: string) => text } },
     ],
   });
   const box = document.createElement('div');

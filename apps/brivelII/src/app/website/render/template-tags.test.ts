@@ -1,10 +1,10 @@
 import ejs from 'ejs';
 import { expect, it } from 'vitest';
-import { asTemplate, dirRoute, include, templateTag } from './template-tags';
+import { dirRoute, include, templateTag, toServerTemplate } from './template-tags';
 
 const serve = (markup: string, data = {}) =>
   ejs.render(
-    asTemplate(markup),
+    toServerTemplate(markup),
     { dirRoute: '/sites/tern', viewPath: '', ...data },
     {
       includer: (path: string) => ({ template: `[${path}]` }),

@@ -1,20 +1,20 @@
 /**
- * The text that stands for a template tag until the page is finished. It is random, so that nobody can insert a tag by
- * typing it.
+ * The beginning of the placeholders, which stand for template tags until the page is finished. It is random, so that
+ * nobody can insert a tag by typing its placeholder.
  */
-const sign = `tag${crypto.randomUUID().replaceAll('-', '')}`;
-const marks = new RegExp(`${sign}n(\\d+)e`, 'g');
-const tags: string[] = [];
+const placeholderStart = `tag${crypto.randomUUID().replaceAll('-', '')}`;
+const placeholderPattern = new RegExp(`${placeholderStart}n(\\d+)e`, 'g');
+const insertedTags: string[] = [];
 
 /**
  * Inserts code that the sites server runs for each visitor, such as "<% for (const item of newsJson) { %>". Use the
  * result like any text in a component's template, also in attributes. Never put text from people into `code`.
  */
 export function templateTag(code: string): string {
-  if (!tags.includes(code)) {
-    tags.push(code);
+  if (!insertedTags.includes(code)) {
+    insertedTags.push(code);
   }
-  return `${sign}n${tags.indexOf(code)}e`;
+  return `${placeholderStart}n${insertedTags.indexOf(code)}e`;
 }
 
 /** What the address of every page starts with. The sites server inserts it. */
@@ -30,9 +30,9 @@ export function include(part: string): string {
  * Converts the HTML of a page into the template for the sites server. If people have typed something that looks like a
  * tag, it is escaped, so that the server doesn't run it.
  */
-export function asTemplate(markup: string): string {
+export function toServerTemplate(markup: string): string {
   return markup
     .replaceAll('<%', '&lt;%')
     .replaceAll('%>', '%&gt;')
-    .replace(marks, (_, place: string) => tags[Number(place)] ?? '');
+    .replace(placeholderPattern, (_, place: string) => insertedTags[Number(place)] ?? '');
 }

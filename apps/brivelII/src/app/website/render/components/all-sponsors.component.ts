@@ -2,7 +2,7 @@ import { Component, computed, inject, signal } from '@angular/core';
 import { toResizedImageUrl } from '@app/platform/data/urls';
 import type { Sponsor } from '@common/wire/website';
 import { SponsorsService } from '../../data/sponsors.service';
-import { loaded } from '../loaded';
+import { waitForData } from '../loaded';
 import { linkAddress } from '../site-address';
 import { SitePartComponent } from '../site-component';
 import { SiteHeadingComponent } from '../site-heading.component';
@@ -13,26 +13,26 @@ import { SiteHeadingComponent } from '../site-heading.component';
   imports: [SiteHeadingComponent],
   template: `
     @if (sponsors().length) {
-      <section class="sponsors" [class.headline]="isHeadline()" [class.grey]="isGrey()">
+      <section class="sponsors" [class.headline]="showsOnlyHeadline()" [class.grey]="isGrey()">
         <div class="caption">
           <app-site-heading text="Our *sponsors*" />
         </div>
         <ul>
           @for (sponsor of sponsors(); track sponsor.uuid) {
             <li [class.headline]="headline().includes(sponsor)">
-              @if (link(sponsor); as href) {
+              @if (sponsorUrl(sponsor); as href) {
                 <a
                   [attr.href]="href"
                   [attr.target]="sponsor.externalDestination ? '_blank' : null"
                   rel="noopener"
                   ><img
-                    [attr.src]="picture(sponsor.sponsorImage)"
+                    [attr.src]="pictureUrl(sponsor.sponsorImage)"
                     [attr.alt]="sponsor.sponsorName"
                     loading="lazy"
                 /></a>
               } @else {
                 <img
-                  [attr.src]="picture(sponsor.sponsorImage)"
+                  [attr.src]="pictureUrl(sponsor.sponsorImage)"
                   [attr.alt]="sponsor.sponsorName"
                   loading="lazy"
                 />
@@ -45,22 +45,25 @@ import { SiteHeadingComponent } from '../site-heading.component';
   `,
 })
 export class AllSponsorsComponent extends SitePartComponent {
-  private readonly service = inject(SponsorsService);
+  private readonly sponsorsService = inject(SponsorsService);
 
   protected readonly sponsors = signal<Sponsor[]>([]);
   protected readonly headline = signal<Sponsor[]>([]);
-  protected readonly isHeadline = computed(() => this.path().includes('headline'));
+  protected readonly showsOnlyHeadline = computed(() => this.path().includes('headline'));
   /** True if the logos are grey until the mouse is over them. */
   protected readonly isGrey = computed(() => !!this.currentClub().sitesData?.sitesContent?.sponsorHover);
-  protected readonly picture = (source: string) => toResizedImageUrl(source, 720);
+  protected readonly pictureUrl = (source: string) => toResizedImageUrl(source, 720);
 
-  override async gather(): Promise<void> {
-    const { headline, secondary } = await loaded(this.service.getViewAllSponsors(), 'The sponsors');
+  override async loadData(): Promise<void> {
+    const { headline, secondary } = await waitForData(
+      this.sponsorsService.getViewAllSponsors(),
+      'The sponsors',
+    );
     this.headline.set(headline);
-    this.sponsors.set(this.isHeadline() ? headline : [...headline, ...secondary]);
+    this.sponsors.set(this.showsOnlyHeadline() ? headline : [...headline, ...secondary]);
   }
 
-  protected link({ targetPage, externalDestination }: Sponsor): string | null {
+  protected sponsorUrl({ targetPage, externalDestination }: Sponsor): string | null {
     return linkAddress({ page: targetPage, externalDestination });
   }
 }

@@ -3,7 +3,7 @@ import type { SitePage } from '@common/wire/website';
 import { withoutLeadingSlash } from '../../data/site-links';
 import { type NewsListItem, WebDataService } from '../../data/web-data.service';
 import { WebPagesService } from '../../data/web-pages.service';
-import { loaded } from '../loaded';
+import { waitForData } from '../loaded';
 import { NewsCardComponent } from '../news-card.component';
 import { linkAddress } from '../site-address';
 import { SiteBannerComponent } from '../site-banner.component';
@@ -12,7 +12,7 @@ import { SiteFrameComponent } from '../site-frame.component';
 import { SiteWordPipe } from '../site-word.pipe';
 
 /** The addresses of the pages with the help topics, in the order in which they are shown. */
-const categories = [
+const CATEGORY_PATHS = [
   'gettingStarted',
   'eventnewspage',
   'finances',
@@ -22,7 +22,7 @@ const categories = [
   'other',
 ];
 /** How many articles are shown below each heading. */
-const SHOWN = 6;
+const ARTICLES_PER_CATEGORY = 6;
 
 interface Category {
   catPage: SitePage;
@@ -41,7 +41,7 @@ interface Category {
           <div class="section">
             <div class="caption">
               <p role="heading" aria-level="2">{{ category.catPage.title }}</p>
-              @if (address(category.catPage); as href) {
+              @if (categoryUrl(category.catPage); as href) {
                 <a [attr.href]="href"
                   ><span>{{ 'All' | siteWord }}</span> <i class="icon-arrow-right"></i
                 ></a>
@@ -67,19 +67,19 @@ export class CategoriesIndexComponent extends SitePageComponent {
   readonly bodyClass = 'news-page';
   protected readonly catPagesData = signal<Category[]>([]);
 
-  override async gather(): Promise<void> {
-    const pages = await loaded(this.webPages.getViewAllPages(), 'The list of pages');
+  override async loadData(): Promise<void> {
+    const pages = await waitForData(this.webPages.getViewAllPages(), 'The list of pages');
     const found: Category[] = [];
-    for (const path of categories) {
+    for (const path of CATEGORY_PATHS) {
       const catPage = pages.find(({ url }) => withoutLeadingSlash(url) === path);
       if (!catPage) continue;
       const newsData = await this.webDataService.renderNews(catPage, true, pages);
-      found.push({ catPage, newsData: newsData.slice(0, SHOWN) });
+      found.push({ catPage, newsData: newsData.slice(0, ARTICLES_PER_CATEGORY) });
     }
     this.catPagesData.set(found);
   }
 
-  protected address({ url }: SitePage): string | null {
+  protected categoryUrl({ url }: SitePage): string | null {
     return linkAddress({ page: url });
   }
 }

@@ -4,9 +4,9 @@ import { isPublicPage } from '@common/site-pages';
 import type { SitePage } from '@common/wire/website';
 import { siteContacts } from '../../data/email-lists';
 import { WebPagesService } from '../../data/web-pages.service';
-import { loaded } from '../loaded';
+import { waitForData } from '../loaded';
 import { pageAddress } from '../site-address';
-import { headerPicture } from '../site-banner.component';
+import { headerPictureUrl } from '../site-banner.component';
 import { SitePageComponent } from '../site-component';
 import { SiteFrameComponent } from '../site-frame.component';
 import { SiteLanguageService } from '../site-language.service';
@@ -35,20 +35,22 @@ export class Club404Component extends SitePageComponent {
       const isDeadEnd =
         template === 'Contact' && !page?.data.phoneNumber && !siteContacts(this.club()).length;
       if (!page || isDeadEnd) return [];
-      const text = template === 'Contact' ? this.siteLanguage.word('Ask us') : page.pageName;
+      const text = template === 'Contact' ? this.siteLanguage.translate('Ask us') : page.pageName;
       return { text, href: pageAddress(page.url) };
     }),
   );
   protected readonly picture = computed(() => {
-    const source = headerPicture(this.page(), this.siteSettings(), this.club());
+    const source = headerPictureUrl(this.page(), this.siteSettings(), this.club());
     return source && toResizedImageUrl(source, 720);
   });
 
-  override async gather(): Promise<void> {
-    this.pages.set((await loaded(this.webPages.getViewAllPages(), 'The list of pages')).filter(isPublicPage));
+  override async loadData(): Promise<void> {
+    this.pages.set(
+      (await waitForData(this.webPages.getViewAllPages(), 'The list of pages')).filter(isPublicPage),
+    );
   }
 
   override title(): string {
-    return this.siteLanguage.wordFor(this.page().title);
+    return this.siteLanguage.translateIfKnown(this.page().title);
   }
 }

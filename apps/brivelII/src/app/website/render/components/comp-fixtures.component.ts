@@ -1,6 +1,6 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import { SiteCompMatchComponent } from '../site-comp-match.component';
-import { type CompMatch, identifierOf, SiteCompetitionsService } from '../site-competitions.service';
+import { type CompMatch, decodePartName, SiteCompetitionsService } from '../site-competitions.service';
 import { SitePartComponent } from '../site-component';
 import { SiteHeadingComponent } from '../site-heading.component';
 
@@ -33,9 +33,11 @@ export class CompFixturesComponent extends SitePartComponent {
     fixtures: [],
     results: [],
   });
-  protected readonly compId = computed(() => identifierOf(/([\w-]+)(\.ejs)?$/.exec(this.path())?.[1] ?? ''));
+  protected readonly compId = computed(() =>
+    decodePartName(/([\w-]+)(\.ejs)?$/.exec(this.path())?.[1] ?? ''),
+  );
 
-  override async gather(): Promise<void> {
-    this.matches.set(await this.competitions.matches(this.compId()));
+  override async loadData(): Promise<void> {
+    this.matches.set(await this.competitions.loadMatches(this.compId()));
   }
 }

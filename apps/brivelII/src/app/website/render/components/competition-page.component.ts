@@ -4,18 +4,18 @@ import type { SitePage } from '@common/wire/website';
 import { withoutLeadingSlash } from '../../data/site-links';
 import { createNewsFile, type NewsListItem, WebDataService } from '../../data/web-data.service';
 import { WebPagesService } from '../../data/web-pages.service';
-import { loaded } from '../loaded';
+import { waitForData } from '../loaded';
 import { NewsCardComponent } from '../news-card.component';
-import { cssPicture, pageAddress } from '../site-address';
-import { headerPicture, plateStyle } from '../site-banner.component';
+import { cssPictureUrl, pageAddress } from '../site-address';
+import { headerPictureUrl, titleStyle } from '../site-banner.component';
 import { SiteCompMatchComponent } from '../site-comp-match.component';
-import { type CompMatch, partNameOf, SiteCompetitionsService } from '../site-competitions.service';
+import { type CompMatch, encodePartName, SiteCompetitionsService } from '../site-competitions.service';
 import { SitePageComponent } from '../site-component';
 import { SiteFrameComponent } from '../site-frame.component';
 import { SiteHtmlPipe } from '../site-html.pipe';
 import { SiteLanguageService } from '../site-language.service';
 import { SiteNewsListComponent } from '../site-news-list.component';
-import { siteScript } from '../site-shell';
+import { siteScriptTag } from '../site-shell';
 import { SiteWordPipe } from '../site-word.pipe';
 import type { SiteWord } from '../site-words';
 import { include } from '../template-tags';
@@ -31,7 +31,7 @@ interface CompetitionData {
   matchIds?: string;
 }
 
-const RECENT = 3;
+const MAX_RECENT_ARTICLES = 3;
 
 /**
  * Shows a competition between several clubs: its main page, its matches ("/compCalendar") and its news ("/compNews").
@@ -56,7 +56,7 @@ export class CompetitionPageComponent extends SitePageComponent {
   private readonly webDataService = inject(WebDataService);
 
   readonly bodyClass = 'team-page competition-page';
-  protected readonly first = signal<SitePage | undefined>(undefined);
+  protected readonly mainPage = signal<SitePage | undefined>(undefined);
   /** Two lists: the upcoming matches and the past ones. */
   protected readonly matches = signal<CompMatch[][]>([]);
   protected readonly newsPages = signal<NewsListItem[]>([]);
@@ -66,67 +66,71 @@ export class CompetitionPageComponent extends SitePageComponent {
     if (part === 'Calendar') return 'calendar';
     return part === 'News' ? 'news' : undefined;
   });
-  private readonly path = computed(() =>
+  private readonly mainPagePath = computed(() =>
     withoutLeadingSlash(this.page().url).replace(/\/comp(Calendar|News)$/, ''),
   );
-  protected readonly data = computed(() => (this.first()?.data ?? {}) as CompetitionData);
-  private readonly source = computed(() =>
-    headerPicture(this.first() ?? this.page(), this.siteSettings(), this.club()),
+  protected readonly data = computed(() => (this.mainPage()?.data ?? {}) as CompetitionData);
+  private readonly pictureUrl = computed(() =>
+    headerPictureUrl(this.mainPage() ?? this.page(), this.siteSettings(), this.club()),
   );
-  protected readonly picture = computed(() => cssPicture(this.source()));
-  protected readonly widePicture = computed(() => cssPicture(this.source(), 1440));
-  protected readonly plate = computed(() => plateStyle(this.data().tabColour));
-  protected readonly tabs = computed(() => {
+  protected readonly picture = computed(() => cssPictureUrl(this.pictureUrl()));
+  protected readonly widePicture = computed(() => cssPictureUrl(this.pictureUrl(), 1440));
+  protected readonly titleStyle = computed(() => titleStyle(this.data().tabColour));
+  protected readonly tabsStyle = computed(() => {
     const colour = safeColour(this.data().tabSelectedColour);
     return colour ? `--highlightColor: ${colour}` : null;
   });
-  protected readonly links = computed((): { text: SiteWord; href: string; isHere: boolean }[] => [
-    { text: 'Home', href: pageAddress(this.path()), isHere: !this.subPage() },
+  protected readonly subPageLinks = computed((): { text: SiteWord; href: string; isCurrent: boolean }[] => [
+    { text: 'Home', href: pageAddress(this.mainPagePath()), isCurrent: !this.subPage() },
     {
       text: 'fixtures & results',
-      href: pageAddress(`${this.path()}/compCalendar`),
-      isHere: this.subPage() === 'calendar',
+      href: pageAddress(`${this.mainPagePath()}/compCalendar`),
+      isCurrent: this.subPage() === 'calendar',
     },
-    { text: 'NEWS', href: pageAddress(`${this.path()}/compNews`), isHere: this.subPage() === 'news' },
+    {
+      text: 'NEWS',
+      href: pageAddress(`${this.mainPagePath()}/compNews`),
+      isCurrent: this.subPage() === 'news',
+    },
   ]);
   protected readonly fixtures = computed(() => {
     const { competitionIdentifier = '' } = this.data();
-    return competitionIdentifier ? include(`comp/fixtures/${partNameOf(competitionIdentifier)}`) : '';
+    return competitionIdentifier ? include(`comp/fixtures/${encodePartName(competitionIdentifier)}`) : '';
   });
   protected readonly divisions = computed(() => {
     const all = this.club().sitesData?.setup?.divisions ?? {};
     const { competitionIdentifier = '' } = this.data();
     return Object.hasOwn(all, competitionIdentifier) ? (all[competitionIdentifier] ?? []) : [];
   });
-  protected readonly recentNews = computed(() => this.newsPages().slice(0, RECENT));
+  protected readonly recentNews = computed(() => this.newsPages().slice(0, MAX_RECENT_ARTICLES));
 
-  override async gather(): Promise<void> {
-    const pages = await loaded(this.webPages.getViewAllPages(), 'The list of pages');
-    const first = pages.find(({ url }) => withoutLeadingSlash(url) === this.path());
+  override async loadData(): Promise<void> {
+    const pages = await waitForData(this.webPages.getViewAllPages(), 'The list of pages');
+    const first = pages.find(({ url }) => withoutLeadingSlash(url) === this.mainPagePath());
     if (!first || !['Competition', 'NVPlay'].includes(first.template))
       throw new Error('website.reason.noPage');
 
-    this.first.set(first);
+    this.mainPage.set(first);
     this.newsPages.set(await this.webDataService.renderNews(first));
     const { competitionIdentifier } = this.data();
     if (this.subPage() !== 'calendar' || !competitionIdentifier) return;
 
-    const { fixtures, results } = await this.competitions.matches(competitionIdentifier);
+    const { fixtures, results } = await this.competitions.loadMatches(competitionIdentifier);
     this.matches.set([fixtures, results]);
   }
 
   override title(): string {
-    const name = this.first()?.title ?? '';
+    const name = this.mainPage()?.title ?? '';
     const part = this.subPage();
     return part
-      ? `${name}: ${this.siteLanguage.word(part === 'news' ? 'News' : 'fixtures & results')}`
+      ? `${name}: ${this.siteLanguage.translate(part === 'news' ? 'News' : 'fixtures & results')}`
       : name;
   }
   override description(): string {
-    return this.first()?.description ?? '';
+    return this.mainPage()?.description ?? '';
   }
   override scripts(): string {
-    return this.divisions().length ? siteScript('tabs') : '';
+    return this.divisions().length ? siteScriptTag('tabs') : '';
   }
   override extraFile() {
     return this.subPage() === 'news' ? createNewsFile(this.page().url, this.newsPages()) : undefined;

@@ -1,12 +1,12 @@
 import { Component, inject, signal } from '@angular/core';
 import { EmailService } from '@app/shared/data/email.service';
 import { RecaptchaKeyService } from '../recaptcha-key.service';
-import { outside } from '../site-address';
+import { safeExternalUrl } from '../site-address';
 import { SiteBannerComponent } from '../site-banner.component';
 import { SitePageComponent } from '../site-component';
 import { SiteFrameComponent } from '../site-frame.component';
 import { SiteHeadingComponent } from '../site-heading.component';
-import { messageScripts, SiteMessageFormComponent } from '../site-message-form.component';
+import { messageFormScripts, SiteMessageFormComponent } from '../site-message-form.component';
 import { SiteVenueComponent } from '../site-venue.component';
 import { type SiteVenue, SiteVenuesService } from '../site-venues.service';
 
@@ -60,19 +60,19 @@ export class ContactPageComponent extends SitePageComponent {
   protected readonly phone = signal<{ text: string; href: string | null } | undefined>(undefined);
   private recaptchKey = '';
 
-  override async gather(): Promise<void> {
+  override async loadData(): Promise<void> {
     const { phoneNumber } = this.page().data;
     if (phoneNumber) {
       // Remove the zero in "+44 (0)20", which is only dialled within the country.
       const digits = phoneNumber.replace(/(\+.*)\(0\)/, '$1').replace(/[^\d+]/g, '');
-      this.phone.set({ text: phoneNumber, href: outside(`tel:${digits}`) });
+      this.phone.set({ text: phoneNumber, href: safeExternalUrl(`tel:${digits}`) });
     }
-    this.locations.set(await this.venues.of(this.page(), this.club()));
+    this.locations.set(await this.venues.loadVenuesOfPage(this.page(), this.club()));
     this.dravoEncrypted.set(await this.emails.getEmbedEncryptedId(this.club().dravoVoucherId));
     this.recaptchKey = await this.recaptchaService.getKey(this.club(), this.preview());
   }
 
   override scripts(): string {
-    return messageScripts(this.recaptchKey);
+    return messageFormScripts(this.recaptchKey);
   }
 }

@@ -17,32 +17,32 @@ import { isFileMissingError, SiteFilesReader } from '../../data/site-files';
 import { publicPageUrl, withoutLeadingSlash } from '../../data/site-links';
 import { parseVideoFileName } from '../../data/site-video';
 import { DrawnMembersService } from '../drawn-members.service';
-import { loaded, unread } from '../loaded';
+import { createLoadingError, waitForData } from '../loaded';
 import { PublishedBlockComponent } from '../published-block.component';
 import { RecaptchaKeyService } from '../recaptcha-key.service';
-import { cssPicture, outside, pageAddress, pictureSizes } from '../site-address';
-import { plateStyle } from '../site-banner.component';
+import { cssPictureUrl, pageAddress, pictureSrcset, safeExternalUrl } from '../site-address';
+import { titleStyle } from '../site-banner.component';
 import { SitePageComponent } from '../site-component';
 import { SiteFrameComponent } from '../site-frame.component';
 import { SiteHtmlPipe } from '../site-html.pipe';
 import { SiteLanguageService } from '../site-language.service';
 import { SiteEventComponent, SiteResultComponent } from '../site-match.component';
-import { humanScript } from '../site-shell';
+import { recaptchaScript } from '../site-shell';
 import { SiteWordPipe } from '../site-word.pipe';
 import { include } from '../template-tags';
-import { BESIDE } from './latest-news.component';
+import { ARTICLES_BESIDE_ARTICLE } from './latest-news.component';
 
-interface LetterField {
+interface NewsletterField {
   name: string;
   label: string;
   type?: 'email';
 }
-const fieldsA: LetterField[] = [
+const newsletterFieldsA: NewsletterField[] = [
   { name: 'name', label: 'Name' },
   { name: 'email', label: 'Email', type: 'email' },
   { name: 'club', label: 'Club Name' },
 ];
-const fieldsB: LetterField[] = [
+const newsletterFieldsB: NewsletterField[] = [
   { name: 'EMAIL', label: 'Email Address', type: 'email' },
   { name: 'FNAME', label: 'First Name' },
   { name: 'LNAME', label: 'Last Name' },
@@ -52,9 +52,9 @@ const fieldsB: LetterField[] = [
  * All pages include the same list of the latest articles. This style hides the current article in that list, and shows
  * the next article instead.
  */
-function withoutItself({ url }: SitePage): string {
+function hideCurrentArticleStyle({ url }: SitePage): string {
   const own = `.news-card[href$="/${encodeURI(withoutLeadingSlash(url))}"]`;
-  const last = `.news-card:nth-child(${BESIDE + 1})`;
+  const last = `.news-card:nth-child(${ARTICLES_BESIDE_ARTICLE + 1})`;
   const rules = [
     `.article-side .list-news:has(${own}) ${last} { display: grid }`,
     `.article-side .list-news ${own}, .article-side:has(${own}:only-child) { display: none !important }`,
@@ -92,9 +92,9 @@ export class DIYContentComponent extends SitePageComponent {
   protected readonly people = signal<ReadonlyMap<number, Contact>>(new Map());
   /** The event that a report is about. */
   protected readonly event = signal<EventFixture | undefined>(undefined);
-  protected readonly team = signal('');
+  protected readonly teamName = signal('');
   protected readonly sportCodeId = signal(-1);
-  protected readonly isPlayed = computed(() => {
+  protected readonly hasResult = computed(() => {
     const event = this.event();
     return !!event && hasScore(event);
   });
@@ -110,16 +110,18 @@ export class DIYContentComponent extends SitePageComponent {
     return createdTimestamp ?? (srcUrl ? undefined : Date.now());
   });
   protected readonly author = computed(() => this.people().get(this.authorId()));
-  protected readonly source = computed(() => {
+  protected readonly pictureUrl = computed(() => {
     const { bannerImageUrl } = this.page();
     const own = bannerImageUrl === 'null' ? '' : bannerImageUrl;
     return own || this.siteSettings().defaultHeaderImage || this.club().bannerImage;
   });
-  protected readonly headerImage = computed(() => cssPicture(this.source()));
-  protected readonly wideImage = computed(() => cssPicture(this.source(), 1440));
-  protected readonly picture = computed(() => this.source() && toResizedImageUrl(this.source(), 1440));
-  protected readonly sizes = computed(() => pictureSizes(this.source()));
-  protected readonly plate = computed(() => plateStyle(this.page().data['tabColour']));
+  protected readonly headerImage = computed(() => cssPictureUrl(this.pictureUrl()));
+  protected readonly wideImage = computed(() => cssPictureUrl(this.pictureUrl(), 1440));
+  protected readonly articlePictureUrl = computed(
+    () => this.pictureUrl() && toResizedImageUrl(this.pictureUrl(), 1440),
+  );
+  protected readonly pictureSrcset = computed(() => pictureSrcset(this.pictureUrl()));
+  protected readonly titleStyle = computed(() => titleStyle(this.page().data['tabColour']));
   protected readonly isHelpCentre = computed(() => this.club().club === Environment.siteExtras.helpCentre);
   /** The form to subscribe to the newsletter. Undefined on all pages except "newsletter". */
   protected readonly newsletter = computed(() => {
@@ -127,9 +129,14 @@ export class DIYContentComponent extends SitePageComponent {
 
     const { newsletterA, newsletterB } = Environment.siteExtras;
     const isHere = ({ club }: { club: string }) => !!club && club === this.club().club;
-    if (isHere(newsletterA)) return { action: outside(newsletterA.action), fields: fieldsA };
+    if (isHere(newsletterA))
+      return { action: safeExternalUrl(newsletterA.action), fields: newsletterFieldsA };
     if (!isHere(newsletterB)) return undefined;
-    return { action: outside(newsletterB.action), fields: fieldsB, heading: 'Subscribe Now' };
+    return {
+      action: safeExternalUrl(newsletterB.action),
+      fields: newsletterFieldsB,
+      heading: 'Subscribe Now',
+    };
   });
   /** An extra text below each part of the page "counties". Only one club has it, which is set in the environment. */
   protected readonly counties = computed(() => {
@@ -138,12 +145,12 @@ export class DIYContentComponent extends SitePageComponent {
       ? { heading, text }
       : undefined;
   });
-  protected readonly film = computed(() => {
+  protected readonly videoUrl = computed(() => {
     const { id, player } = parseVideoFileName(this.templateData()?.videoFileName ?? '_');
     const host = player === 'youtube' ? Environment.youtubePlayer : Environment.vimeoPlayer;
     return /^[\w-]+$/.test(id) ? `${host}/${id}` : undefined;
   });
-  protected readonly mail = computed(() => {
+  protected readonly mailLink = computed(() => {
     // Remove email addresses from the title, because the mail program would treat them as recipients.
     const subject = this.page()
       .title.replace(/\S+@\S+/g, '')
@@ -151,7 +158,7 @@ export class DIYContentComponent extends SitePageComponent {
     const link = publicPageUrl(this.club(), encodeURI(this.page().url));
     return `mailto:?subject=${encodeURIComponent(subject)}&body=${encodeURIComponent(link)}`;
   });
-  protected readonly address = computed(() => pageAddress(this.page().url));
+  protected readonly articleUrl = computed(() => pageAddress(this.page().url));
   protected readonly latestNews = include('latestNews');
 
   get bodyClass(): string {
@@ -159,38 +166,41 @@ export class DIYContentComponent extends SitePageComponent {
   }
 
   override scripts(): string {
-    return humanScript(this.recaptchKey) + (this.isArticle() ? withoutItself(this.page()) : '');
+    return recaptchaScript(this.recaptchKey) + (this.isArticle() ? hideCurrentArticleStyle(this.page()) : '');
   }
 
-  override async gather(): Promise<void> {
+  override async loadData(): Promise<void> {
     const [recaptchKey, layout] = await Promise.all([
       this.recaptchaService.getKey(this.club(), this.preview()),
-      this.layout(),
+      this.loadLayout(),
     ]);
     this.recaptchKey = recaptchKey;
     const shown = this.isArticle() ? layout?.subPages.slice(0, 1) : layout?.subPages;
     const entries = (shown ?? []).flatMap(({ blocks }) =>
       blocks.flatMap((block) => (block.type === 'CONTACTS' ? block.blockData : [])),
     );
-    this.templateData.set(layout && { ...layout, subPages: await this.withKeys(shown ?? []) });
+    this.templateData.set(layout && { ...layout, subPages: await this.addEncryptedIds(shown ?? []) });
     const author = this.isArticle() ? [this.authorId()] : [];
     // Load the members again for each page, so that nobody is shown who has withdrawn their consent.
-    const members = await this.members.of([...entries.map(({ userAccountId }) => userAccountId), ...author]);
+    const members = await this.members.loadMembers([
+      ...entries.map(({ userAccountId }) => userAccountId),
+      ...author,
+    ]);
     this.people.set(new Map([...members].filter(([, member]) => !hasRefusedToBeNamed(member))));
     const { eventFixtureId } = this.page().data;
     if (eventFixtureId) {
-      await this.findEvent(eventFixtureId);
+      await this.loadEvent(eventFixtureId);
     }
   }
 
-  private async findEvent(eventFixtureId: number): Promise<void> {
+  private async loadEvent(eventFixtureId: number): Promise<void> {
     const event = await this.events.getEventFixture(eventFixtureId);
     // If the event was deleted or isn't public, show the report without it.
     if (!event || !isPublicEvent(event)) return;
 
-    const teams = calcEvContactLabels(event, await loaded(this.labels.allContactLabels, 'The teams'));
+    const teams = calcEvContactLabels(event, await waitForData(this.labels.allContactLabels, 'The teams'));
     this.event.set(event);
-    this.team.set(teams[0]?.name ?? '');
+    this.teamName.set(teams[0]?.name ?? '');
     this.sportCodeId.set(calcSportCode(this.club(), teams));
   }
 
@@ -202,19 +212,19 @@ export class DIYContentComponent extends SitePageComponent {
    * Loads the text of the page. Returns undefined if the page has no text. Throws if loading fails, so that the
    * published page isn't replaced by an empty one.
    */
-  private async layout(): Promise<PageLayout | undefined> {
+  private async loadLayout(): Promise<PageLayout | undefined> {
     const { srcUrl } = this.page().data;
     if (!srcUrl) return undefined;
     try {
       return JSON.parse(await this.files.readText(this.club(), `${srcUrl}.json`)) as PageLayout;
     } catch (error) {
       if (isFileMissingError(error)) return undefined;
-      throw unread('The text of the page');
+      throw createLoadingError('The text of the page');
     }
   }
 
   /** Adds an encrypted id to each member whom visitors can write to. */
-  private async withKeys(parts: PageLayout['subPages']): Promise<PageLayout['subPages']> {
+  private async addEncryptedIds(parts: PageLayout['subPages']): Promise<PageLayout['subPages']> {
     const withKey = async (block: ContentBlock): Promise<ContentBlock> => {
       if (block.type !== 'CONTACTS') return block;
       const entries = block.blockData.map(async (entry) =>

@@ -25,22 +25,22 @@ import { PublishEventComponent } from './publish-event.component';
 export class EventPageComponent extends SitePageComponent {
   private readonly dates = inject(DateTimeService);
   private readonly siteLanguage = inject(SiteLanguageService);
-  private readonly opening = inject(SiteOpenEventService);
+  private readonly publicEvents = inject(SiteOpenEventService);
 
   readonly bodyClass = 'fixtures-page';
   protected readonly openEvent = signal<OpenEvent | undefined>(undefined);
 
-  override async gather(): Promise<void> {
+  override async loadData(): Promise<void> {
     const id = Number(/(\d+)$/.exec(this.page().url)?.[1] ?? 0);
-    this.openEvent.set(await this.opening.open(id, this.club()));
+    this.openEvent.set(await this.publicEvents.loadPublicEvent(id, this.club()));
   }
 
   override readonly title = computed(() => {
     const { event, teams = [] } = this.openEvent() ?? {};
-    if (!event) return this.siteLanguage.wordFor('Page not found');
+    if (!event) return this.siteLanguage.translateIfKnown('Page not found');
     const [team, ...others] = teams;
     if (event.eventType === 'Fixture' && event.opponent)
-      return [team?.name ?? this.club().title, this.siteLanguage.word('v'), event.opponent].join(' ');
+      return [team?.name ?? this.club().title, this.siteLanguage.translate('v'), event.opponent].join(' ');
     return team && !others.length ? `${event.title}, ${team.name}` : event.title;
   });
 

@@ -6,7 +6,7 @@ import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 import { eventStart, isCancelled } from '@common/events';
 import { hasScore, isCricketMatch, scoreText } from '@common/scores';
 import type { ClubRecord } from '@common/wire/session';
-import { cssPicture } from '../site-address';
+import { cssPictureUrl } from '../site-address';
 import { SiteHtmlPipe } from '../site-html.pipe';
 import { SiteLanguageService } from '../site-language.service';
 import type { OpenEvent } from '../site-open-event.service';
@@ -22,11 +22,11 @@ import type { SiteWord } from '../site-words';
     <div class="share-card" id="card">
       <div>
         <div class="share-picture" [style.background-image]="picture()">
-          <span class="share-kind">{{ kind() | siteWord }}</span>
+          <span class="share-kind">{{ heading() | siteWord }}</span>
         </div>
         <div class="share-text">
           <div class="share-team">
-            @if (logo(); as source) {
+            @if (logoUrl(); as source) {
               <img [attr.src]="source" alt="" />
             }
             @if (open.teams.length === 1) {
@@ -37,7 +37,7 @@ import type { SiteWord } from '../site-words';
             <p>
               <strong [innerHTML]="currentClub().title | siteHtml"></strong>
               @if (isScored()) {
-                <b>{{ ours() }}</b>
+                <b>{{ ownScore() }}</b>
               } @else if (open.event.opponent) {
                 {{ 'v' | siteWord }}
               }
@@ -45,17 +45,17 @@ import type { SiteWord } from '../site-words';
             <p>
               <strong>{{ open.event.opponent || open.event.title }}</strong>
               @if (isScored()) {
-                <b>{{ theirs() }}</b>
+                <b>{{ opponentScore() }}</b>
               }
             </p>
-            @if (sentence(); as text) {
+            @if (resultText(); as text) {
               <p class="share-line">{{ text }}</p>
             }
           } @else {
             <p>
               <strong>{{ open.event.title }}</strong>
             </p>
-            <p class="share-line"><i class="icon-pin"></i>{{ place() }}</p>
+            <p class="share-line"><i class="icon-pin"></i>{{ placeName() }}</p>
           }
           <p class="share-line">
             <span> {{ date() }}</span>
@@ -63,7 +63,7 @@ import type { SiteWord } from '../site-words';
               <span> · {{ (open.event.homeFixture === 'Away' ? 'Away' : 'At home') | siteWord }}</span>
             }
           </p>
-          @if (cancelled()) {
+          @if (isCancelled()) {
             <div class="ribbonCancelled"></div>
           }
           <p class="share-made">{{ 'created using' | siteWord }} <span>Brivel</span></p>
@@ -82,32 +82,34 @@ export class EventShareCardComponent {
 
   private readonly event = computed(() => this.openEvent().event);
   protected readonly isMatch = computed(() => this.event().eventType === 'Fixture');
-  protected readonly cancelled = computed(() => isCancelled(this.event()));
-  protected readonly isScored = computed(() => this.isMatch() && hasScore(this.event()) && !this.cancelled());
-  protected readonly picture = computed(() => cssPicture(this.openEvent().teamBG, 1440));
-  protected readonly kind = computed((): SiteWord => {
+  protected readonly isCancelled = computed(() => isCancelled(this.event()));
+  protected readonly isScored = computed(
+    () => this.isMatch() && hasScore(this.event()) && !this.isCancelled(),
+  );
+  protected readonly picture = computed(() => cssPictureUrl(this.openEvent().teamBG, 1440));
+  protected readonly heading = computed((): SiteWord => {
     const { eventType } = this.event();
     if (eventType !== 'Fixture') return eventType;
     return this.isScored() ? 'Result' : 'Match day';
   });
-  protected readonly logo = computed(() => {
+  protected readonly logoUrl = computed(() => {
     const { branding, groupIcon } = this.currentClub();
     const source = branding.showLogo === false ? '' : groupIcon || branding.logo;
     return source && toResizedImageUrl(source, 240);
   });
   private readonly isAway = computed(() => this.event().homeFixture === 'Away');
-  protected readonly ours = computed(() =>
+  protected readonly ownScore = computed(() =>
     scoreText(this.event()[this.isAway() ? 'awayScore' : 'homeScore']),
   );
-  protected readonly theirs = computed(() =>
+  protected readonly opponentScore = computed(() =>
     scoreText(this.event()[this.isAway() ? 'homeScore' : 'awayScore']),
   );
-  protected readonly sentence = computed(() => {
+  protected readonly resultText = computed(() => {
     return isCricketMatch(this.event()) ? this.scores.describeResult(this.event()) : '';
   });
-  protected readonly place = computed(() => {
+  protected readonly placeName = computed(() => {
     const { locationAddress, matchLocation } = this.event();
-    return [locationAddress?.venueName || this.siteLanguage.word('Venue to be confirmed'), matchLocation]
+    return [locationAddress?.venueName || this.siteLanguage.translate('Venue to be confirmed'), matchLocation]
       .filter(Boolean)
       .join(', ');
   });

@@ -11,24 +11,28 @@ import { SiteWordPipe } from '../site-word.pipe';
   imports: [SiteWordPipe],
   template: `
     <div class="venue bg-white">
-      @if (map(); as map) {
+      @if (mapAddress(); as map) {
         <div>
-          <img [attr.src]="map" [attr.alt]="'Map: {place}' | siteWord: { place: place() }" loading="lazy" />
+          <img
+            [attr.src]="map"
+            [attr.alt]="'Map: {place}' | siteWord: { place: placeName() }"
+            loading="lazy"
+          />
         </div>
       }
       <div class="venue-text">
-        <h3>{{ place() }}</h3>
+        <h3>{{ placeName() }}</h3>
         <p class="address">
-          @for (line of lines(); track $index) {
+          @for (line of addressLines(); track $index) {
             <span>{{ line }}</span>
           }
         </p>
       </div>
-      @if (directions(); as href) {
+      @if (directionsUrl(); as href) {
         <a
           class="directions"
           [attr.href]="href"
-          [attr.aria-label]="'Directions to {place}' | siteWord: { place: place() }"
+          [attr.aria-label]="'Directions to {place}' | siteWord: { place: placeName() }"
           target="_blank"
           rel="noopener"
           ><i class="icon-pin"></i>
@@ -45,19 +49,19 @@ export class EventVenueCardComponent {
   readonly event = input.required<EventFixture>();
   readonly mapUrl = input<string>();
 
-  protected readonly place = computed(() => {
-    const name = this.venue().venueName || this.siteLanguage.word('Venue to be confirmed');
+  protected readonly placeName = computed(() => {
+    const name = this.venue().venueName || this.siteLanguage.translate('Venue to be confirmed');
     return [name, this.event().matchLocation].filter(Boolean).join(', ');
   });
-  protected readonly map = computed(() => {
+  protected readonly mapAddress = computed(() => {
     const address = this.mapUrl();
     return address && toMediaUrl(address);
   });
-  protected readonly lines = computed(() => {
+  protected readonly addressLines = computed(() => {
     const { address1, address2, city, state, postCode } = this.venue();
     return [address1, address2, city, state, postCode].filter((line) => line?.trim());
   });
-  protected readonly directions = computed(() => {
+  protected readonly directionsUrl = computed(() => {
     const { venueName, address1, postCode, city } = this.venue();
     const parts = [venueName, address1, postCode, city].filter(Boolean);
     const query = encodeURIComponent(parts.join(','));

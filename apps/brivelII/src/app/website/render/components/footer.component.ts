@@ -5,7 +5,7 @@ import { Environment } from '@common/environment';
 import type { SiteFooter } from '@common/wire/website';
 import { SiteDraftService } from '../../data/site-draft.service';
 import { WebMenuService } from '../../data/web-menu.service';
-import { loaded } from '../loaded';
+import { waitForData } from '../loaded';
 import { SitePartComponent } from '../site-component';
 import { SiteLanguageService } from '../site-language.service';
 import { joinButton, SiteLinksComponent, socialLinks } from '../site-links.component';
@@ -24,7 +24,7 @@ import { templateTag } from '../template-tags';
         {{ line.end }}
       }
       <div class="footer-club">
-        @if (crest(); as source) {
+        @if (crestUrl(); as source) {
           <img [attr.src]="source" alt="" />
         }
         <span>{{ currentClub().title }}</span>
@@ -35,18 +35,18 @@ import { templateTag } from '../template-tags';
             <div><app-site-links [links]="links" /></div>
           }
         }
-        @if (footer()?.colTwoLinks?.length || footer()?.showLogIn || join()) {
+        @if (footer()?.colTwoLinks?.length || footer()?.showLogIn || joinButton()) {
           <div>
             <app-site-links [links]="footer()?.colTwoLinks ?? []" [showLogIn]="!!footer()?.showLogIn" />
-            @if (join(); as button) {
+            @if (joinButton(); as button) {
               <a [attr.href]="button.href">{{ button.text }}</a>
             }
           </div>
         }
       </div>
-      @if (socials().length) {
+      @if (visibleSocialLinks().length) {
         <div class="socials">
-          @for (account of socials(); track account.name) {
+          @for (account of visibleSocialLinks(); track account.name) {
             <a
               [attr.href]="account.href"
               [attr.title]="
@@ -60,17 +60,17 @@ import { templateTag } from '../template-tags';
           }
         </div>
       }
-      @if (isProduct()) {
-        <a class="footer-forecast" [attr.href]="forecast">
-          <img class="crest" [attr.src]="forecastPicture" alt="" />
+      @if (isBrivelSite()) {
+        <a class="footer-forecast" [attr.href]="forecastUrl">
+          <img class="crest" [attr.src]="forecastPictureUrl" alt="" />
           <span>
             <b>{{ 'Get a fundraising forecast' | siteWord }}</b>
             <span>{{ forecastText | siteWord }}</span>
           </span>
-          <img [attr.src]="forecastPicture" alt="" />
+          <img [attr.src]="forecastPictureUrl" alt="" />
         </a>
       }
-      <p class="footer-end">{{ sport() && sport() + ' · ' }}© {{ year }} {{ currentClub().title }}</p>
+      <p class="footer-end">{{ sportName() && sportName() + ' · ' }}© {{ year }} {{ currentClub().title }}</p>
     </footer>
   `,
 })
@@ -81,16 +81,16 @@ export class FooterComponent extends SitePartComponent {
   private readonly generalUtils = inject(GeneralUtilsService);
 
   protected readonly footer = signal<SiteFooter | undefined>(undefined);
-  protected readonly join = computed(() => {
+  protected readonly joinButton = computed(() => {
     const footer = this.footer();
     return footer && joinButton(footer, this.currentClub(), this.siteLanguage);
   });
-  protected readonly crest = computed(() => {
+  protected readonly crestUrl = computed(() => {
     const { groupIcon, branding } = this.currentClub();
     const source = groupIcon || branding.logo;
     return source && toResizedImageUrl(source, 240);
   });
-  protected readonly socials = computed(() => {
+  protected readonly visibleSocialLinks = computed(() => {
     const shown = this.footer()?.socialLinks;
     const isOn = {
       Facebook: shown?.showFacebook,
@@ -110,21 +110,21 @@ export class FooterComponent extends SitePartComponent {
     return { text: ticker.text, ifShown, end: templateTag('<% } %>') };
   });
   /** True on Brivel's own website, which invites other clubs to join. */
-  protected readonly isProduct = computed(
+  protected readonly isBrivelSite = computed(
     () => this.currentClub().dravoVoucherId === Environment.brivelDravoVoucherId,
   );
   protected readonly forecastText =
     "See a full breakdown of how your club could increase it's revenue with minimal outlay";
   /** The name of the club's sport, or an empty text if it is unknown. */
-  protected readonly sport = computed(() => {
+  protected readonly sportName = computed(() => {
     const name = this.generalUtils.getSportNameFromSportCodeId(this.currentClub().sportCodeId);
-    return this.isProduct() || name === 'Other' ? '' : this.siteLanguage.wordFor(name);
+    return this.isBrivelSite() || name === 'Other' ? '' : this.siteLanguage.translateIfKnown(name);
   });
-  protected readonly forecast = `${Environment.webAppBaseAddress}/fundraising/forecast`;
-  protected readonly forecastPicture = `${Environment.webAppBaseAddress}/assets/gfx/brivel-fundraising.svg`;
+  protected readonly forecastUrl = `${Environment.webAppBaseAddress}/fundraising/forecast`;
+  protected readonly forecastPictureUrl = `${Environment.webAppBaseAddress}/assets/gfx/brivel-fundraising.svg`;
   protected readonly year = new Date().getFullYear();
 
-  override async gather(): Promise<void> {
-    this.footer.set(this.draft.applyToMenu(await loaded(this.menu.getViewMenu(), 'The menu')).footer);
+  override async loadData(): Promise<void> {
+    this.footer.set(this.draft.applyToMenu(await waitForData(this.menu.getViewMenu(), 'The menu')).footer);
   }
 }

@@ -4,13 +4,13 @@ import type { SiteHeader, SitePage } from '@common/wire/website';
 import { SiteDraftService } from '../../data/site-draft.service';
 import { WebMenuService } from '../../data/web-menu.service';
 import { WebPagesService } from '../../data/web-pages.service';
-import { loaded } from '../loaded';
-import { pictureSizes } from '../site-address';
-import { headerPicture } from '../site-banner.component';
+import { waitForData } from '../loaded';
+import { pictureSrcset } from '../site-address';
+import { headerPictureUrl } from '../site-banner.component';
 import { SitePartComponent } from '../site-component';
 import { SiteLanguageService } from '../site-language.service';
 import { joinButton, SiteLinksComponent } from '../site-links.component';
-import { directionsTo, type SiteVenue, SiteVenuesService } from '../site-venues.service';
+import { directionsUrl, type SiteVenue, SiteVenuesService } from '../site-venues.service';
 
 /**
  * The links in the header. On the home page, they are followed by an introduction with the club's name, venue and a
@@ -26,31 +26,31 @@ import { directionsTo, type SiteVenue, SiteVenuesService } from '../site-venues.
     @if (home(); as page) {
       <div class="home-header" id="content">
         <div class="home-who">
-          @if (crest(); as source) {
+          @if (crestUrl(); as source) {
             <img class="crest" [attr.src]="source" alt="" />
           }
-          <h1 [class.long]="name().length > 24">{{ name() }}</h1>
+          <h1 [class.long]="clubName().length > 24">{{ clubName() }}</h1>
           @if (page.description) {
             <p>{{ page.description }}</p>
           }
-          @if (join(); as button) {
+          @if (joinButton(); as button) {
             <a class="join" [attr.href]="button.href">{{ button.text }}</a>
           }
           @if (venue(); as place) {
-            <a class="home-where" [attr.href]="directions(place)" target="_blank" rel="noopener"
+            <a class="home-where" [attr.href]="directionsUrl(place)" target="_blank" rel="noopener"
               ><i class="icon-pin"></i
               ><span
                 ><b>{{ place.venueName }}</b
-                ><span>{{ address() }}</span></span
+                ><span>{{ venueAddress() }}</span></span
               ></a
             >
           }
         </div>
-        @if (photo(); as source) {
+        @if (photoUrl(); as source) {
           <img
             class="home-photo"
-            [attr.src]="large(source)"
-            [attr.srcset]="sizes(source)"
+            [attr.src]="largePictureUrl(source)"
+            [attr.srcset]="pictureSrcset(source)"
             sizes="(min-width: 1000px) 58vw, 100vw"
             alt=""
           />
@@ -69,38 +69,38 @@ export class HeaderComponent extends SitePartComponent {
   protected readonly header = signal<SiteHeader | undefined>(undefined);
   protected readonly home = signal<SitePage | undefined>(undefined);
   protected readonly venue = signal<SiteVenue | undefined>(undefined);
-  protected readonly directions = directionsTo;
-  protected readonly sizes = pictureSizes;
-  protected readonly large = (source: string) => toResizedImageUrl(source, 1440);
+  protected readonly directionsUrl = directionsUrl;
+  protected readonly pictureSrcset = pictureSrcset;
+  protected readonly largePictureUrl = (source: string) => toResizedImageUrl(source, 1440);
 
-  protected readonly name = computed(() => this.header()?.header || this.currentClub().title);
-  protected readonly join = computed(() => {
+  protected readonly clubName = computed(() => this.header()?.header || this.currentClub().title);
+  protected readonly joinButton = computed(() => {
     const header = this.header();
     return header && joinButton(header, this.currentClub(), this.siteLanguage);
   });
-  protected readonly crest = computed(() => {
+  protected readonly crestUrl = computed(() => {
     const { groupIcon, branding } = this.currentClub();
     const source = groupIcon || branding.logo;
     return source && toResizedImageUrl(source, 240);
   });
-  protected readonly photo = computed(() => {
+  protected readonly photoUrl = computed(() => {
     const page = this.home() ?? { bannerImageUrl: '' };
-    return headerPicture(page, this.siteSettings(), this.currentClub());
+    return headerPictureUrl(page, this.siteSettings(), this.currentClub());
   });
-  protected readonly address = computed(() => {
+  protected readonly venueAddress = computed(() => {
     const { address1, city, postCode } = this.venue() ?? {};
-    return [address1, this.siteLanguage.town({ city, postCode })].filter(Boolean).join(', ');
+    return [address1, this.siteLanguage.townAndPostcode({ city, postCode })].filter(Boolean).join(', ');
   });
 
-  override async gather(): Promise<void> {
-    this.header.set(this.draft.applyToMenu(await loaded(this.menu.getViewMenu(), 'The menu')).header);
+  override async loadData(): Promise<void> {
+    this.header.set(this.draft.applyToMenu(await waitForData(this.menu.getViewMenu(), 'The menu')).header);
     if (!this.path().includes('home-header')) return;
 
-    const pages = await loaded(this.webPages.getViewAllPages(), 'The list of pages');
+    const pages = await waitForData(this.webPages.getViewAllPages(), 'The list of pages');
     const home = pages.find(({ url }) => url === '/');
     this.home.set(home);
     if (home) {
-      this.venue.set((await this.venues.of(home, this.currentClub()))[0]);
+      this.venue.set((await this.venues.loadVenuesOfPage(home, this.currentClub()))[0]);
     }
   }
 }

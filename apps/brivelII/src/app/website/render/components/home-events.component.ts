@@ -7,7 +7,7 @@ import type { EventFixture } from '@common/wire/events';
 import type { SitePage } from '@common/wire/website';
 import { allHomeSections, savedPageData } from '../../data/home-page';
 import { WebPagesService } from '../../data/web-pages.service';
-import { loaded } from '../loaded';
+import { waitForData } from '../loaded';
 import { linkAddress } from '../site-address';
 import { SitePartComponent } from '../site-component';
 import { hasEventPages, SiteEventsService } from '../site-events.service';
@@ -16,18 +16,18 @@ import { SiteEventComponent, SiteResultComponent } from '../site-match.component
 import { SiteWordPipe } from '../site-word.pipe';
 
 /** How many matches are shown for each section. */
-const SHOWN = 4;
+const MATCHES_PER_SECTION = 4;
 
-interface Entry {
+interface MatchEntry {
   event: EventFixture;
-  team: string;
+  teamName: string;
   sportCodeId: number;
 }
 
 /** A section of the club with the matches of its selected teams. */
 interface Section {
   contactLabel: ContactLabel;
-  entries: Entry[];
+  entries: MatchEntry[];
 }
 
 /** The matches on the home page. The same component renders the upcoming matches and the latest results. */
@@ -42,7 +42,7 @@ interface Section {
         } @else {
           <app-site-heading text="Recent *results*" />
         }
-        @if (calendar(); as link) {
+        @if (calendarUrl(); as link) {
           <a [attr.href]="link"
             ><span>{{ 'GO TO CALENDAR' | siteWord }}</span> <i class="icon-arrow-right"></i
           ></a>
@@ -52,9 +52,9 @@ interface Section {
         @if (sections().length > 1) {
           <div class="row">
             @for (section of sections(); track section.contactLabel.contactLabelId; let at = $index) {
-              <div class="col-{{ width() }}">
+              <div class="col-{{ tabWidth() }}">
                 <a
-                  class="button {{ at === open() ? 'button-brand' : 'button-border' }}"
+                  class="button {{ at === openSectionIndex() ? 'button-brand' : 'button-border' }}"
                   href="#"
                   [attr.data-class]="'.list-' + section.contactLabel.contactLabelId"
                   ><span>{{ section.contactLabel.name.toUpperCase() }}</span></a
@@ -70,17 +70,21 @@ interface Section {
             isUpcoming() ? 'upcoming' : 'scores'
           }}"
           [attr.aria-label]="section.contactLabel.name"
-          [attr.hidden]="at === open() ? null : ''"
+          [attr.hidden]="at === openSectionIndex() ? null : ''"
         >
           @for (entry of section.entries; track entry.event.eventFixtureId) {
             @if (isUpcoming()) {
-              <app-site-event [event]="entry.event" [team]="entry.team" [opens]="opens()" />
+              <app-site-event
+                [event]="entry.event"
+                [teamName]="entry.teamName"
+                [hasOwnPage]="haveEventsPages()"
+              />
             } @else {
               <app-site-result
                 [event]="entry.event"
-                [team]="entry.team"
+                [teamName]="entry.teamName"
                 [sportCodeId]="entry.sportCodeId"
-                [opens]="opens()"
+                [hasOwnPage]="haveEventsPages()"
               />
             }
           }
@@ -109,20 +113,24 @@ export class HomeEventsComponent extends SitePartComponent {
   private readonly home = signal<SitePage | undefined>(undefined);
   protected readonly sections = signal<Section[]>([]);
   /** The index of the first section that has matches. This section is open when the page loads. */
-  protected readonly open = computed(() => this.sections().findIndex(({ entries }) => entries.length));
+  protected readonly openSectionIndex = computed(() =>
+    this.sections().findIndex(({ entries }) => entries.length),
+  );
   protected readonly isUpcoming = computed(() => this.path().includes('homeUpcoming'));
-  protected readonly opens = computed(() => hasEventPages(this.currentClub()));
-  protected readonly width = computed(() => 12 / (this.sections().length > 4 ? 3 : this.sections().length));
-  protected readonly calendar = computed(() => {
+  protected readonly haveEventsPages = computed(() => hasEventPages(this.currentClub()));
+  protected readonly tabWidth = computed(
+    () => 12 / (this.sections().length > 4 ? 3 : this.sections().length),
+  );
+  protected readonly calendarUrl = computed(() => {
     const page = this.home()?.data.fixturesResults?.calendarUrl;
     return page && linkAddress({ page, externalDestination: /^https?:/i.test(page) });
   });
 
-  override async gather(): Promise<void> {
-    const pages = await loaded(this.webPages.getViewAllPages(), 'The list of pages');
+  override async loadData(): Promise<void> {
+    const pages = await waitForData(this.webPages.getViewAllPages(), 'The list of pages');
     const home = pages.find(({ url }) => url === '/');
     this.home.set(home);
-    const labels = await loaded(this.labels.allContactLabels, 'The teams');
+    const labels = await waitForData(this.labels.allContactLabels, 'The teams');
     const found: Section[] = [];
     const sections = (home && savedPageData(home).fixturesResults?.sections) ?? allHomeSections(labels);
     for (const { sectionContactLabelId, teamContactLabelIds } of sections) {
@@ -134,23 +142,23 @@ export class HomeEventsComponent extends SitePartComponent {
         !teamContactLabelIds.length
       )
         continue;
-      found.push({ contactLabel, entries: await this.entriesOf(teamContactLabelIds, labels) });
+      found.push({ contactLabel, entries: await this.loadEntries(teamContactLabelIds, labels) });
     }
     // If no section has any matches, leave out the whole list.
     this.sections.set(found.some(({ entries }) => entries.length) ? found : []);
   }
 
-  private async entriesOf(teamIds: number[], labels: readonly ContactLabel[]): Promise<Entry[]> {
+  private async loadEntries(teamIds: number[], labels: readonly ContactLabel[]): Promise<MatchEntry[]> {
     const ids = [...new Set(teamIds.flatMap((id) => this.labels.allSeasonMatchingContactLabelsIds(id)))];
     // All selected teams were deleted. Don't send an empty list, because the server would return the matches of all
     // teams.
     if (!ids.length) return [];
-    const { fixtures, results } = await this.events.matches(ids, 12);
-    return (this.isUpcoming() ? fixtures : results).slice(0, SHOWN).map((event) => {
+    const { fixtures, results } = await this.events.loadMatches(ids, 12);
+    return (this.isUpcoming() ? fixtures : results).slice(0, MATCHES_PER_SECTION).map((event) => {
       const teams = calcEvContactLabels(event, labels);
       const team = teams.find(({ contactLabelId }) => ids.includes(contactLabelId)) ?? teams[0];
       const sportCodeId = calcSportCode(this.currentClub(), teams);
-      return { event, team: team?.name ?? '', sportCodeId };
+      return { event, teamName: team?.name ?? '', sportCodeId };
     });
   }
 }

@@ -4,7 +4,7 @@ import { EmailService } from '@app/shared/data/email.service';
 import { siteContacts } from '../../data/email-lists';
 import { savedPageData, type HomePageData } from '../../data/home-page';
 import { WebPagesService } from '../../data/web-pages.service';
-import { loaded } from '../loaded';
+import { waitForData } from '../loaded';
 import { RecaptchaKeyService } from '../recaptcha-key.service';
 import { linkAddress } from '../site-address';
 import { SitePageComponent } from '../site-component';
@@ -12,8 +12,8 @@ import { SiteFeedComponent } from '../site-feed.component';
 import { SiteFrameComponent } from '../site-frame.component';
 import { SiteHeadingComponent } from '../site-heading.component';
 import { SiteHtmlPipe } from '../site-html.pipe';
-import { messageScripts, SiteMessageFormComponent } from '../site-message-form.component';
-import { siteScript } from '../site-shell';
+import { messageFormScripts, SiteMessageFormComponent } from '../site-message-form.component';
+import { siteScriptTag } from '../site-shell';
 import { SiteVenueComponent } from '../site-venue.component';
 import { SiteVenuesService, type SiteVenue } from '../site-venues.service';
 import { SiteWordPipe } from '../site-word.pipe';
@@ -32,13 +32,13 @@ import { include } from '../template-tags';
     SiteWordPipe,
   ],
   template: `
-    <app-site-frame [header]="parts.header" [look]="club().club">
-      {{ parts.promoFeed }}
+    <app-site-frame [header]="sharedParts.header" [pageClass]="club().club">
+      {{ sharedParts.promoFeed }}
       @if (setup()?.liveGamesLayout) {
         <section class="section">
           <div class="caption">
             <app-site-heading text="ABOUT *{name}*" [name]="setup()?.liveGamesAboutName || club().title" />
-            @if (liveGames(); as href) {
+            @if (liveGamesUrl(); as href) {
               <a [attr.href]="href"
                 ><span class="dot live"></span> {{ 'Live Games' | siteWord }} &nbsp;&nbsp;<i
                   class="icon-arrow-right"
@@ -53,13 +53,13 @@ import { include } from '../template-tags';
         <ng-container *ngTemplateOutlet="reach" />
       }
       @if (data().showSponsors) {
-        <span>{{ parts.headlineSponsors }}</span>
+        <span>{{ sharedParts.headlineSponsors }}</span>
       }
       @if (showsMatches()) {
-        <section class="section two">{{ parts.upcoming }} {{ parts.results }}</section>
+        <section class="section two">{{ sharedParts.upcoming }} {{ sharedParts.results }}</section>
       }
       @if (data().showNews !== false) {
-        <span>{{ parts.news }}</span>
+        <span>{{ sharedParts.news }}</span>
       }
       @if (data().instaCards && data().instaCardsHandle; as handle) {
         <section class="section">
@@ -79,9 +79,9 @@ import { include } from '../template-tags';
       }
     </app-site-frame>
     <ng-template #reach>
-      @if (columns()) {
-        <section class="section" [class.two]="columns() > 1">
-          @if (hasForm()) {
+      @if (columnCount()) {
+        <section class="section" [class.two]="columnCount() > 1">
+          @if (hasContactForm()) {
             <div>
               <div class="caption">
                 <app-site-heading text="*Contact *us" />
@@ -99,7 +99,7 @@ import { include } from '../template-tags';
               }
             </div>
           }
-          @if (feed(); as feed) {
+          @if (socialFeed(); as feed) {
             <div>
               <div class="caption">
                 <app-site-heading text="*connect *with us" />
@@ -119,7 +119,7 @@ export class HomePageComponent extends SitePageComponent {
   private readonly venues = inject(SiteVenuesService);
 
   readonly bodyClass = 'home-page';
-  protected readonly parts = {
+  protected readonly sharedParts = {
     header: include('home-header'),
     promoFeed: include('promoFeed'),
     headlineSponsors: include('headlineSponsors'),
@@ -135,13 +135,13 @@ export class HomePageComponent extends SitePageComponent {
   });
   protected readonly showsMatches = computed(() => savedPageData(this.page()).fixturesResults?.show ?? true);
   protected readonly setup = computed(() => this.club().sitesData?.setup);
-  protected readonly liveGames = signal<string | null>(null);
+  protected readonly liveGamesUrl = signal<string | null>(null);
   protected readonly locations = signal<SiteVenue[]>([]);
   protected readonly dravoEncrypted = signal('');
   private recaptchKey = '';
 
   /** The social media account to show. If none was entered for the home page, the club's account is used. */
-  protected readonly feed = computed(() => {
+  protected readonly socialFeed = computed(() => {
     const { showTwitter, feedChoice, twitterHandle, instagramHandle } = this.data();
     const { twitter, Instagram } = this.siteSettings().socialAccounts ?? {};
     const network = feedChoice === 'instagram' ? ('instagram' as const) : ('twitter' as const);
@@ -152,31 +152,33 @@ export class HomePageComponent extends SitePageComponent {
    * Whether the contact form is shown. It is hidden if the club has no email address for messages, or if the home page
    * shows live games.
    */
-  protected readonly hasForm = computed(
+  protected readonly hasContactForm = computed(
     () =>
       !!this.data().showContactUs && siteContacts(this.club()).length > 0 && !this.setup()?.liveGamesLayout,
   );
-  protected readonly columns = computed(
+  protected readonly columnCount = computed(
     () =>
-      Number(this.hasForm()) +
+      Number(this.hasContactForm()) +
       Number(!!this.data().showFindUs && this.locations().length > 0) +
-      Number(!!this.feed()),
+      Number(!!this.socialFeed()),
   );
 
-  override async gather(): Promise<void> {
+  override async loadData(): Promise<void> {
     if (this.setup()?.liveGamesLayout) {
-      const pages = await loaded(this.webPages.getViewAllPages(), 'The list of pages');
-      this.liveGames.set(linkAddress({ page: pages.find(({ template }) => template === 'LiveGames')?.url }));
+      const pages = await waitForData(this.webPages.getViewAllPages(), 'The list of pages');
+      this.liveGamesUrl.set(
+        linkAddress({ page: pages.find(({ template }) => template === 'LiveGames')?.url }),
+      );
     }
     if (this.data().showFindUs) {
-      this.locations.set(await this.venues.of(this.page(), this.club()));
+      this.locations.set(await this.venues.loadVenuesOfPage(this.page(), this.club()));
     }
-    if (!this.hasForm()) return;
+    if (!this.hasContactForm()) return;
     this.dravoEncrypted.set(await this.emails.getEmbedEncryptedId(this.club().dravoVoucherId));
     this.recaptchKey = await this.recaptchaService.getKey(this.club(), this.preview());
   }
 
   override scripts(): string {
-    return siteScript('tabs') + (this.hasForm() ? messageScripts(this.recaptchKey) : '');
+    return siteScriptTag('tabs') + (this.hasContactForm() ? messageFormScripts(this.recaptchKey) : '');
   }
 }

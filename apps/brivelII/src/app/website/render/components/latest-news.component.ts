@@ -6,8 +6,8 @@ import { isWebAddress, publicPageUrl } from '../../data/site-links';
 import { SiteWriter } from '../../data/site-writer';
 import { WebDataService, type NewsListItem } from '../../data/web-data.service';
 import { WebPagesService } from '../../data/web-pages.service';
-import { blogSlides } from '../blog-slides';
-import { loaded } from '../loaded';
+import { blogSlidesHtml } from '../blog-slides';
+import { waitForData } from '../loaded';
 import { NewsCardComponent } from '../news-card.component';
 import { pageAddress } from '../site-address';
 import { SitePartComponent } from '../site-component';
@@ -15,7 +15,7 @@ import { SiteHeadingComponent } from '../site-heading.component';
 import { SiteWordPipe } from '../site-word.pipe';
 
 /** How many articles are shown beside an article. */
-export const BESIDE = 4;
+export const ARTICLES_BESIDE_ARTICLE = 4;
 
 /** The club's latest articles. They are shown in columns on the home page, and in a list beside an article. */
 @Component({
@@ -26,7 +26,7 @@ export const BESIDE = 4;
       <section class="section">
         <div class="caption">
           <app-site-heading text="Latest *news*" />
-          @if (all(); as href) {
+          @if (allNewsUrl(); as href) {
             <a [attr.href]="href"
               ><span>{{ 'ALL NEWS' | siteWord }}</span> <i class="icon-arrow-right"></i
             ></a>
@@ -43,7 +43,7 @@ export const BESIDE = 4;
     } @else if (news().length) {
       <div class="caption">
         <app-site-heading text="Latest *news*" />
-        @if (all(); as href) {
+        @if (allNewsUrl(); as href) {
           <a [attr.href]="href"
             ><span>{{ 'ALL NEWS' | siteWord }}</span> <i class="icon-arrow-right"></i
           ></a>
@@ -67,39 +67,39 @@ export class LatestNewsComponent extends SitePartComponent {
   /** The page that the webmaster has selected for the home page's link to all news. Empty if none is selected. */
   private readonly newsUrl = signal('');
   /** The address of the news index. The link to all news leads there if the webmaster hasn't selected a page. */
-  private readonly newsIndex = signal('');
-  protected readonly all = computed(() => {
+  private readonly newsIndexPage = signal('');
+  protected readonly allNewsUrl = computed(() => {
     const { mainNewsPage } = this.siteSettings();
-    const page = (this.isHome() && this.newsUrl()) || mainNewsPage || this.newsIndex();
+    const page = (this.isHome() && this.newsUrl()) || mainNewsPage || this.newsIndexPage();
     return page && (isWebAddress(page) ? page : pageAddress(page));
   });
 
-  override async gather(): Promise<void> {
-    const pages = await loaded(this.webPages.getViewAllPages(), 'The list of pages');
+  override async loadData(): Promise<void> {
+    const pages = await waitForData(this.webPages.getViewAllPages(), 'The list of pages');
     const newsIndex = pages.find((page) => page.template === 'News index' && isPublicPage(page));
-    this.newsIndex.set(newsIndex?.url ?? '');
+    this.newsIndexPage.set(newsIndex?.url ?? '');
     const latest = await this.webDataService.latestNews(this.siteSettings());
     // The latest articles leave out most match reports. If a new club has nothing else, use the news index.
     const isOnlyOnIndex = this.isHome() && !latest.length && newsIndex;
     const news = isOnlyOnIndex ? await this.webDataService.renderNews(newsIndex) : latest;
     // Load one more article than is shown, because the article that somebody is reading is hidden in this list.
-    this.news.set(news.slice(0, this.isHome() ? 3 : BESIDE + 1));
+    this.news.set(news.slice(0, this.isHome() ? 3 : ARTICLES_BESIDE_ARTICLE + 1));
     if (!this.isHome()) return;
 
     const home: HomePageData | undefined = pages.find(({ url }) => url === '/')?.data;
     this.newsUrl.set(home?.newsUrl ?? '');
-    void this.writeSlides();
+    void this.saveBlogSlides();
   }
 
   /**
    * Saves the latest articles in a file, which Brivel's other websites show. Only a webmaster of Brivel's own club can
    * do this.
    */
-  private async writeSlides(): Promise<void> {
+  private async saveBlogSlides(): Promise<void> {
     const club = this.currentClub();
     if (club.dravoVoucherId !== Environment.brivelDravoVoucherId || !this.writer.canEditSite(club)) return;
     const news = await this.webDataService.latestNews(this.siteSettings(), true);
     const site = Environment.publicSite || publicPageUrl(club, '').replace(/\/$/, '');
-    await this.writer.writeFile(club, 'homeBlog22.html', blogSlides(news, site));
+    await this.writer.writeFile(club, 'homeBlog22.html', blogSlidesHtml(news, site));
   }
 }

@@ -7,8 +7,8 @@ import { hasScore } from '@common/scores';
 import { HOUR_MS } from '@common/time';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
-import { blocksOf, hasResult, isAbandoned, isCalledOff, processStatus, started } from '../live-status';
-import { loaded } from '../loaded';
+import { groupByStart, hasResult, hasStarted, isAbandoned, isCalledOff, processStatus } from '../live-status';
+import { waitForData } from '../loaded';
 import { SitePageComponent } from '../site-component';
 import { SiteEventsService } from '../site-events.service';
 import { SiteFrameComponent } from '../site-frame.component';
@@ -21,7 +21,7 @@ import { include } from '../template-tags';
   selector: 'app-live-games',
   imports: [SiteFrameComponent, SiteWordPipe],
   template: `
-    <app-site-frame [header]="header" [look]="club().club">
+    <app-site-frame [header]="header" [pageClass]="club().club">
       <section class="liveGames" id="content">
         <section class="block-news bg-white">
           <div class="container">
@@ -33,7 +33,7 @@ import { include } from '../template-tags';
         </section>
         <section class="block-games bg-white">
           <div class="container">
-            @for (block of blocks(); track $index) {
+            @for (block of unfinishedGameGroups(); track $index) {
               <div class="fixtures fixtureBlock">
                 @for (game of block; track game.id) {
                   <div class="game">
@@ -69,7 +69,7 @@ import { include } from '../template-tags';
               </p>
             }
             <div class="refreshDue" [attr.refresh]="nextUpdate" [attr.shortCode]="club().club">
-              {{ 'Page will refresh at: {time}' | siteWord: { time: refreshes } }}
+              {{ 'Page will refresh at: {time}' | siteWord: { time: nextUpdateText } }}
             </div>
           </div>
         </section>
@@ -87,10 +87,10 @@ export class LiveGamesComponent extends SitePageComponent {
   readonly bodyClass = 'live-games-page';
   protected readonly header = include('home-header');
   protected readonly nextUpdate = Date.now() + HOUR_MS;
-  protected readonly refreshes = this.dates.toFormat(this.nextUpdate, 'HH:mm, cccc, dd MMM, yyyy');
+  protected readonly nextUpdateText = this.dates.toFormat(this.nextUpdate, 'HH:mm, cccc, dd MMM, yyyy');
 
   protected readonly games = signal<EventFixture[]>([]);
-  private all: readonly ContactLabel[] = [];
+  private allContactLabels: readonly ContactLabel[] = [];
   protected readonly todayDate = computed(() => {
     const [first] = this.games();
     return first ? this.dates.toFormat(first.startDate, 'cccc, dd MMM, yyyy') : '';
@@ -104,35 +104,35 @@ export class LiveGamesComponent extends SitePageComponent {
     isAbandoned(game) ||
     isCalledOff(game) ||
     (!game.notes && hasScore(game));
-  protected readonly blocks = computed(() =>
-    blocksOf(this.games().filter((game) => !this.isOver(game))).map((block) =>
-      block.map((game) => this.show(game)),
+  protected readonly unfinishedGameGroups = computed(() =>
+    groupByStart(this.games().filter((game) => !this.isOver(game))).map((block) =>
+      block.map((game) => this.describeGame(game)),
     ),
   );
   protected readonly results = computed(() =>
     this.games()
       .filter(this.isOver)
-      .map((game) => this.show(game)),
+      .map((game) => this.describeGame(game)),
   );
 
-  override async gather(): Promise<void> {
-    this.all = await loaded(this.labels.allContactLabels, 'The teams');
+  override async loadData(): Promise<void> {
+    this.allContactLabels = await waitForData(this.labels.allContactLabels, 'The teams');
     const today = this.dates.getLocal();
     const [start, end] = [+today.startOf('day'), +today.endOf('day')];
-    this.games.set(await this.events.between(start, end, ['Fixture'], []));
+    this.games.set(await this.events.loadPublicEvents(start, end, ['Fixture'], []));
   }
 
-  private show(game: EventFixture) {
-    const teams = calcEvContactLabels(game, this.all);
+  private describeGame(game: EventFixture) {
+    const teams = calcEvContactLabels(game, this.allContactLabels);
     const ours = teams[0]?.name ?? this.club().title;
     const theirs = game.opponent || game.title;
     const [home, away] = game.homeFixture === 'Away' ? [theirs, ours] : [ours, theirs];
     const score = (side: 'HOME' | 'AWAY') => (hasScore(game) ? this.scores.formatResult(game, side) : '');
     const { text } = processStatus(game, this.club().sitesData?.setup?.liveGamesTeamSuffixes);
-    const word = this.siteLanguage.word.bind(this.siteLanguage);
+    const word = this.siteLanguage.translate.bind(this.siteLanguage);
     const time = game.matchTime > 0 ? this.dates.toFormat(game.matchTime, 'HH:mm') : '';
     const soon = time ? word('Starts at {time}', { time }) : word('time to be confirmed');
-    const beforeTheEnd = started(game) ? word('Being played') : soon;
+    const beforeTheEnd = hasStarted(game) ? word('Being played') : soon;
     const usual = this.isOver(game) ? word('Result') : beforeTheEnd;
     const line = isCancelled(game) ? word('Cancelled') : text || usual;
     return { id: game.eventFixtureId, home, away, homeScore: score('HOME'), awayScore: score('AWAY'), line };

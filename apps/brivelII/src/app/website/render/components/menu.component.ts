@@ -5,8 +5,8 @@ import { toResizedImageUrl } from '@app/platform/data/urls';
 import type { MenuItem, SiteMenu } from '@common/wire/website';
 import { SiteDraftService } from '../../data/site-draft.service';
 import { WebMenuService } from '../../data/web-menu.service';
-import { loaded } from '../loaded';
-import { withTeamsOfToday } from '../menu-teams';
+import { waitForData } from '../loaded';
+import { updateTeamEntries } from '../menu-teams';
 import { linkAddress, pageAddress } from '../site-address';
 import { SitePartComponent } from '../site-component';
 import { SiteHtmlPipe } from '../site-html.pipe';
@@ -22,10 +22,10 @@ import { SiteWordPipe } from '../site-word.pipe';
     <header class="menu">
       <a class="skip" href="#content">{{ 'Skip to the content' | siteWord }}</a>
       <a class="menu-club" [attr.href]="home">
-        @if (crest(); as source) {
+        @if (crestUrl(); as source) {
           <img [attr.src]="source" alt="" />
         }
-        <span [class.long]="name().length > 24">{{ name() }}</span>
+        <span [class.long]="clubName().length > 24">{{ clubName() }}</span>
       </a>
       <nav class="menu-bar" [attr.aria-label]="'Main' | siteWord">
         <ul>
@@ -35,7 +35,7 @@ import { SiteWordPipe } from '../site-word.pipe';
           />
         </ul>
       </nav>
-      @if (join(); as button) {
+      @if (joinButton(); as button) {
         <a class="join" [attr.href]="button.href">{{ button.text }}</a>
       }
       @if (hasPanel()) {
@@ -84,7 +84,7 @@ import { SiteWordPipe } from '../site-word.pipe';
     <ng-template #entries let-items let-top="top">
       @for (item of items; track $index) {
         <li [class.has-menu]="item.subMenuItems?.length" [class.isExtraHome]="top && item.page === '/'">
-          <a [attr.href]="leadsTo(item)" [attr.target]="item.externalDestination ? '_blank' : ''"
+          <a [attr.href]="entryUrl(item)" [attr.target]="item.externalDestination ? '_blank' : ''"
             ><span [innerHTML]="item.anchorText | siteHtml"></span>
             @if (item.subMenuItems?.length) {
               <i class="icon-caret-down"></i>
@@ -118,12 +118,12 @@ export class MenuComponent extends SitePartComponent {
   private readonly menu = signal<SiteMenu | undefined>(undefined);
   protected readonly mainMenu = computed(() => this.menu()?.mainMenu ?? []);
   protected readonly header = computed(() => this.menu()?.header);
-  protected readonly name = computed(() => this.header()?.header || this.currentClub().title);
-  protected readonly join = computed(() => {
+  protected readonly clubName = computed(() => this.header()?.header || this.currentClub().title);
+  protected readonly joinButton = computed(() => {
     const header = this.header();
     return header && joinButton(header, this.currentClub(), this.siteLanguage);
   });
-  protected readonly crest = computed(() => {
+  protected readonly crestUrl = computed(() => {
     const { groupIcon, branding } = this.currentClub();
     const source = groupIcon || branding.logo;
     return source && toResizedImageUrl(source, 240);
@@ -137,14 +137,14 @@ export class MenuComponent extends SitePartComponent {
   protected readonly home = pageAddress('/');
   protected readonly address = linkAddress;
 
-  override async gather(): Promise<void> {
-    const menu = this.draft.applyToMenu(await loaded(this.menus.getViewMenu(), 'The menu'));
-    const labels = await loaded(this.labels.allContactLabels, 'The teams');
-    this.menu.set(menu && { ...menu, mainMenu: withTeamsOfToday(menu.mainMenu, labels) });
+  override async loadData(): Promise<void> {
+    const menu = this.draft.applyToMenu(await waitForData(this.menus.getViewMenu(), 'The menu'));
+    const labels = await waitForData(this.labels.allContactLabels, 'The teams');
+    this.menu.set(menu && { ...menu, mainMenu: updateTeamEntries(menu.mainMenu, labels) });
   }
 
   /** The address that a menu entry leads to. An entry with sub-entries has none, because a click only opens them. */
-  protected leadsTo(item: MenuItem): string | null {
+  protected entryUrl(item: MenuItem): string | null {
     return item.subMenuItems?.length ? '#' : linkAddress(item);
   }
 }

@@ -38,7 +38,7 @@ export class NewsIndexComponent extends SitePageComponent {
   readonly bodyClass = 'news-page';
   protected readonly newsPages = signal<NewsListItem[]>([]);
 
-  override async gather(): Promise<void> {
+  override async loadData(): Promise<void> {
     this.newsPages.set(await this.webDataService.renderNews(this.page()));
   }
 

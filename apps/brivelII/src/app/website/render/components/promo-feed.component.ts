@@ -7,13 +7,13 @@ import { featureImageUrl, featuresWithStatus, MAX_FEATURES } from '../../data/fe
 import { PromoteService } from '../../data/promote.service';
 import { withoutLeadingSlash } from '../../data/site-links';
 import { WebPagesService } from '../../data/web-pages.service';
-import { loaded } from '../loaded';
-import { hasNoRecord } from '../page-types';
-import { cssPicture, pageAddress } from '../site-address';
+import { waitForData } from '../loaded';
+import { isPageWithoutRecord } from '../page-types';
+import { cssPictureUrl, pageAddress } from '../site-address';
 import { SitePartComponent } from '../site-component';
 import { SiteLanguageService } from '../site-language.service';
 
-interface Reel {
+interface FeaturedItem {
   title: string;
   subtext: string;
   cta: string;
@@ -52,7 +52,7 @@ export class PromoFeedComponent extends SitePartComponent {
   private readonly siteLanguage = inject(SiteLanguageService);
   private readonly webPages = inject(WebPagesService);
 
-  protected readonly reels = signal<Reel[]>([]);
+  protected readonly reels = signal<FeaturedItem[]>([]);
   /** The layouts that the webmaster has chosen for phones and for wide screens. */
   protected readonly layout = computed(() => {
     const { mobileFeaturedReel, desktopFeaturedReel, notThumbSlider } = this.siteSettings();
@@ -60,10 +60,10 @@ export class PromoFeedComponent extends SitePartComponent {
     return notThumbSlider ? `${layout} one-picture` : layout;
   });
 
-  override async gather(): Promise<void> {
+  override async loadData(): Promise<void> {
     const [all, pages] = await Promise.all([
       this.websiteFeatures.loadAllFeatures(),
-      loaded(this.webPages.getViewAllPages(), 'The list of pages'),
+      waitForData(this.webPages.getViewAllPages(), 'The list of pages'),
     ]);
     const find = (url: string) =>
       pages.find((page) => withoutLeadingSlash(page.url) === withoutLeadingSlash(url));
@@ -75,9 +75,9 @@ export class PromoFeedComponent extends SitePartComponent {
       // Leave out events that were deleted, unpublished or cancelled. Keep an event that couldn't be loaded.
       .filter(({ content }) => !content || (isPublicEvent(content) && !isCancelled(content)))
       .map((feature) => ({ feature, page: find(feature.pageUrl) }))
-      .filter(({ feature, page }) => (page ? isPublicPage(page) : hasNoRecord(feature.pageUrl)))
+      .filter(({ feature, page }) => (page ? isPublicPage(page) : isPageWithoutRecord(feature.pageUrl)))
       .slice(0, MAX_FEATURES);
-    const reels = shown.map(({ feature, page }) => this.reel(feature, page));
+    const reels = shown.map(({ feature, page }) => this.toFeaturedItem(feature, page));
     const texts = await this.addressBook.removeMemberEmails(
       reels.flatMap(({ title, subtext }) => [title, subtext]),
     );
@@ -90,14 +90,14 @@ export class PromoFeedComponent extends SitePartComponent {
     );
   }
 
-  private reel(feature: WebsiteFeature, page: SitePage | undefined): Reel {
+  private toFeaturedItem(feature: WebsiteFeature, page: SitePage | undefined): FeaturedItem {
     const picture = featureImageUrl(feature, page, this.siteSettings().defaultHeaderImage);
     return {
       title: feature.title || page?.title || '',
       subtext: feature.subtext ?? page?.description ?? '',
-      cta: feature.cta === 'Read more' ? this.siteLanguage.word('Read more') : (feature.cta ?? ''),
+      cta: feature.cta === 'Read more' ? this.siteLanguage.translate('Read more') : (feature.cta ?? ''),
       href: pageAddress(feature.pageUrl),
-      picture: cssPicture(picture),
+      picture: cssPictureUrl(picture),
     };
   }
 }

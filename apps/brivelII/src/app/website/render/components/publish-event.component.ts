@@ -13,7 +13,7 @@ import { hasScore, isCricketMatch, outcomeOf, parseCricketScore, scoreText } fro
 import type { Contact } from '@common/wire/contacts';
 import type { FixtureScore } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
-import { cssPicture, outside, pageAddress } from '../site-address';
+import { cssPictureUrl, pageAddress, safeExternalUrl } from '../site-address';
 import { SiteHtmlPipe } from '../site-html.pipe';
 import { SiteLanguageService } from '../site-language.service';
 import type { OpenEvent } from '../site-open-event.service';
@@ -22,7 +22,7 @@ import { EventShareCardComponent } from './event-share-card.component';
 import { EventVenueCardComponent } from './event-venue-card.component';
 
 /** The CSS classes for the result of the match. */
-const words = { won: 'Won', lost: 'Lost', drawn: 'Drawn' };
+const classByOutcome = { won: 'Won', lost: 'Lost', drawn: 'Drawn' };
 
 /** Shows the public details of an event. */
 @Component({
@@ -65,14 +65,14 @@ export class PublishEventComponent {
     this.openEvent().selectedTeam.some((player) => !player),
   );
 
-  private readonly start = computed(() => eventStart(this.event()));
-  protected readonly month = computed(() => this.dates.toFormat(this.start(), 'LLL'));
-  protected readonly day = computed(() => this.dates.toFormat(this.start(), 'dd'));
-  protected readonly date = computed(() => this.dates.toFormat(this.start(), 'yyyy-MM-dd'));
+  private readonly startTime = computed(() => eventStart(this.event()));
+  protected readonly month = computed(() => this.dates.toFormat(this.startTime(), 'LLL'));
+  protected readonly day = computed(() => this.dates.toFormat(this.startTime(), 'dd'));
+  protected readonly date = computed(() => this.dates.toFormat(this.startTime(), 'yyyy-MM-dd'));
   /** The date with its year, because somebody may read the page years later. */
-  protected readonly fullDate = computed(() => this.dates.toFormat(this.start(), 'DDDD'));
+  protected readonly fullDate = computed(() => this.dates.toFormat(this.startTime(), 'DDDD'));
   protected readonly time = computed(() =>
-    this.event().matchTime > 0 ? this.dates.toFormat(this.start(), 'HH:mm') : '',
+    this.event().matchTime > 0 ? this.dates.toFormat(this.startTime(), 'HH:mm') : '',
   );
 
   /** The venue. It is empty if no address is known, and undefined if the page shouldn't mention a venue. */
@@ -94,11 +94,11 @@ export class PublishEventComponent {
     ];
     const scores = [event.homeScore, event.awayScore];
     return {
-      word: outcome ? words[outcome] : '',
+      word: outcome ? classByOutcome[outcome] : '',
       outcome,
       sides: isHome ? sides : sides.reverse(),
       score: isCricket ? '' : scores.map((score) => scoreText(score)).join(' - '),
-      innings: isCricket ? scores.map((score) => this.innings(score)) : [],
+      innings: isCricket ? scores.map((score) => this.describeInnings(score)) : [],
       fullReason: (isCricket && parseCricketScore(event.homeScore)?.override?.sentence) || '',
     };
   });
@@ -112,26 +112,26 @@ export class PublishEventComponent {
     const isLeague = compType === 'League' && !!flId;
     // `flId` is usually the address of the league table, but it can also be a number. Then link to the competition's
     // website.
-    const href = (isLeague && outside(flId)) || outside(website ?? '');
+    const href = (isLeague && safeExternalUrl(flId)) || safeExternalUrl(website ?? '');
     return { title, href, text: isLeague ? ('Table and results' as const) : ('More information' as const) };
   });
 
   protected readonly report = computed(() => {
     const page = this.openEvent().linkedArticle;
-    return page && { page, href: pageAddress(page.url), picture: cssPicture(page.bannerImageUrl) };
+    return page && { page, href: pageAddress(page.url), picture: cssPictureUrl(page.bannerImageUrl) };
   });
 
-  protected readonly logIn = computed(
+  protected readonly logInUrl = computed(
     () => `${Environment.webAppBaseAddress}${eventRoute}/${this.event().eventFixtureId}`,
   );
 
   /** The runs and wickets of one side in cricket, for example "145 for 6 (20 overs)" */
-  private innings(score: FixtureScore) {
+  private describeInnings(score: FixtureScore) {
     const { runs = 0, wickets = 0, overs } = parseCricketScore(score) ?? {};
     const isOut = Number(wickets) === 10;
     const text = isOut
-      ? this.siteLanguage.word('all out')
-      : this.siteLanguage.word('for {wickets}', { wickets });
+      ? this.siteLanguage.translate('all out')
+      : this.siteLanguage.translate('for {wickets}', { wickets });
     return { runs, wickets: text, overs };
   }
 
@@ -139,7 +139,7 @@ export class PublishEventComponent {
     return this.generalUtils.getInitials(fullName(player));
   }
 
-  protected portrait({ hasProfileImage, portraitSource }: Contact): string {
+  protected portraitUrl({ hasProfileImage, portraitSource }: Contact): string {
     return hasProfileImage && portraitSource ? toResizedImageUrl(portraitSource, 240) : '';
   }
 }

@@ -3,7 +3,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { calcEvContactLabels, calcSportCode } from '@common/events';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
-import { loaded } from '../loaded';
+import { waitForData } from '../loaded';
 import { pageAddress } from '../site-address';
 import { SitePartComponent } from '../site-component';
 import { hasEventPages, type Matches, SiteEventsService } from '../site-events.service';
@@ -22,7 +22,7 @@ import { SiteWordPipe } from '../site-word.pipe';
       <div class="team-fixtures result-card bg-white" [class.one-list]="!showsBoth()">
         <div class="caption">
           <app-site-heading [text]="showsResults() ? '*FIXTURES *& results' : '*FIXTURES *'" />
-          @if (calendar(); as href) {
+          @if (calendarUrl(); as href) {
             <a [attr.href]="href"
               ><span>{{ 'GO TO CALENDAR' | siteWord }}</span> <i class="icon-arrow-right"></i
             ></a>
@@ -31,7 +31,11 @@ import { SiteWordPipe } from '../site-word.pipe';
         @if (showsFixtures()) {
           <ul class="list upcoming">
             @for (event of matches().fixtures; track event.eventFixtureId) {
-              <app-site-event [event]="event" [team]="nameOf(event)" [opens]="opens()" />
+              <app-site-event
+                [event]="event"
+                [teamName]="teamNameOf(event)"
+                [hasOwnPage]="haveEventsPages()"
+              />
             }
           </ul>
         }
@@ -40,9 +44,9 @@ import { SiteWordPipe } from '../site-word.pipe';
             @for (event of matches().results; track event.eventFixtureId) {
               <app-site-result
                 [event]="event"
-                [team]="nameOf(event)"
-                [sportCodeId]="sport()"
-                [opens]="opens()"
+                [teamName]="teamNameOf(event)"
+                [sportCodeId]="sportCodeId()"
+                [hasOwnPage]="haveEventsPages()"
               />
             }
           </ul>
@@ -58,7 +62,7 @@ export class TeamFixturesComponent extends SitePartComponent {
 
   protected readonly contactLabel = signal<ContactLabel | undefined>(undefined);
   protected readonly matches = signal<Matches>({ fixtures: [], results: [] });
-  private all: readonly ContactLabel[] = [];
+  private allContactLabels: readonly ContactLabel[] = [];
 
   protected readonly showsFixtures = computed(
     () => this.contactLabel()?.sitesData?.teamPage?.fixtures !== false,
@@ -67,30 +71,30 @@ export class TeamFixturesComponent extends SitePartComponent {
     () => this.contactLabel()?.sitesData?.teamPage?.results !== false,
   );
   protected readonly showsBoth = computed(() => this.showsFixtures() && this.showsResults());
-  protected readonly opens = computed(() => hasEventPages(this.currentClub()));
-  protected readonly sport = computed(() => {
+  protected readonly haveEventsPages = computed(() => hasEventPages(this.currentClub()));
+  protected readonly sportCodeId = computed(() => {
     const team = this.contactLabel();
     return calcSportCode(this.currentClub(), team && [team]);
   });
-  protected readonly calendar = computed(() => {
+  protected readonly calendarUrl = computed(() => {
     const { contactLabelId = 0, sitesData } = this.contactLabel() ?? {};
     return sitesData?.public && sitesData.hasCalendar
       ? pageAddress(teamPath(contactLabelId, 'calendar'))
       : null;
   });
 
-  override async gather(): Promise<void> {
+  override async loadData(): Promise<void> {
     const id = Number(/(\d+)(\.ejs)?$/.exec(this.path())?.[1] ?? 0);
-    const team = await this.teams.find(id);
+    const team = await this.teams.loadTeam(id);
     if (!team) throw new Error('website.reason.offTeam');
 
-    this.all = await loaded(this.labels.allContactLabels, 'The teams');
+    this.allContactLabels = await waitForData(this.labels.allContactLabels, 'The teams');
     this.contactLabel.set(team);
-    this.matches.set(await this.events.matches(await this.events.teamIds(id)));
+    this.matches.set(await this.events.loadMatches(await this.events.loadRelatedTeamIds(id)));
   }
 
   /** The name of the team that played. A match of a previous season belongs to the team's record for that season. */
-  protected nameOf(event: EventFixture): string {
-    return calcEvContactLabels(event, this.all)[0]?.name ?? this.contactLabel()?.name ?? '';
+  protected teamNameOf(event: EventFixture): string {
+    return calcEvContactLabels(event, this.allContactLabels)[0]?.name ?? this.contactLabel()?.name ?? '';
   }
 }

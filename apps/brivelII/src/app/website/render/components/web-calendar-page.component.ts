@@ -3,8 +3,8 @@ import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { SiteBannerComponent } from '../site-banner.component';
 import { calendarScript, SiteCalendarComponent } from '../site-calendar.component';
 import {
-  calendarFile,
-  calendarName,
+  calendarFileName,
+  createCalendarFile,
   SiteCalendarService,
   type CalendarEvents,
 } from '../site-calendar.service';
@@ -32,13 +32,13 @@ export class WebCalendarPageComponent extends SitePageComponent {
   readonly bodyClass = 'team-page team-calendar';
   protected readonly events = signal<CalendarEvents | undefined>(undefined);
   protected readonly calData = computed(() =>
-    calendarName(this.generalUtils.getDirectoryFromId(this.club().dravoVoucherId), this.page().url),
+    calendarFileName(this.generalUtils.getDirectoryFromId(this.club().dravoVoucherId), this.page().url),
   );
 
-  override async gather(): Promise<void> {
+  override async loadData(): Promise<void> {
     this.events.set(await this.calendar.calendarData(this.page(), this.club()));
   }
 
   override scripts = () => calendarScript;
-  override extraFile = () => calendarFile(this.calData(), this.events()?.entries ?? []);
+  override extraFile = () => createCalendarFile(this.calData(), this.events()?.entries ?? []);
 }

@@ -8,22 +8,22 @@ import { RecaptchaKeyService } from '../recaptcha-key.service';
 import { calendarScript, SiteCalendarComponent } from '../site-calendar.component';
 import {
   type CalendarEvents,
-  calendarFile,
-  calendarName,
+  calendarFileName,
+  createCalendarFile,
   SiteCalendarService,
 } from '../site-calendar.service';
 import { SitePageComponent } from '../site-component';
 import { SiteFrameComponent } from '../site-frame.component';
 import { SiteLanguageService } from '../site-language.service';
 import { SiteNewsListComponent } from '../site-news-list.component';
-import { humanScript } from '../site-shell';
+import { recaptchaScript } from '../site-shell';
 import { SiteTeamHeaderComponent, type TeamSubPage } from '../site-team-header.component';
-import { SiteTeamsService, teamPicture } from '../site-teams.service';
+import { SiteTeamsService, teamPictureUrl } from '../site-teams.service';
 import { SiteWordPipe } from '../site-word.pipe';
-import { nothing, SquadHtmlService, squadRows } from '../squad-html.service';
+import { emptyMarkup, SquadHtmlService, squadRows } from '../squad-html.service';
 
-const switches = { calendar: 'hasCalendar', news: 'hasNews', squad: 'hasSquad' } as const;
-const about = {
+const settingBySubPage = { calendar: 'hasCalendar', news: 'hasNews', squad: 'hasSquad' } as const;
+const descriptionBySubPage = {
   calendar: 'Matches, training and socials of {team}.',
   news: 'News from {team}.',
   squad: 'Who plays for {team}.',
@@ -93,26 +93,26 @@ export class WebTeamSubPageComponent extends SitePageComponent {
   protected readonly contactLabel = signal<ContactLabel | undefined>(undefined);
   protected readonly events = signal<CalendarEvents | undefined>(undefined);
   protected readonly newsPages = signal<SectionNewsItem[]>([]);
-  protected readonly teamDataHTML = signal(nothing);
+  protected readonly teamDataHTML = signal(emptyMarkup);
 
   private recaptchKey = '';
 
   protected readonly subPage = computed(() => this.page().url.split('/').at(-1) as TeamSubPage);
   protected readonly picture = computed(() => {
     const team = this.contactLabel();
-    return team && teamPicture(team, this.siteSettings(), this.club());
+    return team && teamPictureUrl(team, this.siteSettings(), this.club());
   });
   protected readonly calData = computed(() =>
-    calendarName(this.generalUtils.getDirectoryFromId(this.club().dravoVoucherId), this.page().url),
+    calendarFileName(this.generalUtils.getDirectoryFromId(this.club().dravoVoucherId), this.page().url),
   );
 
   get bodyClass(): string {
     return `team-page team-${this.subPage()}`;
   }
 
-  override async gather(): Promise<void> {
-    const team = await this.teams.at(this.page().url);
-    if (!team.sitesData?.[switches[this.subPage()]]) throw new Error('website.reason.offTeam');
+  override async loadData(): Promise<void> {
+    const team = await this.teams.loadPublicTeam(this.page().url);
+    if (!team.sitesData?.[settingBySubPage[this.subPage()]]) throw new Error('website.reason.offTeam');
 
     this.contactLabel.set(team);
     if (this.subPage() === 'calendar') {
@@ -124,7 +124,7 @@ export class WebTeamSubPageComponent extends SitePageComponent {
     if (this.subPage() !== 'squad') return;
 
     const squad = team.sitesData.squadData?.squadInfo ?? [];
-    const members = await this.members.onTeam(
+    const members = await this.members.loadTeamMembers(
       team.contactLabelId,
       squad.map(({ userAccountId }) => userAccountId),
     );
@@ -133,21 +133,23 @@ export class WebTeamSubPageComponent extends SitePageComponent {
   }
 
   override title(): string {
-    return this.siteLanguage.word(`{team} ${this.subPage()}`, { team: this.contactLabel()?.name ?? '' });
+    return this.siteLanguage.translate(`{team} ${this.subPage()}`, { team: this.contactLabel()?.name ?? '' });
   }
 
   override description(): string {
-    return this.siteLanguage.word(about[this.subPage()], { team: this.contactLabel()?.name ?? '' });
+    return this.siteLanguage.translate(descriptionBySubPage[this.subPage()], {
+      team: this.contactLabel()?.name ?? '',
+    });
   }
 
   override scripts(): string {
-    return this.subPage() === 'calendar' ? calendarScript : humanScript(this.recaptchKey);
+    return this.subPage() === 'calendar' ? calendarScript : recaptchaScript(this.recaptchKey);
   }
 
   override extraFile() {
     if (this.subPage() === 'news') return createNewsFile(this.page().url, this.newsPages());
     return this.subPage() === 'calendar'
-      ? calendarFile(this.calData(), this.events()?.entries ?? [])
+      ? createCalendarFile(this.calData(), this.events()?.entries ?? [])
       : undefined;
   }
 }
