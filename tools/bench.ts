@@ -30,6 +30,8 @@ declare global {
   }
 }
 
+/** How long the server waits before it sends the members or events, so that the page is idle when they arrive. */
+const REPLY_DELAY_MS = 6000;
 const clubName = 'Saltmarsh Athletic';
 const administrator = 'Gwenllian Prys-Abercrombie';
 const server = await serve({ size: 'big', watch: process.env['WATCH'] === '1' });
@@ -371,16 +373,17 @@ async function longestTaskWhileSyncing(
   startSync: (page: Page) => Promise<void>,
 ): Promise<number> {
   const previousRequests = server.received(method).length;
-  server.trouble(method, { delay: 6000 });
+  server.trouble(method, { delay: REPLY_DELAY_MS });
   await withConnection(browserUrl, async (page) => {
     await startSync(page);
     await expect
       .poll(() => server.received(method).length, { timeout: 60_000 })
       .toBeGreaterThan(previousRequests);
-    await page.waitForTimeout(3000);
+    await page.waitForTimeout(REPLY_DELAY_MS / 2);
     await page.evaluate(() => (window.longestTask = 0));
   });
-  await new Promise((resolve) => setTimeout(resolve, 9000));
+  const timeUntilSynced = REPLY_DELAY_MS + 3000;
+  await new Promise((resolve) => setTimeout(resolve, timeUntilSynced));
   return withConnection(browserUrl, (page) => page.evaluate(() => window.longestTask));
 }
 

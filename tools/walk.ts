@@ -417,26 +417,26 @@ class Walker {
   private async tapAllInDialog(
     place: Place,
     opener: Control,
-    dialogBefore: string,
-    { dialog, dialogCount }: PageState,
+    previousDialog: string,
+    openedDialog: PageState,
   ): Promise<void> {
-    const path = this.currentPath;
+    const pathToDialog = this.currentPath;
     const openers = [...place.openers, opener];
     if (openers.length <= MAX_NESTED_DIALOGS) {
-      const name = withoutNumbers(dialog);
+      const name = withoutNumbers(openedDialog.dialog);
       await this.tapAll({ address: place.address, openers, name, openParts: [], isOpen: true });
     }
     const page = await this.readControls();
-    place.isOpen = page.dialog === dialogBefore && page.controls.some(isSameControl(opener));
-    if (place.isOpen) return;
-
-    const isDialogOpen = page.dialog === dialog || (await this.openAndTap(place.address, openers));
-    if (isDialogOpen) {
-      this.currentPath = path;
-      await this.closeTopDialog(dialogCount);
-      const pageAfterClosing = await this.readControls();
-      place.isOpen = pageAfterClosing.dialog === dialogBefore;
+    const isClosed = page.dialog === previousDialog && page.controls.some(isSameControl(opener));
+    if (!isClosed) {
+      // The dialog has to be open, to test whether people can close it.
+      const isOpen = page.dialog === openedDialog.dialog || (await this.openAndTap(place.address, openers));
+      if (!isOpen) return;
+      this.currentPath = pathToDialog;
+      await this.closeTopDialog(openedDialog.dialogCount);
     }
+    const { dialog } = await this.readControls();
+    place.isOpen = dialog === previousDialog;
   }
 
   /** If a tap has opened a part of the page, remembers the button, to open this part again when necessary. */
