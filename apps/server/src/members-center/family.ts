@@ -9,60 +9,37 @@ import { directoryOf } from '../contacts/state';
 import { type Handlers, refuseUnless, type Session, type UntrustedId } from '../handlers';
 import { removeMonthlyPayer } from '../payments/accounts/monthly-payment';
 
+type FamilyMember = ReturnType<typeof findGuardianAndDependant>[number];
+
 export const familyHandlers: Handlers<MembersCenterMethods> = {
-  addUserRelation: ({ guardianUserId, dependantUserId, guardian, relationshipType }, session) => {
-    const { world } = session;
-    const [adult, child] = findGuardianAndDependant(session, guardianUserId, dependantUserId);
-    refuseUnless(adult !== child, 'Nobody can be their own relative');
-    const [guardianId, childId] = [adult.userAccountId, child.userAccountId];
-    const isReversed =
-      adult.guardianIds.includes(childId) || otherRelativesOf(session, adult.addressId).has(childId);
-    refuseUnless(!isReversed, 'These two people are already linked the other way round');
-    refuseUnless(relationshipType.trim(), 'Please say how they are related');
-    const isChild = !isAdult(ageOf(world.familyRecordOf(session.club, guardianId)?.dob));
-    refuseUnless(!guardian || !isChild, 'Only an adult can answer for somebody');
-    const wasGuardian = child.guardianIds.includes(guardianId);
-    // If only the name of the relationship changes, the person stays a guardian.
-    if (guardian !== wasGuardian) {
-      removeFamilyLink(session, guardianId, child);
-    }
-    if (guardian) {
-      if (!wasGuardian) {
-        child.guardianIds = [...child.guardianIds, guardianId];
-      }
-      addGuardiansToAllTeams(world, child);
-    } else {
-      otherRelativesOf(session, child.addressId).add(guardianId);
-      // Somebody who is no longer a guardian also leaves the chats of the child’s teams.
-      if (wasGuardian) {
-        removeFormerGuardian(session, guardianId, child);
-      }
-    }
-    directoryOf(world).relationships.set(`${guardianId} ${childId}`, relationshipType.trim());
-    const now = Date.now();
-    adult.edited = now;
-    child.edited = now;
-    pushMember(session, 'activateUser', adult, [guardianId]);
+  addUserRelation: ({ guardianUserId, dependantUserId, guardian: isGuardian, relationshipType }, session) => {
+    const [guardian, dependant] = findGuardianAndDependant(session, guardianUserId, dependantUserId);
+    refuseImpossibleLink(session, guardian, dependant, { isGuardian, relationshipType });
+    saveFamilyLink(session, guardian, dependant, isGuardian);
+    const linkKey = `${guardian.userAccountId} ${dependant.userAccountId}`;
+    directoryOf(session.world).relationships.set(linkKey, relationshipType.trim());
+    markAsEdited(guardian, dependant);
+    pushMember(session, 'activateUser', guardian, [guardian.userAccountId]);
     const view = new MemberView(session);
-    return { guardian: view.member(adult), dependant: view.member(child) };
+    return { guardian: view.member(guardian), dependant: view.member(dependant) };
   },
 
   deleteUserRelation: ({ guardianUserId, dependantUserId }, session) => {
-    const [adult, child] = findGuardianAndDependant(session, guardianUserId, dependantUserId);
-    const deleted = removeFamilyLink(session, adult.userAccountId, child);
+    const [guardian, dependant] = findGuardianAndDependant(session, guardianUserId, dependantUserId);
+    const deleted = removeFamilyLink(session, guardian.userAccountId, dependant);
     if (!deleted) return { deleted };
 
-    const now = Date.now();
-    adult.edited = now;
-    child.edited = now;
-    const contact = new MemberView(session).contacts.contactOf(adult);
-    const isOnTeam = adult.roles.some(({ teamId }) => session.world.teams.has(teamId));
-    const isNeeded = isOnTeam || isOfficer(contact) || Object.keys(contact.dependants).length;
-    if (!isNeeded && adult.userAccountId !== session.userId) {
-      removeFromClub(session, contact);
+    markAsEdited(guardian, dependant);
+    const contact = new MemberView(session).contacts.contactOf(guardian);
+    const isOnTeam = guardian.roles.some(({ teamId }) => session.world.teams.has(teamId));
+    const hasOtherDependants = Object.keys(contact.dependants).length > 0;
+    const isNeededInClub = isOnTeam || isOfficer(contact) || hasOtherDependants;
+    const isSender = guardian.userAccountId === session.userId;
+    if (isNeededInClub || isSender) {
+      removeFormerGuardian(session, guardian.userAccountId, dependant);
+      pushMember(session, 'activateUser', guardian, [guardian.userAccountId]);
     } else {
-      removeFormerGuardian(session, adult.userAccountId, child);
-      pushMember(session, 'activateUser', adult, [adult.userAccountId]);
+      removeFromClub(session, contact);
     }
     return { deleted };
   },
@@ -80,24 +57,73 @@ function findGuardianAndDependant(
   ] as const;
 }
 
+function refuseImpossibleLink(
+  session: Session,
+  guardian: FamilyMember,
+  dependant: FamilyMember,
+  { isGuardian, relationshipType }: { isGuardian: boolean; relationshipType: string },
+): void {
+  refuseUnless(guardian !== dependant, 'Nobody can be their own relative');
+  const isReversed =
+    guardian.guardianIds.includes(dependant.userAccountId) ||
+    otherRelativesOf(session, guardian.addressId).has(dependant.userAccountId);
+  refuseUnless(!isReversed, 'These two people are already linked the other way round');
+  refuseUnless(relationshipType.trim(), 'Please say how they are related');
+  const guardianRecord = session.world.familyRecordOf(session.club, guardian.userAccountId);
+  const isGuardianAdult = isAdult(ageOf(guardianRecord?.dob));
+  refuseUnless(!isGuardian || isGuardianAdult, 'Only an adult can answer for somebody');
+}
+
+/** Makes somebody a guardian of a dependant, or a relative who can’t act for them. */
+function saveFamilyLink(
+  session: Session,
+  { userAccountId }: FamilyMember,
+  dependant: FamilyMember,
+  isGuardian: boolean,
+): void {
+  const wasGuardian = dependant.guardianIds.includes(userAccountId);
+  // If only the name of the relationship changes, the person stays a guardian.
+  if (isGuardian !== wasGuardian) {
+    removeFamilyLink(session, userAccountId, dependant);
+  }
+  if (isGuardian) {
+    if (!wasGuardian) {
+      dependant.guardianIds = [...dependant.guardianIds, userAccountId];
+    }
+    addGuardiansToAllTeams(session.world, dependant);
+    return;
+  }
+
+  otherRelativesOf(session, dependant.addressId).add(userAccountId);
+  // Somebody who is no longer a guardian also leaves the chats of the child’s teams.
+  if (wasGuardian) {
+    removeFormerGuardian(session, userAccountId, dependant);
+  }
+}
+
+function markAsEdited(...members: FamilyMember[]): void {
+  const now = Date.now();
+  for (const member of members) {
+    member.edited = now;
+  }
+}
+
 /** The relatives of a member who aren’t guardians. */
 function otherRelativesOf({ world }: Session, addressId: number): Set<number> {
   const { relatives } = directoryOf(world);
-  const known = relatives.get(addressId) ?? new Set<number>();
-  relatives.set(addressId, known);
-  return known;
+  const relativeIds = relatives.get(addressId) ?? new Set<number>();
+  relatives.set(addressId, relativeIds);
+  return relativeIds;
 }
 
-function removeFamilyLink(
-  session: Session,
-  guardianUserId: number,
-  child: ReturnType<typeof findGuardianAndDependant>[1],
-): boolean {
-  const others = child.guardianIds.filter((id) => id !== guardianUserId);
-  const wasGuardian = others.length < child.guardianIds.length;
-  child.guardianIds = others;
+/** Returns false if the two people weren’t linked. */
+function removeFamilyLink(session: Session, guardianUserId: number, dependant: FamilyMember): boolean {
+  const otherGuardianIds = dependant.guardianIds.filter((id) => id !== guardianUserId);
+  const wasGuardian = otherGuardianIds.length < dependant.guardianIds.length;
+  dependant.guardianIds = otherGuardianIds;
   if (wasGuardian) {
-    removeMonthlyPayer(session.world, child, guardianUserId);
+    removeMonthlyPayer(session.world, dependant, guardianUserId);
   }
-  return otherRelativesOf(session, child.addressId).delete(guardianUserId) || wasGuardian;
+  const wasOtherRelative = otherRelativesOf(session, dependant.addressId).delete(guardianUserId);
+  return wasOtherRelative || wasGuardian;
 }

@@ -13,6 +13,7 @@ import {
 } from '../letters';
 import { createPass } from '../passes';
 import { matchesAnyId } from '../record-access';
+import type { Member } from '../world';
 import { customEmail, invitationLetter } from './letters';
 
 /** Creates a personal link to a member’s registration form, for the member or a guardian. */
@@ -32,10 +33,13 @@ function sendFormLink<Values extends object>(
   values: Values,
   { query = '', ...choice }: LetterOptions & { query?: string },
 ): boolean {
-  const reached = recipientsOf(session, [userAccountId], choice).filter((reader) =>
-    reader.send(letter, { ...values, link: createFormLink(session, userAccountId, reader.id) + query }),
-  );
-  return reached.length > 0;
+  let isAnybodyReached = false;
+  for (const recipient of recipientsOf(session, [userAccountId], choice)) {
+    const link = createFormLink(session, userAccountId, recipient.id) + query;
+    const isSent = recipient.send(letter, { ...values, link });
+    isAnybodyReached ||= isSent;
+  }
+  return isAnybodyReached;
 }
 
 /** Invites a member. Returns false if neither they nor their guardians can be reached. */
@@ -51,31 +55,36 @@ export const inviteHandlers: Handlers<MembersCenterMethods> = {
   inviteEmails: ({ isSeasonOptIn, userAccountIds, subject, paragraphs }, session) => {
     const { world, club, clubRecord, userId } = session;
     refuseUnless(session.isAdministrator, 'Only administrators can do this');
-    refuseUnless(
-      subject.trim() && paragraphs.some((text) => text.trim()),
-      'An email needs a subject and a text',
-    );
+    const hasText = paragraphs.some((text) => text.trim());
+    refuseUnless(subject.trim() && hasText, 'An email needs a subject and a text');
+    const email = {
+      subject: subject.replaceAll('!{clubName}', clubRecord.title),
+      // Anybody can create a club and write to strangers, so links are removed from the text.
+      paragraphs: isSeasonOptIn ? paragraphs : paragraphs.map(withoutLinks),
+      asks: isSeasonOptIn ? ('stay' as const) : ('details' as const),
+    };
+    const options = { invites: !isSeasonOptIn, query: isSeasonOptIn ? '?season=true' : '' };
     const isTest = !userAccountIds.length;
-    const { addresses } = directoryOf(world);
+    const isSender = (id: number) => id === userId;
+    const isRecipient = isTest ? isSender : matchesAnyId(userAccountIds);
     let sent = 0;
-    // Anybody can create a club and write to strangers, so links are removed from the text.
-    const own = isSeasonOptIn ? paragraphs : paragraphs.map(withoutLinks);
-    const isAsked = isTest ? (id: number) => id === userId : matchesAnyId(userAccountIds);
-    for (const member of world.members(club).filter(({ userAccountId }) => isAsked(userAccountId))) {
-      const id = member.userAccountId;
-      const letter = {
-        subject: subject.replaceAll('!{clubName}', clubRecord.title),
-        paragraphs: own,
-        asks: isSeasonOptIn ? ('stay' as const) : ('details' as const),
-      };
-      const choice = { invites: !isSeasonOptIn, query: isSeasonOptIn ? '?season=true' : '' };
-      if (!sendFormLink(session, id, customEmail, letter, choice)) continue;
+    for (const member of world.members(club).filter(({ userAccountId }) => isRecipient(userAccountId))) {
+      const isSent = sendFormLink(session, member.userAccountId, customEmail, email, options);
+      if (!isSent) continue;
+
       sent++;
-      if (isTest || isSeasonOptIn) continue;
-      const known = addresses.get(member.addressId);
-      addresses.set(member.addressId, { ...known, invitationDateTimestamp: Date.now() });
-      member.edited = Date.now();
+      const isInvitation = !isTest && !isSeasonOptIn;
+      if (isInvitation) {
+        rememberInvitation(session, member);
+      }
     }
     return { sent };
   },
 };
+
+function rememberInvitation({ world }: Session, member: Member): void {
+  const { addresses } = directoryOf(world);
+  const address = addresses.get(member.addressId);
+  addresses.set(member.addressId, { ...address, invitationDateTimestamp: Date.now() });
+  member.edited = Date.now();
+}

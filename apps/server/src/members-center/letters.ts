@@ -79,11 +79,10 @@ interface CustomEmail extends RecipientDetails {
 
 const createCustomEmail = (language: Language) => (values: CustomEmail) => {
   const { name, subject, paragraphs, link, asks, isForReader, children } = values;
-  const action = isForReader
-    ? invitationTexts[language][asks]
-    : invitationTexts[language][`${asks}Of`](children.join(', '));
-  const text = [invitationTexts[language].hello(name), ...paragraphs, `${action}: ${link}`].join('\n\n');
-  return { subject, text };
+  const texts = invitationTexts[language];
+  const action = isForReader ? texts[asks] : texts[`${asks}Of`](children.join(', '));
+  const lines = [texts.hello(name), ...paragraphs, `${action}: ${link}`];
+  return { subject, text: lines.join('\n\n') };
 };
 
 /** A letter in the administrator’s own words, with the member’s personal link. */

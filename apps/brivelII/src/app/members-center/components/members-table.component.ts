@@ -295,12 +295,16 @@ export class MembersTableComponent implements OnInit {
     const isApplicant = this.isWaitingRoom() && !!member.address.waitingData;
     if (isApplicant) {
       await this.openApplicant(member);
-      return;
+    } else {
+      await this.openMemberPage(member);
     }
+  }
 
+  private openMemberPage(member: Contact): Promise<void> {
+    const { table } = this;
     const isFormColumnVisible = !!table.columns()['reFormComplete']?.visible;
     const hasOwnQuestions = (table.currentClub().editedRegistrationOptions ?? 0) > 0;
-    await table.pane.openPage(contactDetail, {
+    return table.pane.openPage(contactDetail, {
       contactId: member.userAccountId,
       contact: member,
       adminView: true,
@@ -310,13 +314,14 @@ export class MembersTableComponent implements OnInit {
   }
 
   private openApplicant(contact: Contact): Promise<void> {
-    const updateContact = ({ userAccountId, address }: Contact) => {
+    const keepInTableIfAccepted = ({ userAccountId, address }: Contact) => {
       const isAccepted = address.acceptedById > 0;
       if (isAccepted) {
         this.table.keepInTable([userAccountId]);
       }
     };
-    return this.table.pane.openPage(memberProfile, { contact, isMC: true, updateContact });
+    const inputs = { contact, isMC: true, updateContact: keepInTableIfAccepted };
+    return this.table.pane.openPage(memberProfile, inputs);
   }
 
   private async closeMemberPage(): Promise<void> {
@@ -333,7 +338,8 @@ export class MembersTableComponent implements OnInit {
   /** Returns false if the person still wants to save the numbers that they have typed. */
   async confirmLeaving(): Promise<boolean> {
     await this.editor.cancelEditing();
-    return !this.editor.editedField();
+    const isStillEditing = !!this.editor.editedField();
+    return !isStillEditing;
   }
 
   /** Moves to the next row with Enter, as in a spreadsheet. */
@@ -547,16 +553,21 @@ export class MembersTableComponent implements OnInit {
     const isChild = !isAdult(ageOf(member.dob));
     if (isChild && !guardians.length) return this.language.text('membersCenter.family.none');
 
-    const texts: string[] = [];
-    if (guardians.length) {
-      const names = guardians.map(fullName).join(', ');
-      texts.push(this.language.text('membersCenter.family.guardians', { names }));
-    }
-    if (dependants.length) {
-      const names = dependants.map(fullName).join(', ');
-      texts.push(this.language.text('membersCenter.family.dependants', { names }));
-    }
-    return texts.join(' · ');
+    const texts = [
+      this.namesOfRelatives('guardians', guardians),
+      this.namesOfRelatives('dependants', dependants),
+    ];
+    return texts.filter(Boolean).join(' · ');
+  }
+
+  private namesOfRelatives(
+    kind: 'guardians' | 'dependants',
+    relatives: Pick<Contact, 'firstName' | 'lastName'>[],
+  ): string {
+    if (!relatives.length) return '';
+
+    const names = relatives.map(fullName).join(', ');
+    return this.language.text(`membersCenter.family.${kind}`, { names });
   }
 
   protected readonly markIcons = personMarks;

@@ -10,15 +10,15 @@ export type Shape = 'mobile' | 'tablet' | 'desktop';
   selector: 'app-shape-buttons',
   imports: [ionic, TranslatePipe],
   template: `
-    @for (one of shapes; track one.shape) {
+    @for (button of shapes; track button.shape) {
       <button
         type="button"
-        [class]="shape() === one.shape ? 'selected' : 'notSelected'"
-        [attr.aria-pressed]="shape() === one.shape"
-        [attr.aria-label]="'regForms.shapes.' + one.shape | translate"
-        (click)="shape.set(one.shape)"
+        [class]="shape() === button.shape ? 'selected' : 'notSelected'"
+        [attr.aria-pressed]="shape() === button.shape"
+        [attr.aria-label]="'regForms.shapes.' + button.shape | translate"
+        (click)="shape.set(button.shape)"
       >
-        <ion-icon [name]="one.icon" />
+        <ion-icon [name]="button.icon" />
       </button>
     }
   `,

@@ -19,13 +19,16 @@ export function filterByAge<Person extends Pick<Contact, 'dob'>>(
   const maximumAge = textAfter('<');
   const minimumAge = textAfter('>');
   const exactAge = Number(searchWords.find((word) => !/[@<>]/.test(word)));
-  return people.filter(({ dob }) => {
-    const age = ageOf(dob, date);
-    if (age === 'Unknown' || age <= 0) return false;
-    if (maximumAge === undefined && minimumAge === undefined) return age === exactAge;
+  const hasLimits = maximumAge !== undefined || minimumAge !== undefined;
+  const matchesSearch = (age: number) => {
+    if (!hasLimits) return age === exactAge;
 
     const isYoungEnough = maximumAge === undefined || age < Number(maximumAge);
     const isOldEnough = minimumAge === undefined || age >= Number(minimumAge);
     return isYoungEnough && isOldEnough;
+  };
+  return people.filter(({ dob }) => {
+    const age = ageOf(dob, date);
+    return age !== 'Unknown' && age > 0 && matchesSearch(age);
   });
 }

@@ -12,6 +12,8 @@ const ignoredDevices = new Set([
   'motorolaonemacro',
 ]);
 const MAX_VERSIONS = 2;
+/** The length of a version such as "3.0.12". */
+const ANDROID_VERSION_LENGTH = 6;
 
 /** The latest versions of the app on a member's phones, such as "iOS: 3.1.0, Drd: 3.0.12". */
 export function formatAppVersions(versions: Record<string, string> | undefined, plainText = true): string {
@@ -31,6 +33,6 @@ function phoneVersion(device: string, version: string): string | undefined {
   if (!version || ignoredDevices.has(device)) return undefined;
   if (appleDevice.test(device)) return `iOS: ${version}`;
 
-  const isAndroidVersion = version.length === 6;
+  const isAndroidVersion = version.length === ANDROID_VERSION_LENGTH;
   return isAndroidVersion ? `Drd: ${version}` : undefined;
 }

@@ -37,7 +37,8 @@ export class ApplicantFormsService {
     const usesForm = club.editedRegistrationOptions !== 0;
     if (!usesForm) return 'unwanted';
 
-    const questions = await this.registration.getClubRegistrationOptions(club, true);
+    const forceReload = true;
+    const questions = await this.registration.getClubRegistrationOptions(club, forceReload);
     if (!questions) return undefined;
 
     const liveQuestions = questions.filter(

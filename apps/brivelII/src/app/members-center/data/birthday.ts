@@ -39,24 +39,34 @@ const isClearlyDayFirst = (text: string) => /\.|[a-z]{3}/i.test(text);
  * this. If they contradict each other, the majority decides, so that one mistake doesn't change all other birthdays.
  */
 export function areDatesMonthFirst(dates: readonly string[], countryCode = ''): boolean {
+  const { dayFirstCount, monthFirstCount, totalCount } = countDateOrders(dates);
+  const isAmericanClub = countryCode.toLowerCase() === 'us';
+  const isContradictory = dayFirstCount > 0 && monthFirstCount > 0;
+  if (isContradictory) {
+    const isMajorityClear = dayFirstCount !== monthFirstCount;
+    return isMajorityClear ? monthFirstCount > dayFirstCount : isAmericanClub;
+  }
+
+  // The club's country decides. Only if more than a third of the dates have another order, they can't all be mistakes.
+  const unusualCount = isAmericanClub ? dayFirstCount : monthFirstCount;
+  const isUnusualOrder = unusualCount > totalCount / 3;
+  return isUnusualOrder ? !isAmericanClub : isAmericanClub;
+}
+
+/** Counts the dates in which the day is certainly the first number, and those in which it is the second one. */
+function countDateOrders(dates: readonly string[]) {
   const dayMonthPairs = dates
     .filter((date) => !isClearlyDayFirst(date))
     .map((date) => numericDatePattern.exec(toNumericDate(date))?.slice(1, 3).map(Number) ?? [])
     .filter(([firstNumber = 0]) => firstNumber > 0 && firstNumber < 32);
   // A number above 12 can't be a month.
-  const dayFirstCount = dayMonthPairs.filter(([firstNumber = 0]) => firstNumber > 12).length;
-  const monthFirstCount = dayMonthPairs.filter(([, secondNumber = 0]) => secondNumber > 12).length;
-
-  const isAmerican = countryCode.toLowerCase() === 'us';
-  const isContradictory = dayFirstCount > 0 && monthFirstCount > 0;
-  if (isContradictory) {
-    return dayFirstCount === monthFirstCount ? isAmerican : monthFirstCount > dayFirstCount;
-  }
-
-  // A few dates in the other order may be mistakes, so more than a third of them must show it.
-  const differentCount = isAmerican ? dayFirstCount : monthFirstCount;
-  const isDifferent = 3 * differentCount > dayMonthPairs.length;
-  return isDifferent ? !isAmerican : isAmerican;
+  const dayFirstPairs = dayMonthPairs.filter(([firstNumber = 0]) => firstNumber > 12);
+  const monthFirstPairs = dayMonthPairs.filter(([, secondNumber = 0]) => secondNumber > 12);
+  return {
+    dayFirstCount: dayFirstPairs.length,
+    monthFirstCount: monthFirstPairs.length,
+    totalCount: dayMonthPairs.length,
+  };
 }
 
 /**

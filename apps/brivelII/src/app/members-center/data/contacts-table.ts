@@ -8,6 +8,7 @@ import { markupToLine } from './question-text';
 
 /** What is wrong with the value of a cell. Empty if the value is valid. */
 export type CellProblem = '' | 'badEmail' | 'noName' | 'badTel' | 'missingTel' | 'badDate';
+const NO_PROBLEM = '';
 
 /** Whether a row has no valid name or email address, so that the person can't be added. */
 export const lacksNameOrEmail = ({ cells }: Pick<ImportRow, 'cells'>): boolean =>
@@ -160,7 +161,7 @@ export function createImportTable(data: SheetRows): {
     id,
     cells: columns.map((column): ImportCell => {
       const text = row[column.id] ?? '';
-      return { value: text, valid: '', originalText: text };
+      return { value: text, valid: NO_PROBLEM, originalText: text };
     }),
   }));
   return { rows, columns, headingRow };
@@ -249,10 +250,10 @@ export function checkCells(
     const text = originalText ?? value;
     switch (columns[columnIndex]?.field) {
       case 'email':
-        return { value: text, valid: isMailAddress(text.trim()) ? '' : 'badEmail' };
+        return { value: text, valid: isMailAddress(text.trim()) ? NO_PROBLEM : 'badEmail' };
       case 'fullName':
       case 'firstName':
-        return { value: text, valid: text.trim() ? '' : 'noName' };
+        return { value: text, valid: text.trim() ? NO_PROBLEM : 'noName' };
       case 'dob': {
         // In a corrected cell, the day always comes first.
         const isCorrected = originalText === undefined;
@@ -261,7 +262,7 @@ export function checkCells(
       case 'mobile':
         return checkMobileNumber(text, readMobile);
       default:
-        return { value: text, valid: '' };
+        return { value: text, valid: NO_PROBLEM };
     }
   };
   return rows.map((row) => ({
@@ -274,10 +275,10 @@ type CheckedValue = Pick<ImportCell, 'value' | 'valid'>;
 
 function checkBirthday(text: string, isMonthFirst: boolean | undefined): CheckedValue {
   const birthday = parseBirthday(text, isMonthFirst);
-  if (birthday) return { value: birthday, valid: '' };
+  if (birthday) return { value: birthday, valid: NO_PROBLEM };
 
   const isEmpty = !text.trim();
-  return { value: text, valid: isEmpty ? '' : 'badDate' };
+  return { value: text, valid: isEmpty ? NO_PROBLEM : 'badDate' };
 }
 
 function checkMobileNumber(text: string, readMobile: (text: string) => string | undefined): CheckedValue {
@@ -285,7 +286,7 @@ function checkMobileNumber(text: string, readMobile: (text: string) => string | 
   if (!trimmedText) return { value: text, valid: 'missingTel' };
 
   const mobileNumber = readMobile(trimmedText);
-  return mobileNumber ? { value: mobileNumber, valid: '' } : { value: text, valid: 'badTel' };
+  return mobileNumber ? { value: mobileNumber, valid: NO_PROBLEM } : { value: text, valid: 'badTel' };
 }
 
 /**
@@ -358,10 +359,12 @@ const femaleWords = ['f', 'female', 'femenino', 'mujer', 'nina', 'chica'];
  */
 function readGender(text: string, heading: string, wordsInColumn: ReadonlySet<string>): string {
   const word = toSearchText(text);
-  if (word === 'm' && wordsInColumn.has('h')) return 'female';
+  const meansMujer = word === 'm' && wordsInColumn.has('h');
+  if (meansMujer) return 'female';
 
-  const hasSpanishHeading = /^(sexo|genero)/.test(toSearchText(heading));
-  if (word === 'm' && !wordsInColumn.has('f') && hasSpanishHeading) return 'unspecified';
+  const isSpanish = /^(sexo|genero)/.test(toSearchText(heading));
+  const isAmbiguous = word === 'm' && isSpanish && !wordsInColumn.has('f');
+  if (isAmbiguous) return 'unspecified';
   if (maleWords.includes(word)) return 'male';
   return femaleWords.includes(word) ? 'female' : 'unspecified';
 }
@@ -383,7 +386,7 @@ export function toNewContact(
     registrationOptionValues: [],
   };
   for (const [index, column] of columns.entries()) {
-    const cell = cells[index] ?? { value: '', valid: '' };
+    const cell = cells[index] ?? { value: '', valid: NO_PROBLEM };
     if (column.clubOption) {
       person.registrationOptionValues.push({
         clubRegistrationOptionId: column.clubOption.clubRegistrationOptionId,
@@ -458,7 +461,8 @@ const emptyAnswer = {
 /** Creates column types for the club's questions that are answered with a text. */
 export function questionColumnTypes(questions: readonly RegistrationOption[]): ColumnType[] {
   return questions.flatMap(({ title, description, type, tag, clubOption }) => {
-    if (!clubOption || clubOption.deleted !== -1 || !clubOption.isLive) return [];
+    const isAsked = clubOption?.deleted === -1 && clubOption.isLive;
+    if (!isAsked) return [];
 
     const { ageGroup, clubRegistrationOptionId } = clubOption;
     const isForAdults = ageGroup === 'ALL' || ageGroup === 'ADULTS';

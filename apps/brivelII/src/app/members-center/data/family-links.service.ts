@@ -35,6 +35,8 @@ export class FamilyLinksService {
 
   /** Loads the guardian and the dependant again, because the link is stored with each of them. */
   private async reloadMembers(...userAccountIds: number[]): Promise<void> {
-    await Promise.all(userAccountIds.map((id) => this.addressBook.getMissingContact(id, true)));
+    const forceReload = true;
+    const requests = userAccountIds.map((id) => this.addressBook.getMissingContact(id, forceReload));
+    await Promise.all(requests);
   }
 }

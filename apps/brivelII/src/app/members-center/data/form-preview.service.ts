@@ -52,7 +52,8 @@ export class FormPreviewService {
     }
 
     const { club } = this.account.clubService.getCurrentClub();
-    const baseFolder = location.href.includes('dedOrUD') ? '/dedOrUD' : '';
+    const isInSubfolder = location.href.includes('dedOrUD');
+    const baseFolder = isInSubfolder ? '/dedOrUD' : '';
     const url = baseFolder + registrationLinkFor({ club, userAccountId, userHash });
     await this.modals.open(regFormPreview, { data, url }, { cssClass: 'modal-fullscreen' });
   }

@@ -25,7 +25,7 @@ export class ImportMembersService {
 
   /** Returns true if members were added. */
   async importContacts(): Promise<boolean> {
-    const sheet = await this.chooseSheet(false);
+    const sheet = await this.chooseSheet('newMembers');
     if (!sheet) return false;
 
     const result = await this.modals.open(
@@ -44,7 +44,7 @@ export class ImportMembersService {
 
   /** Assigns membership numbers from a spreadsheet. Returns true if any number has changed. */
   async importMembershipNumbers(members: readonly Contact[]): Promise<boolean> {
-    const sheet = await this.chooseSheet(true);
+    const sheet = await this.chooseSheet('membershipNumbers');
     if (!sheet) return false;
     return this.openMatchingPage({ members, playerData: sheet.rows, forMemNum: true });
   }
@@ -70,8 +70,9 @@ export class ImportMembersService {
   }
 
   /** Asks for a file. If it contains several sheets, it also asks for one of these. */
-  private async chooseSheet(memNumbers: boolean): Promise<Sheet | undefined> {
-    const sheets = (await this.modals.open(importFile, { memNumbers }, { cssClass: 'importStep1' })) ?? [];
+  private async chooseSheet(content: 'newMembers' | 'membershipNumbers'): Promise<Sheet | undefined> {
+    const inputs = { memNumbers: content === 'membershipNumbers' };
+    const sheets = (await this.modals.open(importFile, inputs, { cssClass: 'importStep1' })) ?? [];
     if (sheets.length < 2) return sheets[0];
 
     const alert = await this.alerts.create({

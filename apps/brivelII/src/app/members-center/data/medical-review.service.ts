@@ -25,7 +25,8 @@ export class MedicalReviewService {
   private readonly toasts = inject(ToastService);
 
   async markMembersWithMedicalData(club: ClubRecord): Promise<void> {
-    const questions = await this.ros.getClubRegistrationOptions(club, true);
+    const forceReload = true;
+    const questions = await this.ros.getClubRegistrationOptions(club, forceReload);
     if (!questions) return;
 
     const medicalQuestions = questions.filter(

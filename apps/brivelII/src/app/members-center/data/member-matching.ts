@@ -66,12 +66,12 @@ export function membersToMatch(
 export function storedNumberOf({ address }: Contact, forMembershipNumbers: boolean): string {
   const { clubMembership, playCricket } = address.clubData ?? {};
   const number = forMembershipNumbers ? clubMembership?.number : playCricket?.memberId;
-  const isMissing = number === undefined || Number(number) === NO_NUMBER;
+  const isMissing = number === undefined || Number(number) === REMOVED;
   return isMissing ? '' : String(number);
 }
 
 /** The server stores this if a number was removed. */
-const NO_NUMBER = -1;
+const REMOVED = -1;
 
 /**
  * Finds the member for each row: first by the number that they already have, and then by name. Each member is used only
@@ -135,15 +135,19 @@ function isSameName(member: Contact, row: MatchRow): boolean {
  * already correct.
  */
 export function sortByAttentionFirst(rowA: MatchRow, rowB: MatchRow): number {
-  const difference = attentionRank(rowA) - attentionRank(rowB);
-  return difference === 0 ? rowA.lastName.localeCompare(rowB.lastName) : difference;
+  const rankDifference = rankOf(rowA) - rankOf(rowB);
+  const haveSameRank = rankDifference === 0;
+  return haveSameRank ? rowA.lastName.localeCompare(rowB.lastName) : rankDifference;
 }
 
-/** Rows with a low rank need the person's attention most. */
-function attentionRank({ member, alreadyMatched, isRenewed }: MatchRow): number {
-  const isCorrect = alreadyMatched && !isRenewed;
-  if (isCorrect) return 2;
-  return member ? 1 : 0;
+/** The order of the rows. The first ones need the person's attention most. */
+const ranks = { withoutMember: 0, toSave: 1, alreadySaved: 2 };
+
+function rankOf({ member, alreadyMatched, isRenewed }: MatchRow): number {
+  if (!member) return ranks.withoutMember;
+
+  const mustBeSaved = !alreadyMatched || isRenewed;
+  return mustBeSaved ? ranks.toSave : ranks.alreadySaved;
 }
 
 /** Adds the number from the row to the member's other club data. Without a row, it removes the number. */
@@ -153,10 +157,10 @@ export function clubDataWithNumber(
   row?: MatchRow,
 ): ClubData {
   if (forMembershipNumbers) {
-    const number = row?.number ?? NO_NUMBER;
-    const expiry = row?.expiry || NO_NUMBER;
+    const number = row?.number ?? REMOVED;
+    const expiry = row?.expiry || REMOVED;
     return { ...clubData, clubMembership: { ...clubData?.clubMembership, number, expiry } };
   }
-  const memberId = row ? Number(row.number) : NO_NUMBER;
+  const memberId = row ? Number(row.number) : REMOVED;
   return { ...clubData, playCricket: { ...clubData?.playCricket, memberId } };
 }

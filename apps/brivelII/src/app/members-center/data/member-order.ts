@@ -35,8 +35,9 @@ export function sortMembers(
     dob: ({ dob }) => birthTimestamp(dob),
     active: ({ lastActiveTimestamp }) => daysSince(lastActiveTimestamp, now) || 0,
   };
-  // Members who get no emails should be at the top at first, so the direction is reversed.
-  const sign = sort === 'brivelmail' ? -direction : direction;
+  // Members who get no emails should be at the top at first.
+  const beginsWithHighestValue = sort === 'brivelmail';
+  const sign = beginsWithHighestValue ? -direction : direction;
   const sortValueOf = sortValues[sort];
   return members
     .map((member) => ({ member, sortValue: sortValueOf(member) }))

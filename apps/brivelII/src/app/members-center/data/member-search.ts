@@ -54,7 +54,8 @@ const numberKeywords: Record<string, MemberValue<number | undefined>> = {
 const textKeywords: Record<string, MemberValue<string | undefined>> = {
   ingroup: ({ addressLabels }, { labels }) =>
     addressLabels
-      .flatMap((place) => (isLive(place) && labels.get(place.contactLabelId)?.name) || [])
+      .filter(isLive)
+      .flatMap(({ contactLabelId }) => labels.get(contactLabelId)?.name || [])
       .join('\n'),
   email: ({ email }) => email,
   city: ({ address }) => address.city,
@@ -68,6 +69,12 @@ const textKeywords: Record<string, MemberValue<string | undefined>> = {
 const findKeyword = (keywords: object, word: string) =>
   Object.keys(keywords).find((keyword) => keyword.toLowerCase() === word.trim().toLowerCase());
 
+/** The entry for a keyword, or undefined if the word isn't one. */
+function findEntry<Entry>(entries: Record<string, Entry>, word: string): Entry | undefined {
+  const keyword = findKeyword(entries, word);
+  return keyword === undefined ? undefined : entries[keyword];
+}
+
 /** Recognises a phone number in different formats, such as "+44 7700 900 008" and "07700-900008". */
 const phoneNumberPattern = /^(\+|00?)?[\d\s()./-]{5,}$/;
 
@@ -79,7 +86,7 @@ const significantDigits = (text: string) => text.replace('(0)', '').replace(/\D/
  * isn't a keyword.
  */
 function createKeywordTest(text: string, context: SearchContext): ((member: Contact) => boolean) | undefined {
-  const hasProperty = yesNoKeywords[findKeyword(yesNoKeywords, text) ?? ''];
+  const hasProperty = findEntry(yesNoKeywords, text);
   if (hasProperty) return (member) => hasProperty(member, context);
 
   const isPhoneNumber = phoneNumberPattern.test(text) && significantDigits(text).length > 3;
@@ -90,17 +97,24 @@ function createKeywordTest(text: string, context: SearchContext): ((member: Cont
 
   const keyword = text.slice(0, colonIndex);
   const searchedValue = text.slice(colonIndex + 1).trim();
-  const numberOf = numberKeywords[findKeyword(numberKeywords, keyword) ?? ''];
+  const numberOf = findEntry(numberKeywords, keyword);
   if (numberOf) return (member) => matchesLimits(numberOf(member, context), searchedValue);
 
-  const textKeyword = findKeyword(textKeywords, keyword) ?? '';
-  const textOf = textKeywords[textKeyword];
-  if (!textOf) return undefined;
+  const textKeyword = findKeyword(textKeywords, keyword);
+  return textKeyword === undefined ? undefined : createTextTest(textKeyword, searchedValue, context);
+}
 
+/** Searches the text that belongs to a keyword, such as the member's city. */
+function createTextTest(
+  keyword: string,
+  searchedValue: string,
+  context: SearchContext,
+): (member: Contact) => boolean {
   const searchedText = toSearchText(searchedValue);
+  const textOf = textKeywords[keyword];
   return (member) => {
-    const memberText = toSearchText(textOf(member, context) ?? '');
-    return matchesTextKeyword(textKeyword, memberText, searchedText);
+    const memberText = toSearchText(textOf?.(member, context) ?? '');
+    return matchesTextKeyword(keyword, memberText, searchedText);
   };
 }
 
@@ -154,7 +168,7 @@ const alternativesOf = (tag: string) =>
     .filter(Boolean);
 
 /** Whether a tag chooses which people are searched. */
-const isListTag = (tag: string) => hasTag([WAITING_TAG, DECLINED_TAG], tag.trim());
+export const isListTag = (tag: string) => hasTag([WAITING_TAG, DECLINED_TAG], tag.trim());
 
 /** Whether a tag contains a keyword, and not only text to search for. */
 export function isKeyword(tag: string): boolean {

@@ -33,9 +33,9 @@ export const memberTools: MemberTool[] = [
     worksWithoutMembers: true,
     run: async (table, app) => {
       const { AddContactService } = await import('@app/contacts/data/add-contact.service');
-      await app
-        .get(AddContactService)
-        .showOptions(undefined, (contact) => table.keepInTable([contact.userAccountId]));
+      const noSelectedTeam = undefined;
+      const showInTable = ({ userAccountId }: Contact) => table.keepInTable([userAccountId]);
+      await app.get(AddContactService).showOptions(noSelectedTeam, showInTable);
     },
   },
   {
@@ -44,7 +44,9 @@ export const memberTools: MemberTool[] = [
     icon: 'megaphone-outline',
     run: async (table) => {
       const { broadcastPane } = await import('@app/chats/chats.screens');
-      if (table.sortKey() === 'brivelmail' && !table.selectedIds().size) {
+      const areMembersWithoutEmailsFirst = table.sortKey() === 'brivelmail';
+      const isNobodySelected = !table.selectedIds().size;
+      if (areMembersWithoutEmailsFirst && isNobodySelected) {
         table.selectMembersWithoutEmails();
       }
       await table.openToolPage(broadcastPane, {
@@ -92,13 +94,13 @@ export const memberTools: MemberTool[] = [
     action: 'ehUpload',
     group: 'main',
     icon: 'cloud-upload-outline',
-    run: (table, app) => openRegistrationUpload(app, false),
+    run: (_table, app) => openRegistrationUpload(app, 'englandHockey'),
   },
   {
     action: 'ngbUpload',
     group: 'main',
     icon: 'cloud-upload-outline',
-    run: (table, app) => openRegistrationUpload(app, true),
+    run: (_table, app) => openRegistrationUpload(app, 'other'),
   },
 
   {
@@ -144,7 +146,7 @@ export const memberTools: MemberTool[] = [
     action: 'sendSeasonOptIn',
     group: 'season',
     icon: 'checkbox-outline',
-    run: (table) => selectRecipientsAndOpenEmail(table, true),
+    run: (table) => selectRecipientsAndOpenEmail(table, 'seasonOptIn'),
   },
   {
     action: 'editShirtNumbers',
@@ -199,7 +201,7 @@ export const memberTools: MemberTool[] = [
     action: 'sendInvites',
     group: 'general',
     icon: 'mail-open-outline',
-    run: (table) => selectRecipientsAndOpenEmail(table, false),
+    run: (table) => selectRecipientsAndOpenEmail(table, 'invitation'),
   },
   {
     action: 'membershipNumbers',
@@ -249,17 +251,15 @@ export const memberTools: MemberTool[] = [
  * Selects the members who should get the email, and opens the page for writing it. The person can still change the
  * selection.
  */
-async function selectRecipientsAndOpenEmail(table: MembersTableService, isSeasonOptIn: boolean) {
+async function selectRecipientsAndOpenEmail(table: MembersTableService, email: 'seasonOptIn' | 'invitation') {
   const { inviteEmail } = await import('../members-center.screens');
+  const isSeasonOptIn = email === 'seasonOptIn';
   const seasonId = table.currentClub().requireOptInSeasonId;
-  const shouldGetEmail = ({ address }: Contact) => {
-    if (!isSeasonOptIn) return address.contactAccount;
-
-    const hasAnswered = address.requireOptInSeasonId === seasonId || address.optedOutSeasonId === seasonId;
-    return !hasAnswered;
-  };
+  const hasNotAnswered = ({ address }: Contact) =>
+    address.requireOptInSeasonId !== seasonId && address.optedOutSeasonId !== seasonId;
+  const hasNeverOpenedClub = ({ address }: Contact) => address.contactAccount;
   const members = table.viewMembers() ?? [];
-  table.selectOnly(members.filter(shouldGetEmail));
+  table.selectOnly(members.filter(isSeasonOptIn ? hasNotAnswered : hasNeverOpenedClub));
   await table.openToolPage(inviteEmail, {
     isSeasonOptIn,
     currentClub: table.currentClub(),
@@ -286,13 +286,14 @@ async function openFamilyLinks(table: MembersTableService, app: Injector, { user
 }
 
 /** Opens the upload of the members' registrations with the governing body, and then loads the members again. */
-async function openRegistrationUpload(app: Injector, notEH: boolean) {
+async function openRegistrationUpload(app: Injector, governingBody: 'englandHockey' | 'other') {
   const [{ ModalService, sidePanel }, { ngbUpload }, { PaymentCenterService }] = await Promise.all([
     import('@app/shared/modal.service'),
     import('@app/check-in/check-in.screens'),
     import('@app/payments/invoices/data/payment-center.service'),
   ]);
-  const hasChanged = await app.get(ModalService).open(ngbUpload, { notEH }, sidePanel);
+  const inputs = { notEH: governingBody !== 'englandHockey' };
+  const hasChanged = await app.get(ModalService).open(ngbUpload, inputs, sidePanel);
   if (hasChanged) {
     await app.get(PaymentCenterService).loadMembers();
   }
@@ -318,6 +319,7 @@ const toolConditions: Partial<Record<MemberTool['action'], (table: MembersTableS
 export function availableToolsFor(table: MembersTableService): MemberTool[] {
   return memberTools.filter(({ action, group, run }) => {
     const isInMenu = !!group && !!run;
-    return isInMenu && (toolConditions[action]?.(table) ?? true);
+    const isUsefulFor = toolConditions[action];
+    return isInMenu && (!isUsefulFor || isUsefulFor(table));
   });
 }

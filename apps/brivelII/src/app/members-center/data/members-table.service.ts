@@ -28,6 +28,7 @@ import { hasStoppedEmails, type MemberSort, sortMembers } from './member-order';
 import {
   DECLINED_TAG,
   hasTag,
+  isListTag,
   searchesForSignedForms,
   searchMembers,
   sortKeywordsFirst,
@@ -355,7 +356,8 @@ export class MembersTableService {
     if (!isAdministrator) {
       changeColumn('reFormComplete', { optional: false, visible: false });
     }
-    changeColumn(registrationColumn, { optional: true, visible: registrationColumn !== 'ngbReg' });
+    const isVisibleAtFirst = registrationColumn !== 'ngbReg';
+    changeColumn(registrationColumn, { optional: true, visible: isVisibleAtFirst });
     if (Environment.joinedColumnClubs.includes(club.club)) {
       changeColumn('joined', { visible: true });
       changeColumn('created', { visible: true });
@@ -375,7 +377,7 @@ export class MembersTableService {
   toggleWaitingRoom(): void {
     const tags = this.searchList();
     const isWaitingRoom = hasTag(tags, WAITING_TAG);
-    const otherTags = tags.filter((tag) => !hasTag([tag], WAITING_TAG) && !hasTag([tag], DECLINED_TAG));
+    const otherTags = tags.filter((tag) => !isListTag(tag));
     this.setSearchTags(isWaitingRoom ? otherTags : [WAITING_TAG, ...otherTags]);
   }
 

@@ -32,7 +32,7 @@ import type {
   RegistrationQuestionType,
 } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
-import { joinChoices, textToMarkup } from './question-text';
+import { joinChoices, removeEmptyChoices, textToMarkup } from './question-text';
 
 /**
  * The types of answers that can be chosen. "booleanPhoto" is a yes-or-no question that decides whether photos of the
@@ -51,6 +51,14 @@ const createEmptyQuestion = (): RegistrationOption => ({
   clubOption: defaultClubOption,
   value: null,
 });
+
+/** The other types follow in reverse alphabetical order. */
+function moveDeclarationToStart<Choice extends { type: AnswerType }>(choices: readonly Choice[]): Choice[] {
+  const isDeclaration = ({ type }: Choice) => type === 'DECLARATION';
+  const otherChoices = choices.filter((choice) => !isDeclaration(choice));
+  const sortedChoices = otherChoices.sort((choiceA, choiceB) => choiceB.type.localeCompare(choiceA.type));
+  return [...choices.filter(isDeclaration), ...sortedChoices];
+}
 
 /** Adds the ids that the server has given to a new question. */
 function withIdsFrom(
@@ -166,9 +174,8 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
 
   /** The question with the choices that the person has typed. */
   private questionToSave(): RegistrationOption {
-    const optionValues = joinChoices(this.localOptions());
-    const options = optionValues ? optionValues.split('\n,') : [];
-    return { ...this.question(), options, optionValues };
+    const options = removeEmptyChoices(this.localOptions());
+    return { ...this.question(), options, optionValues: joinChoices(options) };
   }
 
   /** The types of answers with their names in the person's language. */
@@ -199,10 +206,7 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
 
     this.changeQuestion({ tag });
     if (tag === 'Declarations') {
-      const rank = (type: AnswerType) => (type === 'DECLARATION' ? 0 : 1);
-      this.answerTypes.update((answerTypes) =>
-        [...answerTypes].sort((a, b) => rank(a.type) - rank(b.type) || b.type.localeCompare(a.type)),
-      );
+      this.answerTypes.update(moveDeclarationToStart);
     }
   }
 
@@ -210,8 +214,8 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
     if (answerType === this.localType()) return;
 
     this.localType.set(answerType);
-    const photoPermission = answerType === 'booleanPhoto';
-    const type = answerType === 'booleanPhoto' ? 'BOOLEAN' : answerType;
+    const isPhotoQuestion = answerType === 'booleanPhoto';
+    const type = isPhotoQuestion ? 'BOOLEAN' : answerType;
     const clubOption = { ...this.clubSettings() };
     // Statements can't be required, because they have no answer. Yes-or-no questions are always required.
     if (type === 'STATEMENT') {
@@ -219,7 +223,7 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
     } else if (type === 'BOOLEAN') {
       clubOption.required = true;
     }
-    this.changeQuestion({ type, photoPermission, clubOption });
+    this.changeQuestion({ type, photoPermission: isPhotoQuestion, clubOption });
     if (this.hasChoices() && !this.localOptions().length) {
       const emptyChoices = ['', ''];
       this.localOptions.set(emptyChoices);
@@ -315,7 +319,8 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
   ): Promise<RegistrationOption | undefined> {
     if (!this.savedQuestion || this.isNew()) return editedQuestion;
 
-    const questions = await this.ros.getClubRegistrationOptions(this.currentClub(), true);
+    const forceReload = true;
+    const questions = await this.ros.getClubRegistrationOptions(this.currentClub(), forceReload);
     if (!questions) return undefined;
 
     const serverVersion = questions.find(

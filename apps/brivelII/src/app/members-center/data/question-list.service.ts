@@ -3,7 +3,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import { isTemplateClub } from '@common/registration-options';
-import type { RegistrationOption } from '@common/wire/registration';
+import type { ClubRegistrationOption, RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import type { ReorderedQuestions } from './form-questions';
 import { markupToLine } from './question-text';
@@ -74,14 +74,7 @@ export class QuestionListService {
     showChange: ShowChange,
     toasts?: Pick<ToastService, 'presentToast'>,
   ): Promise<boolean> {
-    if (clubOption) {
-      showChange({ clubOption: { ...clubOption, isLive } });
-      const { clubRegistrationOptionId } = clubOption;
-      const request = { clubRegistrationOptionId, isLive };
-      const savedOption = await this.ros.toggleLive('clubRegistrationOptionLive', request, toasts);
-      showChange({ clubOption: savedOption || { ...clubOption } });
-      return !!savedOption;
-    }
+    if (clubOption) return this.saveLiveStateForClub(clubOption, isLive, showChange, toasts);
 
     showChange({ isLive });
     const request = { registrationOptionId, isLive };
@@ -91,6 +84,21 @@ export class QuestionListService {
       showChange({ isLive: !isLive });
     }
     return isSaved;
+  }
+
+  private async saveLiveStateForClub(
+    clubOption: ClubRegistrationOption,
+    isLive: boolean,
+    showChange: ShowChange,
+    toasts?: Pick<ToastService, 'presentToast'>,
+  ): Promise<boolean> {
+    showChange({ clubOption: { ...clubOption, isLive } });
+    const { clubRegistrationOptionId } = clubOption;
+    const request = { clubRegistrationOptionId, isLive };
+    const savedOption = await this.ros.toggleLive('clubRegistrationOptionLive', request, toasts);
+    const previousOption = { ...clubOption };
+    showChange({ clubOption: savedOption || previousOption });
+    return !!savedOption;
   }
 
   /** Saves the new position of a question. `repeatMove` repeats the move in the list that the server returns. */

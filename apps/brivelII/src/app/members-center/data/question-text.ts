@@ -22,9 +22,8 @@ export function markupToLine(markup = ''): string {
   return markupToText(withoutLinks).replace(/\s+/g, ' ');
 }
 
+export const removeEmptyChoices = (choices: readonly string[]) =>
+  choices.map((choice) => choice.trim()).filter(Boolean);
+
 /** Joins the choices of a question to the text in which they are stored. Empty choices are removed. */
-export const joinChoices = (choices: readonly string[]) =>
-  choices
-    .map((choice) => choice.trim())
-    .filter(Boolean)
-    .join('\n,');
+export const joinChoices = (choices: readonly string[]) => removeEmptyChoices(choices).join('\n,');

@@ -70,11 +70,7 @@ export class RegistrationLinksService {
    * get it.
    */
   private async sendToMemberOrGuardians(member: Contact, link: string): Promise<void> {
-    const guardianIds = guardianIdsOf(member, member.addressBookId);
-    const guardians = guardianIds.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
-    const hasRelatives = relativeIds(member.guardians, member.addressBookId).length > 0;
-    const getsOwnEmail = !guardianIds.length && (isAdultMember(member) || !hasRelatives);
-    const recipients = (getsOwnEmail ? [member] : guardians).filter(({ email }) => email);
+    const recipients = this.findRecipients(member).filter(({ email }) => email);
     if (!recipients.length) {
       await this.toasts.presentToast('registrationLink.nobody');
       return;
@@ -85,6 +81,15 @@ export class RegistrationLinksService {
       if (!isSent) return;
     }
     await this.alerts.showMessage('registrationLink.linkSent');
+  }
+
+  private findRecipients(member: Contact): Contact[] {
+    const guardianIds = guardianIdsOf(member, member.addressBookId);
+    if (guardianIds.length) return guardianIds.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
+
+    const hasOtherRelatives = relativeIds(member.guardians, member.addressBookId).length > 0;
+    const isChildWithOtherRelatives = !isAdultMember(member) && hasOtherRelatives;
+    return isChildWithOtherRelatives ? [] : [member];
   }
 
   /** Sends the signed-in person an example of the email, with a link to their own form. */

@@ -48,12 +48,14 @@ export class SampleMemberService {
       const isSure = await this.confirmDeletion('unpaid', 'unpaidQuestion');
       if (!isSure) return false;
     }
-    return !!(await this.addressBook.markAsDeleted(member.userAccountId));
+    const deletedMember = await this.addressBook.markAsDeleted(member.userAccountId);
+    return !!deletedMember;
   }
 
   private async deleteChildrenWithoutOtherGuardian(member: Contact): Promise<boolean> {
     for (const childId of dependantIdsOf(member, member.addressBookId)) {
-      const [child] = await this.addressBook.getMissingContact(childId, true);
+      const forceReload = true;
+      const [child] = await this.addressBook.getMissingContact(childId, forceReload);
       if (!child || isDeletedMember(child)) continue;
 
       const isOnlyGuardian = guardianIdsOf(child, child.addressBookId).length === 1;

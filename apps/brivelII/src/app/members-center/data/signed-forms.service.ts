@@ -50,9 +50,8 @@ export class SignedFormsService {
 export const ALL_QUESTIONS = -1;
 
 /** The ids of members who have signed a declaration. The form can also be saved without signing it. */
-export const signedMemberIds = (answers: readonly RegistrationAnswer[]): Set<number> =>
-  new Set(
-    answers
-      .filter(({ booleanValue, userValue = 0 }) => booleanValue && userValue > 0)
-      .map(({ userAccountId }) => userAccountId),
-  );
+export function signedMemberIds(answers: readonly RegistrationAnswer[]): Set<number> {
+  const isSigned = ({ booleanValue, userValue: signerId = 0 }: RegistrationAnswer) =>
+    !!booleanValue && signerId > 0;
+  return new Set(answers.filter(isSigned).map(({ userAccountId }) => userAccountId));
+}

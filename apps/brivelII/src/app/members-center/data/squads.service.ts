@@ -44,20 +44,19 @@ function isOnlyManagerOfMovedTeam(
   selectedMembers: readonly Contact[],
   currentLabels: ReadonlyMap<number, ContactLabel>,
 ): boolean {
-  const isPlayerOn = ({ addressLabels }: Contact, teamId: number) =>
-    addressLabels.some((role) => isLive(role) && role.contactLabelId === teamId && role.clubRole.isPlayer);
-  // The teams of this season in which other selected members play.
-  const rolesInMovedTeams = member.addressLabels.filter((role) => {
-    const isCurrent = isLive(role) && currentLabels.has(role.contactLabelId);
-    const hasOtherPlayers = selectedMembers.some(
-      (other) => other !== member && isPlayerOn(other, role.contactLabelId),
-    );
-    return isCurrent && hasOtherPlayers;
-  });
+  const otherMembers = selectedMembers.filter((other) => other !== member);
+  const isMovedTeam = (teamId: number) =>
+    currentLabels.has(teamId) && otherMembers.some((other) => isPlayerOn(other, teamId));
+  const rolesInMovedTeams = member.addressLabels.filter(
+    (role) => isLive(role) && isMovedTeam(role.contactLabelId),
+  );
   const isManager = rolesInMovedTeams.some(({ clubRole }) => clubRole.isManager);
   const isPlayer = rolesInMovedTeams.some(({ contactLabelId }) => isPlayerOn(member, contactLabelId));
   return isManager && !isPlayer;
 }
+
+const isPlayerOn = ({ addressLabels }: Contact, teamId: number) =>
+  addressLabels.some((role) => isLive(role) && role.contactLabelId === teamId && role.clubRole.isPlayer);
 
 /** Adds the members who are selected in the table to a team, or removes them from it. */
 @Injectable()
@@ -115,7 +114,10 @@ export class SquadsService {
       return;
     }
 
-    const notes = { along: newMembers.length - membersWithoutParents.length, leading: managers.length };
+    const notes = {
+      guardiansToo: newMembers.length - membersWithoutParents.length,
+      managersLeftOut: managers.length,
+    };
     const isSure = await this.confirmChange('add', players.length, team.name, notes, managerNames);
     if (!isSure) return;
 
@@ -136,9 +138,10 @@ export class SquadsService {
     managers: readonly Contact[],
     managerNames: string,
   ): void {
-    let reason = this.selectedUsers().length ? 'allThere' : 'nobody';
+    const isAnybodySelected = this.selectedUsers().length > 0;
+    let reason = isAnybodySelected ? 'allThere' : 'nobody';
     if (managers.length) {
-      reason = 'leading';
+      reason = 'managersLeftOut';
     }
     const values = { name, names: managerNames, count: managers.length };
     void this.toasts.presentToast(this.language.text(`squads.${reason}`, values));
@@ -153,7 +156,7 @@ export class SquadsService {
       ...teamMembers.filter((member) => !isGuardianOnTeam(member, team)),
     ];
     const membersWithoutOtherTeam = teamMembers.filter((member) => !this.isOnOtherTeam(member, team));
-    const notes = { alone: membersWithoutOtherTeam.length };
+    const notes = { withoutOtherTeam: membersWithoutOtherTeam.length };
     const isSure = await this.confirmChange('remove', teamMembers.length, team.name, notes);
     if (!isSure) return;
 
@@ -188,7 +191,7 @@ export class SquadsService {
     change: 'add' | 'remove',
     count: number,
     teamName: string,
-    noteCounts: Partial<Record<'along' | 'leading' | 'alone', number>>,
+    noteCounts: Partial<Record<'guardiansToo' | 'managersLeftOut' | 'withoutOtherTeam', number>>,
     managerNames = '',
   ): Promise<boolean> {
     const question = this.language.text(`squads.${change}.question`, { count, name: teamName });

@@ -82,7 +82,7 @@ it('tells who loses their last team, without counting previous seasons', async (
     TestBed.inject(EnvironmentInjector),
   );
   await page.get(SquadsService).removeSelectedFromTeam(otters!);
-  expect(confirm.mock.calls[0]?.[1]).toContain('squads.alone');
+  expect(confirm.mock.calls[0]?.[1]).toContain('squads.withoutOtherTeam');
 });
 
 it('doesn’t turn the coach into a player when a team is moved, unless the coach is selected alone', async () => {
@@ -117,9 +117,9 @@ it('doesn’t turn the coach into a player when a team is moved, unless the coac
       .addSelectedToTeam({ contactLabelId: 3, name: 'Otters' } as ContactLabel, false);
     return confirm.mock.calls.at(-1)?.[1];
   };
-  expect(await asked(player, { ...player }, coach)).toBe('squads.add.question squads.leading');
+  expect(await asked(player, { ...player }, coach)).toBe('squads.add.question squads.managersLeftOut');
   expect(await asked(player, playingCoach)).toBe('squads.add.question');
   expect(await asked(coach)).toBe('squads.add.question');
-  expect(await asked(veteran, formerPlayer)).toBe('squads.add.question squads.leading');
+  expect(await asked(veteran, formerPlayer)).toBe('squads.add.question squads.managersLeftOut');
   expect(await asked(veteran, formerCoach)).toBe('squads.add.question');
 });

@@ -129,7 +129,8 @@ export class WaitingDecisionService {
     const childIds = dependantIdsOf(guardian, guardian.addressBookId);
     const otherChildIds = childIds.filter((id) => id !== applicant.userAccountId);
     return otherChildIds.some((id) => {
-      const child = this.addressBook.getContactSync(id, true);
+      const withoutRequest = true;
+      const child = this.addressBook.getContactSync(id, withoutRequest);
       return !!child && !isDeletedMember(child) && !child.address.waitingData?.declinedById;
     });
   }
@@ -142,7 +143,7 @@ export class WaitingDecisionService {
   ): Promise<Contact | false> {
     const { userAccountId: deciderId } = this.account.getCurrentUser();
     const { address, userAccountId } = person;
-    const waitingData = addDecision(person, applicant, decision, deciderId);
+    const waitingData = registrationAfterDecision(person, applicant, decision, deciderId);
     const update: ProfileFieldsUpdate = {
       addressId: address.addressId,
       addressBookId: address.addressBookId,
@@ -160,26 +161,30 @@ export class WaitingDecisionService {
   }
 }
 
-/** The data about a person's registration, with the decision. */
-function addDecision(
+/**
+ * The data about the registration of a person, who is the applicant or one of their guardians. It says who has declined
+ * them, if anybody did.
+ */
+function registrationAfterDecision(
   person: Contact,
   applicant: Contact,
   decision: WaitingDecision,
   deciderId: number,
 ): WaitingData {
-  const waitingData: WaitingData = { ...person.address.waitingData };
-  delete waitingData.declinedById;
-  delete waitingData.declined;
+  const registration: WaitingData = { ...person.address.waitingData };
+  delete registration.declinedById;
+  delete registration.declined;
   if (decision === 'decline') {
-    waitingData.declinedById = deciderId;
-    waitingData.declined = Date.now();
+    registration.declinedById = deciderId;
+    registration.declined = Date.now();
   }
   if (decision === 'return') {
-    const applicantData = applicant.address.waitingData;
-    waitingData.message ||= applicantData?.message ?? '';
-    waitingData.registered ??= applicantData?.registered;
+    // A guardian who has no registration of their own gets that of the child.
+    const childRegistration = applicant.address.waitingData;
+    registration.message ||= childRegistration?.message ?? '';
+    registration.registered ??= childRegistration?.registered;
   }
-  return waitingData;
+  return registration;
 }
 
 /** Whether a guardian wants to play, too. They then need a decision of their own. */

@@ -152,9 +152,10 @@ export class ClassicRegOptionsPage extends ModalScreen<void> {
         );
     if (result === 'cancel') return;
 
+    const forceReload = true;
     const questions = editsAllClubs
-      ? await this.ros.getBrivelOptions(true)
-      : await this.ros.getClubRegistrationOptions(currentClub, true);
+      ? await this.ros.getBrivelOptions(forceReload)
+      : await this.ros.getClubRegistrationOptions(currentClub, forceReload);
     if (questions) {
       this.questions.set(questions);
     }

@@ -208,7 +208,8 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
   }
 
   private async addQuestionsToColumnTypes(): Promise<void> {
-    const questions = await this.questions.getClubRegistrationOptions(this.currentClub(), true);
+    const forceReload = true;
+    const questions = await this.questions.getClubRegistrationOptions(this.currentClub(), forceReload);
     // "Delete" stays the last choice.
     const standardTypes = dataChoices.slice(0, -1);
     const deleteChoice = dataChoices.slice(-1);
@@ -293,7 +294,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
   protected async deleteRow(deletedRow: ImportRow): Promise<void> {
     this.hasEdits.set(true);
     this.rows.update((rows) => rows.filter(({ id }) => id !== deletedRow.id));
-    await this.checkValid(true);
+    await this.checkAgain();
   }
 
   protected async editCell(editedRow: NumberedRow, columnIndex: number): Promise<void> {
@@ -319,7 +320,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
         return { ...row, refusal: undefined, cells };
       }),
     );
-    await this.checkValid(true);
+    await this.checkAgain();
   }
 
   /** The column, value and problem of a cell, for people who can't see the table. */
@@ -378,6 +379,11 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
   protected override confirmDiscard(): Promise<boolean> {
     const text = this.hasImported() ? 'contactsImport.leaveRest' : 'contactsImport.leaveText';
     return this.alerts.confirm('contactsImport.leave', text, 'contactsImport.leaveYes');
+  }
+
+  private checkAgain(): Promise<void> {
+    const isQuiet = true;
+    return this.checkValid(isQuiet);
   }
 
   /** Checks all cells. `isQuiet` leaves out the message about phone numbers, which the person has already seen. */
@@ -483,9 +489,10 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
    */
   private removePersonalHeadings(): void {
     const rows = this.rows();
-    const firstPersonId = Math.max(0, this.headingRow);
+    const headingRowId = Math.max(0, this.headingRow);
+    const isHeadingRowImported = rows.some(({ id }) => id === headingRowId);
     const isPersonal = (heading: string, columnIndex: number) =>
-      rows.some(({ id, cells }) => id === firstPersonId || cells[columnIndex]?.value === heading);
+      isHeadingRowImported || rows.some(({ cells }) => cells[columnIndex]?.value === heading);
     this.columns.update((columns) =>
       columns.map((column, index) =>
         isPersonal(column.heading, index) ? { ...column, heading: '' } : column,

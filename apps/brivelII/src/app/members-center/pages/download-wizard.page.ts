@@ -67,15 +67,18 @@ const MANY_MEMBERS = 50;
 
 type AnswersByMember = ReadonlyMap<number, RegistrationAnswer>;
 
-/** Returns a member's payment as text, or undefined if the payments couldn't be loaded. */
-type FormatPayment = (columnKey: string, userAccountId: number) => string | undefined;
+/** The payments of each member, by the member's id. What couldn't be loaded is missing. */
+interface PaymentData {
+  memberships?: Map<number, MembershipSummary> | undefined;
+  overdueAmounts?: Map<number, number> | undefined;
+}
 
 /** Everything that was loaded for the report. */
 interface ReportData {
   /** The answers to each question, by its id. Questions whose answers couldn't be loaded are missing. */
   answers: ReadonlyMap<number, AnswersByMember>;
   signed: ReadonlySet<number> | undefined;
-  formatPayment: FormatPayment;
+  payments: PaymentData;
   formatters: AnswerFormatters & ProfileFormatters;
 }
 
@@ -175,11 +178,11 @@ export class DownloadWizardComponent extends ModalScreen<void> {
   protected readonly download = new Task(async () => {
     const answers = await this.loadAnswers();
     const signed = await this.loadSignedMemberIds();
-    const formatPayment = await this.loadPayments();
+    const payments = await this.loadPayments();
     const { addressBookId } = this.club();
     const membersById = new Map(this.allMembers().map((member) => [member.userAccountId, member]));
     const formatters = this.createFormatters(membersById, signed);
-    const data: ReportData = { answers, signed, formatPayment, formatters };
+    const data: ReportData = { answers, signed, payments, formatters };
     const headings = this.ordered().map((field) => this.createHeading(field, data));
     const rows = this.createReportLines().map(({ contact, invoice }) => {
       // This is calculated only once for each line, because it is slow in a large club.
@@ -214,13 +217,13 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     return `${name} (${this.language.text('downloadWizard.notLoaded')})`;
   }
 
-  private isDataMissing(field: OrderedField, { answers, signed, formatPayment }: ReportData): boolean {
+  private isDataMissing(field: OrderedField, { answers, signed, payments }: ReportData): boolean {
     switch (field.type) {
       case 'profile':
         return field.label === 'reFormComplete' && !signed;
       case 'payments': {
         const hasInvoices = !!this.viewMembershipInvoices();
-        return !hasInvoices && formatPayment(field.data?.label ?? '', 0) === undefined;
+        return !hasInvoices && !isPaymentLoaded(field.data?.label, payments);
       }
       default: {
         const questionId = field.data?.registrationOptionId ?? 0;
@@ -242,7 +245,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
       case 'payments': {
         const hasInvoices = !!this.viewMembershipInvoices();
         if (hasInvoices) return invoiceValue(key, invoice, data.formatters);
-        return data.formatPayment(key, member.userAccountId) ?? '';
+        return formatPayment(key, member.userAccountId, data.payments);
       }
       case 'registration':
         return this.createAnswerCell(field, member, data);
@@ -444,8 +447,8 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     return undefined;
   }
 
-  /** Loads the payments for the selected columns, and returns a function that formats them. */
-  private async loadPayments(): Promise<FormatPayment> {
+  /** Loads the payments for the selected columns. */
+  private async loadPayments(): Promise<PaymentData> {
     const paymentKeys = this.ordered()
       .filter(({ type }) => type === 'payments')
       .map(({ data }) => data?.label ?? '');
@@ -462,22 +465,16 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     }
 
     // If a request fails, its column stays empty, so that nobody thinks that there is nothing to pay.
-    let memberships: Map<number, MembershipSummary> | undefined;
-    let overdueAmounts: Map<number, number> | undefined;
+    const payments: PaymentData = {};
     await this.progress.runWithProgress('downloadWizard.paymentData', requests, async (request) => {
       if (request === 'memberships') {
-        memberships = await this.loadMemberships();
+        payments.memberships = await this.loadMemberships();
       } else {
-        overdueAmounts = await this.loadOverdueAmounts(memberIds);
+        payments.overdueAmounts = await this.loadOverdueAmounts(memberIds);
       }
       await wait(REQUEST_PAUSE_MS);
     });
-    return (columnKey, userAccountId) => {
-      if (columnKey === 'outstandingPayments') {
-        return overdueAmounts ? (overdueAmounts.get(userAccountId) ?? 0).toFixed(2) : undefined;
-      }
-      return memberships ? formatMembership(columnKey, memberships.get(userAccountId)) : undefined;
-    };
+    return payments;
   }
 
   private async loadMemberships(): Promise<Map<number, MembershipSummary> | undefined> {
@@ -524,6 +521,22 @@ function sharesByMember(invoices: readonly Invoice[]): [memberId: number, shares
     memberId,
     memberInvoices.map((invoice) => memberShareOf(invoice, memberId)),
   ]);
+}
+
+/** Whether the data for this payment column could be loaded. */
+function isPaymentLoaded(columnKey: string | undefined, payments: PaymentData): boolean {
+  const isOverdueColumn = columnKey === 'outstandingPayments';
+  return isOverdueColumn ? !!payments.overdueAmounts : !!payments.memberships;
+}
+
+/** A member's value in a payment column. Empty if the data couldn't be loaded. */
+function formatPayment(columnKey: string, userAccountId: number, payments: PaymentData): string {
+  if (!isPaymentLoaded(columnKey, payments)) return '';
+  if (columnKey === 'outstandingPayments') {
+    const overdueAmount = payments.overdueAmounts?.get(userAccountId) ?? 0;
+    return overdueAmount.toFixed(2);
+  }
+  return formatMembership(columnKey, payments.memberships?.get(userAccountId));
 }
 
 function formatMembership(columnKey: string, membership: MembershipSummary | undefined): string {

@@ -45,6 +45,13 @@ interface FamilyLink {
   relation: UserRelation;
 }
 
+/** The line that shows a link, with its path in an SVG. */
+interface FamilyLine {
+  id: string;
+  path: string;
+  link: FamilyLink;
+}
+
 /** Shows a member between their guardians and dependants, and edits these links. */
 @Component({
   selector: 'app-family-links',
@@ -69,7 +76,7 @@ export class FamilyLinksComponent extends ModalScreen<void> {
   private readonly latestMembers = toSignal(inject(PaymentCenterService).getMembers(true));
   private readonly allMembers = computed(() => this.latestMembers() ?? this.members());
   private readonly membersById = computed(
-    () => new Map(this.allMembers().map((one) => [one.userAccountId, one])),
+    () => new Map(this.allMembers().map((member) => [member.userAccountId, member])),
   );
   /** The members who can be linked. */
   private readonly candidates = computed(() => {
@@ -82,7 +89,7 @@ export class FamilyLinksComponent extends ModalScreen<void> {
 
   private readonly family = viewChild<ElementRef<HTMLElement>>('family');
   private readonly memberCard = viewChild<ElementRef<HTMLElement>>('own');
-  protected readonly lines = signal<{ id: string; path: string; link: FamilyLink }[]>([]);
+  protected readonly lines = signal<FamilyLine[]>([]);
 
   constructor() {
     super();
@@ -112,9 +119,9 @@ export class FamilyLinksComponent extends ModalScreen<void> {
   protected async connect(side: Side): Promise<void> {
     const member = this.contact();
     if (side === 'guardian') {
-      await this.editNewRelation(member, undefined, { guardian: true });
+      await this.editNewRelation({ dependant: member, relationship: { guardian: true } });
     } else {
-      await this.editNewRelation(undefined, member, {});
+      await this.editNewRelation({ guardian: member, relationship: {} });
     }
   }
 
@@ -130,15 +137,20 @@ export class FamilyLinksComponent extends ModalScreen<void> {
     if (choice === 'remove') {
       await this.removeLink(guardian, dependant);
     } else {
-      await this.editNewRelation(dependant, guardian, link.relation);
+      await this.editNewRelation({ dependant, guardian, relationship: link.relation });
     }
   }
 
-  private async editNewRelation(
-    dependant: Contact | undefined,
-    guardian: Contact | undefined,
-    relationship: Partial<UserRelation>,
-  ): Promise<void> {
+  /** Edits a family link. If the guardian or the dependant is missing, the person chooses them there. */
+  private async editNewRelation({
+    dependant,
+    guardian,
+    relationship,
+  }: {
+    dependant?: Contact | undefined;
+    guardian?: Contact | undefined;
+    relationship: Partial<UserRelation>;
+  }): Promise<void> {
     const inputs = { dependant, guardian, relationship, members: this.candidates() };
     const link = await this.modals.open(familyRelationEditor, inputs, { cssClass: 'editRelationship' });
     if (link) {
@@ -209,17 +221,18 @@ export class FamilyLinksComponent extends ModalScreen<void> {
       if (!linkButton) return [];
       return { id: link.id, link, path: createLinePath(link.side, linkButton, memberCard, family) };
     });
-    const previousLines = this.lines();
-    const hasChanged =
-      lines.length !== previousLines.length ||
-      lines.some(({ path, link }, index) => {
-        const previousLine = previousLines[index];
-        return path !== previousLine?.path || link !== previousLine.link;
-      });
-    if (hasChanged) {
+    if (!areSameLines(lines, this.lines())) {
       this.lines.set(lines);
     }
   }
+}
+
+function areSameLines(lines: readonly FamilyLine[], previousLines: readonly FamilyLine[]): boolean {
+  const isUnchanged = ({ path, link }: FamilyLine, index: number) => {
+    const previousLine = previousLines[index];
+    return path === previousLine?.path && link === previousLine.link;
+  };
+  return lines.length === previousLines.length && lines.every(isUnchanged);
 }
 
 /** The path of a curved line from the button of a link to the member's card, for an SVG that covers `container`. */

@@ -57,6 +57,8 @@ const createFormRow = (label: string, text: string, theControl: string): SampleR
   command: { action: 'PARENTWRITE', data: { theString: text, theForm: 'myDetailsForm', theControl } },
 });
 
+/** A team's code is its id as a number with this base. */
+const TEAM_CODE_BASE = 29;
 const SEARCH_TIMEOUT_MS = 30_000;
 /** How long the frame shows an empty page before the next one. */
 const EMPTY_PAGE_MS = 100;
@@ -215,7 +217,8 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
     if (previewType === 'club') {
       return `/club/register/${encodeURIComponent(this.currentClub().club)}`;
     }
-    const teamCode = this.clubRegister.convertBase(previewType, 10, 29);
+    const teamId = previewType;
+    const teamCode = this.clubRegister.convertBase(teamId, 10, TEAM_CODE_BASE);
     return `/welcome/joinTeam/${teamCode}`;
   }
 

@@ -216,9 +216,9 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
 
     let freeMember = row.member;
     if (row.alreadyMatched) {
-      const savedMember = await this.saveNumber(row.member);
-      if (!savedMember) return;
-      freeMember = savedMember;
+      const changedMember = await this.removeNumber(row.member);
+      if (!changedMember) return;
+      freeMember = changedMember;
       this.saveDisabled.set(false);
     }
     this.freeMembers.update((members) => [...members, freeMember]);
@@ -227,10 +227,11 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
 
   /** Lets the person choose the member to whom a row belongs. */
   protected async allMemberList(row: MatchRow): Promise<void> {
+    const showNoTeams = () => '';
     const inputs = {
       listMembers: this.contactUtils.sortContacts(this.freeMembers()),
       matched: row,
-      teams: this.forMemNum() ? () => '' : this.teams(),
+      teams: this.forMemNum() ? showNoTeams : this.teams(),
     };
     const selectedMember = await this.modals.open(matchMemberPicker, inputs, { cssClass: 'fullHeight480' });
     if (!selectedMember) return;
@@ -243,7 +244,9 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
   /** The member's old number or expiry date, which will be replaced. */
   protected previousValueOf({ member, number, alreadyMatched, isRenewed }: MatchRow): string {
     if (!member) return '';
-    if (isRenewed) return clubMembershipOf(member.address).expiry ?? '';
+
+    const changesOnlyExpiryDate = isRenewed;
+    if (changesOnlyExpiryDate) return clubMembershipOf(member.address).expiry ?? '';
 
     const storedNumber = storedNumberOf(member, this.forMemNum());
     const isReplaced = !alreadyMatched && storedNumber !== number;
@@ -258,11 +261,18 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
     this.rows.update((rows) => rows?.map((row) => (row.id === changedRow.id ? changedRow : row)));
   }
 
-  /**
-   * Saves the number of a member, or removes it if there is no row. Returns the updated member, or undefined if this
-   * fails.
-   */
-  private async saveNumber(listedMember: Contact, row?: MatchRow): Promise<Contact | undefined> {
+  /** Saves the number from a row for a member. Returns the updated member, or undefined if this fails. */
+  private saveNumber(member: Contact, row: MatchRow): Promise<Contact | undefined> {
+    return this.updateNumber(member, row);
+  }
+
+  /** Removes a member's number. Returns the updated member, or undefined if this fails. */
+  private removeNumber(member: Contact): Promise<Contact | undefined> {
+    const noRow = undefined;
+    return this.updateNumber(member, noRow);
+  }
+
+  private async updateNumber(listedMember: Contact, row: MatchRow | undefined): Promise<Contact | undefined> {
     // The same field also contains payment settings, which may have changed since the list was loaded.
     const request = this.addressBook.requestContact(listedMember.userAccountId);
     const member = await toastOnError(this.toasts, request);

@@ -167,13 +167,15 @@ export class RegFormsSettingsPage implements ViewDidEnter {
 
   /** Loads the club's questions. If this fails, those that were loaded before stay visible. */
   protected async getClubQuestions(): Promise<void> {
-    const questions = await this.ros.getClubRegistrationOptions(this.currentClub(), true);
+    const forceReload = true;
+    const questions = await this.ros.getClubRegistrationOptions(this.currentClub(), forceReload);
     this.clubRegistrationOptions.update((previousQuestions) => questions || previousQuestions || false);
   }
 
   /** Edits the suggestions for all clubs. Only Brivel's own club can do this. */
   protected readonly getBrivelQuestions = new Task(async () => {
-    const suggestions = await this.ros.getBrivelOptions(true);
+    const forceReload = true;
+    const suggestions = await this.ros.getBrivelOptions(forceReload);
     if (!suggestions) return;
 
     const inputs = { clubRegistrationOptions: suggestions, currentClub: this.currentClub() };

@@ -81,7 +81,8 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
   /** Loads the club's questions. */
   protected async getRegistrationOptionsByTeamId(): Promise<void> {
     this.hasFailed.set(false);
-    const questions = await this.ros.getClubRegistrationOptions(this.currentClub(), true);
+    const forceReload = true;
+    const questions = await this.ros.getClubRegistrationOptions(this.currentClub(), forceReload);
     if (questions) {
       this.registerOptions.set(questions);
     } else {
@@ -195,7 +196,8 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
 
   /** Edits a question, or creates a new one if there is none. */
   protected async addQuestions(theRegOption?: RegistrationOption): Promise<void> {
-    if (this.justDropped) return;
+    const isEndOfDragging = this.justDropped;
+    if (isEndOfDragging) return;
 
     const isPrivacyNotice = this.selectedSegment() === 'Privacy notice';
     const tag = isPrivacyNotice ? 'Privacy Notice' : undefined;

@@ -159,7 +159,8 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
         // The row is looked up again each time, because the previous corrections may have changed its actions. With the
         // old actions, somebody could lose their last role in the club.
         const row = this.rows().find(({ key }) => key === unresolvedKey);
-        await row?.actions[0]?.run();
+        const [recommendedAction] = row?.actions ?? [];
+        await recommendedAction?.run();
       }
     } finally {
       this.resolveAllWorking.set(false);
@@ -192,8 +193,7 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
       { cssClass: 'modal-fullscreen-center', hasPageStack: true },
     );
     const { addressBookId } = this.currentClub();
-    const members = await firstDefinedValue(this.centre.getMembers(true));
-    this.latestMembers.set(members);
+    const members = await this.updateMembers();
     const { depWithNoGuardian } = reviewGuardians(members, this.contactLabels(), addressBookId);
     const stillHasNoGuardian = depWithNoGuardian.some(
       ({ userAccountId }) => userAccountId === child.userAccountId,
@@ -316,7 +316,14 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
     }
 
     const { clubRoleId } = guardianRole;
-    const isAdded = await this.roles.addLabel(userAccountId, contactLabelId, clubRoleId, {}, false);
+    const sendNotifications = false;
+    const isAdded = await this.roles.addLabel(
+      userAccountId,
+      contactLabelId,
+      clubRoleId,
+      {},
+      sendNotifications,
+    );
     if (!isAdded) return false;
 
     await this.reloadMember(userAccountId);
@@ -336,8 +343,16 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
   }
 
   private async reloadMember(userAccountId: number): Promise<void> {
-    await this.addressBook.getMissingContact(userAccountId, true);
-    const members = await firstDefinedValue(this.centre.getMembers(true));
+    const forceReload = true;
+    await this.addressBook.getMissingContact(userAccountId, forceReload);
+    await this.updateMembers();
+  }
+
+  /** Uses the latest version of the members that the app has. */
+  private async updateMembers(): Promise<Contact[]> {
+    const withoutRequest = true;
+    const members = await firstDefinedValue(this.centre.getMembers(withoutRequest));
     this.latestMembers.set(members);
+    return members;
   }
 }

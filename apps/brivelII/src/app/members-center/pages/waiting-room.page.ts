@@ -247,7 +247,7 @@ export class WaitingRoomPage implements OnDestroy {
     socket
       .pushes('acceptedUser')
       .pipe(filter(isLoaded), takeUntilDestroyed())
-      .subscribe(({ contact }) => this.updateContact(contact));
+      .subscribe(({ contact }) => this.applyDecisionAbout(contact));
     socket
       .pushes('registration')
       .pipe(filter(isLoaded), takeUntilDestroyed())
@@ -258,7 +258,8 @@ export class WaitingRoomPage implements OnDestroy {
   }
 
   async ionViewWillEnter(): Promise<void> {
-    if (this.isApplicantPageOpen) {
+    const hasReturnedFromApplicant = this.isApplicantPageOpen;
+    if (hasReturnedFromApplicant) {
       this.isApplicantPageOpen = false;
       return;
     }
@@ -312,7 +313,7 @@ export class WaitingRoomPage implements OnDestroy {
 
   /** Opens the page of an applicant. */
   protected async reviewContact(contact: Contact): Promise<void> {
-    const updateContact = (changedContact: Contact) => this.updateContact(changedContact);
+    const updateContact = (changedContact: Contact) => this.applyDecisionAbout(changedContact);
     if (this.inModal() && this.stack) {
       this.isApplicantPageOpen = true;
       await this.stack.push(await memberProfile(), { contact, updateContact });
@@ -322,28 +323,28 @@ export class WaitingRoomPage implements OnDestroy {
   }
 
   /** Applies a decision that was made on the applicant's page, or by another administrator. */
-  private updateContact(changedPerson: Contact): void {
+  private applyDecisionAbout(changedPerson: Contact): void {
     const { userAccountId } = changedPerson;
     const decision = decisionAbout(changedPerson);
     const wasDeclined = this.applicants().declined.some(
       ({ contact }) => contact.userAccountId === userAccountId,
     );
-    if (wasDeclined && decision === 'decline') return;
+    const isStillDeclined = wasDeclined && decision === 'decline';
+    if (isStillDeclined) return;
 
-    // The applicant is no longer declined, so their card returns to the list.
     if (wasDeclined) {
-      this.updateWaitingPeople([changedPerson]);
+      this.returnCardToList(changedPerson);
     }
-    const decisionsById = new Map(this.decisionsById());
-    decisionsById.delete(userAccountId);
     if (decision) {
-      decisionsById.set(userAccountId, decision);
-    }
-    this.decisionsById.set(decisionsById);
-    if (decision === 'accept') {
-      this.acceptedPeople.set(userAccountId, changedPerson);
+      this.rememberDecision([changedPerson], decision);
+    } else {
+      this.forgetDecisions([changedPerson]);
     }
     this.updateApplicantCount();
+  }
+
+  private returnCardToList(applicant: Contact): void {
+    this.updateWaitingPeople([applicant]);
   }
 
   private updateWaitingPeople(changedPeople: readonly Contact[]): void {
@@ -379,11 +380,12 @@ export class WaitingRoomPage implements OnDestroy {
 
       let person = latestById.get(userAccountId);
       if (!person) {
-        [person] = await this.addressBook.getMissingContact(userAccountId, true);
+        const forceReload = true;
+        [person] = await this.addressBook.getMissingContact(userAccountId, forceReload);
       }
       const isDecided = !!person && (!isWaiting(person) || !!person.address.waitingData?.declinedById);
       if (person && isDecided) {
-        this.updateContact(person);
+        this.applyDecisionAbout(person);
       }
     }
   }
@@ -420,6 +422,14 @@ export class WaitingRoomPage implements OnDestroy {
     this.decisionsById.set(decisionsById);
   }
 
+  private forgetDecisions(people: readonly Contact[]): void {
+    const decisionsById = new Map(this.decisionsById());
+    for (const { userAccountId } of people) {
+      decisionsById.delete(userAccountId);
+    }
+    this.decisionsById.set(decisionsById);
+  }
+
   /** Updates the number of applicants in the menu, as soon as the address book has the decision. */
   private updateApplicantCount(): void {
     setTimeout(() => void this.ns.waitingRoomCheck(), ADDRESS_BOOK_DELAY_MS);
@@ -451,11 +461,7 @@ export class WaitingRoomPage implements OnDestroy {
       : await this.decisions.decide(contact, 'return');
     if (!waitingAgain) return;
 
-    const decisionsById = new Map(this.decisionsById());
-    for (const { userAccountId } of waitingAgain) {
-      decisionsById.delete(userAccountId);
-    }
-    this.decisionsById.set(decisionsById);
+    this.forgetDecisions(waitingAgain);
     this.updateApplicantCount();
   });
 
@@ -484,9 +490,11 @@ export class WaitingRoomPage implements OnDestroy {
 
   /** Writes an email to an applicant. If they haven't sent their form yet, the person can also remind them of it. */
   protected async emailApplicant(applicant: Contact): Promise<void> {
-    const hasForm = !!this.formStates() || this.forms() === 'noDeclarations';
+    const hasDeclarations = !!this.formStates();
+    const hasOnlyOtherQuestions = this.forms() === 'noDeclarations';
+    const usesForm = hasDeclarations || hasOnlyOtherQuestions;
     const hasSentForm = !!this.formStates()?.has(applicant.userAccountId);
-    if (hasForm && !hasSentForm) {
+    if (usesForm && !hasSentForm) {
       const choice = await this.applicantForms.askWhatToSend(applicant);
       if (choice !== 'email') return;
     }

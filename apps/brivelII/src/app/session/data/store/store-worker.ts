@@ -143,7 +143,7 @@ export class StoreWorker {
     }
   }
 
-  /** Writes a row, and returns the one that it replaces. */
+  /** Writes rows, and returns the previous versions of those that existed already. */
   async upsertStore(parameters: CollectionOfClub & { rows: PackedRows }): Promise<StoredRow[]> {
     const { collectionName, rows } = parameters;
     const db = await this.findDatabase(parameters);
