@@ -1,6 +1,6 @@
 import type { Locator, Page } from '@playwright/test';
 import { labelsOf } from '../../apps/server/src/contacts/records';
-import { formCompletionTimesOf } from '../../apps/server/src/registration/checked';
+import { formCompletionTimesOf } from '../../apps/server/src/registration/form-completion';
 import { expect, test } from '../journey';
 
 test('a mother registers her child with a team’s link, and waits for the club to accept them', async ({

@@ -1,5 +1,5 @@
 import { directoryOf } from '../../apps/server/src/contacts/state';
-import { formCompletionTimesOf } from '../../apps/server/src/registration/checked';
+import { formCompletionTimesOf } from '../../apps/server/src/registration/form-completion';
 import { questionsAndAnswersOf } from '../../apps/server/src/registration/questions';
 import { expect, test } from '../journey';
 

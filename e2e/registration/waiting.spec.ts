@@ -1,6 +1,6 @@
 import { localCaptchaToken } from '@common/captcha-token';
 import { directoryOf } from '../../apps/server/src/contacts/state';
-import { formCompletionTimesOf } from '../../apps/server/src/registration/checked';
+import { formCompletionTimesOf } from '../../apps/server/src/registration/form-completion';
 import { questionsAndAnswersOf } from '../../apps/server/src/registration/questions';
 import { expect, test } from '../journey';
 import { createClub } from '../new-club';

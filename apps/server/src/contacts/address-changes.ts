@@ -7,7 +7,7 @@ import { addressWriters } from '@common/writers';
 import { refuseUnless, type Session, type WithUntrustedIds } from '../handlers';
 import { monthlyPaymentRules } from '../payments/accounts/monthly-payment';
 import { isMissingId, matchesId } from '../record-access';
-import { isChildsOwnChange } from '../registration/kept-answers';
+import { isChildsOwnChange } from '../registration/protective-answers';
 import type { Member } from '../world';
 import { allowedChanges } from '../writing';
 import { isLastAdministrator } from './administrators';

@@ -33,7 +33,7 @@ import { removeMonthlyPayer } from '../payments/accounts/monthly-payment';
 import { moveInvoicesToMember } from '../payments/invoices/handing-on';
 import { withdrawPaymentRequests } from '../payments/invoices/not-joining';
 import { isMissingId, matchesAnyId, matchesId } from '../record-access';
-import { moveAnswers, storeTextAnswer } from '../registration/questions';
+import { copyAnswers, storeTextAnswer } from '../registration/questions';
 import { isSamePerson } from '../registration/same-person';
 import { visibleClubRecord } from '../session/clubs';
 import { isGuardianInTwoClubs, mayNeedGuardian, plainPhoneNumber } from '../sign-up/accounts';
@@ -468,7 +468,7 @@ function mergeDuplicate(session: Session, duplicate: Member, stayingId: number |
   if (!hasBirthday) {
     storePersonalDetails(session, stayingMember, { dob: duplicateAccount.dob });
   }
-  moveAnswers(session, duplicate.userAccountId, stayingMember.userAccountId);
+  copyAnswers(session, duplicate.userAccountId, stayingMember.userAccountId);
   moveInvoicesToMember(session, duplicate.userAccountId, stayingMember.userAccountId);
 }
 

@@ -13,7 +13,7 @@ import { calendarOf, inviteToFutureEvents } from '../events/state';
 import { Refusal, refuseUnless, type Session, type UntrustedId, type WithUntrustedIds } from '../handlers';
 import { moveInvoicesToMember } from '../payments/invoices/handing-on';
 import { matchesId } from '../record-access';
-import { moveAnswers } from '../registration/questions';
+import { copyAnswers } from '../registration/questions';
 import { checkPassword, mayNeedGuardian, plainPhoneNumber } from '../sign-up/accounts';
 import type { Account, Member } from '../world';
 import { changeAddress, type MemberProfile } from './address-changes';
@@ -348,7 +348,7 @@ function moveToOtherAccount(
   const teamIds = newMember.roles.map(({ teamId }) => teamId);
   inviteToFutureEvents(world, newMember, teamIds);
   chatsOf(world).updateTeamChats(newMember, teamIds);
-  moveAnswers(session, previousId, newId);
+  copyAnswers(session, previousId, newId);
   moveInvoicesToMember(session, previousId, newId);
 
   const isOwnPlace = previousId === userId;

@@ -29,7 +29,7 @@ import type {
 } from '@common/wire/contacts';
 import type { Session } from '../handlers';
 import { isPersonalPass } from '../passes';
-import { formCompletedAt } from '../registration/checked';
+import { formCompletedAt } from '../registration/form-completion';
 import { createDemoTeamSite } from '../website/demo-teams';
 import type { Account, Member, Team, TeamRole, World } from '../world';
 import { type Directory, createDemoAddress, createLabel, directoryOf, fitnessLeagueTeam } from './state';

@@ -36,7 +36,7 @@ export class FamilyAccounts {
   /** The accounts for which this form may say who the parents are. */
   readonly accountsWithEditableParents = new Set<Account>();
   readonly createdAccounts: Account[] = [];
-  /** The accounts that this form may use without another proof. */
+  /** The accounts that this form may use without another proof: those of authenticated people and their children. */
   private readonly usableAccountIds = new Set<number>();
 
   constructor(
@@ -56,60 +56,92 @@ export class FamilyAccounts {
    * theirs, and for the children whom they may register.
    */
   findOrCreateAccount(person: RegistrationPerson): Account {
-    const { world } = this;
-    const claimed = world.accounts.get(person.userAccountId ?? 0);
-    if (claimed) {
-      const { userAccountId } = claimed;
-      if (world.ownerOf(person.userHash ?? '') === userAccountId) {
-        this.markAsAuthenticated(userAccountId);
-      }
-      if (this.authenticatedIds.has(userAccountId)) {
-        this.returningUserIds.add(userAccountId);
-      }
-      if (this.usableAccountIds.has(userAccountId)) {
-        if (!claimed.parentIds || this.isChildOfAuthenticatedParent(claimed)) {
-          this.accountsWithEditableParents.add(claimed);
-        }
-        return fillEmptyFields(world, claimed, person);
-      }
-      const child = this.registerChild(claimed, person);
-      if (child) return child;
-      refuseUnless(
-        needsGuardian(claimed) && !person.userHash,
-        'Please confirm first that this account is yours',
-      );
-      // Only another club has named this person as the child’s parent. So the child gets a new account for this club.
-      return this.findOrCreateAccount(withoutSignInDetailsOf(claimed, person));
-    }
+    const chosenAccount = this.world.accounts.get(person.userAccountId ?? 0);
+    return chosenAccount
+      ? this.useChosenAccount(chosenAccount, person)
+      : this.findChildOrCreateAccount(person);
+  }
 
-    const email = person.email.trim().toLowerCase();
-    const again = this.findPreviouslyCreatedAccount(person);
-    const owner = () =>
-      [
-        person.mobileNumber ? accountWithNumber(world, person.mobileNumber) : undefined,
-        accountWithEmail(world, email),
-      ].find((one) => one && one !== again);
-    const first = owner();
-    const read = first ? this.moveSignInDetailsFromChild(first, person) : [];
-    const known = owner();
-    const child = again ? undefined : this.findRegisteredChild(person);
+  /** Uses the existing account that the form names for a person, if the sender has a right to it. */
+  private useChosenAccount(account: Account, person: RegistrationPerson): Account {
+    const { world } = this;
+    const { userAccountId } = account;
+    const hasProvenOwnership = world.ownerOf(person.userHash ?? '') === userAccountId;
+    if (hasProvenOwnership) {
+      this.markAsAuthenticated(userAccountId);
+    }
+    if (this.authenticatedIds.has(userAccountId)) {
+      this.returningUserIds.add(userAccountId);
+    }
+    if (this.usableAccountIds.has(userAccountId)) {
+      const canEditParents = !account.parentIds || this.isChildOfAuthenticatedParent(account);
+      if (canEditParents) {
+        this.accountsWithEditableParents.add(account);
+      }
+      return fillEmptyFields(world, account, person);
+    }
+    if (this.canRegisterChild(account)) return this.registerChild(account, person);
+
+    const isChildWithoutProof = needsGuardian(account) && !person.userHash;
+    refuseUnless(isChildWithoutProof, 'Please confirm first that this account is yours');
+    // Only another club has named this person as the child’s parent. So the child gets a new account for this club.
+    return this.findOrCreateAccount(withoutSignInDetailsOf(account, person));
+  }
+
+  /** Finds the account of a child whom the parents have registered before. For all others, creates an account. */
+  private findChildOrCreateAccount(person: RegistrationPerson): Account {
+    const previousAccount = this.findPreviouslyCreatedAccount(person);
+    const accountWithSameDetails = this.findOtherAccountWithDetails(person, previousAccount);
+    const confirmedDetails = accountWithSameDetails
+      ? this.moveSignInDetailsFromChild(accountWithSameDetails, person)
+      : [];
+
+    const otherOwner = this.findOtherAccountWithDetails(person, previousAccount);
+    const registeredChild = previousAccount ? undefined : this.findRegisteredChild(person);
     refuseUnless(
-      !known || known === child,
+      !otherOwner || otherOwner === registeredChild,
       'There is already an account with this phone number or email address',
     );
-    const found = child && this.registerChild(child, person);
-    if (found) return found;
+    if (registeredChild) return this.registerChild(registeredChild, person);
 
-    const account = fillEmptyFields(
-      world,
-      again ? clearProfile(again, email) : createUnconfirmedAccount(world, email),
-      person,
-    );
-    for (const way of read) {
-      recordConfirmation(world, account, way, account.userAccountId);
-    }
-    if (first && read.length && isAcceptedMember(world.membership(this.form.club, first.userAccountId))) {
+    const account = this.createAccount(person, previousAccount, confirmedDetails);
+    const isExpectedParent =
+      !!accountWithSameDetails &&
+      confirmedDetails.length > 0 &&
+      this.isAcceptedInClub(accountWithSameDetails);
+    if (isExpectedParent) {
       this.expectedParentIds.add(account.userAccountId);
+    }
+    return account;
+  }
+
+  /** Finds somebody else’s account that has the phone number or email address of a person in the form. */
+  private findOtherAccountWithDetails(
+    { email, mobileNumber }: RegistrationPerson,
+    ownAccount: Account | undefined,
+  ): Account | undefined {
+    const { world } = this;
+    const accounts = [
+      mobileNumber ? accountWithNumber(world, mobileNumber) : undefined,
+      accountWithEmail(world, plainEmail(email)),
+    ];
+    return accounts.find((account) => account && account !== ownAccount);
+  }
+
+  /** Creates an account, or fills in again the one that an earlier attempt to send the form created. */
+  private createAccount(
+    person: RegistrationPerson,
+    previousAccount: Account | undefined,
+    confirmedDetails: readonly string[],
+  ): Account {
+    const { world } = this;
+    const email = plainEmail(person.email);
+    const account = previousAccount
+      ? clearProfile(previousAccount, email)
+      : createUnconfirmedAccount(world, email);
+    fillEmptyFields(world, account, person);
+    for (const addressOrNumber of confirmedDetails) {
+      recordConfirmation(world, account, addressOrNumber, account.userAccountId);
     }
     this.createdAccounts.push(account);
     this.accountsWithEditableParents.add(account);
@@ -117,17 +149,23 @@ export class FamilyAccounts {
     return account;
   }
 
+  private isAcceptedInClub({ userAccountId }: Account): boolean {
+    return isAcceptedMember(this.world.membership(this.form.club, userAccountId));
+  }
+
   /**
    * If the answer to a form gets lost, the family may correct it and send it again. This finds the account that the first
    * attempt created, by the name, email address or phone number.
    */
   private findPreviouslyCreatedAccount(person: RegistrationPerson): Account | undefined {
-    const ways = [person.email.trim().toLowerCase(), plainPhoneNumber(person.mobileNumber)];
-    return this.previouslyCreatedAccounts.find(
-      (one) =>
-        !this.authenticatedIds.has(one.userAccountId) &&
-        (isSamePerson(one, person) || addressesAndNumbersOf(one).some((way) => ways.includes(way))),
+    const enteredDetails = signInDetailsOf(person);
+    const unusedAccounts = this.previouslyCreatedAccounts.filter(
+      ({ userAccountId }) => !this.authenticatedIds.has(userAccountId),
     );
+    return unusedAccounts.find((account) => {
+      const hasSameDetails = addressesAndNumbersOf(account).some((detail) => enteredDetails.includes(detail));
+      return hasSameDetails || isSamePerson(account, person);
+    });
   }
 
   /**
@@ -139,33 +177,38 @@ export class FamilyAccounts {
     const { world, form, userId } = this;
     const { userAccountId } = childsAccount;
     const child = form.players.find((player) => player !== parent && player.userAccountId === userAccountId);
-    const isTheirs = userId === userAccountId || world.ownerOf(child?.userHash ?? '') === userAccountId;
-    if (!child || !isTheirs || isAdult(ageOf(childsAccount.dob || child.dateOfBirth))) return [];
+    if (!child) return [];
 
-    const read = [parent.email.trim().toLowerCase(), plainPhoneNumber(parent.mobileNumber)].filter(
-      (way) =>
-        addressesAndNumbersOf(childsAccount).includes(way) && isConfirmedByOwner(world, childsAccount, way),
+    const canSignInAsChild =
+      userId === userAccountId || world.ownerOf(child.userHash ?? '') === userAccountId;
+    const birthday = childsAccount.dob || child.dateOfBirth;
+    if (!canSignInAsChild || isAdult(ageOf(birthday))) return [];
+
+    const [parentsEmail, parentsNumber] = signInDetailsOf(parent);
+    const childsDetails = addressesAndNumbersOf(childsAccount);
+    const confirmedDetails = [parentsEmail, parentsNumber].filter(
+      (detail) => childsDetails.includes(detail) && isConfirmedByOwner(world, childsAccount, detail),
     );
     rememberConfirmedInvitations(world, childsAccount);
-    if (childsAccount.email.toLowerCase() === parent.email.trim().toLowerCase()) {
+    if (childsAccount.email.toLowerCase() === parentsEmail) {
       childsAccount.email = '';
     }
     childsAccount.mobiles = childsAccount.mobiles.filter(
-      ({ number }) => plainPhoneNumber(number) !== plainPhoneNumber(parent.mobileNumber),
+      ({ number }) => plainPhoneNumber(number) !== parentsNumber,
     );
-    return read;
+    return confirmedDetails;
   }
 
   /** Finds a child whom the parents have registered before, perhaps in an earlier season. */
   private findRegisteredChild(person: RegistrationPerson): Account | undefined {
     const { world, authenticatedIds } = this;
     const clubs = new Set([...authenticatedIds].flatMap((id) => world.clubsOf(id).map(({ club }) => club)));
-    return [...clubs]
+    const dependants = [...clubs]
       .flatMap((club) => world.members(club))
-      .filter(({ guardianIds }) => guardianIds.some((id) => authenticatedIds.has(id)))
+      .filter(({ guardianIds }) => guardianIds.some((id) => authenticatedIds.has(id)));
+    return dependants
       .flatMap(({ userAccountId }) => world.accounts.get(userAccountId) ?? [])
-      .filter((child) => isSamePerson(child, person))
-      .find((child) => this.isChildOfAuthenticatedParent(child) || this.isDependantInThisClub(child));
+      .find((account) => isSamePerson(account, person) && this.canRegisterChild(account));
   }
 
   private markAsAuthenticated(userAccountId: number): void {
@@ -181,10 +224,13 @@ export class FamilyAccounts {
     return this.isChildOfAuthenticatedParent(account) || this.isDependantInThisClub(account);
   }
 
-  /** Returns the child’s account, if an authenticated parent or guardian may register the child. */
-  private registerChild(account: Account, person: RegistrationPerson): Account | undefined {
-    if (!this.canRegisterChild(account)) return undefined;
-    if (!this.isChildOfAuthenticatedParent(account)) return this.completeClubRecord(account, person);
+  /** Adds the details from the form to a child’s account. Call this only if `canRegisterChild` allows it. */
+  private registerChild(account: Account, person: RegistrationPerson): Account {
+    if (!this.isChildOfAuthenticatedParent(account)) {
+      this.completeClubRecord(account, person);
+      return account;
+    }
+
     this.usableAccountIds.add(account.userAccountId);
     this.accountsWithEditableParents.add(account);
     return fillEmptyFields(this.world, account, person);
@@ -194,13 +240,13 @@ export class FamilyAccounts {
    * If only clubs have said who the child’s parents are, the account stays unchanged. The new details are stored in
    * this club only.
    */
-  private completeClubRecord(account: Account, person: RegistrationPerson): Account {
+  private completeClubRecord({ userAccountId }: Account, person: RegistrationPerson): void {
     const { world, form, authenticatedIds } = this;
-    const member = world.membership(form.club, account.userAccountId)!;
-    const userId = member.guardianIds.find((id) => authenticatedIds.has(id)) ?? 0;
+    const member = world.membership(form.club, userAccountId)!;
+    const guardianId = member.guardianIds.find((id) => authenticatedIds.has(id)) ?? 0;
     const { dateOfBirth: dob, gender, address } = person;
-    confirmChildMembership({ world, userId }, member, { dob, gender, occupation: address.occupation });
-    return account;
+    const details = { dob, gender, occupation: address.occupation };
+    confirmChildMembership({ world, userId: guardianId }, member, details);
   }
 
   private isChildOfAuthenticatedParent(account: Account): boolean {
@@ -209,15 +255,15 @@ export class FamilyAccounts {
     if (!needsGuardian(account)) return false;
     if (world.parentIdsOf(userAccountId).some((id) => authenticatedIds.has(id))) return true;
 
-    // Nobody has used this account, and only one club has entered the child. The first guardian whom that club names may
-    // take the account to another club.
     const isUnclaimed = !parentIds && !addressesAndNumbersOf(account).length && lastActive < 0;
-    return (
-      isUnclaimed &&
-      world
-        .openedMembershipsOf(userAccountId)
-        .some((member) => member.club !== form.club && this.hasAuthenticatedGuardian(member))
-    );
+    if (!isUnclaimed) return false;
+
+    // Nobody has used this account yet, so only a club says who the child’s guardians are. The first of them who
+    // registers the child in another club may use the account there, too.
+    const otherMemberships = world
+      .openedMembershipsOf(userAccountId)
+      .filter(({ club }) => club !== form.club);
+    return otherMemberships.some((member) => this.hasAuthenticatedGuardian(member));
   }
 
   /** Whether this club has stored an authenticated person as the child’s guardian. */
@@ -225,9 +271,11 @@ export class FamilyAccounts {
     const { world, form, authenticatedIds } = this;
     const member = world.membership(form.club, account.userAccountId);
     if (!member || !mayNeedGuardian(account)) return false;
-    return member.detailsTypedByClub
-      ? [...authenticatedIds].some((id) => isGuardianInTwoClubs(world, member, id))
-      : this.hasAuthenticatedGuardian(member);
+    if (!member.detailsTypedByClub) return this.hasAuthenticatedGuardian(member);
+
+    // The family hasn’t opened this club yet, and a stranger may have created it. So another club has to name the same
+    // guardian.
+    return [...authenticatedIds].some((id) => isGuardianInTwoClubs(world, member, id));
   }
 
   private hasAuthenticatedGuardian({ club, guardianIds }: Member): boolean {
@@ -244,28 +292,42 @@ export class FamilyAccounts {
    */
   mayAddGuardians({ userAccountId, guardianIds }: Member): boolean {
     const { world, form, authenticatedIds } = this;
-    return (
-      !needsGuardian(world.accounts.get(userAccountId)!) ||
-      [...guardianIds, ...world.parentIdsOf(userAccountId)].some((id) => authenticatedIds.has(id)) ||
-      // Members under 18 without a guardian may name their first one.
-      (!guardianIds.length && authenticatedIds.has(userAccountId)) ||
-      [...authenticatedIds].some((id) => {
-        const member = world.membership(form.club, id);
-        return !!member && !member.waiting && member.isAdministrator;
-      })
-    );
+    if (!needsGuardian(world.accounts.get(userAccountId)!)) return true;
+
+    const parentAndGuardianIds = [...guardianIds, ...world.parentIdsOf(userAccountId)];
+    if (parentAndGuardianIds.some((id) => authenticatedIds.has(id))) return true;
+
+    // Members under 18 without a guardian may name their first one.
+    const isNamingFirstGuardian = !guardianIds.length && authenticatedIds.has(userAccountId);
+    if (isNamingFirstGuardian) return true;
+
+    return [...authenticatedIds].some((id) => {
+      const member = world.membership(form.club, id);
+      return !!member && !member.waiting && member.isAdministrator;
+    });
   }
+}
+
+const plainEmail = (email: string) => email.trim().toLowerCase();
+
+/** The email address and phone number that a person has entered. Each is empty if it is missing. */
+function signInDetailsOf({ email, mobileNumber }: RegistrationPerson): [email: string, number: string] {
+  return [plainEmail(email), plainPhoneNumber(mobileNumber)];
 }
 
 /** The same person without the account, email address and phone number of this child. */
 function withoutSignInDetailsOf(child: Account, person: RegistrationPerson): RegistrationPerson {
-  const ways = addressesAndNumbersOf(child);
-  return {
-    ...person,
-    userAccountId: 0,
-    ...(ways.includes(person.email.trim().toLowerCase()) && { email: '' }),
-    ...(ways.includes(plainPhoneNumber(person.mobileNumber)) && { mobileNumber: '', mobileObj: {} }),
-  };
+  const childsDetails = addressesAndNumbersOf(child);
+  const [enteredEmail, enteredNumber] = signInDetailsOf(person);
+  const personWithoutAccount = { ...person, userAccountId: 0 };
+  if (childsDetails.includes(enteredEmail)) {
+    personWithoutAccount.email = '';
+  }
+  if (childsDetails.includes(enteredNumber)) {
+    personWithoutAccount.mobileNumber = '';
+    personWithoutAccount.mobileObj = {};
+  }
+  return personWithoutAccount;
 }
 
 /** Empties the account of a form that is sent again, because the first details may have been wrong. */
@@ -289,11 +351,14 @@ function fillEmptyFields(world: World, account: Account, person: RegistrationPer
   account.occupation ||= person.address.occupation;
   const country = countries.find(({ id }) => id === person.countryId);
   if (country && !account.countryId) {
-    Object.assign(account, { countryId: country.id, countryName: country.name });
+    account.countryId = country.id;
+    account.countryName = country.name;
   }
   // People sign in with their number, so an existing one stays.
-  if (person.mobileNumber && !account.mobiles.length && !accountWithNumber(world, person.mobileNumber)) {
-    account.mobiles.push({ number: person.mobileNumber, mobileVerified: false });
+  const { mobileNumber } = person;
+  const canAddNumber = mobileNumber && !account.mobiles.length && !accountWithNumber(world, mobileNumber);
+  if (canAddNumber) {
+    account.mobiles.push({ number: mobileNumber, mobileVerified: false });
   }
   account.edited = Date.now();
   return account;

@@ -10,71 +10,46 @@ import { createClubOption, questionsAndAnswersOf, suggestedQuestionsFor } from '
 
 /** Handlers with which administrators edit the questions of their club’s registration form. */
 export const questionHandlers: Handlers<RegistrationMethods> = {
-  saveRegistrationOption: ({ registrationOption: asked }, session) => {
+  saveRegistrationOption: ({ registrationOption }, session) => {
     // The ids in the question are only compared with those of this club’s questions, so they can’t refer to another
     // club’s question.
-    const registrationOption = asked as unknown as RegistrationOption;
-    const { registrationOptionId, dravoVoucherId, title, description } = registrationOption;
+    const question = registrationOption as unknown as RegistrationOption;
+    const { dravoVoucherId, title, description } = question;
     refuseUnless(title.trim() || description?.trim(), 'A question needs a text');
-    if (dravoVoucherId < 1) {
-      const list = editableSuggestions(session);
-      const known = list.find((other) => other.registrationOptionId === registrationOptionId);
-      const id = known?.registrationOptionId ?? session.world.nextId('registrationOption');
-      const kept = {
-        registrationOptionId: id,
-        dravoVoucherId: 0,
-        deleted: -1,
-        clubOption: null,
-        value: null,
-      };
-      const saved = { isLive: true, ...registrationOption, ...kept };
-      if (known) {
-        list[list.indexOf(known)] = saved;
-      } else {
-        list.push(saved);
-      }
-      return { registrationOption: saved };
-    }
-
-    const own = editableQuestions(session);
-    const known = own.find(
-      (other) =>
-        other.registrationOptionId === registrationOptionId ||
-        suggestionIds.get(other) === registrationOptionId,
-    );
-    // Another administrator may have just deleted this question. Saving it would bring it back.
-    refuseUnless((known?.clubOption?.deleted ?? -1) < 0, 'This question has been deleted');
-    const saved = createClubQuestion(session, registrationOption, known, own.length);
-    if (known) {
-      own[own.indexOf(known)] = saved;
-    } else {
-      own.push(saved);
-    }
-    markFormAsEdited(session);
-    return { registrationOption: saved };
+    const isForAllClubs = dravoVoucherId < 1;
+    const savedQuestion = isForAllClubs
+      ? saveSuggestedQuestion(session, question)
+      : saveClubQuestion(session, question);
+    return { registrationOption: savedQuestion };
   },
 
   linkRegistrationOption: ({ registrationOptionId, required, ageGroup }, session) => {
-    const own = editableQuestions(session);
-    const taken = own.find((other) => matchesId(registrationOptionId, suggestionIds.get(other) ?? 0));
-    refuseUnless(taken?.clubOption, 'We can’t find this question');
-    Object.assign(taken.clubOption, { required, ageGroup, isLive: true, edited: Date.now() });
+    const clubQuestion = editableQuestions(session).find((question) =>
+      matchesId(registrationOptionId, suggestionIds.get(question) ?? 0),
+    );
+    refuseUnless(clubQuestion?.clubOption, 'We can’t find this question');
+    Object.assign(clubQuestion.clubOption, { required, ageGroup, isLive: true, edited: Date.now() });
     markFormAsEdited(session);
-    return { registrationOption: taken };
+    return { registrationOption: clubQuestion };
   },
 
   reorderClubRegistrationOption: ({ clubOption: { clubRegistrationOptionId, orderIndex } }, session) => {
-    const own = editableQuestions(session);
-    const from = own.findIndex((row) =>
-      matchesId(clubRegistrationOptionId, row.clubOption?.clubRegistrationOptionId ?? 0),
+    const questions = editableQuestions(session);
+    const currentIndex = questions.findIndex(({ clubOption }) =>
+      matchesId(clubRegistrationOptionId, clubOption?.clubRegistrationOptionId ?? 0),
     );
-    const to = own.findIndex((row) => row.clubOption?.orderIndex === orderIndex);
-    if (from >= 0 && to >= 0) {
-      own.splice(to, 0, ...own.splice(from, 1));
+    const newIndex = questions.findIndex(({ clubOption }) => clubOption?.orderIndex === orderIndex);
+    if (currentIndex >= 0 && newIndex >= 0) {
+      const movedQuestions = questions.splice(currentIndex, 1);
+      questions.splice(newIndex, 0, ...movedQuestions);
     }
-    own.forEach(({ clubOption }, index) => clubOption && Object.assign(clubOption, { orderIndex: index }));
+    for (const [index, { clubOption }] of questions.entries()) {
+      if (clubOption) {
+        clubOption.orderIndex = index;
+      }
+    }
     markFormAsEdited(session);
-    return { registrationOptions: own };
+    return { registrationOptions: questions };
   },
 
   clubRegistrationOptionLive: ({ clubRegistrationOptionId, isLive }, session) => ({
@@ -85,88 +60,152 @@ export const questionHandlers: Handlers<RegistrationMethods> = {
   }),
 
   registrationOptionLive: ({ registrationOptionId, isLive }, session) => {
-    changeProduct(session, registrationOptionId, { isLive });
+    updateSuggestedQuestion(session, registrationOptionId, { isLive });
     return {};
   },
   deleteRegistrationOption: ({ clubRegistrationOptionId }, session) => ({
-    registrationOption: changeProduct(session, clubRegistrationOptionId, { deleted: Date.now() }),
+    registrationOption: updateSuggestedQuestion(session, clubRegistrationOptionId, { deleted: Date.now() }),
   }),
 };
 
 /** For each question that a club copied from the suggestions, the id of the suggestion. */
 const suggestionIds = new WeakMap<RegistrationOption, number>();
 
+/** Saves a question that is suggested to all clubs. */
+function saveSuggestedQuestion(session: Session, question: RegistrationOption): RegistrationOption {
+  const suggestedQuestions = editableSuggestedQuestions(session);
+  const previousQuestion = suggestedQuestions.find(
+    ({ registrationOptionId }) => registrationOptionId === question.registrationOptionId,
+  );
+  const savedQuestion: RegistrationOption = {
+    isLive: true,
+    ...question,
+    registrationOptionId:
+      previousQuestion?.registrationOptionId ?? session.world.nextId('registrationOption'),
+    dravoVoucherId: 0,
+    deleted: -1,
+    clubOption: null,
+    value: null,
+  };
+  replaceOrAdd(suggestedQuestions, previousQuestion, savedQuestion);
+  return savedQuestion;
+}
+
+/** Saves a question of the club’s own form. The question can also have the id of the suggestion that it was copied from. */
+function saveClubQuestion(session: Session, question: RegistrationOption): RegistrationOption {
+  const { registrationOptionId: requestedId } = question;
+  const clubQuestions = editableQuestions(session);
+  const previousQuestion = clubQuestions.find(
+    (clubQuestion) =>
+      clubQuestion.registrationOptionId === requestedId || suggestionIds.get(clubQuestion) === requestedId,
+  );
+  // Another administrator may have just deleted this question. Saving it would bring it back.
+  const isDeleted = (previousQuestion?.clubOption?.deleted ?? -1) >= 0;
+  refuseUnless(!isDeleted, 'This question has been deleted');
+
+  const savedQuestion = createClubQuestion(session, question, clubQuestions.length, previousQuestion);
+  replaceOrAdd(clubQuestions, previousQuestion, savedQuestion);
+  markFormAsEdited(session);
+  return savedQuestion;
+}
+
+/** Replaces a question in a list. If there is no previous question, adds the new one at the end. */
+function replaceOrAdd(
+  questions: RegistrationOption[],
+  previousQuestion: RegistrationOption | undefined,
+  newQuestion: RegistrationOption,
+): void {
+  if (previousQuestion) {
+    questions[questions.indexOf(previousQuestion)] = newQuestion;
+  } else {
+    questions.push(newQuestion);
+  }
+}
+
 /**
- * The club’s own questions. When a club first edits them, it gets copies of all suggestions, which are switched off.
+ * Returns the club’s own questions, if the person may edit them. When a club first edits them, it gets copies of all
+ * suggestions.
  */
 function editableQuestions(session: Session): RegistrationOption[] {
   const { clubAdmin, noTeamAdmin } = session.rights;
   refuseUnless(clubAdmin && !noTeamAdmin, 'Only administrators can do this');
-  const { questionsByClub } = questionsAndAnswersOf(session.world);
-  const known = questionsByClub.get(session.club);
-  if (known) return known;
 
-  const own: RegistrationOption[] = [];
-  for (const suggestion of suggestedQuestionsFor(session).filter(
-    ({ isLive, deleted = -1 }) => isLive && deleted < 0,
-  )) {
-    const taken = createClubQuestion(session, { ...suggestion, clubOption: null }, undefined, own.length);
-    suggestionIds.set(taken, suggestion.registrationOptionId);
-    own.push(taken);
-  }
-  questionsByClub.set(session.club, own);
-  return own;
+  const { questionsByClub } = questionsAndAnswersOf(session.world);
+  const clubQuestions = questionsByClub.get(session.club) ?? copySuggestedQuestions(session);
+  questionsByClub.set(session.club, clubQuestions);
+  return clubQuestions;
 }
 
+/** Copies the suggested questions for a club. The copies are switched off until an administrator chooses them. */
+function copySuggestedQuestions(session: Session): RegistrationOption[] {
+  const suggestedQuestions = suggestedQuestionsFor(session).filter(
+    ({ isLive, deleted = -1 }) => isLive && deleted < 0,
+  );
+  return suggestedQuestions.map((suggestedQuestion, orderIndex) => {
+    const copy = createClubQuestion(session, { ...suggestedQuestion, clubOption: null }, orderIndex);
+    suggestionIds.set(copy, suggestedQuestion.registrationOptionId);
+    return copy;
+  });
+}
+
+/** Creates a question of the club from what an administrator has entered. It keeps the ids of the previous version. */
 function createClubQuestion(
   { world, clubRecord: { dravoVoucherId } }: Session,
-  sent: RegistrationOption,
-  known: RegistrationOption | undefined,
+  question: RegistrationOption,
   orderIndex: number,
+  previousQuestion?: RegistrationOption,
 ): RegistrationOption {
-  const id = known?.registrationOptionId ?? world.nextId('registrationOption');
-  const fixed = { deleted: -1, edited: Date.now(), orderIndex: known?.clubOption?.orderIndex ?? orderIndex };
-  // A yes-or-no question, such as whether the club may use photos, always needs an answer.
-  const required = sent.type === 'BOOLEAN';
-  const settings = { isLive: false, required, ...sent.clubOption, ...fixed };
-  return {
-    ...sent,
-    registrationOptionId: id,
+  const registrationOptionId = previousQuestion?.registrationOptionId ?? world.nextId('registrationOption');
+  const previousOption = previousQuestion?.clubOption;
+  const clubOption = createClubOption(dravoVoucherId, registrationOptionId, {
+    isLive: false,
+    // A yes-or-no question, such as whether the club may use photos, always needs an answer.
+    required: question.type === 'BOOLEAN',
+    ...question.clubOption,
+    clubRegistrationOptionId: previousOption?.clubRegistrationOptionId ?? registrationOptionId,
     dravoVoucherId,
-    value: null,
-    clubOption: {
-      ...createClubOption(dravoVoucherId, id, settings),
-      clubRegistrationOptionId: known?.clubOption?.clubRegistrationOptionId ?? id,
-      dravoVoucherId,
-    },
-  };
+    deleted: -1,
+    edited: Date.now(),
+    orderIndex: previousOption?.orderIndex ?? orderIndex,
+  });
+  return { ...question, registrationOptionId, dravoVoucherId, value: null, clubOption };
 }
 
-function updateClubOption(session: Session, id: UntrustedId, change: Partial<ClubRegistrationOption>) {
-  const found = editableQuestions(session).find(({ clubOption }) =>
-    matchesId(id, clubOption?.clubRegistrationOptionId ?? 0),
+/** Changes the club’s settings for one of its questions. */
+function updateClubOption(
+  session: Session,
+  clubRegistrationOptionId: UntrustedId,
+  changes: Partial<ClubRegistrationOption>,
+): ClubRegistrationOption {
+  const question = editableQuestions(session).find(({ clubOption }) =>
+    matchesId(clubRegistrationOptionId, clubOption?.clubRegistrationOptionId ?? 0),
   );
-  refuseUnless(found?.clubOption, 'We can’t find this question');
-  found.clubOption = { ...found.clubOption, ...change, edited: Date.now() };
+  refuseUnless(question?.clubOption, 'We can’t find this question');
+  question.clubOption = { ...question.clubOption, ...changes, edited: Date.now() };
   markFormAsEdited(session);
-  return found.clubOption;
+  return question.clubOption;
 }
 
 /** The suggestions for all clubs. Only administrators of the template club can edit them. */
-function editableSuggestions(session: Session): RegistrationOption[] {
-  const mayChange = session.isAdministrator && isTemplateClub(session.clubRecord);
-  refuseUnless(mayChange, 'Only those who make the product may change its questions');
+function editableSuggestedQuestions(session: Session): RegistrationOption[] {
+  const canEdit = session.isAdministrator && isTemplateClub(session.clubRecord);
+  refuseUnless(canEdit, 'Only those who make the product may change its questions');
   return questionsAndAnswersOf(session.world).suggestedQuestions;
 }
 
-function changeProduct(session: Session, id: UntrustedId, change: Partial<RegistrationOption>) {
-  const found = editableSuggestions(session).find(({ registrationOptionId }) =>
-    matchesId(id, registrationOptionId),
+function updateSuggestedQuestion(
+  session: Session,
+  requestedId: UntrustedId,
+  changes: Partial<RegistrationOption>,
+): RegistrationOption {
+  const question = editableSuggestedQuestions(session).find(({ registrationOptionId }) =>
+    matchesId(requestedId, registrationOptionId),
   );
-  refuseUnless(found, 'We can’t find this question');
-  return Object.assign(found, change);
+  refuseUnless(question, 'We can’t find this question');
+  return Object.assign(question, changes);
 }
 
+/** Stores that the club’s questions have changed, so that the app loads them again. */
 function markFormAsEdited({ world, club, clubRecord }: Session): void {
   const now = Date.now();
   world.clubs.set(club, { ...clubRecord, editedRegistrationOptions: now, lastEditedTimestamp: now });

@@ -11,19 +11,20 @@ import type {
   TeamRegistrationData,
 } from '@common/wire/registration';
 import { Contacts, labelsOf } from '../contacts/records';
-import { type Paths, Redirect, refuseUnless, StatusRefusal } from '../handlers';
+import { type PathRequest, type Paths, Redirect, refuseUnless, StatusRefusal } from '../handlers';
 import type { Language } from '../letters';
 import { invitationTexts } from '../members-center/letters';
 import { parseForm } from '../shapes';
 import { hasConfirmedOwner } from '../sign-up/accounts';
 import { toFoundClub } from '../sign-up/clubs';
-import { type Account, areaState, type Member, type StoredClub, type World } from '../world';
+import { type Account, areaState, type Member, type StoredClub, type Team, type World } from '../world';
 import { FamilyAccounts } from './family-accounts';
 import { currentGroupId, findOpenGroups } from './open-groups';
-import { questionsAndAnswersOf } from './questions';
+import { questionsOfClub } from './questions';
 import { Registration } from './registration';
 
 interface SavedForm {
+  /** The form as it was sent. */
   text: string;
   result: RegistrationSaveResult;
   /** The accounts that the form has created. */
@@ -35,52 +36,24 @@ const savedFormsOf = areaState(() => new Map<string, SavedForm>());
 
 /** The paths for people who want to join a club: they look at the club and send the registration form. */
 export const joinPaths = (world: World): Paths => ({
-  'GET /club/register/?forward=json': ({ subpath }): ClubRegisterData => {
-    const voucher = world.clubs.get(subpath);
-    if (!voucher) throw new StatusRefusal(404, 'We can’t find this club');
+  'GET /club/register/?forward=json': ({ subpath: clubCode }): ClubRegisterData => {
+    const club = world.clubs.get(clubCode);
+    if (!club) throw new StatusRefusal(404, 'We can’t find this club');
     return {
-      voucher: publicClubDetails(voucher),
-      registrationLabels: findOpenGroups(labelsOf(world, subpath)),
+      voucher: publicClubDetails(club),
+      registrationLabels: findOpenGroups(labelsOf(world, clubCode)),
     };
   },
 
-  'GET /brivel/Club/TeamRegistration.do': ({ query }): TeamRegistrationData => {
-    const code = query.get('teamId') ?? '';
-    const linked = /^[0-9a-s]{1,5}$/i.test(code) ? world.teams.get(parseInt(code, 29)) : undefined;
-    // The link may be on a poster of last season. It leads to the same team in this season.
-    const team = linked && world.teams.get(currentGroupId(labelsOf(world, linked.club), linked.teamId) ?? 0);
-    const club = world.clubs.get(team?.club ?? code);
-    refuseUnless(club, 'We can’t find this team');
-    const contacts = new Contacts(world, club.club);
-    const members = world
-      .members(club.club)
-      .filter(({ waiting, roles }) => !waiting && roles.some(({ teamId }) => teamId === team?.teamId));
-    return {
-      dravoVoucher: toFoundClub(club),
-      ...(team && {
-        contactLabel: {
-          contactLabelId: team.teamId,
-          name: team.name,
-          displayTeam: !!labelsOf(world, club.club).find(
-            ({ contactLabelId }) => contactLabelId === team.teamId,
-          )?.displayTeam,
-        },
-      }),
-      // Anybody can load this, so it contains no names, and no photos of children or of people who have refused photos.
-      members: members.map((member) => ({
-        portraitSource: hasRefusedPhotos(contacts.contactOf(member)) ? '' : adultPortrait(world, member),
-      })),
-      membersCount: members.length,
-    };
-  },
+  'GET /brivel/Club/TeamRegistration.do': ({ query }) => findTeamOrClub(world, query.get('teamId') ?? ''),
 
   'POST /brivel/Club/RegistrationOptions.do': ({ query }): RegistrationOption[] => {
-    const id = Number(query.get('dravoVoucherId'));
-    const club = [...world.clubs.values()].find(({ dravoVoucherId }) => dravoVoucherId === id);
-    refuseUnless(club && query.get('tag') === 'Privacy Notice', 'We can’t find this notice');
-    return (questionsAndAnswersOf(world).questionsByClub.get(club.club) ?? []).filter(
-      ({ tag }) => tag === 'Privacy Notice',
-    );
+    const requestedId = Number(query.get('dravoVoucherId'));
+    const club = [...world.clubs.values()].find(({ dravoVoucherId }) => dravoVoucherId === requestedId);
+    // People who aren’t members yet can only read the privacy notice.
+    const tag = 'Privacy Notice';
+    refuseUnless(club && query.get('tag') === tag, 'We can’t find this notice');
+    return questionsOfClub(world, club.club).filter((question) => question.tag === tag);
   },
 
   /** The links for phones on Brivel’s own website lead to the app store in reality, and here to the welcome page. */
@@ -93,19 +66,10 @@ export const joinPaths = (world: World): Paths => ({
     createWelcomePage(language),
 
   /** Stands in for the external service that finds the addresses of a postcode. */
-  'GET /outside/addresses/find/': ({ subpath }) => {
-    if (!/^[a-z]{1,2}\d[a-z\d]?\d[a-z]{2}$/i.test(subpath)) throw new StatusRefusal(404, 'Not found');
-    return {
-      addresses: [2, 4, 6, 8].map((number) => {
-        const home = { line_1: `${number} Marsh Lane`, town_or_city: 'Saltmarsh', county: 'Essex' };
-        return {
-          ...home,
-          line_2: '',
-          country: 'England',
-          formatted_address: [home.line_1, '', home.town_or_city, home.county],
-        };
-      }),
-    };
+  'GET /outside/addresses/find/': ({ subpath: postcode }) => {
+    const isPostcode = /^[a-z]{1,2}\d[a-z\d]?\d[a-z]{2}$/i.test(postcode);
+    if (!isPostcode) throw new StatusRefusal(404, 'Not found');
+    return { addresses: [2, 4, 6, 8].map(createDemoHome) };
   },
 
   /**
@@ -115,49 +79,124 @@ export const joinPaths = (world: World): Paths => ({
   'POST /brivel/Club/ChildCheck.do': ({ fields, userId }): ChildCheck => {
     const { club = '', userAccountId } = fields;
     const child = world.accounts.get(Number(userAccountId));
-    const empty: RegistrationSaveRequest = {
+    if (!child) return { needsCode: true };
+
+    const emptyForm: RegistrationSaveRequest = {
       uuid: '',
       club,
       registered: 'other',
       players: [],
       guardians: [],
     };
-    return { needsCode: !child || !new FamilyAccounts(world, empty, userId, []).canRegisterChild(child) };
+    const familyAccounts = new FamilyAccounts(world, emptyForm, userId, []);
+    return { needsCode: !familyAccounts.canRegisterChild(child) };
   },
 
-  'POST /brivel/Club/SaveRegistration.do': ({ fields, userId }): RegistrationSaveResult | 'regGroup' => {
-    const text = fields['registration'] ?? '{}';
-    const asked = parseForm('registration', text);
-    const before = savedFormsOf(world).get(asked.uuid);
-    if (before?.text === text) return before.result;
-
-    // The form makes the server write to addresses that anybody can type. So people who aren’t signed in must pass the
-    // captcha.
-    const isPerson = fields['recaptchaToken'] === localCaptchaToken('SaveRegistration');
-    refuseUnless(userId || isPerson, 'We couldn’t check that you’re a person. Please try again.');
-    const labels = labelsOf(world, asked.club);
-    const groups = asked.players.flatMap(({ registrationLabelIds }) => registrationLabelIds);
-    // If a group doesn’t exist any more, nothing is saved, and the person can choose again.
-    if (groups.some((id) => !currentGroupId(labels, id))) return 'regGroup';
-
-    // The answer to an earlier attempt may have got lost, and the family may have changed the form since. Accounts that
-    // somebody has signed in to meanwhile aren’t reused without a new proof.
-    const sent = before?.createdAccounts.filter((one) => !hasConfirmedOwner(world, one)) ?? [];
-    const registration = new Registration(world, asked, userId, sent);
-    const result = registration.save();
-    const people = [...new Set([...sent, ...registration.createdAccounts])];
-    if (asked.uuid) {
-      savedFormsOf(world).set(asked.uuid, { text, result, createdAccounts: people });
-    }
-    return result;
-  },
+  'POST /brivel/Club/SaveRegistration.do': (request) => saveRegistration(world, request),
 });
+
+/** Returns what visitors see before they join. The code in the link stands for a team or for a club. */
+function findTeamOrClub(world: World, code: string): TeamRegistrationData {
+  const team = findLinkedTeam(world, code);
+  const club = world.clubs.get(team?.club ?? code);
+  refuseUnless(club, 'We can’t find this team');
+
+  const contacts = new Contacts(world, club.club);
+  const teamMembers = world
+    .members(club.club)
+    .filter(({ waiting, roles }) => !waiting && roles.some(({ teamId }) => teamId === team?.teamId));
+  const registrationData: TeamRegistrationData = {
+    dravoVoucher: toFoundClub(club),
+    // Anybody can load this, so it contains no names, and no photos of children or of people who have refused photos.
+    members: teamMembers.map((member) => ({ portraitSource: publicPortrait(world, contacts, member) })),
+    membersCount: teamMembers.length,
+  };
+  if (team) {
+    const { teamId: contactLabelId, name } = team;
+    const label = labelsOf(world, club.club).find((other) => other.contactLabelId === contactLabelId);
+    registrationData.contactLabel = { contactLabelId, name, displayTeam: !!label?.displayTeam };
+  }
+  return registrationData;
+}
+
+/** In the links to teams, the team’s id is written with 29 different characters, so that it is shorter. */
+const TEAM_CODE_BASE = 29;
+
+function findLinkedTeam(world: World, code: string): Team | undefined {
+  const isTeamCode = /^[0-9a-s]{1,5}$/i.test(code);
+  const linkedTeam = isTeamCode ? world.teams.get(parseInt(code, TEAM_CODE_BASE)) : undefined;
+  if (!linkedTeam) return undefined;
+
+  // The link may be on a poster of last season. It leads to the same team in this season.
+  const currentTeamId = currentGroupId(labelsOf(world, linkedTeam.club), linkedTeam.teamId);
+  return world.teams.get(currentTeamId ?? 0);
+}
+
+/** The photo of an adult who hasn’t refused photos. For all others, it is empty. */
+function publicPortrait(world: World, contacts: Contacts, member: Member): string {
+  if (hasRefusedPhotos(contacts.contactOf(member))) return '';
+
+  const account = world.accounts.get(member.userAccountId);
+  // People whose age is unknown may be children.
+  const isKnownAdult = !!account?.dob && isAdult(ageOf(account.dob));
+  return isKnownAdult && account.hasProfileImage ? account.portraitSource : '';
+}
+
+function createDemoHome(houseNumber: number) {
+  const street = `${houseNumber} Marsh Lane`;
+  const town = 'Saltmarsh';
+  const county = 'Essex';
+  return {
+    line_1: street,
+    line_2: '',
+    town_or_city: town,
+    county,
+    country: 'England',
+    formatted_address: [street, '', town, county],
+  };
+}
+
+/** Saves a registration form. If a chosen group doesn’t exist any more, saves nothing and returns “regGroup”. */
+function saveRegistration(
+  world: World,
+  { fields, userId }: PathRequest,
+): RegistrationSaveResult | 'regGroup' {
+  const text = fields['registration'] ?? '{}';
+  const form = parseForm('registration', text);
+  const previousForm = savedFormsOf(world).get(form.uuid);
+  if (previousForm?.text === text) return previousForm.result;
+
+  // The form makes the server write to addresses that anybody can type. So people who aren’t signed in must pass the
+  // captcha.
+  const hasPassedCaptcha = fields['recaptchaToken'] === localCaptchaToken('SaveRegistration');
+  refuseUnless(userId || hasPassedCaptcha, 'We couldn’t check that you’re a person. Please try again.');
+  if (!doChosenGroupsExist(world, form)) return 'regGroup';
+
+  // The answer to an earlier attempt may have got lost, and the family may have changed the form since. Accounts that
+  // somebody has signed in to meanwhile aren’t reused without a new proof.
+  const previousAccounts = previousForm?.createdAccounts ?? [];
+  const reusableAccounts = previousAccounts.filter((account) => !hasConfirmedOwner(world, account));
+  const registration = new Registration(world, form, userId, reusableAccounts);
+  const result = registration.save();
+  const createdAccounts = [...new Set([...reusableAccounts, ...registration.createdAccounts])];
+  if (form.uuid) {
+    savedFormsOf(world).set(form.uuid, { text, result, createdAccounts });
+  }
+  return result;
+}
+
+function doChosenGroupsExist(world: World, { club, players }: RegistrationSaveRequest): boolean {
+  const labels = labelsOf(world, club);
+  const chosenGroupIds = players.flatMap(({ registrationLabelIds }) => registrationLabelIds);
+  return chosenGroupIds.every((id) => currentGroupId(labels, id));
+}
 
 /** The details of a club that anybody may see. Its accounts, addresses and most settings aren’t included. */
 function publicClubDetails(club: StoredClub): OpenClub {
   const { addressBookId, bannerImage, countryCode, currency, sportCodeId, timezone } = club;
   const { registrationSettings, editedRegistrationOptions } = club;
-  const more = {
+  return {
+    ...toFoundClub(club),
     websiteDomain: websiteName(club),
     editedRegistrationOptions,
     addressBookId,
@@ -166,13 +205,8 @@ function publicClubDetails(club: StoredClub): OpenClub {
     currency,
     sportCodeId,
     timezone,
+    registrationSettings,
   };
-  return { ...toFoundClub(club), ...more, registrationSettings };
-}
-
-function adultPortrait(world: World, { userAccountId }: Member): string {
-  const account = world.accounts.get(userAccountId);
-  return account?.hasProfileImage && account.dob && isAdult(ageOf(account.dob)) ? account.portraitSource : '';
 }
 
 const createWelcomePage = (language: Language) => `<!doctype html><html><body>

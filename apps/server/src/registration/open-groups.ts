@@ -3,35 +3,41 @@ import type { RegistrationLabel } from '@common/wire/registration';
 
 /** The teams and groups that newcomers may choose, each below its section if that can be chosen, too. */
 export function findOpenGroups(labels: ContactLabel[]): RegistrationLabel[] {
-  const offered = labels.filter(
+  const openLabels = labels.filter(
     ({ displayRegistration, deletedDate = -1 }) => displayRegistration && !(deletedDate > 0),
   );
-  const isOffered = new Set(offered.map(({ contactLabelId }) => contactLabelId));
-  const below = (parentId: number, depthIndex: number): RegistrationLabel[] =>
-    offered
-      .filter(({ parentContactLabelId: id }) => (isOffered.has(id) ? id : 0) === parentId)
+  const openIds = new Set(openLabels.map(({ contactLabelId }) => contactLabelId));
+  // If the section above a group can’t be chosen, the group is shown at the top, where the parent’s id is 0.
+  const shownParentId = ({ parentContactLabelId: id }: ContactLabel) => (openIds.has(id) ? id : 0);
+  const findGroupsBelow = (parentId: number, depthIndex: number): RegistrationLabel[] =>
+    openLabels
+      .filter((label) => shownParentId(label) === parentId)
       .sort((one, other) => one.orderIndex - other.orderIndex)
-      .flatMap((label) => {
-        const { contactLabelId, name, displayTeam, parentContactLabelId } = label;
-        const { archiveSeasonId, newSeasonId, registrationSettings } = label;
-        const section = labels.find((other) => other.contactLabelId === parentContactLabelId)?.name;
-        const { requiresGuardian } = registrationSettings ?? {};
-        return [
-          {
-            contactLabelId,
-            name,
-            depthIndex,
-            displayTeam,
-            parentContactLabelId,
-            archiveSeasonId,
-            newSeasonId,
-            requiresGuardian,
-            section,
-          },
-          ...below(contactLabelId, depthIndex + 1),
-        ];
-      });
-  return below(0, 0);
+      .flatMap((label) => [
+        toRegistrationLabel(label, labels, depthIndex),
+        ...findGroupsBelow(label.contactLabelId, depthIndex + 1),
+      ]);
+  return findGroupsBelow(0, 0);
+}
+
+function toRegistrationLabel(
+  label: ContactLabel,
+  labels: ContactLabel[],
+  depthIndex: number,
+): RegistrationLabel {
+  const { contactLabelId, name, displayTeam, parentContactLabelId, archiveSeasonId, newSeasonId } = label;
+  const parentLabel = labels.find((other) => other.contactLabelId === parentContactLabelId);
+  return {
+    contactLabelId,
+    name,
+    depthIndex,
+    displayTeam,
+    parentContactLabelId,
+    archiveSeasonId,
+    newSeasonId,
+    requiresGuardian: label.registrationSettings?.requiresGuardian,
+    section: parentLabel?.name,
+  };
 }
 
 /**
@@ -39,10 +45,11 @@ export function findOpenGroups(labels: ContactLabel[]): RegistrationLabel[] {
  * the group was deleted.
  */
 export function currentGroupId(labels: readonly ContactLabel[], groupId: number): number | undefined {
-  const label = labels.find(({ contactLabelId }) => contactLabelId === groupId);
-  if (!label || label.deletedDate > 0) return undefined;
-  const { archiveSeasonId, newSeasonId = 0 } = label;
-  return archiveSeasonId > 0 && newSeasonId && newSeasonId !== groupId
-    ? currentGroupId(labels, newSeasonId)
-    : groupId;
+  const group = labels.find(({ contactLabelId }) => contactLabelId === groupId);
+  if (!group || group.deletedDate > 0) return undefined;
+
+  const { archiveSeasonId, newSeasonId: nextGroupId = 0 } = group;
+  const isArchived = archiveSeasonId > 0;
+  const hasNextGroup = !!nextGroupId && nextGroupId !== groupId;
+  return isArchived && hasNextGroup ? currentGroupId(labels, nextGroupId) : groupId;
 }

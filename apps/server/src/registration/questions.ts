@@ -9,6 +9,7 @@ import {
   questionsFor,
 } from '@common/registration-questions';
 import { websiteLanguage } from '@common/site-pages';
+import type { ContactAddress } from '@common/wire/contacts';
 import type {
   ClubRegistrationOption,
   RegistrationAnswer,
@@ -20,15 +21,15 @@ import { daysFromToday, Dice } from '../demo/tools';
 import type { Session, UntrustedId } from '../handlers';
 import type { Language } from '../letters';
 import { matchesId } from '../record-access';
-import { areaState, type Member, type World } from '../world';
-import { demoNameWithoutAnswers, formCompletedAt, formCompletionTimesOf } from './checked';
+import { areaState, type Member, type StoredClub, type World } from '../world';
+import { formCompletedAt, formCompletionTimesOf, isDemoPersonWithoutAnswers } from './form-completion';
 
 interface QuestionsAndAnswers {
   /** The questions that Brivel suggests to every club. */
   suggestedQuestions: RegistrationOption[];
   /** The questions of each club, also deleted ones. New clubs have none. */
   questionsByClub: Map<string, RegistrationOption[]>;
-  /** The answers. Their keys consist of the question’s id and the member’s id. */
+  /** The members’ answers, by `answerKey`. */
   answers: Map<string, RegistrationAnswer>;
 }
 
@@ -36,7 +37,7 @@ type DemoQuestion = Pick<RegistrationOption, 'tag' | 'title' | 'type'> &
   Partial<RegistrationOption> & {
     required?: boolean;
     ageGroup?: 'JUNIORS' | 'ADULTS' | 'ALL';
-    answer: (dice: Dice, member: Member) => Partial<RegistrationAnswer> | null;
+    createAnswer: (dice: Dice, member: Member) => Partial<RegistrationAnswer> | null;
   };
 
 const demoConditions = [
@@ -53,7 +54,7 @@ const demoQuestions: DemoQuestion[] = [
     type: 'LONG_TEXT',
     medicalData: true,
     required: true,
-    answer: (dice, member) => ({
+    createAnswer: (dice, member) => ({
       textValue: createDemoAddress(member).hasMedicalData ? dice.pick(demoConditions) : 'None',
     }),
   },
@@ -62,20 +63,20 @@ const demoQuestions: DemoQuestion[] = [
     title: 'Emergency contact',
     type: 'TEXT',
     required: true,
-    answer: (dice) => ({ textValue: dice.pick(['Rowan', 'Imani', 'Piotr', 'Sian', 'Farah']) }),
+    createAnswer: (dice) => ({ textValue: dice.pick(['Rowan', 'Imani', 'Piotr', 'Sian', 'Farah']) }),
   },
   {
     tag: MEDICAL_TAG,
     title: 'Emergency contact number',
     type: 'TEXT',
     required: true,
-    answer: (dice) => ({ textValue: `07700 900${dice.between(100, 999)}` }),
+    createAnswer: (dice) => ({ textValue: `07700 900${dice.between(100, 999)}` }),
   },
   {
     tag: MEDICAL_TAG,
     title: 'You can give me first aid if I’m not able to agree to it',
     type: 'DECLARATION',
-    answer: (dice, { userAccountId, guardianIds: [guardian] }) =>
+    createAnswer: (dice, { userAccountId, guardianIds: [guardian] }) =>
       dice.chance(0.8) ? { booleanValue: true, userValue: guardian ?? userAccountId } : null,
   },
   {
@@ -83,14 +84,15 @@ const demoQuestions: DemoQuestion[] = [
     title: 'How did you hear about us?',
     type: 'MULTInSINGLEANSWER',
     options: ['A friend', 'School', 'The club’s website', 'I just walked past'],
-    answer: (dice) => ({ textValue: dice.pick(['A friend', 'School', 'The club’s website']) }),
+    createAnswer: (dice) => ({ textValue: dice.pick(['A friend', 'School', 'The club’s website']) }),
   },
   {
     tag: 'Member Information',
     title: 'Is there anything our welfare officer should know?',
     type: 'LONG_TEXT',
     sensitive: true,
-    answer: (dice) => (dice.chance(0.3) ? { textValue: 'Please ring me before the first session.' } : null),
+    createAnswer: (dice) =>
+      dice.chance(0.3) ? { textValue: 'Please ring me before the first session.' } : null,
   },
   {
     tag: 'General',
@@ -98,7 +100,9 @@ const demoQuestions: DemoQuestion[] = [
     type: 'MULTInMULTIANSWER',
     options: ['Driving', 'Refereeing', 'Tea, cake and the bar', 'Nothing for now'],
     ageGroup: 'ADULTS',
-    answer: (dice) => ({ textValue: dice.pick(['Driving', 'Driving,Refereeing', 'Tea, cake and the bar']) }),
+    createAnswer: (dice) => ({
+      textValue: dice.pick(['Driving', 'Driving,Refereeing', 'Tea, cake and the bar']),
+    }),
   },
 ];
 
@@ -177,8 +181,8 @@ export function suggestedQuestionsFor({
 }: Pick<Session, 'world' | 'clubRecord'>): RegistrationOption[] {
   const language = websiteLanguage(clubRecord);
   return questionsAndAnswersOf(world).suggestedQuestions.map((question) => {
-    const known = suggestions.find(({ texts }) => texts.en.title === question.title);
-    return known ? { ...question, ...known.texts[language] } : question;
+    const suggestion = suggestions.find(({ texts }) => texts.en.title === question.title);
+    return suggestion ? { ...question, ...suggestion.texts[language] } : question;
   });
 }
 
@@ -194,7 +198,7 @@ const demoPrivacyNotice: Pick<RegistrationOption, 'tag' | 'title' | 'type' | 'de
 export function createClubOption(
   dravoVoucherId: number,
   clubRegistrationOptionId: number,
-  more: Partial<ClubRegistrationOption>,
+  settings: Partial<ClubRegistrationOption>,
 ): ClubRegistrationOption {
   return {
     clubRegistrationOptionId,
@@ -207,14 +211,25 @@ export function createClubOption(
     contactLabelIds: null,
     orderIndex: 0,
     edited: daysFromToday(-90),
-    ...more,
+    ...settings,
   };
 }
 
 export const questionsAndAnswersOf = areaState((world: World): QuestionsAndAnswers => {
-  const questions = new Map<string, RegistrationOption[]>();
+  const questionsByClub = new Map<string, RegistrationOption[]>();
   const answers = new Map<string, RegistrationAnswer>();
-  const product = suggestions.map(({ texts, ...question }) => ({
+  const suggestedQuestions = suggestions.map((suggestion) => createSuggestedQuestion(world, suggestion));
+  const clubsWithQuestions = world
+    .demoClubs()
+    .filter(({ editedRegistrationOptions }) => editedRegistrationOptions);
+  for (const clubRecord of clubsWithQuestions) {
+    questionsByClub.set(clubRecord.club, createDemoForm(world, clubRecord, answers));
+  }
+  return { suggestedQuestions, questionsByClub, answers };
+});
+
+function createSuggestedQuestion(world: World, { texts, ...question }: Suggestion): RegistrationOption {
+  return {
     registrationOptionId: world.nextId('registrationOption'),
     dravoVoucherId: 0,
     isLive: true,
@@ -224,77 +239,113 @@ export const questionsAndAnswersOf = areaState((world: World): QuestionsAndAnswe
     ...texts.en,
     clubOption: null,
     value: null,
-  }));
-  for (const { club, dravoVoucherId, editedRegistrationOptions, registrationSettings } of world.demoClubs()) {
-    if (!editedRegistrationOptions) continue;
-    const ownQuestion = (
-      question: Pick<RegistrationOption, 'tag' | 'title' | 'type'>,
-      settings: Partial<ClubRegistrationOption>,
-    ): RegistrationOption => {
-      const registrationOptionId = world.nextId('registrationOption');
-      const clubOption = createClubOption(dravoVoucherId, registrationOptionId, settings);
-      return {
-        registrationOptionId,
-        dravoVoucherId,
-        newRegistrations: false,
-        ...question,
-        clubOption,
-        value: null,
-      };
+  };
+}
+
+/** Creates the questions of a demo club, and adds its members’ answers to `answers`. */
+function createDemoForm(
+  world: World,
+  { club, dravoVoucherId, registrationSettings }: StoredClub,
+  answers: Map<string, RegistrationAnswer>,
+): RegistrationOption[] {
+  const createQuestion = (
+    question: Pick<RegistrationOption, 'tag' | 'title' | 'type'>,
+    settings: Partial<ClubRegistrationOption>,
+  ): RegistrationOption => {
+    const registrationOptionId = world.nextId('registrationOption');
+    const clubOption = createClubOption(dravoVoucherId, registrationOptionId, settings);
+    return {
+      registrationOptionId,
+      dravoVoucherId,
+      newRegistrations: false,
+      ...question,
+      clubOption,
+      value: null,
     };
-    const asked = demoQuestions.map(
-      ({ answer, required = false, ageGroup = 'ALL', ...question }, orderIndex) => {
-        const added = ownQuestion(question, { ageGroup, required, orderIndex });
-        for (const member of world.demoMembers(club)) {
-          const { userAccountId, addressId, joined } = member;
-          const isSilent = world.accounts.get(userAccountId)?.firstName === demoNameWithoutAnswers;
-          const given = !isSilent && answer(new Dice(addressId * 50 + orderIndex), member);
-          if (!given) continue;
-          answers.set(`${added.registrationOptionId} ${userAccountId}`, {
-            userAccountId,
-            answered: joined,
-            ...given,
-          });
-        }
-        return added;
-      },
-    );
-    const notices = registrationSettings?.waitingRoom
-      ? [ownQuestion(demoPrivacyNotice, { orderIndex: demoQuestions.length })]
-      : [];
-    questions.set(club, [...asked, ...notices]);
+  };
+
+  const questions = demoQuestions.map((demoQuestion, orderIndex) => {
+    const { createAnswer, required = false, ageGroup = 'ALL', ...questionFields } = demoQuestion;
+    const question = createQuestion(questionFields, { ageGroup, required, orderIndex });
+    for (const member of world.demoMembers(club)) {
+      const dice = new Dice(member.addressId * 50 + orderIndex);
+      addDemoAnswer(world, member, question, createAnswer(dice, member), answers);
+    }
+    return question;
+  });
+  if (registrationSettings?.waitingRoom) {
+    questions.push(createQuestion(demoPrivacyNotice, { orderIndex: questions.length }));
   }
-  return { suggestedQuestions: product, questionsByClub: questions, answers };
-});
+  return questions;
+}
+
+function addDemoAnswer(
+  world: World,
+  { userAccountId, joined }: Member,
+  question: RegistrationOption,
+  answer: Partial<RegistrationAnswer> | null,
+  answers: Map<string, RegistrationAnswer>,
+): void {
+  if (!answer || isDemoPersonWithoutAnswers(world, userAccountId)) return;
+
+  answers.set(answerKey(question, userAccountId), { userAccountId, answered: joined, ...answer });
+}
+
+const answerKey = ({ registrationOptionId }: RegistrationOption, userAccountId: number) =>
+  `${registrationOptionId} ${userAccountId}`;
+
+/** Finds a member’s answer to a question. */
+export function findAnswer(
+  world: World,
+  question: RegistrationOption,
+  userAccountId: number,
+): RegistrationAnswer | undefined {
+  return questionsAndAnswersOf(world).answers.get(answerKey(question, userAccountId));
+}
+
+/** The questions of a club, also deleted ones. */
+export function questionsOfClub(world: World, club: string): readonly RegistrationOption[] {
+  return questionsAndAnswersOf(world).questionsByClub.get(club) ?? [];
+}
 
 /** The questions that a member still has to answer. They depend on the member’s teams and roles. */
 export function unansweredQuestions(world: World, member: Member): RegistrationOption[] {
   const { club, userAccountId } = member;
-  const { questionsByClub, answers } = questionsAndAnswersOf(world);
-  const asked = questionsByClub.get(club) ?? [];
-  if (!asked.length) return [];
+  const clubQuestions = questionsOfClub(world, club);
+  if (!clubQuestions.length) return [];
 
-  const answered = asked.map((question) => ({
+  const questionsWithAnswers = clubQuestions.map((question) => ({
     ...question,
-    value: answers.get(`${question.registrationOptionId} ${userAccountId}`) ?? null,
+    value: findAnswer(world, question, userAccountId) ?? null,
   }));
   const contact = new Contacts(world, club).contactOf(member);
-  const filter = { club: world.clubs.get(club), live: true, noStatements: true };
-  return questionsFor(contact, answered, { ...filter, labels: labelsOf(world, club) }).questions.filter(
-    needsAnswer,
-  );
+  const { questions } = questionsFor(contact, questionsWithAnswers, {
+    club: world.clubs.get(club),
+    live: true,
+    noStatements: true,
+    labels: labelsOf(world, club),
+  });
+  return questions.filter(needsAnswer);
 }
 
 /**
  * Changes a member’s teams or roles. If the member then gets new questions, the club asks them to complete the form
  * again.
  */
-export function reopenFormForNewQuestions(world: World, member: Member, changeRoles: () => unknown): void {
-  if (formCompletedAt(world, member) < 0) return void changeRoles();
-  const before = unansweredQuestions(world, member).map(({ registrationOptionId }) => registrationOptionId);
+export function reopenFormForNewQuestions(world: World, member: Member, changeRoles: () => void): void {
+  const hasCompletedForm = formCompletedAt(world, member) >= 0;
+  if (!hasCompletedForm) {
+    changeRoles();
+    return;
+  }
+
+  const previousQuestions = unansweredQuestions(world, member);
+  const previousIds = new Set(previousQuestions.map(({ registrationOptionId }) => registrationOptionId));
   changeRoles();
-  const isNew = ({ registrationOptionId }: RegistrationOption) => !before.includes(registrationOptionId);
-  if (unansweredQuestions(world, member).some(isNew)) {
+  const hasNewQuestions = unansweredQuestions(world, member).some(
+    ({ registrationOptionId }) => !previousIds.has(registrationOptionId),
+  );
+  if (hasNewQuestions) {
     formCompletionTimesOf(world).set(member.addressId, -1);
   }
 }
@@ -305,42 +356,42 @@ export function storeTextAnswer(
   clubRegistrationOptionId: UntrustedId | number,
   userAccountId: number,
   textValue: string,
-  /** Whether the new text replaces an existing answer. */
   replacesExisting = false,
 ): void {
-  const { questionsByClub, answers } = questionsAndAnswersOf(world);
-  const question = questionsByClub
-    .get(club)
-    ?.find(({ clubOption }) =>
-      matchesId(clubRegistrationOptionId, clubOption?.clubRegistrationOptionId ?? 0),
-    );
+  const question = questionsOfClub(world, club).find(({ clubOption }) =>
+    matchesId(clubRegistrationOptionId, clubOption?.clubRegistrationOptionId ?? 0),
+  );
   if (!question || !textValue.trim()) return;
 
   // Members who come back may have answered this themselves, so their answer stays.
-  const known = answers.get(`${question.registrationOptionId} ${userAccountId}`);
-  if (!replacesExisting && known?.textValue?.trim()) return;
+  const previousText = findAnswer(world, question, userAccountId)?.textValue?.trim();
+  if (previousText && !replacesExisting) return;
+
   storeAnswer({ world, club }, question, { userAccountId, textValue, answered: Date.now() });
 }
 
 /**
- * Moves answers to another record of the same person. If both have answered a question, the more important answer
- * stays.
+ * Copies somebody’s answers to another record of the same person. If both have answered a question, the more important
+ * answer stays.
  */
-export function moveAnswers({ world, club }: Session, from: number, to: number): void {
-  const { questionsByClub, answers } = questionsAndAnswersOf(world);
-  for (const question of questionsByClub.get(club) ?? []) {
-    const [answer, known] = [from, to].map((id) => answers.get(`${question.registrationOptionId} ${id}`));
-    if (answer && (!known || importanceOfAnswer(question, answer) > importanceOfAnswer(question, known))) {
-      storeAnswer({ world, club }, question, { ...answer, userAccountId: to });
+export function copyAnswers({ world, club }: Session, previousUserId: number, newUserId: number): void {
+  for (const question of questionsOfClub(world, club)) {
+    const answer = findAnswer(world, question, previousUserId);
+    const existingAnswer = findAnswer(world, question, newUserId);
+    if (!answer) continue;
+
+    const isMoreImportant =
+      !existingAnswer || importanceOfAnswer(question, answer) > importanceOfAnswer(question, existingAnswer);
+    if (isMoreImportant) {
+      storeAnswer({ world, club }, question, { ...answer, userAccountId: newUserId });
     }
   }
 }
 
-/**
- * Rates an answer: 2 if it has medical information or refuses photos, 1 for any other answer, and 0 if there is none.
- */
+/** Returns 2 for an answer that has medical information or refuses photos, 1 for any other answer, and 0 for an empty one. */
 function importanceOfAnswer(question: RegistrationOption, answer: RegistrationAnswer): number {
-  return isProtectiveAnswer(question, answer) ? 2 : Number(isAnswered({ ...question, value: answer }));
+  if (isProtectiveAnswer(question, answer)) return 2;
+  return isAnswered({ ...question, value: answer }) ? 1 : 0;
 }
 
 /**
@@ -352,27 +403,51 @@ export function storeAnswer(
   question: RegistrationOption,
   answer: RegistrationAnswer,
 ): void {
-  const { answers } = questionsAndAnswersOf(world);
   const { userAccountId } = answer;
-  const key = `${question.registrationOptionId} ${userAccountId}`;
-  const before = answers.get(key) ?? null;
-  answers.set(key, answer);
-  const member = world.membership(club, userAccountId);
-  const photoPermission = question.photoPermission ? allowsPhotos(question, answer) : undefined;
-  const isNew = photoPermission !== undefined && photoPermission !== allowsPhotos(question, before);
-  const marks = {
-    ...(question.medicalData && hasMedicalInfo(question, answer) && { hasMedicalData: true }),
-    ...(isNew && { photoPermission }),
-  };
-  if (!member || !Object.keys(marks).length) return;
+  const previousAnswer = findAnswer(world, question, userAccountId) ?? null;
+  questionsAndAnswersOf(world).answers.set(answerKey(question, userAccountId), answer);
 
+  const member = world.membership(club, userAccountId);
+  const profileMarks = createProfileMarks(question, previousAnswer, answer);
+  if (member && Object.keys(profileMarks).length) {
+    updateProfile(world, member, profileMarks);
+  }
+}
+
+type ProfileMarks = Partial<Pick<ContactAddress, 'hasMedicalData' | 'photoPermission'>>;
+
+/** Returns the fields of a member’s profile that change with an answer. */
+function createProfileMarks(
+  question: RegistrationOption,
+  previousAnswer: RegistrationAnswer | null,
+  answer: RegistrationAnswer,
+): ProfileMarks {
+  const marks: ProfileMarks = {};
+  if (question.medicalData && hasMedicalInfo(question, answer)) {
+    marks.hasMedicalData = true;
+  }
+  const photoPermission = question.photoPermission ? allowsPhotos(question, answer) : undefined;
+  const isPermissionChanged =
+    photoPermission !== undefined && photoPermission !== allowsPhotos(question, previousAnswer);
+  if (isPermissionChanged) {
+    marks.photoPermission = photoPermission;
+  }
+  return marks;
+}
+
+function updateProfile(world: World, member: Member, marks: ProfileMarks): void {
+  const { addressId, club, userAccountId } = member;
   const { addresses } = directoryOf(world);
-  const known = addresses.get(member.addressId) ?? (world.isDemo(club) ? createDemoAddress(member) : {});
-  const address = { ...known, ...marks };
-  addresses.set(member.addressId, address);
+  const defaultAddress = world.isDemo(club) ? createDemoAddress(member) : {};
+  const previousAddress = addresses.get(addressId) ?? defaultAddress;
+  const address = { ...previousAddress, ...marks };
+  addresses.set(addressId, address);
   member.edited = Date.now();
-  if (!hasRefusedPhotos({ address }) || hasRefusedPhotos({ address: known })) return;
-  for (const follow of world.memberHiddenListeners) {
-    follow(club, userAccountId);
+
+  const isNewRefusal = hasRefusedPhotos({ address }) && !hasRefusedPhotos({ address: previousAddress });
+  if (!isNewRefusal) return;
+
+  for (const onMemberHidden of world.memberHiddenListeners) {
+    onMemberHidden(club, userAccountId);
   }
 }

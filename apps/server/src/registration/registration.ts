@@ -1,10 +1,11 @@
 import { ageOf, isAdult, normalisedBirthday } from '@common/members';
-import type { ContactLabel } from '@common/wire/contacts';
+import type { ContactAddress, ContactLabel } from '@common/wire/contacts';
 import type {
   RegistrationPerson,
   RegistrationSaveRequest,
   RegistrationSaveResult,
 } from '@common/wire/registration';
+import type { RegistrationSettings } from '@common/wire/session';
 import { chatsOf } from '../chats/state';
 import { Contacts, labelsOf } from '../contacts/records';
 import { addGuardiansToAllTeams } from '../contacts/roles';
@@ -23,8 +24,8 @@ import { storeUserAction } from '../sign-up/marks';
 import type { Account, Member, World } from '../world';
 import { FamilyAccounts, isAcceptedMember } from './family-accounts';
 import { currentGroupId, findOpenGroups } from './open-groups';
-import { joinMoreTeams, wasEntered } from './places';
 import { isSamePerson } from './same-person';
+import { isEnteredByClub, joinMoreTeams, markAsSelfRegistered } from './team-requests';
 import { sendGroupWelcome, sendRegistrationLetter } from './welcome-letters';
 
 /** The people of a registration form, and what the club knew of them before. */
@@ -34,9 +35,13 @@ interface Family {
   players: readonly Player[];
   /** The members whom the club had accepted before this form. */
   acceptedMemberIds: ReadonlySet<number>;
-  /** Whether a guardian is a member already, and so may bring children into the club without the waiting room. */
-  mayChildrenSkipWaitingRoom: boolean;
 }
+
+/**
+ * What the guardians in the form become for a player. Some groups ask adults for an emergency contact. This person is
+ * stored as a relative, and can’t act for the adult.
+ */
+type GuardianType = 'guardian' | 'relative';
 
 interface Player {
   account: Account;
@@ -99,42 +104,43 @@ export class Registration {
 
   /** Finds or creates everybody’s account, and checks that the guardians may answer for the players. */
   private findFamily(): Family {
-    const { world, form } = this;
-    // Parents who also play are in the form twice. Their entry among the players has all details.
-    const guardians = form.guardians.map((guardian) =>
-      this.findOrCreateAccount(form.players[guardian.plays ?? -1] ?? guardian),
-    );
+    const { form } = this;
+    const guardians = form.guardians.map((guardian) => {
+      // Parents who also play are in the form twice. Their entry among the players has all details.
+      const entryAsPlayer = form.players[guardian.plays ?? -1];
+      return this.findOrCreateAccount(entryAsPlayer ?? guardian);
+    });
     const playerAccounts = form.players.map((person) => this.findOrCreateAccount(person));
     refuseInvalidGuardians(guardians, playerAccounts);
 
-    const familyIds = [...guardians, ...playerAccounts].map(({ userAccountId }) => userAccountId);
-    const acceptedMemberIds = new Set(
-      familyIds.filter((id) => isAcceptedMember(world.membership(form.club, id))),
-    );
     const guardianIds = guardians.map(({ userAccountId }) => userAccountId);
-    const { waitingRoomNewDependentsSkip } = world.clubs.get(form.club)?.registrationSettings ?? {};
-    const canBringChildren =
-      waitingRoomNewDependentsSkip !== false && guardianIds.some((id) => acceptedMemberIds.has(id));
-
-    const players = form.players.map((person, index): Player => {
-      const account = this.findOrCreateAccount(person);
-      const chosenGroupIds = this.chosenGroupIdsOf(person);
-      const hasGuardians = isRepresentedByGuardians(account, guardians, playerAccounts);
-      return { account, formEntry: person, index, chosenGroupIds, hasGuardiansInForm: hasGuardians };
+    const playerIds = playerAccounts.map(({ userAccountId }) => userAccountId);
+    const acceptedIds = [...guardianIds, ...playerIds].filter((id) =>
+      isAcceptedMember(this.memberWithId(id)),
+    );
+    const acceptedMemberIds = new Set(acceptedIds);
+    const players = playerAccounts.map((account, index): Player => {
+      const formEntry = form.players[index]!;
+      return {
+        account,
+        formEntry,
+        index,
+        chosenGroupIds: this.chosenGroupIdsOf(formEntry),
+        hasGuardiansInForm: isRepresentedByGuardians(account, guardians, playerAccounts),
+      };
     });
-    return {
-      guardians,
-      guardianIds,
-      players,
-      acceptedMemberIds,
-      mayChildrenSkipWaitingRoom: canBringChildren,
-    };
+    return { guardians, guardianIds, players, acceptedMemberIds };
   }
 
+  /** Finds or creates the account of a person in the form. If it is called again, it returns the same account. */
   private findOrCreateAccount(person: RegistrationPerson): Account {
     const account = this.accountByPerson.get(person) ?? this.familyAccounts.findOrCreateAccount(person);
     this.accountByPerson.set(person, account);
     return account;
+  }
+
+  private memberWithId(userAccountId: number): Member | undefined {
+    return this.world.membership(this.form.club, userAccountId);
   }
 
   /** The groups that the person chose. A group of last season stands for its copy in this season. */
@@ -143,83 +149,98 @@ export class Registration {
     return [...new Set(groupIds)];
   }
 
+  private get clubSettings(): RegistrationSettings {
+    return this.world.clubs.get(this.form.club)?.registrationSettings ?? {};
+  }
+
   private get usesWaitingRoom(): boolean {
-    const { registrationSettings } = this.world.clubs.get(this.form.club) ?? {};
-    return registrationSettings?.waitingRoom !== false;
+    return this.clubSettings.waitingRoom !== false;
+  }
+
+  /** Whether the children of this family don’t have to wait, because a guardian is an accepted member already. */
+  private mayChildrenSkipWaitingRoom({ guardianIds, acceptedMemberIds }: Family): boolean {
+    const isAllowedByClub = this.clubSettings.waitingRoomNewDependentsSkip !== false;
+    return isAllowedByClub && guardianIds.some((id) => acceptedMemberIds.has(id));
   }
 
   /** Puts the guardians on the teams of their new children. Guardians who also play are entered as players. */
   private addGuardiansToClub({ guardians, players }: Family): void {
-    const { world, form } = this;
     const newChildren = players.filter(
-      ({ account, hasGuardiansInForm }) =>
-        hasGuardiansInForm && !world.membership(form.club, account.userAccountId),
+      ({ account, hasGuardiansInForm }) => hasGuardiansInForm && !this.memberWithId(account.userAccountId),
     );
     const teamIds = [...new Set(newChildren.flatMap(({ chosenGroupIds }) => chosenGroupIds))];
-    for (const guardian of guardians) {
-      const isPlayer = players.some(({ account }) => account === guardian);
-      if (isPlayer) continue;
-
-      const { userAccountId } = guardian;
-      const mustWait = this.usesWaitingRoom && !this.familyAccounts.expectedParentIds.has(userAccountId);
+    const playerAccounts = players.map(({ account }) => account);
+    const otherGuardians = guardians.filter((guardian) => !playerAccounts.includes(guardian));
+    for (const { userAccountId } of otherGuardians) {
+      const isExpected = this.familyAccounts.expectedParentIds.has(userAccountId);
+      const mustWait = this.usesWaitingRoom && !isExpected;
       this.addToClub(userAccountId, mustWait, teamIds, 'Guardian');
     }
   }
 
   private addPlayerToClub(family: Family, player: Player): void {
-    const { world, form } = this;
-    const { account } = player;
+    const { account, chosenGroupIds } = player;
     const { userAccountId } = account;
-    const previousMember = world.membership(form.club, userAccountId);
-    const chosenGroupIds = this.withoutDefaultGroup(player.chosenGroupIds, previousMember);
-
-    const getsGuardians =
-      player.hasGuardiansInForm && (!previousMember || this.familyAccounts.mayAddGuardians(previousMember));
-    const isChild = getsGuardians && needsGuardian(account);
+    const previousMember = this.memberWithId(userAccountId);
+    const guardianType = this.guardianTypeFor(player, previousMember);
+    const isChild = guardianType === 'guardian';
     if (isChild) {
       this.addParents(account, family.guardianIds);
     }
 
-    const skipsWaitingRoom = !this.usesWaitingRoom || (family.mayChildrenSkipWaitingRoom && isChild);
-    // The other parent may have registered the same child. An administrator has to merge the two records in that case.
-    const isDuplicate = isChild && !previousMember && this.hasNamesake(account);
-    const mustWait = isDuplicate || !skipsWaitingRoom;
-    const directGroupIds = chosenGroupIds.filter(
-      (id) => this.isOpenGroup(id) || (mustWait && this.isTeam(id)),
-    );
+    const skipsWaitingRoom = !this.usesWaitingRoom || (isChild && this.mayChildrenSkipWaitingRoom(family));
     const member = previousMember
       ? this.requestAgainIfDeclined(previousMember)
-      : this.addToClub(userAccountId, mustWait, directGroupIds, 'Player');
-
-    const hasNewGuardian = isChild && family.guardianIds.some((id) => !member.guardianIds.includes(id));
-    if (isChild) {
-      member.guardianIds = [...new Set([...member.guardianIds, ...family.guardianIds])];
-    } else if (getsGuardians) {
-      // Some groups ask adults for an emergency contact. This person is stored as a relative, and can’t act for the
-      // adult.
-      this.addRelatives(member, family.guardianIds);
-    }
+      : this.addNewPlayer(player, isChild, skipsWaitingRoom);
+    const previousGuardianIds = member.guardianIds;
+    this.storeGuardians(member, family.guardianIds, guardianType);
+    const hasNewGuardian = member.guardianIds.some((id) => !previousGuardianIds.includes(id));
 
     const requestedGroupIds = previousMember
       ? this.joinMoreGroups(previousMember, chosenGroupIds, skipsWaitingRoom)
-      : this.joinFirstGroups(member, chosenGroupIds, directGroupIds);
+      : this.joinFirstGroups(member, chosenGroupIds);
     this.requestedGroupIds.set(userAccountId, requestedGroupIds);
     if (hasNewGuardian && !member.waiting) {
-      addGuardiansToAllTeams(world, member);
+      addGuardiansToAllTeams(this.world, member);
     }
-    if (getsGuardians) {
+    if (guardianType) {
       this.storeRelationships(family, player);
     }
   }
 
-  /**
-   * If a club offers only one group, such as “New members”, the form chooses it for everybody. People who are in the club
-   * already don’t have to join it.
-   */
-  private withoutDefaultGroup(groupIds: readonly number[], previousMember?: Member): readonly number[] {
-    const hasOneOpenGroup = this.openGroupIds.size === 1;
-    if (!isAcceptedMember(previousMember) || !hasOneOpenGroup) return groupIds;
-    return groupIds.filter((id) => !this.isOpenGroup(id) || this.isTeam(id));
+  /** Returns undefined if the form has no guardians for this player, or if it may not name any. */
+  private guardianTypeFor(
+    { account, hasGuardiansInForm }: Player,
+    previousMember: Member | undefined,
+  ): GuardianType | undefined {
+    const mayAddGuardians = !previousMember || this.familyAccounts.mayAddGuardians(previousMember);
+    if (!hasGuardiansInForm || !mayAddGuardians) return undefined;
+    return needsGuardian(account) ? 'guardian' : 'relative';
+  }
+
+  private addNewPlayer(
+    { account, chosenGroupIds }: Player,
+    isChild: boolean,
+    skipsWaitingRoom: boolean,
+  ): Member {
+    // The other parent may have registered the same child. An administrator has to merge the two records in that case.
+    const isDuplicate = isChild && this.hasNamesake(account);
+    const mustWait = isDuplicate || !skipsWaitingRoom;
+    // In the waiting room, people can already be on a team, because an administrator decides about them anyway.
+    const groupIds = chosenGroupIds.filter((id) => this.isOpenGroup(id) || (mustWait && this.isTeam(id)));
+    return this.addToClub(account.userAccountId, mustWait, groupIds, 'Player');
+  }
+
+  private storeGuardians(
+    member: Member,
+    guardianIds: readonly number[],
+    guardianType: GuardianType | undefined,
+  ): void {
+    if (guardianType === 'guardian') {
+      member.guardianIds = [...new Set([...member.guardianIds, ...guardianIds])];
+    } else if (guardianType === 'relative') {
+      this.addRelatives(member, guardianIds);
+    }
   }
 
   private isOpenGroup(groupId: number): boolean {
@@ -238,30 +259,45 @@ export class Registration {
   }
 
   /** Puts somebody who was in the club before on more teams. Returns those whose managers have to agree first. */
-  private joinMoreGroups(member: Member, groupIds: readonly number[], skipsWaitingRoom: boolean): number[] {
-    // `wasEntered` also stores that the person has registered, so it has to run in any case.
-    const wasEnteredByClub = wasEntered(this.world, member);
-    const canJoinOpenGroups = wasEnteredByClub || skipsWaitingRoom;
-    return joinMoreTeams(this.world, member, groupIds, (id) => {
-      if (member.waiting) return this.isOpenGroup(id) || this.isTeam(id);
-      return canJoinOpenGroups && this.isOpenGroup(id);
-    });
+  private joinMoreGroups(
+    member: Member,
+    chosenGroupIds: readonly number[],
+    skipsWaitingRoom: boolean,
+  ): number[] {
+    const { world } = this;
+    const canJoinOpenGroups = isEnteredByClub(world, member) || skipsWaitingRoom;
+    markAsSelfRegistered(world, member);
+    const canJoinAtOnce = (groupId: number) => {
+      if (member.waiting) return this.isOpenGroup(groupId) || this.isTeam(groupId);
+      return canJoinOpenGroups && this.isOpenGroup(groupId);
+    };
+    const groupIds = member.waiting
+      ? chosenGroupIds
+      : chosenGroupIds.filter((id) => !this.isDefaultGroup(id));
+    return joinMoreTeams(world, member, groupIds, canJoinAtOnce);
+  }
+
+  /**
+   * If a club offers only one group, such as “New members”, the form chooses it for everybody. People who are in the club
+   * already don’t have to join it.
+   */
+  private isDefaultGroup(groupId: number): boolean {
+    const isOnlyOpenGroup = this.openGroupIds.size === 1 && this.isOpenGroup(groupId);
+    return isOnlyOpenGroup && !this.isTeam(groupId);
   }
 
   /** Adds a new member to the events and chats of their groups. Returns the groups whose managers have to agree first. */
-  private joinFirstGroups(
-    member: Member,
-    chosenGroupIds: readonly number[],
-    directGroupIds: readonly number[],
-  ): number[] {
+  private joinFirstGroups(member: Member, chosenGroupIds: readonly number[]): number[] {
     const { world } = this;
-    inviteToFutureEvents(world, member, directGroupIds);
-    chatsOf(world).updateTeamChats(member, directGroupIds);
+    const joinedGroupIds = member.roles.map(({ teamId }) => teamId);
+    inviteToFutureEvents(world, member, joinedGroupIds);
+    chatsOf(world).updateTeamChats(member, joinedGroupIds);
     if (member.waiting) return [];
 
-    const otherGroupIds = chosenGroupIds.filter((id) => !directGroupIds.includes(id));
-    const isOpen = () => false;
-    return joinMoreTeams(world, member, otherGroupIds, isOpen);
+    const otherGroupIds = chosenGroupIds.filter((id) => !joinedGroupIds.includes(id));
+    // The managers of all other groups have to agree first.
+    const canJoinAtOnce = () => false;
+    return joinMoreTeams(world, member, otherGroupIds, canJoinAtOnce);
   }
 
   /** Stores what the guardians are to the player, such as “Mother”. */
@@ -285,8 +321,9 @@ export class Registration {
   /** The person who goes on in the app: adults who register themselves, or else the first guardian. */
   private findRegistrant({ guardians, players }: Family): Account {
     const playerAccounts = players.map(({ account }) => account);
-    const isAdultPlayer = this.form.registered === 'myself' && isAdult(ageOf(playerAccounts[0]?.dob));
-    const [registrant] = isAdultPlayer ? playerAccounts : [...guardians, ...playerAccounts];
+    const [firstPlayer] = playerAccounts;
+    const isAdultPlayer = this.form.registered === 'myself' && isAdult(ageOf(firstPlayer?.dob));
+    const registrant = isAdultPlayer ? firstPlayer : (guardians[0] ?? firstPlayer);
     return registrant!;
   }
 
@@ -302,76 +339,86 @@ export class Registration {
   }
 
   private isWaiting({ userAccountId }: Account): boolean {
-    return !!this.world.membership(this.form.club, userAccountId)?.waiting;
+    return !!this.memberWithId(userAccountId)?.waiting;
   }
 
+  /** Shows the new people in the apps of the administrators. */
   private pushToAdministrators({ players }: Family, { userAccountId }: Account): void {
     const { world, form } = this;
-    const administrators = world.members(form.club).filter(({ isAdministrator }) => isAdministrator);
     const registeredPlayers = players.map(({ account }) => ({
       userAccountId: account.userAccountId,
       waiting: this.isWaiting(account),
     }));
-    world.push(
-      'registration',
-      form.club,
-      { userAccountId, players: registeredPlayers },
-      administrators.map((administrator) => administrator.userAccountId),
-    );
+    const administratorIds = world
+      .members(form.club)
+      .filter(({ isAdministrator }) => isAdministrator)
+      .map((administrator) => administrator.userAccountId);
+    const registration = { userAccountId, players: registeredPlayers };
+    world.push('registration', form.club, registration, administratorIds);
   }
 
-  private createResult(family: Family, registrant: Account): RegistrationSaveResult {
-    const describe = (account: Account) => ({
+  private createResult({ players, guardians, acceptedMemberIds }: Family, registrant: Account) {
+    const describeAccount = (account: Account) => ({
       userAccountId: account.userAccountId,
-      contactAccount: family.acceptedMemberIds.has(account.userAccountId),
+      contactAccount: acceptedMemberIds.has(account.userAccountId),
       waiting: this.isWaiting(account),
     });
-    return {
+    const result: RegistrationSaveResult = {
       userAccountId: registrant.userAccountId,
       userHash: this.createCredential(registrant),
       mobileNumber: registrant.mobiles[0]?.number ?? '',
-      players: family.players.map(({ account }) => {
-        const hasRequestedGroups = !!this.requestedGroupIds.get(account.userAccountId)?.length;
-        return { ...describe(account), ...(hasRequestedGroups && { asked: true }) };
-      }),
-      guardians: family.guardians.map((guardian) => ({
-        ...describe(guardian),
-        userHash: this.createCredential(guardian),
-      })),
+      players: [],
+      guardians: [],
     };
+    for (const { account } of players) {
+      const player: RegistrationSaveResult['players'][0] = describeAccount(account);
+      const hasRequestedGroups = !!this.requestedGroupIds.get(account.userAccountId)?.length;
+      if (hasRequestedGroups) {
+        player.asked = true;
+      }
+      result.players.push(player);
+    }
+    for (const guardian of guardians) {
+      result.guardians.push({ ...describeAccount(guardian), userHash: this.createCredential(guardian) });
+    }
+    return result;
   }
 
-  /** Whether the club has a member with the same name and birthday. */
+  /** Whether the club has accepted another member with the same name and birthday. */
   private hasNamesake({ userAccountId, firstName, lastName, dob }: Account): boolean {
     const { world, form } = this;
+    if (!normalisedBirthday(dob)) return false;
+
     const child = { firstName, lastName, dateOfBirth: dob ?? '' };
-    return (
-      !!normalisedBirthday(dob) &&
-      world.members(form.club).some((member) => {
-        const other = world.accounts.get(member.userAccountId);
-        const isOther = !member.waiting && member.userAccountId !== userAccountId;
-        return isOther && !!other && !!normalisedBirthday(other.dob) && isSamePerson(other, child);
-      })
-    );
+    const otherMembers = world
+      .members(form.club)
+      .filter((member) => !member.waiting && member.userAccountId !== userAccountId);
+    return otherMembers.some((member) => {
+      const account = world.accounts.get(member.userAccountId);
+      return !!account && !!normalisedBirthday(account.dob) && isSamePerson(account, child);
+    });
   }
 
   /** Registering counts as opening the club, for people whom the club had entered and invited. */
   private recordClubsOpened(): void {
     const { world, form } = this;
-    for (const id of this.familyAccounts.returningUserIds) {
-      const member = world.membership(form.club, id);
-      if (member?.detailsTypedByClub && isInvitedPerson(world, member)) {
-        world.recordClubOpened(form.club, id);
+    for (const userAccountId of this.familyAccounts.returningUserIds) {
+      const member = this.memberWithId(userAccountId);
+      const isOpenedNow = member?.detailsTypedByClub && isInvitedPerson(world, member);
+      if (isOpenedNow) {
+        world.recordClubOpened(form.club, userAccountId);
       }
     }
   }
 
-  private addRelatives({ addressId, userAccountId }: Member, ids: readonly number[]): void {
+  private addRelatives({ addressId, userAccountId }: Member, relativeIds: readonly number[]): void {
     const { relatives } = directoryOf(this.world);
-    const others = ids.filter((id) => id !== userAccountId);
-    relatives.set(addressId, new Set([...(relatives.get(addressId) ?? []), ...others]));
+    const previousIds = relatives.get(addressId) ?? [];
+    const newIds = relativeIds.filter((id) => id !== userAccountId);
+    relatives.set(addressId, new Set([...previousIds, ...newIds]));
   }
 
+  /** Adds somebody to the club or its waiting room, and to these teams. Members of the club stay as they are. */
   private addToClub(
     userAccountId: number,
     mustWait: boolean,
@@ -379,56 +426,68 @@ export class Registration {
     role: 'Player' | 'Guardian',
   ): Member {
     const { world, form } = this;
-    const previousMember = world.membership(form.club, userAccountId);
+    const previousMember = this.memberWithId(userAccountId);
     if (previousMember) return this.requestAgainIfDeclined(previousMember);
 
     const requestedTeamId = role === 'Player' ? (teamIds[0] ?? 0) : 0;
-    const waiting = mustWait ? { since: Date.now(), teamId: requestedTeamId, message: '' } : undefined;
-    const member = world.joinClub(form.club, userAccountId, waiting && { waiting });
+    const waiting = { since: Date.now(), teamId: requestedTeamId, message: '' };
+    const member = world.joinClub(form.club, userAccountId, mustWait ? { waiting } : undefined);
     restoreFirstJoined(world, member);
     for (const teamId of teamIds) {
       world.assignToTeam(member, teamId, role);
     }
-    const { newMembersInactive } = world.clubs.get(form.club)?.registrationSettings ?? {};
-    // Members become active when they log in. Children may never do so, and are active at once.
-    const isInactive = newMembersInactive && !needsGuardian(world.accounts.get(userAccountId)!);
-    directoryOf(world).addresses.set(member.addressId, {
-      ...addressFieldsOnReturn(world, form.club, userAccountId),
-      ...(isInactive && { inactive: Date.now() }),
-    });
+    this.storeFirstAddress(member);
     return member;
+  }
+
+  private storeFirstAddress({ addressId, userAccountId }: Member): void {
+    const { world, form } = this;
+    const address: Partial<ContactAddress> = addressFieldsOnReturn(world, form.club, userAccountId);
+    // Members become active when they log in. Children may never do so, and are active at once.
+    const startsAsInactive =
+      this.clubSettings.newMembersInactive && !needsGuardian(world.accounts.get(userAccountId)!);
+    if (startsAsInactive) {
+      address.inactive = Date.now();
+    }
+    directoryOf(world).addresses.set(addressId, address);
   }
 
   /** Moves people whom the club had declined back among those who wait, so that administrators see them again. */
   private requestAgainIfDeclined(member: Member): Member {
     const { addresses } = directoryOf(this.world);
-    const kept = addresses.get(member.addressId);
-    if (!member.waiting || !kept?.waitingData?.declinedById) return member;
+    const address = addresses.get(member.addressId);
+    const { waiting } = member;
+    const isDeclined = !!waiting && !!address?.waitingData?.declinedById;
+    if (!isDeclined) return member;
 
     const registered = Date.now();
-    const waitingData = { ...kept.waitingData, registered };
+    const waitingData = { ...address.waitingData, registered };
     delete waitingData.declinedById;
     delete waitingData.declined;
-    addresses.set(member.addressId, { ...kept, waitingData });
-    return Object.assign(member, { edited: registered, waiting: { ...member.waiting, since: registered } });
+    addresses.set(member.addressId, { ...address, waitingData });
+    member.edited = registered;
+    member.waiting = { ...waiting, since: registered };
+    return member;
   }
 
   /** Stores the parts of the address that the club doesn’t have yet, or the whole address if the person has moved. */
-  private updatePostalAddress(userAccountId: number, { address }: RegistrationPerson): void {
+  private updatePostalAddress(userAccountId: number, { address: enteredAddress }: RegistrationPerson): void {
     const { world, form } = this;
-    const member = world.membership(form.club, userAccountId);
+    const member = this.memberWithId(userAccountId);
     if (!member) return;
 
-    const known = new Contacts(world, form.club).contactOf(member).address;
+    const currentAddress = new Contacts(world, form.club).contactOf(member).address;
+    const { address1, postCode } = enteredAddress;
+    const hasMoved = !!address1 && !!postCode && postCode !== currentAddress.postCode;
     const { addresses } = directoryOf(world);
-    const hasMoved = !!address.address1 && !!address.postCode && address.postCode !== known.postCode;
-    const filled = (['address1', 'address2', 'city', 'state', 'postCode'] as const).filter(
-      (field) => hasMoved || (!known[field] && address[field]),
-    );
-    addresses.set(member.addressId, {
-      ...addresses.get(member.addressId),
-      ...Object.fromEntries(filled.map((field) => [field, address[field] ?? ''])),
-    });
+    const storedAddress = { ...addresses.get(member.addressId) };
+    for (const field of ['address1', 'address2', 'city', 'state', 'postCode'] as const) {
+      const isNewPart = !currentAddress[field] && enteredAddress[field];
+      if (hasMoved || isNewPart) {
+        storedAddress[field] = enteredAddress[field] ?? '';
+      }
+    }
+    addresses.set(member.addressId, storedAddress);
   }
 
   /**
@@ -438,20 +497,25 @@ export class Registration {
   private updateNameAndSignInDetails(account: Account, person: RegistrationPerson): void {
     const { world, form } = this;
     const { userAccountId, lastName } = account;
-    const isThem = isSamePerson(account, { ...person, lastName });
-    if (!this.familyAccounts.returningUserIds.has(userAccountId) || !isThem || !isAdult(ageOf(account.dob)))
-      return;
+    const isReturning = this.familyAccounts.returningUserIds.has(userAccountId);
+    // Only the surname may differ. Otherwise, these are somebody else’s details.
+    const isOwnEntry = isSamePerson(account, { ...person, lastName });
+    if (!isReturning || !isOwnEntry || !isAdult(ageOf(account.dob))) return;
 
     account.lastName = person.lastName || lastName;
+    const newDetails: Partial<Pick<Account, 'email' | 'mobiles'>> = {};
     const email = person.email.trim().toLowerCase();
+    if (email && !accountWithEmail(world, email)) {
+      newDetails.email = email;
+    }
     const number = plainPhoneNumber(person.mobileNumber);
-    const isNew = number && !accountWithNumber(world, number);
-    changeSignIn(new Session(world, userAccountId, form.club), account, {
-      ...(email && !accountWithEmail(world, email) && { email }),
-      ...(isNew && { mobiles: [{ number: person.mobileNumber, mobileVerified: false }] }),
-    });
+    if (number && !accountWithNumber(world, number)) {
+      newDetails.mobiles = [{ number: person.mobileNumber, mobileVerified: false }];
+    }
+    changeSignIn(new Session(world, userAccountId, form.club), account, newDetails);
   }
 
+  /** Returns a credential with which the person can go on in the app, or an empty text for all others. */
   private createCredential({ userAccountId }: Account): string {
     return this.familyAccounts.authenticatedIds.has(userAccountId)
       ? this.world.createCredential(userAccountId)

@@ -10,11 +10,18 @@ export function isSamePerson(
   account: Pick<Account, 'firstName' | 'lastName' | 'dob'>,
   person: Pick<RegistrationPerson, 'firstName' | 'lastName' | 'dateOfBirth'>,
 ): boolean {
-  const name = (one: Pick<Account, 'firstName' | 'lastName'>) =>
-    fullName(one)
-      .normalize('NFD')
-      .replace(/[^\p{L}\p{N}]+/gu, '')
-      .toLowerCase();
-  const [one, other] = [normalisedBirthday(account.dob), normalisedBirthday(person.dateOfBirth)];
-  return name(account) === name(person) && (!one || !other || one === other);
+  if (simplifiedName(account) !== simplifiedName(person)) return false;
+
+  const accountBirthday = normalisedBirthday(account.dob);
+  const enteredBirthday = normalisedBirthday(person.dateOfBirth);
+  const areBothKnown = !!accountBirthday && !!enteredBirthday;
+  return !areBothKnown || accountBirthday === enteredBirthday;
+}
+
+/** Returns the full name in lower case, without accents, spaces and punctuation, to compare it. */
+function simplifiedName(person: Pick<Account, 'firstName' | 'lastName'>): string {
+  return fullName(person)
+    .normalize('NFD')
+    .replace(/[^\p{L}\p{N}]+/gu, '')
+    .toLowerCase();
 }

@@ -15,9 +15,9 @@ export function sendGroupWelcome(
   groupId: number | undefined,
 ): void {
   const group = labels.find(({ contactLabelId }) => contactLabelId === groupId);
-  const sectionId = group && checkForWelcomeLabels(group, labels);
-  const section = labels.find(({ contactLabelId }) => contactLabelId === sectionId);
-  const { registrationSettings } = section ?? group ?? {};
+  const sectionIdWithEmail = group && checkForWelcomeLabels(group, labels);
+  const sectionWithEmail = labels.find(({ contactLabelId }) => contactLabelId === sectionIdWithEmail);
+  const { registrationSettings } = sectionWithEmail ?? group ?? {};
   if (!registrationSettings?.welcomeLive) return;
 
   const { welcomeSubject = '', welcomeEmail = '' } = registrationSettings;

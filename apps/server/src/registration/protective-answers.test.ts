@@ -8,7 +8,7 @@ import { Session } from '../handlers';
 import { inviteMember } from '../members-center/invitation';
 import { requestSender } from '../testing/asking';
 import { World } from '../world';
-import { isChildsOwnChange } from './kept-answers';
+import { isChildsOwnChange } from './protective-answers';
 import { questionsAndAnswersOf } from './questions';
 
 type Said = Partial<RegistrationAnswer>;

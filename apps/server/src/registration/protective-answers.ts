@@ -1,0 +1,168 @@
+import { ageOf, isAdult } from '@common/members';
+import { choicesOf, splitAnswer } from '@common/registration-options';
+import {
+  addedTo,
+  allowsPhotos,
+  appendText,
+  hasMedicalInfo,
+  hasOutdatedAnswer,
+  isProtectiveAnswer,
+} from '@common/registration-questions';
+import { MAX_TEXT_LENGTH } from '@common/text-lengths';
+import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
+import type { Session } from '../handlers';
+import type { Member } from '../world';
+
+/**
+ * Whether a child with a guardian in the club is making this change. Children can’t undo what protects them, such as a
+ * refusal of photos.
+ */
+export function isChildsOwnChange(
+  { world, club, userId, pass }: Pick<Session, 'world' | 'club' | 'userId' | 'pass'>,
+  { userAccountId, waiting, guardianIds }: Member,
+): boolean {
+  if (userAccountId !== userId) return false;
+
+  const birthday = world.familyRecordOf(club, userId)?.dob;
+  if (isAdult(ageOf(birthday))) return false;
+
+  // The registration form of a child is sent to its parents. So a parent is answering, unless the link was sent to the
+  // child.
+  const isParentsLink = pass?.purpose === 'registration' && pass.recipientId !== userId;
+  if (isParentsLink) return false;
+
+  return guardianIds.some((id) => {
+    const guardian = world.membership(club, id);
+    // A guardian who is waiting to be accepted only counts for children who are waiting, too.
+    return !!guardian && (!guardian.waiting || !!waiting);
+  });
+}
+
+/**
+ * Returns what is stored when a child changes an answer. Protective answers stay, but the child may add medical
+ * information. If the parents have refused photos in the profile, the child can’t allow them here.
+ */
+export function mergeChildsAnswer(
+  question: RegistrationOption,
+  previousAnswer: RegistrationAnswer | undefined,
+  answer: RegistrationAnswer,
+  areProfilePhotosRefused: boolean,
+): RegistrationAnswer {
+  if (previousAnswer && isProtectiveAnswer(question, previousAnswer)) {
+    return addToProtectiveAnswer(question, previousAnswer, answer);
+  }
+
+  const contradictsParents =
+    question.photoPermission && areProfilePhotosRefused && allowsPhotos(question, answer);
+  return contradictsParents ? toRefusal(answer) : answer;
+}
+
+/** Adds a child’s medical information to an answer that protects the child. Otherwise, the answer stays as it is. */
+function addToProtectiveAnswer(
+  question: RegistrationOption,
+  previousAnswer: RegistrationAnswer,
+  answer: RegistrationAnswer,
+): RegistrationAnswer {
+  const hasQuestionChanged = hasOutdatedAnswer({ ...question, value: previousAnswer });
+  if (hasQuestionChanged) return convertToCurrentType(question, previousAnswer, answer);
+
+  const canAddText = question.medicalData && answer.booleanValue !== false;
+  if (!canAddText) return previousAnswer;
+
+  const textValue = joinMedicalInfo(question, previousAnswer.textValue, answer.textValue);
+  const hasNewInfo = !!textValue && textValue !== previousAnswer.textValue;
+  return hasNewInfo ? { ...answer, textValue } : previousAnswer;
+}
+
+/** Turns a “yes” into a “no”. If it confirmed a declaration, nobody confirms the declaration any more. */
+function toRefusal(answer: RegistrationAnswer): RegistrationAnswer {
+  const refusal = { ...answer, booleanValue: false };
+  if (refusal.userValue) {
+    refusal.userValue = 0;
+  }
+  return refusal;
+}
+
+/**
+ * Keeps earlier medical information and refusals if the new answer has no text. For example, the club may now ask for a
+ * yes or no, or the person may have left the question open.
+ */
+export function addEarlierDetails(
+  question: RegistrationOption,
+  previousAnswer: RegistrationAnswer | undefined,
+  answer: RegistrationAnswer,
+): RegistrationAnswer {
+  const hasText = !!answer.textValue?.trim();
+  if (hasText || !previousAnswer || !isProtectiveAnswer(question, previousAnswer)) return answer;
+
+  const { textValue } = previousAnswer;
+  if (answer.booleanValue) {
+    const hasEarlierDetails = question.medicalData && textValue;
+    return hasEarlierDetails ? { ...answer, textValue } : answer;
+  }
+
+  const hasQuestionChanged = hasOutdatedAnswer({ ...question, value: previousAnswer });
+  const isLeftOpen = answer.booleanValue === undefined;
+  return hasQuestionChanged && isLeftOpen ? convertToCurrentType(question, previousAnswer, answer) : answer;
+}
+
+/**
+ * Turns an earlier protective answer into the kind that the club asks for now, such as a yes or no. The earlier text is
+ * kept, too.
+ */
+function convertToCurrentType(
+  question: RegistrationOption,
+  previousAnswer: RegistrationAnswer,
+  answer: RegistrationAnswer,
+): RegistrationAnswer {
+  const { textValue } = previousAnswer;
+  const currentAnswer = { ...answer };
+  if (question.type === 'BOOLEAN') {
+    // “Yes” protects people with a medical condition, and “no” those who don’t want photos.
+    currentAnswer.booleanValue = !!question.medicalData;
+  }
+  if (isProtectiveAnswer(question, currentAnswer)) {
+    return textValue ? { textValue, ...currentAnswer } : currentAnswer;
+  }
+
+  // Without a text, the question would count as unanswered, and the club would ask it again and again.
+  return { ...previousAnswer, textValue: textValue ?? '' };
+}
+
+/** Adds new medical information to the earlier one. Returns undefined if nothing can be added. */
+function joinMedicalInfo(question: RegistrationOption, earlierText = '', newText = ''): string | undefined {
+  switch (question.type) {
+    case 'MULTInMULTIANSWER':
+      return joinMedicalChoices(question, earlierText, newText);
+    case 'TEXT':
+    case 'LONG_TEXT':
+      return joinMedicalTexts(question, earlierText, newText);
+    case 'BOOLEAN':
+      // The child may have answered in its own words before the club changed this to a yes-or-no question.
+      return joinMedicalTexts({ ...question, type: 'TEXT' }, earlierText, newText);
+    default:
+      return undefined;
+  }
+}
+
+/** Joins the medical conditions that were chosen in two answers. Choices such as “None of these” are left out. */
+function joinMedicalChoices(question: RegistrationOption, earlierText: string, newText: string): string {
+  const choices = [earlierText, newText].flatMap((text) => splitAnswer(text, choicesOf(question)));
+  const medicalChoices = choices.filter((choice) => containsMedicalInfo(question, choice));
+  return [...new Set(medicalChoices)].join(',');
+}
+
+function joinMedicalTexts(
+  question: RegistrationOption,
+  earlierText: string,
+  newText: string,
+): string | undefined {
+  // The child may have continued the earlier text, or replaced it.
+  const addition = addedTo(earlierText, newText) ?? newText;
+  const text = appendText(earlierText, addition);
+  const canAdd = containsMedicalInfo(question, addition) && text.length <= MAX_TEXT_LENGTH;
+  return canAdd ? text : undefined;
+}
+
+const containsMedicalInfo = (question: RegistrationOption, textValue: string) =>
+  hasMedicalInfo(question, { userAccountId: 0, textValue });

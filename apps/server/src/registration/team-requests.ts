@@ -1,0 +1,73 @@
+import { Contacts, labelsOf } from '../contacts/records';
+import { addGuardiansToTeam, putOnTeam } from '../contacts/roles';
+import { directoryOf } from '../contacts/state';
+import { notificationsOf } from '../newsfeed/notifications';
+import type { Member, World } from '../world';
+
+const playerRole = { clubRoleId: 0, name: 'Player', isManager: false, isPlayer: true };
+
+/**
+ * Adds somebody who is already in the club to more teams. They stay on their earlier teams. If a team isn’t open to
+ * them, its managers are asked instead. Returns the ids of the teams that aren’t open.
+ */
+export function joinMoreTeams(
+  world: World,
+  member: Member,
+  chosenTeamIds: readonly number[],
+  isOpen: (teamId: number) => boolean,
+): number[] {
+  // Somebody who is only on a team as a guardian isn’t a player yet.
+  const isAlreadyOnTeam = (id: number) =>
+    member.roles.some(({ teamId, name }) => teamId === id && name !== 'Guardian');
+  const newTeamIds = chosenTeamIds.filter((id) => !isAlreadyOnTeam(id));
+  const openTeamIds = newTeamIds.filter((id) => isOpen(id));
+  const closedTeamIds = newTeamIds.filter((id) => !openTeamIds.includes(id));
+  for (const teamId of openTeamIds) {
+    putOnTeam(world, member, teamId, playerRole);
+    if (!member.waiting) {
+      addGuardiansToTeam(world, member, teamId);
+    }
+  }
+  notifyTeamManagers(world, member, closedTeamIds);
+  return closedTeamIds;
+}
+
+/** Whether the club has entered this member’s details, and the member hasn’t filled in a form yet. */
+export function isEnteredByClub(world: World, member: Member): boolean {
+  return new Contacts(world, member.club).contactOf(member).address.contactAccount;
+}
+
+/** Stores that a member has filled in their own details. */
+export function markAsSelfRegistered(world: World, { addressId }: Member): void {
+  const { addresses } = directoryOf(world);
+  addresses.set(addressId, { ...addresses.get(addressId), contactAccount: false });
+}
+
+/**
+ * Notifies the managers of these teams that somebody would like to join. If a team has no manager, the administrators
+ * are notified.
+ */
+function notifyTeamManagers(world: World, applicant: Member, teamIds: readonly number[]): void {
+  const { club, userAccountId } = applicant;
+  const otherMembers = world.members(club).filter((member) => !member.waiting && member !== applicant);
+  const administrators = otherMembers.filter(({ isAdministrator }) => isAdministrator);
+  const teams = labelsOf(world, club).filter(({ contactLabelId }) => teamIds.includes(contactLabelId));
+  for (const { contactLabelId, name, displayTeam } of teams) {
+    const managers = otherMembers.filter(({ roles }) =>
+      roles.some(({ teamId, isManager }) => teamId === contactLabelId && isManager),
+    );
+    const recipients = managers.length ? managers : administrators;
+    const contactLabel = { contactLabelId, name, displayTeam };
+    const content = { contentType: 'ContactLabel', contactLabel };
+    for (const recipient of recipients) {
+      notificationsOf(world).add(
+        recipient.userAccountId,
+        club,
+        'asked',
+        [userAccountId],
+        Date.now(),
+        content,
+      );
+    }
+  }
+}
