@@ -5,32 +5,42 @@ import { allow, type Handlers, refuseUnless, type Session } from '../handlers';
 import { areaState } from '../world';
 import { readerOf } from './rights';
 
-const demoAnswers: [question: string, answer: string, more?: object][] = [
-  [
-    'Invite members',
-    'Open Contacts and tap the person with the plus to invite somebody by name, email or phone.',
-    { heading: 'Invite members', buttons: [{ label: 'Open contacts', appPath: '/app/contacts' }] },
-  ],
-  ['Change a picture', 'Tap your picture in the menu, then the camera on your profile.'],
-  [
-    'Match fees',
-    'Treasurers set up match fees under the club’s products.',
-    { isDraft: true, text: 'Still being written' },
-  ],
+interface DemoAnswer {
+  question: string;
+  answer: string;
+  /** What the chatbot adds below the answer, such as a button. */
+  extraContent?: object;
+}
+
+const demoAnswers: DemoAnswer[] = [
+  {
+    question: 'Invite members',
+    answer: 'Open Contacts and tap the person with the plus to invite somebody by name, email or phone.',
+    extraContent: {
+      heading: 'Invite members',
+      buttons: [{ label: 'Open contacts', appPath: '/app/contacts' }],
+    },
+  },
+  {
+    question: 'Change a picture',
+    answer: 'Tap your picture in the menu, then the camera on your profile.',
+  },
+  {
+    question: 'Match fees',
+    answer: 'Treasurers set up match fees under the club’s products.',
+    extraContent: { isDraft: true, text: 'Still being written' },
+  },
 ];
 
-const intentsOf = areaState(
-  (world) =>
-    new Map(
-      demoAnswers.map(([displayName, text, more]) => {
-        const intentId = `faq-${world.nextId('intent')}`;
-        return [
-          intentId,
-          createIntent(intentId, displayName, [displayName], text, more && JSON.stringify(more)),
-        ];
-      }),
-    ),
-);
+const intentsOf = areaState((world) => {
+  const intents = new Map<string, BotIntent>();
+  for (const { question, answer, extraContent } of demoAnswers) {
+    const intentId = `faq-${world.nextId('intent')}`;
+    const payload = extraContent && JSON.stringify(extraContent);
+    intents.set(intentId, createIntent(intentId, question, [question], answer, payload));
+  }
+  return intents;
+});
 
 /** The answers of Brivel’s support bot. */
 export const botHandlers: Handlers<WebsiteMethods> = {
@@ -63,9 +73,9 @@ function refuseUnlessCanEditAnswers(session: Session): void {
 function saveIntent({ world }: Session, intentId: string, request: IntentSaveRequest): BotIntent {
   const { displayName, trainingPhrasesParts, messageTexts, payload } = request;
   refuseUnless(displayName.trim(), 'An answer needs a name');
-  const phrases = trainingPhrasesParts.map(({ phrase }) => phrase);
+  const trainingPhrases = trainingPhrasesParts.map(({ phrase }) => phrase);
   const [text = ''] = [messageTexts].flat();
-  const intent = createIntent(intentId, displayName, phrases, text, decodeUriSafely(payload));
+  const intent = createIntent(intentId, displayName, trainingPhrases, text, decodeUriSafely(payload));
   intentsOf(world).set(intentId, intent);
   return intent;
 }
@@ -77,10 +87,14 @@ function createIntent(
   text: string,
   payload?: string,
 ): BotIntent {
+  const messages: BotIntent['messages'] = [{ text: { text: [text] } }];
+  if (payload) {
+    messages.push({ payload });
+  }
   return {
     name: `projects/brivel/agent/intents/${intentId}`,
     displayName,
     trainingPhrases,
-    messages: [{ text: { text: [text] } }, ...(payload ? [{ payload }] : [])],
+    messages,
   };
 }

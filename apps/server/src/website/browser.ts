@@ -7,8 +7,11 @@ const browserNames = ['chromium-headless-shell', 'chromium', 'google-chrome'];
 
 /** The path of the browser that draws pages and runs journeys, or an empty text if this computer has none. */
 export function browserPath(): string {
-  const search = browserNames.map((name) => `command -v ${name}`).join(' || ');
-  return process.env['CHROME'] ?? execSync(`${search} || true`, { encoding: 'utf8' }).trim();
+  const chosenPath = process.env['CHROME'];
+  if (chosenPath !== undefined) return chosenPath;
+
+  const searchCommand = browserNames.map((name) => `command -v ${name}`).join(' || ');
+  return execSync(`${searchCommand} || true`, { encoding: 'utf8' }).trim();
 }
 
 export const noBrowser =

@@ -6,7 +6,6 @@ import type {
   PageLayout,
   SiteImage,
   SiteMenu,
-  SitePage,
   SitePageData,
   SiteSettings,
 } from '@common/wire/website';
@@ -41,58 +40,61 @@ export function fillDemoSite(world: World, site: Site): void {
   const club = world.clubs.get('saltmarsh');
   if (!club) return;
 
-  const { dravoVoucherId } = club;
-  const teamIds = world.teamsOf('saltmarsh').filter(({ kind }) => kind === 'team');
-  const sections = world.teamsOf('saltmarsh').filter(({ kind }) => kind === 'section');
-
-  const [ground] = [...calendarOf(world, 'saltmarsh').venues.keys()];
-  for (const page of createDemoPages(
-    teamIds.map(({ teamId }) => teamId),
-    ground ? [ground] : [],
-    `${world.origin}/club/register/saltmarsh`,
-  )) {
-    const sitesPageId = world.nextId('sitesPage');
-    const srcUrl = page.parts && `${page.url}_template_1`;
-    const record: SitePage = {
-      sitesPageId,
-      dravoVoucherId,
-      uuid: `demo-${sitesPageId}`,
-      url: page.url,
-      pageName: page.name,
-      title: page.name,
-      description: page.description,
-      template: page.template,
-      bannerImageUrl: page.picture ?? '',
-      editedTimestamp: editedAt,
-      lastPublishedTimestamp: publishedAt,
-      deleted: -1,
-      data: { ...page.data, ...(srcUrl && { srcUrl }) },
-    };
-    site.pages.set(sitesPageId, record);
-    if (srcUrl && page.parts) {
-      site.files.set(`${srcUrl}.json`, JSON.stringify(createLayout(page.parts)));
-    }
+  const allTeams = world.teamsOf('saltmarsh');
+  const teams = allTeams.filter(({ kind }) => kind === 'team');
+  const sections = allTeams.filter(({ kind }) => kind === 'section');
+  const teamIds = teams.map(({ teamId }) => teamId);
+  const [homeVenueId] = calendarOf(world, 'saltmarsh').venues.keys();
+  const venueIds = homeVenueId ? [homeVenueId] : [];
+  const registrationUrl = `${world.origin}/club/register/saltmarsh`;
+  for (const page of createDemoPages(teamIds, venueIds, registrationUrl)) {
+    addPage(world, site, club.dravoVoucherId, page);
   }
-  const [home] = [...site.pages.values()].filter(({ template }) => template === 'home');
-  if (home) {
-    home.data.fixturesResults = {
+
+  const homePage = [...site.pages.values()].find(({ template }) => template === 'home');
+  if (homePage) {
+    homePage.data.fixturesResults = {
       show: true,
       calendarUrl: 'matches',
-      sections: sections.map(({ teamId }) => ({
-        sectionContactLabelId: teamId,
-        teamContactLabelIds: teamIds.filter(({ parentId }) => parentId === teamId).map((team) => team.teamId),
+      sections: sections.map((section) => ({
+        sectionContactLabelId: section.teamId,
+        teamContactLabelIds: teams
+          .filter(({ parentId }) => parentId === section.teamId)
+          .map(({ teamId }) => teamId),
       })),
     };
   }
-  addFeaturedItems(world, site, dravoVoucherId);
-  site.files.set(
-    'menu.json',
-    JSON.stringify({ ...createDemoMenu(teamIds), publishedLook: websiteLookKey(club) }),
-  );
-  const moved = [{ from: '/fixtures.php', to: '/matches', status: 301 }];
-  site.files.set('redirects.json', JSON.stringify({ saltmarsh: moved }));
+  addFeaturedItems(world, site, club.dravoVoucherId);
+  const menu = { ...createDemoMenu(teams), publishedLook: websiteLookKey(club) };
+  site.files.set('menu.json', JSON.stringify(menu));
+  const redirect = { from: '/fixtures.php', to: '/matches', status: 301 };
+  site.files.set('redirects.json', JSON.stringify({ saltmarsh: [redirect] }));
   site.files.set('site-settings.json', JSON.stringify(demoSettings));
   site.files.set('site-images.json', JSON.stringify(createDemoImages()));
+}
+
+function addPage(world: World, site: Site, dravoVoucherId: number, page: DemoPage): void {
+  const sitesPageId = world.nextId('sitesPage');
+  const data: SitePageData = { ...page.data };
+  if (page.parts) {
+    data.srcUrl = `${page.url}_template_1`;
+    site.files.set(`${data.srcUrl}.json`, JSON.stringify(createLayout(page.parts)));
+  }
+  site.pages.set(sitesPageId, {
+    sitesPageId,
+    dravoVoucherId,
+    uuid: `demo-${sitesPageId}`,
+    url: page.url,
+    pageName: page.name,
+    title: page.name,
+    description: page.description,
+    template: page.template,
+    bannerImageUrl: page.picture ?? '',
+    editedTimestamp: editedAt,
+    lastPublishedTimestamp: publishedAt,
+    deleted: -1,
+    data,
+  });
 }
 
 function createDemoPages(teamIds: number[], locations: number[], registration: string): DemoPage[] {
@@ -217,12 +219,13 @@ function createLayout(parts: NonNullable<DemoPage['parts']>): PageLayout {
     layout: 'Information',
     authorId: '',
     club: 'saltmarsh',
-    subPages: parts.map(([menuText, ...blocks], part) => ({
-      id: `part-${part}`,
+    subPages: parts.map(([menuText, ...blocks], partIndex) => ({
+      id: `part-${partIndex}`,
       menuText,
-      blocks: blocks.map(
-        ([type, blockData], place) => ({ id: `block-${part}-${place}`, type, blockData }) as ContentBlock,
-      ),
+      blocks: blocks.map(([type, blockData], blockIndex) => {
+        const id = `block-${partIndex}-${blockIndex}`;
+        return { id, type, blockData } as ContentBlock;
+      }),
     })),
   };
 }
@@ -259,8 +262,8 @@ function addFeaturedItems(world: World, site: Site, dravoVoucherId: number): voi
 }
 
 let linkCount = 0;
-function createMenuItem(anchorText: string, page: string, below?: MenuItem[]): MenuItem {
-  return {
+function createMenuItem(anchorText: string, page: string, subMenuItems?: MenuItem[]): MenuItem {
+  const item: MenuItem = {
     uuid: `demo-link-${linkCount++}`,
     anchorText,
     editAnchor: true,
@@ -272,10 +275,14 @@ function createMenuItem(anchorText: string, page: string, below?: MenuItem[]): M
     externalDestination: page.startsWith('http'),
     orderIndex: 0,
     lastEditedTimestamp: editedAt,
-    ...(below && { subMenuItems: withOrderIndexes(below) }),
   };
+  if (subMenuItems) {
+    item.subMenuItems = withOrderIndexes(subMenuItems);
+  }
+  return item;
 }
-const withOrderIndexes = (links: MenuItem[]) => links.map((one, orderIndex) => ({ ...one, orderIndex }));
+const withOrderIndexes = (items: MenuItem[]): MenuItem[] =>
+  items.map((item, orderIndex) => ({ ...item, orderIndex }));
 
 function createDemoMenu(teams: readonly Team[]): SiteMenu {
   linkCount = 0;
@@ -353,15 +360,15 @@ const demoSettings: SiteSettings = {
 };
 
 function createDemoImages(): SiteImage[] {
-  const kinds = ['match', 'training', 'match', 'training'] as const;
-  return kinds.map((kind, place) => ({
-    uuid: `demo-image-${place}`,
-    imgUrl: scenePath(kind, place + 1, 'saltmarsh'),
-    fileName: `${kind}-${place + 1}.jpg`,
-    fileSize: 84_000 + place * 9000,
+  const scenes = ['match', 'training', 'match', 'training'] as const;
+  return scenes.map((scene, index) => ({
+    uuid: `demo-image-${index}`,
+    imgUrl: scenePath(scene, index + 1, 'saltmarsh'),
+    fileName: `${scene}-${index + 1}.jpg`,
+    fileSize: 84_000 + index * 9000,
     aspectRatio: '7 x 5',
-    createdTimestamp: daysFromToday(-40 + place, 15),
-    tags: [place ? 'article' : 'cover', 'saltmarsh'],
+    createdTimestamp: daysFromToday(-40 + index, 15),
+    tags: [index ? 'article' : 'cover', 'saltmarsh'],
     uploadedById: 0,
   }));
 }

@@ -1,7 +1,7 @@
 import { HOUR_MS } from '@common/time';
 import type { SquadEntry, TeamSiteData } from '@common/wire/contacts';
 import { daysFromToday } from '../demo/tools';
-import type { Team, World } from '../world';
+import type { Team, TeamRole, World } from '../world';
 
 const editedAt = daysFromToday(-20, 18);
 
@@ -9,35 +9,36 @@ const editedAt = daysFromToday(-20, 18);
  * What a demo team shows on the club’s website. All teams show their calendar, and one team also shows everything else.
  */
 export function createDemoTeamSite(world: World, { teamId, club, name }: Team): TeamSiteData {
-  const common = {
+  const calendarOnly: TeamSiteData = {
     public: true,
     hasCalendar: true,
+    hasNews: false,
+    hasSquad: false,
     editedTimestamp: editedAt,
     lastPublishedTimestamp: editedAt + HOUR_MS,
     teamCalendar: { fixtures: true, results: true, training: true, social: true },
+    teamPage: {},
   };
-  if (name !== 'Women’s 2nds') return { ...common, hasNews: false, hasSquad: false, teamPage: {} };
+  if (name !== 'Women’s 2nds') return calendarOnly;
 
-  const people = world.members(club).flatMap((member) => {
-    const role = member.roles.find((one) => one.teamId === teamId);
-    return role && !member.waiting ? [{ ...member, role }] : [];
+  const members = world.members(club).flatMap((member) => {
+    const role = member.roles.find((memberRole) => memberRole.teamId === teamId);
+    return role && !member.waiting ? [{ userAccountId: member.userAccountId, role }] : [];
   });
-  const entry = ({ userAccountId }: { userAccountId: number }) => ({ userAccountId, useProfileImage: true });
-  const managers = people.filter(({ role }) => role.isManager);
-  const players = people.filter(({ role }) => role.isPlayer);
-  const squadInfo: SquadEntry[] = [
-    { subtitle: 'Staff' },
-    ...managers.map((one) => ({ ...entry(one), clubRole: one.role.name, canMessage: true })),
-    { subtitle: 'Players' },
-    ...players.map(entry),
-  ];
+  const managers = members.filter(({ role }) => role.isManager);
+  const players = members.filter(({ role }) => role.isPlayer);
   return {
-    ...common,
+    ...calendarOnly,
     hasNews: true,
     hasSquad: true,
     teamPage: {
       hasContacts: true,
-      contacts: managers.map((one) => ({ ...entry(one), title: one.role.name, canMessage: true })),
+      contacts: managers.map(({ userAccountId, role }) => ({
+        userAccountId,
+        useProfileImage: true,
+        title: role.name,
+        canMessage: true,
+      })),
       showIntro: true,
       introText:
         '<p>We play in the second division of the Coast League, on Saturdays at two. Half of us started as adults, some last year. If you can run for a bus, you can play on the wing.</p><p>New players are welcome all season: come on a Wednesday, or <a href="<%= dirRoute %>/contact">write to us</a> first.</p>',
@@ -56,6 +57,22 @@ export function createDemoTeamSite(world: World, { teamId, club, name }: Team): 
       fixtures: true,
       results: true,
     },
-    squadData: { lastUpdated: editedAt, squadInfo },
+    squadData: { lastUpdated: editedAt, squadInfo: createSquad(managers, players) },
   };
+}
+
+interface TeamMember {
+  userAccountId: number;
+  role: TeamRole;
+}
+
+function createSquad(managers: TeamMember[], players: TeamMember[]): SquadEntry[] {
+  const managerEntries = managers.map(({ userAccountId, role }) => ({
+    userAccountId,
+    useProfileImage: true,
+    clubRole: role.name,
+    canMessage: true,
+  }));
+  const playerEntries = players.map(({ userAccountId }) => ({ userAccountId, useProfileImage: true }));
+  return [{ subtitle: 'Staff' }, ...managerEntries, { subtitle: 'Players' }, ...playerEntries];
 }

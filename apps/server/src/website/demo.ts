@@ -78,50 +78,52 @@ export function siteFor(world: World, club: string): Site | undefined {
 }
 
 function addArticle(world: World, dravoVoucherId: number, site: Site, article: DemoArticle): void {
+  const { title, description, picture, daysAgo, tag = 'News', paragraphs, extraData } = article;
   const sitesPageId = world.nextId('sitesPage');
-  const url = article.title
+  const url = title
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-|-$/g, '');
-  const created = daysFromToday(-article.daysAgo, 9, 30);
+  const createdAt = daysFromToday(-daysAgo, 9, 30);
   site.pages.set(sitesPageId, {
     sitesPageId,
     dravoVoucherId,
     uuid: `demo-${sitesPageId}`,
     url,
-    pageName: article.title,
-    title: article.title,
-    description: article.description,
+    pageName: title,
+    title,
+    description,
     template: 'News article',
-    bannerImageUrl: article.picture ? `/media/news/${article.picture}.svg` : '',
-    editedTimestamp: created,
-    lastPublishedTimestamp: created + MINUTE_MS,
+    bannerImageUrl: picture ? `/media/news/${picture}.svg` : '',
+    editedTimestamp: createdAt,
+    lastPublishedTimestamp: createdAt + MINUTE_MS,
     deleted: -1,
     contactLabelIds: [],
     data: {
       srcUrl: url,
-      createdTimestamp: created,
-      tags: [{ type: 'label', tagTitle: article.tag ?? 'News', tagDataId: null, tagsChecked: true }],
-      ...article.extraData,
+      createdTimestamp: createdAt,
+      tags: [{ type: 'label', tagTitle: tag, tagDataId: null, tagsChecked: true }],
+      ...extraData,
     },
   });
-  const layout: PageLayout = {
-    layout: 'News',
-    authorId: '',
-    subPages: [
-      {
-        id: 'text',
-        menuText: '',
-        blocks: article.paragraphs.map((text, place) => ({
-          id: `text-${place}`,
-          type: 'TEXT',
-          blockData: `<p>${text}</p>`,
-        })),
-      },
-    ],
-  };
-  site.files.set(`${url}.json`, JSON.stringify(layout));
+  site.files.set(`${url}.json`, JSON.stringify(createArticleLayout(paragraphs)));
 }
+
+const createArticleLayout = (paragraphs: string[]): PageLayout => ({
+  layout: 'News',
+  authorId: '',
+  subPages: [
+    {
+      id: 'text',
+      menuText: '',
+      blocks: paragraphs.map((text, index) => ({
+        id: `text-${index}`,
+        type: 'TEXT',
+        blockData: `<p>${text}</p>`,
+      })),
+    },
+  ],
+});
 
 const demoArticles: Record<string, DemoArticle[]> = {
   saltmarsh: [

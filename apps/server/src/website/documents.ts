@@ -25,59 +25,56 @@ const MAX_DOCUMENT_BYTES = maxUploadMegabytes('document') * 1_000_000;
 
 /** The documents of each club’s website, by `dravoVoucherId`. */
 const documentsOf = areaState((world) => {
-  const documents = new Map<number, SiteDocument[]>();
   const folder = world.clubs.get('saltmarsh')?.dravoVoucherId ?? 0;
-  for (const [days, name, text] of [
-    [-40, 'What the lights cost.pdf', 'Two raffles, two sponsored swims and one very patient electrician.'],
-    [-12, 'Floodlight rules.pdf', 'Half past nine from Monday to Friday, eight at weekends.'],
-  ] as const) {
-    documents.set(folder, [
-      storeDocument(
-        world,
-        folder,
-        name,
-        createPdf(name.replace('.pdf', ''), [text]),
-        daysFromToday(days, 18),
-      ),
-      ...(documents.get(folder) ?? []),
-    ]);
-  }
-  return documents;
+  const addDemoDocument = (title: string, text: string, uploadedAt: number) =>
+    storeDocument(world, folder, `${title}.pdf`, createPdf(title, [text]), uploadedAt);
+  const lightsDocument = addDemoDocument(
+    'What the lights cost',
+    'Two raffles, two sponsored swims and one very patient electrician.',
+    daysFromToday(-40, 18),
+  );
+  const rulesDocument = addDemoDocument(
+    'Floodlight rules',
+    'Half past nine from Monday to Friday, eight at weekends.',
+    daysFromToday(-12, 18),
+  );
+  return new Map<number, SiteDocument[]>([[folder, [rulesDocument, lightsDocument]]]);
 });
 
 export const documentHandlers: Pick<Handlers<WebsiteMethods>, 'findSiteDocs' | 'deleteSiteDoc'> = {
   findSiteDocs: (_, { world, clubRecord }) => ({
     siteDocs: documentsOf(world).get(clubRecord.dravoVoucherId) ?? [],
   }),
-  deleteSiteDoc: ({ id: named }, { world, clubRecord, rights }) => {
+  deleteSiteDoc: ({ id: requestedId }, { world, clubRecord, rights }) => {
     const { dravoVoucherId } = clubRecord;
     refuseUnless(rights.canEditWebsite, 'Only webmasters can change the website');
-    const all = documentsOf(world).get(dravoVoucherId) ?? [];
-    const document = all.find(({ id }) => matchesId(named, id));
+    const documents = documentsOf(world).get(dravoVoucherId) ?? [];
+    const document = documents.find(({ id }) => matchesId(requestedId, id));
     refuseUnless(document, 'We can’t find this document');
-    storageOf(world).remove(document.docSourceUrl.replace(/^\/storage\//, ''));
+    storageOf(world).remove(storagePathOf(document.docSourceUrl));
     removeFromPages(world, clubRecord, document);
-    documentsOf(world).set(
-      dravoVoucherId,
-      all.filter((one) => one !== document),
-    );
+    const otherDocuments = documents.filter(({ id }) => id !== document.id);
+    documentsOf(world).set(dravoVoucherId, otherDocuments);
     return { id: document.id };
   },
 };
 
 export const documentPaths = (world: World): Paths => ({
   'POST /brivel/Websites/UploadFile': allowUpload(async ({ body, sessionIn }) => {
-    const parts = await parseMultipartForm(body);
-    const [file, folder] = [parts.get('file'), Number(parts.get('directoryFromId'))];
-    const club = [...world.clubs.values()].find((one) => one.dravoVoucherId === folder);
+    const form = await parseMultipartForm(body);
+    const file = form.get('file');
+    const folder = Number(form.get('directoryFromId'));
+    const club = [...world.clubs.values()].find(({ dravoVoucherId }) => dravoVoucherId === folder);
     refuseUnless(club && canUploadFiles(sessionIn(club.club)), 'Only webmasters can change the website');
     refuseUnless(
       file instanceof Blob && file.size > 0 && file.size <= MAX_DOCUMENT_BYTES,
       'This isn’t a document',
     );
-    const name = String(parts.get('customFileName') || 'document');
-    const document = storeDocument(world, folder, name, Buffer.from(await file.arrayBuffer()), Date.now());
-    documentsOf(world).set(folder, [document, ...(documentsOf(world).get(folder) ?? [])]);
+    const name = String(form.get('customFileName') || 'document');
+    const content = Buffer.from(await file.arrayBuffer());
+    const document = storeDocument(world, folder, name, content, Date.now());
+    const otherDocuments = documentsOf(world).get(folder) ?? [];
+    documentsOf(world).set(folder, [document, ...otherDocuments]);
     return document;
   }),
 });
@@ -99,23 +96,28 @@ function removeFromPages(
 
 /** Removes documents that were deleted while somebody was editing the page. */
 export function removeDeletedDocuments(world: World, text: string): string {
-  const shown = text.match(/\/storage\/websites\/\d+\/documents\/[^"]+/g) ?? [];
-  return shown
-    .filter((address) => !storageOf(world).find(address.replace(/^\/storage\//, '')))
-    .reduce(removeDocument, text);
+  const documentUrls = text.match(/\/storage\/websites\/\d+\/documents\/[^"]+/g) ?? [];
+  const deletedUrls = documentUrls.filter((url) => !storageOf(world).find(storagePathOf(url)));
+  return deletedUrls.reduce(removeDocument, text);
 }
 
+const storagePathOf = (documentUrl: string): string => documentUrl.replace(/^\/storage\//, '');
+
+/** Removes a document from the text of a page, and blocks that are empty without it. */
 function removeDocument(text: string, docSourceUrl: string): string {
   if (!text.includes(docSourceUrl)) return text;
-  // Pages may contain invalid blocks. These stay as they are, so that the document is still removed everywhere else.
-  const withoutIt = (block: ContentBlock | null) => {
+
+  const removeFromBlock = (block: ContentBlock | null) => {
+    // Pages may contain invalid blocks. These stay as they are, so that the document is still removed everywhere else.
     if (block?.type !== 'DOCUMENTS' || !Array.isArray(block.blockData)) return [block];
-    const isOther = (one: SiteDocument | null) => one?.docSourceUrl !== docSourceUrl;
-    const blockData = block.blockData.filter(isOther);
+
+    const blockData = block.blockData.filter(
+      (document: SiteDocument | null) => document?.docSourceUrl !== docSourceUrl,
+    );
     return blockData.length ? [{ ...block, blockData }] : [];
   };
-  const layout: unknown = JSON.parse(text, (name, value: (ContentBlock | null)[]) =>
-    name === 'blocks' && Array.isArray(value) ? value.flatMap(withoutIt) : value,
+  const layout: unknown = JSON.parse(text, (key, value: (ContentBlock | null)[]) =>
+    key === 'blocks' && Array.isArray(value) ? value.flatMap(removeFromBlock) : value,
   );
   return JSON.stringify(layout);
 }
@@ -127,10 +129,11 @@ function storeDocument(
   content: Buffer,
   dateUploaded: number,
 ): SiteDocument {
-  const fileName = cleanFileName(name);
   const id = world.nextId('siteDocument');
-  const extension = /\.(\w+)$/.exec(fileName)?.[1]?.toLowerCase() ?? '';
-  const [type, mimeType] = documentTypes[extension] ?? ['OTHER', 'application/octet-stream'];
+  const fileName = cleanFileName(name);
+  const [, extension = ''] = /\.(\w+)$/.exec(fileName) ?? [];
+  const [type, mimeType] = documentTypes[extension.toLowerCase()] ?? ['OTHER', 'application/octet-stream'];
+  // A random name, so that nobody can guess the address of a document.
   const path = `websites/${folder}/documents/${id}-${crypto.randomUUID()}/${fileName}`;
   storageOf(world).save(path, mimeType, content);
   return { id, type, fileName, sizeBytes: content.length, dateUploaded, docSourceUrl: `/storage/${path}` };

@@ -41,83 +41,96 @@ interface Topic {
 export function createHelpSite(world: World): Site {
   const site: Site = { pages: new Map(), files: new Map(), features: new Map() };
   addBrivelClub(world, site);
-  const add = (page: Pick<SitePage, 'url' | 'title' | 'template'> & Partial<SitePage>) => {
-    const sitesPageId = world.nextId('sitesPage');
-    site.pages.set(sitesPageId, {
-      sitesPageId,
-      dravoVoucherId: Environment.brivelDravoVoucherId,
-      uuid: `help-${page.url}`,
-      pageName: page.title,
-      description: '',
-      bannerImageUrl: '',
-      editedTimestamp: daysFromToday(-20),
-      lastPublishedTimestamp: daysFromToday(-20),
-      deleted: -1,
-      data: {},
-      ...page,
-    });
-  };
-
   for (const [url, [title, topics]] of Object.entries(helpSubjects)) {
-    add({ url, title, template: 'News index', data: { newsIndexTag: title } });
-    for (const [place, topic] of topics.entries()) {
-      const tags = [{ type: 'label', tagTitle: title, tagDataId: null }];
-      add({
-        url: topic.key,
-        title: topic.title,
-        description: topic.description,
-        template: 'Information',
-        bannerImageUrl: topicPictureUrl(topic),
-        data: { srcUrl: `help/${topic.key}`, tags, createdTimestamp: daysFromToday(-30 - place) },
-      });
-      site.files.set(`help/${topic.key}.json`, JSON.stringify(createTopicLayout(topic)));
+    addHelpPage(world, site, { url, title, template: 'News index', data: { newsIndexTag: title } });
+    for (const [index, topic] of topics.entries()) {
+      addTopicPage(world, site, topic, title, index);
     }
   }
-  const topics = Object.values(helpSubjects).flatMap(([, own]) => own);
-  const featureOf = ({ key, title, description, icon }: Topic) => ({
-    key,
-    heading: title,
-    description,
-    icon: iconMarkup(icons[icon]),
-  });
-  site.files.set('features.json', JSON.stringify([...topics.map(featureOf), firstWeekFeature]));
-  site.files.set('pages.json', JSON.stringify([...site.pages.values()]));
 
-  // The same pages for people who use the app in Spanish.
-  const spanish = new Map(topics.map((topic) => [topic.key, toSpanishTopic(topic)]));
-  const pages = [...site.pages.values()].map((page) => {
-    const { title = spanishSubjects[page.url] ?? page.title, description = page.description } =
-      spanish.get(page.url) ?? {};
-    return { ...page, title, description };
-  });
-  site.files.set(
-    'es/features.json',
-    JSON.stringify([...[...spanish.values()].map(featureOf), spanishFirstWeekFeature]),
-  );
-  site.files.set('es/pages.json', JSON.stringify(pages));
-  for (const topic of spanish.values()) {
-    const layout = createTopicLayout(topic, (part) => spanishParts[part] ?? part);
-    site.files.set(`es/help/${topic.key}.json`, JSON.stringify(layout));
-  }
+  const topics = Object.values(helpSubjects).flatMap(([, subjectTopics]) => subjectTopics);
+  const features = [...topics.map(toFeature), firstWeekFeature];
+  site.files.set('features.json', JSON.stringify(features));
+  site.files.set('pages.json', JSON.stringify([...site.pages.values()]));
   site.files.set('help/first-week.txt', firstWeekArticle);
   site.files.set('help/first-week-questions.txt', firstWeekQuestions);
-  site.files.set('es/help/first-week.txt', firstWeek.article);
-  site.files.set('es/help/first-week-questions.txt', firstWeek.questions);
+  addSpanishFiles(site, topics.map(toSpanishTopic));
   return site;
 }
 
+function addHelpPage(
+  world: World,
+  site: Site,
+  page: Pick<SitePage, 'url' | 'title' | 'template'> & Partial<SitePage>,
+): void {
+  const sitesPageId = world.nextId('sitesPage');
+  site.pages.set(sitesPageId, {
+    sitesPageId,
+    dravoVoucherId: Environment.brivelDravoVoucherId,
+    uuid: `help-${page.url}`,
+    pageName: page.title,
+    description: '',
+    bannerImageUrl: '',
+    editedTimestamp: daysFromToday(-20),
+    lastPublishedTimestamp: daysFromToday(-20),
+    deleted: -1,
+    data: {},
+    ...page,
+  });
+}
+
+function addTopicPage(world: World, site: Site, topic: Topic, subject: string, index: number): void {
+  const srcUrl = `help/${topic.key}`;
+  const tags = [{ type: 'label', tagTitle: subject, tagDataId: null }];
+  addHelpPage(world, site, {
+    url: topic.key,
+    title: topic.title,
+    description: topic.description,
+    template: 'Information',
+    bannerImageUrl: topicPictureUrl(topic),
+    data: { srcUrl, tags, createdTimestamp: daysFromToday(-30 - index) },
+  });
+  site.files.set(`${srcUrl}.json`, JSON.stringify(createTopicLayout(topic)));
+}
+
+/** Adds the files of the same pages for people who use the app in Spanish. */
+function addSpanishFiles(site: Site, topics: Topic[]): void {
+  const pages = Array.from(site.pages.values(), (page) => {
+    const topic = topics.find(({ key }) => key === page.url);
+    const title = topic?.title ?? spanishSubjects[page.url] ?? page.title;
+    return { ...page, title, description: topic?.description ?? page.description };
+  });
+  const features = [...topics.map(toFeature), spanishFirstWeekFeature];
+  site.files.set('es/features.json', JSON.stringify(features));
+  site.files.set('es/pages.json', JSON.stringify(pages));
+  for (const topic of topics) {
+    const layout = createTopicLayout(topic, (part) => spanishParts[part] ?? part);
+    site.files.set(`es/help/${topic.key}.json`, JSON.stringify(layout));
+  }
+  site.files.set('es/help/first-week.txt', firstWeek.article);
+  site.files.set('es/help/first-week-questions.txt', firstWeek.questions);
+}
+
+/** The entry of a topic in the app’s list of features. */
+const toFeature = ({ key, title, description, icon }: Topic) => ({
+  key,
+  heading: title,
+  description,
+  icon: iconMarkup(icons[icon]),
+});
+
 function toSpanishTopic(topic: Topic): Topic {
   const [title, description, steps, questions, parts] = spanishTopics[topic.key] ?? [];
-  return title && description && steps && questions
-    ? { ...topic, title, description, steps, questions, parts }
-    : topic;
+  const isTranslated = !!title && !!description && !!steps && !!questions;
+  return isTranslated ? { ...topic, title, description, steps, questions, parts } : topic;
 }
 
 const topicPictureUrl = ({ picture }: Topic) => `/assets/gfx/onboardingSlides/${picture}PNG.png`;
 
+/** The SVG drawing of an icon. It has the colour of the text around it. */
 function iconMarkup(icon: string): string {
-  const drawing = icon.slice(icon.indexOf('<svg'));
-  return drawing
+  const svg = icon.slice(icon.indexOf('<svg'));
+  return svg
     .replace(/class=['"]ionicon['"]/, 'fill="currentColor"')
     .replace(
       /class=['"][^'"]*ionicon-fill-none[^'"]*['"]/g,
@@ -149,16 +162,16 @@ function addBrivelClub(world: World, site: Site): void {
   site.files.set('menu.json', JSON.stringify({ mainMenu, settings: { horizontal: false } }));
 }
 
-function createTopicLayout(topic: Topic, named = (part: string) => part): PageLayout {
-  const block = <T extends Omit<ContentBlock, 'id'>>(content: T, place: number) =>
-    ({ id: `${topic.key}-${place}`, ...content }) as unknown as ContentBlock;
+function createTopicLayout(topic: Topic, translate = (text: string) => text): PageLayout {
+  const toBlock = (content: Omit<ContentBlock, 'id'>, index: number) =>
+    ({ id: `${topic.key}-${index}`, ...content }) as ContentBlock;
   const steps = topic.steps.map((step) => `<li>${step}</li>`).join('');
   const overview = [
     { type: 'TEXT' as const, blockData: `<p>${topic.description}</p>` },
-    { type: 'HEADER' as const, blockData: named('How to do it'), layout: 'subHeading' },
+    { type: 'HEADER' as const, blockData: translate('How to do it'), layout: 'subHeading' },
     { type: 'TEXT' as const, blockData: `<ol>${steps}</ol>` },
   ];
-  const film = {
+  const video = {
     type: 'IMAGES' as const,
     blockData: [
       {
@@ -168,23 +181,24 @@ function createTopicLayout(topic: Topic, named = (part: string) => part): PageLa
       },
     ],
   };
-  const answers = topic.questions.flatMap(([question, answer]) => [
+  const questions = topic.questions.flatMap(([question, answer]) => [
     { type: 'HEADER' as const, blockData: question, layout: 'subHeading' },
     { type: 'TEXT' as const, blockData: `<p>${answer}</p>` },
   ]);
+  const otherTabs = (topic.parts ?? []).map(([id, menuText, text]) => ({
+    id,
+    menuText,
+    blocks: [toBlock({ type: 'TEXT', blockData: `<p>${text}</p>` }, 0)],
+  }));
   return {
     layout: 'Information',
     authorId: '',
     subPages: [
-      { id: 'overview', menuText: named('Overview'), blocks: overview.map(block) },
-      { id: 'videos', menuText: named('Videos'), blocks: [film].map(block) },
-      { id: 'faq', menuText: named('FAQ'), blocks: answers.map(block) },
+      { id: 'overview', menuText: translate('Overview'), blocks: overview.map(toBlock) },
+      { id: 'videos', menuText: translate('Videos'), blocks: [toBlock(video, 0)] },
+      { id: 'faq', menuText: translate('FAQ'), blocks: questions.map(toBlock) },
       // Links refer to the first three tabs by their position, so further tabs have to follow them.
-      ...(topic.parts ?? []).map(([id, menuText, text]) => ({
-        id,
-        menuText,
-        blocks: [block({ type: 'TEXT' as const, blockData: `<p>${text}</p>` }, 0)],
-      })),
+      ...otherTabs,
     ],
   };
 }
@@ -192,17 +206,21 @@ function createTopicLayout(topic: Topic, named = (part: string) => part): PageLa
 const videoIds = { cup: 101, match: 102, 'walk-on': 103 };
 
 /** Stands in for the external website that plays the videos of the help pages. */
-export function createVideoPage(id: string): string | undefined {
-  const film = Object.entries(videoIds).find(([, own]) => String(own) === id)?.[0];
-  const page = (body: string) =>
-    `<!doctype html><meta charset="utf-8"><title>Film</title><style>body{margin:0;block-size:100vh;display:grid;place-items:center;background:#000;color:#fff;font:16px sans-serif}video{inline-size:100%;block-size:100%}a{color:inherit}</style>${body}`;
-  if (film) return page(`<video src="/media/films/${film}.mp4" controls playsinline></video>`);
-  return /^\d+$/.test(id)
-    ? page(
-        `<a href="https://vimeo.com/${id}" target="_blank" rel="noopener">This film plays at vimeo.com</a>`,
-      )
-    : undefined;
+export function createVideoPage(videoId: string): string | undefined {
+  const [videoName] = Object.entries(videoIds).find(([, id]) => String(id) === videoId) ?? [];
+  if (videoName) {
+    return videoPageHtml(`<video src="/media/films/${videoName}.mp4" controls playsinline></video>`);
+  }
+
+  const isVimeoId = /^\d+$/.test(videoId);
+  if (!isVimeoId) return undefined;
+  return videoPageHtml(
+    `<a href="https://vimeo.com/${videoId}" target="_blank" rel="noopener">This film plays at vimeo.com</a>`,
+  );
 }
+
+const videoPageHtml = (body: string): string =>
+  `<!doctype html><meta charset="utf-8"><title>Film</title><style>body{margin:0;block-size:100vh;display:grid;place-items:center;background:#000;color:#fff;font:16px sans-serif}video{inline-size:100%;block-size:100%}a{color:inherit}</style>${body}`;
 
 const FILES_URL = `/brivel/websites/${Environment.brivelDravoVoucherId}`;
 

@@ -6,16 +6,16 @@ import { siteFor } from './demo';
 /** The sponsors that the club shows at the end of its emails. */
 export function sponsorsForEmails(world: World, { club, sitesData }: StoredClub): MailSponsor[] {
   if (!sitesData?.sponsorsInEmail) return [];
-  const site = `${world.origin}/sites/${club}`;
+
   const text = siteFor(world, club)?.files.get('sponsors.json') ?? '{}';
   const { headline = [], secondary = [] } = JSON.parse(text) as Partial<SponsorList>;
-  return [...headline, ...secondary]
-    .filter(({ includeInEmail }) => includeInEmail)
-    .map(({ sponsorName: name, sponsorImage: picture, targetPage, externalDestination }) => ({
-      name,
-      picture,
-      ...(targetPage && {
-        link: externalDestination ? targetPage : `${site}/${targetPage.replace(/^\//, '')}`,
-      }),
-    }));
+  const sponsors = [...headline, ...secondary].filter(({ includeInEmail }) => includeInEmail);
+  return sponsors.map(({ sponsorName, sponsorImage, targetPage, externalDestination }) => {
+    const mailSponsor: MailSponsor = { name: sponsorName, picture: sponsorImage };
+    if (targetPage) {
+      const pageUrl = `${world.origin}/sites/${club}/${targetPage.replace(/^\//, '')}`;
+      mailSponsor.link = externalDestination ? targetPage : pageUrl;
+    }
+    return mailSponsor;
+  });
 }

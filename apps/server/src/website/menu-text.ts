@@ -7,28 +7,33 @@ import type { RenamedTeam } from '../world';
  */
 export function renameTeamInMenu(menu: string, { teamId, previousName, name }: RenamedTeam): string {
   const lastEditedTimestamp = Date.now();
-  return JSON.stringify(
-    JSON.parse(menu, (_, value: Partial<MenuItem> | null) => {
-      const [, id] = /^\/?teams\/team\/(\d+)/.exec(value?.page ?? '') ?? [];
-      if (Number(id) === teamId && value?.anchorText === previousName) {
-        return { ...value, anchorText: name, lastEditedTimestamp };
-      }
-      const isAbove = value?.subMenuItems?.some((item) => item.lastEditedTimestamp === lastEditedTimestamp);
-      return isAbove ? { ...value, lastEditedTimestamp } : value;
-    }),
-  );
+  // `JSON.parse` calls this function for every value in the menu, for the inner ones first.
+  const renameEntry = (_: string, value: Partial<MenuItem> | null) => {
+    const [, idInAddress] = /^\/?teams\/team\/(\d+)/.exec(value?.page ?? '') ?? [];
+    const hasPreviousName = Number(idInAddress) === teamId && value?.anchorText === previousName;
+    if (hasPreviousName) return { ...value, anchorText: name, lastEditedTimestamp };
+
+    const hasRenamedEntryBelow = value?.subMenuItems?.some(
+      (item) => item.lastEditedTimestamp === lastEditedTimestamp,
+    );
+    return hasRenamedEntryBelow ? { ...value, lastEditedTimestamp } : value;
+  };
+  return JSON.stringify(JSON.parse(menu, renameEntry));
 }
 
 /** Removes all entries from the text of a menu. */
-export const removeMenuEntries = (menu: string): string =>
-  JSON.stringify({ ...(JSON.parse(menu) as SiteMenu), mainMenu: [] });
+export function removeMenuEntries(menu: string): string {
+  const parsedMenu = JSON.parse(menu) as SiteMenu;
+  return JSON.stringify({ ...parsedMenu, mainMenu: [] });
+}
 
 /** Removes the links to pages that visitors can’t see from the text of a menu. Entries without a link aren’t drawn. */
-export const removeUnavailableLinks = (menu: string, isGone: (url: string) => boolean): string =>
-  JSON.stringify(
-    JSON.parse(menu, (_, value: Partial<MenuItem> | null) => {
-      const isOfSite = typeof value?.page === 'string' && !value.externalDestination;
-      const url = isOfSite && value.page !== '/' && value.page?.replace(/^\//, '');
-      return url && isGone(url) ? { ...value, page: '', pageData: null } : value;
-    }),
-  );
+export function removeUnavailableLinks(menu: string, isUnavailable: (url: string) => boolean): string {
+  const removeLink = (_: string, value: Partial<MenuItem> | null) => {
+    const page = value?.page;
+    const leadsToOtherPage = typeof page === 'string' && !value?.externalDestination && page !== '/';
+    const url = leadsToOtherPage ? page.replace(/^\//, '') : '';
+    return url && isUnavailable(url) ? { ...value, page: '', pageData: null } : value;
+  };
+  return JSON.stringify(JSON.parse(menu, removeLink));
+}

@@ -58,6 +58,8 @@ export function createDefaultMenu(language: Language) {
   };
 }
 
+const allNews = { newsSectionIds: [], incTeamsNewsSection: true, incMatchReports: true, allNews: true };
+
 const createPage = (template: string, url: string, [pageName, description]: string[]): Partial<SitePage> => ({
   template,
   url,
@@ -66,10 +68,7 @@ const createPage = (template: string, url: string, [pageName, description]: stri
   description,
   editedTimestamp: -1,
   bannerImageUrl: '',
-  data:
-    template === 'News index'
-      ? { newsSectionIds: [], incTeamsNewsSection: true, incMatchReports: true, allNews: true }
-      : {},
+  data: template === 'News index' ? allNews : {},
 });
 
 export function createDefaultPages(language: Language) {

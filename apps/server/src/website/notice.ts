@@ -39,26 +39,28 @@ const unknownClubTexts = {
 export function createNoticePage(kind: keyof typeof noticeTexts, club: StoredClub): string {
   const language = websiteLanguage(club);
   const [title, text] = noticeTexts[kind][language];
-  const name = escapeHtml(club.title);
+  const clubName = escapeHtml(club.title);
   const { groupIcon } = withoutStockImages(club);
   const crest = groupIcon ? `<img src="${escapeHtml(groupIcon)}" alt="">` : '';
+  const reloadTag = kind === 'soon' ? '<meta http-equiv="refresh" content="15">' : '';
   return buildPage({
     language,
-    title: `${title} | ${name}`,
-    head: `${kind === 'soon' ? '<meta http-equiv="refresh" content="15">' : ''}<style>${siteColours(club).rule}</style>`,
-    menu: `<a class="menu-club" href="/sites/${club.club}/">${crest}<span>${name}</span></a>`,
+    title: `${title} | ${clubName}`,
+    head: `${reloadTag}<style>${siteColours(club).rule}</style>`,
+    menu: `<a class="menu-club" href="/sites/${club.club}/">${crest}<span>${clubName}</span></a>`,
     content: `<h1>${title}</h1><p>${text}</p>`,
   });
 }
 
 /** The page at an address that belongs to no club, in the visitor’s language. */
 export function createUnknownClubPage(language: 'en' | 'es', appUrl: string): string {
-  const [title, text, way] = unknownClubTexts[language];
+  const [title, text, buttonText] = unknownClubTexts[language];
+  const href = escapeHtml(appUrl);
   return buildPage({
     language,
     title,
-    menu: `<a class="menu-club" href="${escapeHtml(appUrl)}"><span>Brivel</span></a>`,
-    content: `<h1>${title}</h1><p>${text}</p><div class="links"><a class="button-brand" href="${escapeHtml(appUrl)}">${way}</a></div>`,
+    menu: `<a class="menu-club" href="${href}"><span>Brivel</span></a>`,
+    content: `<h1>${title}</h1><p>${text}</p><div class="links"><a class="button-brand" href="${href}">${buttonText}</a></div>`,
   });
 }
 

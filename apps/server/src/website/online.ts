@@ -11,29 +11,35 @@ import { publishedSite } from './published';
 
 const eventPagePattern = /^events\/event\/(\d+)$/;
 
-export const findEventByUrl = (world: World, club: string, url: string): StoredEvent | undefined =>
-  calendarOf(world, club).events.get(Number(eventPagePattern.exec(url)?.[1]));
+export function findEventByUrl(world: World, club: string, url: string): StoredEvent | undefined {
+  const [, eventFixtureId] = eventPagePattern.exec(url) ?? [];
+  return calendarOf(world, club).events.get(Number(eventFixtureId));
+}
 
 /** Whether visitors may see the event with this address. Returns undefined for other pages. */
 export function isEventPageVisible(world: World, club: string, url: string): boolean | undefined {
-  if (!eventPagePattern.test(url)) return undefined;
+  const isEventPage = eventPagePattern.test(url);
+  if (!isEventPage) return undefined;
 
   const event = findEventByUrl(world, club, url);
   if (!event || !isPublicEvent(event)) return false;
-  if (sharedEventIdsOf(world).has(event.eventFixtureId) || isFeaturedOnHomePage(world, club, url))
-    return true;
 
-  const { publishedEvents } = world.clubs.get(club)?.sitesData?.sitesContent ?? {};
-  return !!publishedEvents && !isForGroupsOnly(event, labelsOf(world, club));
+  const wasShared = sharedEventIdsOf(world).has(event.eventFixtureId);
+  if (wasShared || isFeaturedOnHomePage(world, club, url)) return true;
+
+  const { publishedEvents: publishesEvents } = world.clubs.get(club)?.sitesData?.sitesContent ?? {};
+  return !!publishesEvents && !isForGroupsOnly(event, labelsOf(world, club));
 }
 
 /** Whether the home page links to this page, either now or as it was last published. */
 function isFeaturedOnHomePage(world: World, club: string, url: string): boolean {
   const features = [...(siteFor(world, club)?.features.values() ?? [])];
-  const isShown = features.some(
-    (one) => one.pageUrl.replace(/^\//, '') === url && ['live', 'default'].includes(featureStateOf(one)),
-  );
-  return isShown || publishedSite(world, club).isFeaturedOnHomePage(url);
+  const isFeaturedNow = features.some((feature) => {
+    const isForThisPage = feature.pageUrl.replace(/^\//, '') === url;
+    const isActive = ['live', 'default'].includes(featureStateOf(feature));
+    return isForThisPage && isActive;
+  });
+  return isFeaturedNow || publishedSite(world, club).isFeaturedOnHomePage(url);
 }
 
 export const findPagesByUrl = (site: Site, url: string): SitePage[] =>
@@ -43,19 +49,26 @@ export const findPagesByUrl = (site: Site, url: string): SitePage[] =>
  * Whether the club has a published home page. Without one, visitors can only see single pages that were shared, such as
  * a match.
  */
-export const hasPublishedHomePage = (world: World, club: string, site: Site): boolean =>
-  publishedSite(world, club).hasPage('/') ||
-  findPagesByUrl(site, '/').some((page) => !!page.lastPublishedTimestamp && isPageOnline(page));
+export function hasPublishedHomePage(world: World, club: string, site: Site): boolean {
+  if (publishedSite(world, club).hasPage('/')) return true;
+
+  const homePages = findPagesByUrl(site, '/');
+  return homePages.some((page) => !!page.lastPublishedTimestamp && isPageOnline(page));
+}
 
 /** Whether a page, or the team or event that it is about, was deleted or is no longer public. */
 export function isPageUnavailable(world: World, club: string, site: Site, url: string): boolean {
   // Check the page that was published at this address, which may have moved since. Otherwise, visitors would still see
   // its text.
-  const shown = site.pages.get(publishedSite(world, club).publishedPageId(url) ?? 0);
-  if (shown && !isPageOnline(shown)) return true;
-  const own = findPagesByUrl(site, url);
-  if (own.length) return !own.some(isPageOnline);
-  return findTeamSiteData(world, club, url) === false || isEventPageVisible(world, club, url) === false;
+  const publishedPageId = publishedSite(world, club).publishedPageId(url) ?? 0;
+  const publishedPage = site.pages.get(publishedPageId);
+  if (publishedPage && !isPageOnline(publishedPage)) return true;
+
+  const pagesAtUrl = findPagesByUrl(site, url);
+  if (pagesAtUrl.length) return !pagesAtUrl.some(isPageOnline);
+
+  const isHiddenTeamPage = findTeamSiteData(world, club, url) === false;
+  return isHiddenTeamPage || isEventPageVisible(world, club, url) === false;
 }
 
 /**
@@ -63,21 +76,23 @@ export function isPageUnavailable(world: World, club: string, site: Site, url: s
  * other addresses.
  */
 export function findTeamSiteData(world: World, club: string, url: string): TeamSiteData | false | undefined {
-  const [, id, part] = /^teams\/team\/(\d+)(?:\/(calendar|news|squad))?$/.exec(url) ?? [];
-  if (!id) return undefined;
+  const [, teamId, subPage] = /^teams\/team\/(\d+)(?:\/(calendar|news|squad))?$/.exec(url) ?? [];
+  if (!teamId) return undefined;
 
-  const team = labelsOf(world, club).find(({ contactLabelId }) => contactLabelId === Number(id));
-  const { sitesData } = team && isLive(team) ? team : {};
+  const team = labelsOf(world, club).find(({ contactLabelId }) => contactLabelId === Number(teamId));
+  const sitesData = team && isLive(team) ? team.sitesData : undefined;
   if (!sitesData?.public) return false;
 
-  const { hasCalendar, hasNews, hasSquad } = sitesData;
-  const parts: Record<string, boolean | undefined> = {
-    calendar: hasCalendar,
-    news: hasNews,
-    squad: hasSquad,
+  const isSubPagePublic: Record<string, boolean | undefined> = {
+    calendar: sitesData.hasCalendar,
+    news: sitesData.hasNews,
+    squad: sitesData.hasSquad,
   };
-  return (!part || !!parts[part]) && sitesData;
+  const isVisible = !subPage || !!isSubPagePublic[subPage];
+  return isVisible && sitesData;
 }
 
-export const isPageOnline = ({ deleted = -1, data }: SitePage) =>
-  deleted < 1 && !data.isDraft && data.visible !== 'teamOnly';
+export function isPageOnline({ deleted = -1, data }: SitePage): boolean {
+  const isDeleted = deleted >= 1;
+  return !isDeleted && !data.isDraft && data.visible !== 'teamOnly';
+}

@@ -24,12 +24,14 @@ import { canWriteReportAt, readerOf } from './rights';
  * Returns a page’s record for drawing the website. Other pages appear with their published titles, and not with those
  * that a webmaster is still editing.
  */
-function asPublished(page: SitePage, { record, hasLatestTitles }: DrawnPage, session: Session): SitePage {
-  if (page.sitesPageId === record?.sitesPageId) return record;
-  const title = hasLatestTitles
-    ? undefined
-    : publishedSite(session.world, session.club).publishedTitleOf(page);
-  return title === undefined ? page : { ...page, title };
+function asPublished(page: SitePage, drawnPage: DrawnPage, session: Session): SitePage {
+  const { record, hasLatestTitles } = drawnPage;
+  const isDrawnPage = page.sitesPageId === record?.sitesPageId;
+  if (isDrawnPage) return record;
+  if (hasLatestTitles) return page;
+
+  const publishedTitle = publishedSite(session.world, session.club).publishedTitleOf(page);
+  return publishedTitle === undefined ? page : { ...page, title: publishedTitle };
 }
 
 export const pageHandlers: Pick<
@@ -37,36 +39,43 @@ export const pageHandlers: Pick<
   'findSitesPages' | 'saveSitesPage' | 'setPagesPublished'
 > = {
   findSitesPages: allow('waiting', ({ options }, session) => {
-    const isProduct = options.club === 'brivel';
-    const site = siteOf(session.world, isProduct ? brivelClub : session.clubRecord);
-    const reader = { ...readerOf(session), ...(isProduct && { isMember: false, canEditWebsite: false }) };
+    const isBrivelSite = options.club === 'brivel';
+    const site = siteOf(session.world, isBrivelSite ? brivelClub : session.clubRecord);
+    const reader = readerOf(session);
+    if (isBrivelSite) {
+      reader.isMember = false;
+      reader.canEditWebsite = false;
+    }
     const { drawnPage } = session.pass ?? {};
-    const asked = [...site.pages.values()]
+    const pages = [...site.pages.values()]
       .map((page) => (drawnPage ? asPublished(page, drawnPage, session) : page))
       .filter((page) => matchesSearch(page, options));
-    return { sitesPages: asked.filter((page) => canReadPage(page, reader)) };
+    return { sitesPages: pages.filter((page) => canReadPage(page, reader)) };
   }),
 
   setPagesPublished: ({ sitesPageIds }, session) => {
     const { pages } = siteOf(session.world, session.clubRecord);
     const { canEditWebsite } = readerOf(session);
     // People who write a public report can publish it themselves.
-    const isOwn = (page: SitePage) =>
+    const canPublishPage = (page: SitePage) =>
       canEditWebsite || (isPublicPage(page) && canWriteReportAt(session, page.url));
-    const isAsked = matchesAnyId(sitesPageIds);
-    const asked = [...pages.values()].filter(isOwn).filter((page) => isAsked(page.sitesPageId));
+    const isRequested = matchesAnyId(sitesPageIds);
+    const requestedPages = [...pages.values()]
+      .filter(canPublishPage)
+      .filter((page) => isRequested(page.sitesPageId));
+    const canPublishAll = requestedPages.length > 0 && requestedPages.length === new Set(sitesPageIds).size;
     refuseUnless(
-      canEditWebsite || (asked.length && asked.length === new Set(sitesPageIds).size),
+      canEditWebsite || canPublishAll,
       'Only the club’s administrators and webmasters can publish its website',
     );
     const published = publishedSite(session.world, session.club);
     // If somebody has edited a page while it was being drawn, it has to be published again.
-    const found = asked.filter((page) => !published.isOlderThan(page));
-    for (const page of found) {
+    const publishedPages = requestedPages.filter((page) => !published.isOlderThan(page));
+    for (const page of publishedPages) {
       const lastPublishedTimestamp = Math.max(Date.now(), page.editedTimestamp + 1);
       pages.set(page.sitesPageId, { ...page, lastPublishedTimestamp });
     }
-    return { sitesPages: found.map(({ sitesPageId }) => sitesPageId) };
+    return { sitesPages: publishedPages.map(({ sitesPageId }) => sitesPageId) };
   },
 
   saveSitesPage: ({ sitesPage, before }, session) => {
@@ -74,120 +83,164 @@ export const pageHandlers: Pick<
     const { uuid, url } = sitesPage;
     const pages = [...site.pages.values()];
     // If the first answer got lost, the app sends a new page again. It has the same `uuid`.
-    const named = isMissingId(sitesPage.sitesPageId)
+    const pageWithId = isMissingId(sitesPage.sitesPageId)
       ? pages.find((page) => uuid && page.uuid === uuid)
       : pageDoor(session, sitesPage.sitesPageId, 'see');
-    const there = pages.find(
-      (page) => page !== named && url.trim() && page.url === url && isNotDeleted(page),
+    const otherPageAtUrl = pages.find(
+      (page) => page !== pageWithId && url.trim() && page.url === url && !isDeleted(page),
     );
+    const canWriteReport = canWriteReportAt(session, url);
     // Two people may begin the report of a match or the first pages of a website at the same time. Then they edit the
     // same page.
-    const known = named ?? (before || canWriteReportAt(session, url) ? there : undefined);
+    const isSharedPage = !pageWithId && (!!before || canWriteReport);
+    const storedPage = isSharedPage ? otherPageAtUrl : pageWithId;
     const isEditor = readerOf(session).canEditWebsite;
-    const isTheirs = isEditor || ((!known || known.url === url) && canWriteReportAt(session, url));
-    refuseUnless(isTheirs, 'Only the club’s administrators and webmasters can change its website');
-    if (known && !named && !before) return { sitesPage: known };
+    const isOwnReport = canWriteReport && (!storedPage || storedPage.url === url);
+    refuseUnless(
+      isEditor || isOwnReport,
+      'Only the club’s administrators and webmasters can change its website',
+    );
+    if (storedPage && isSharedPage && !before) return { sitesPage: storedPage };
 
-    const isBack = !!known && !isNotDeleted(known) && isNotDeleted(sitesPage);
-    if (isBack && (!before || isNotDeleted(before))) {
-      throw new Refusal('Somebody has deleted this page', { deletedPage: known } satisfies DeletedPage);
+    const isRestored = !!storedPage && isDeleted(storedPage) && !isDeleted(sitesPage);
+    const knewAboutDeletion = !!before && isDeleted(before);
+    if (isRestored && !knewAboutDeletion) {
+      throw new Refusal('Somebody has deleted this page', { deletedPage: storedPage } satisfies DeletedPage);
     }
 
-    const isMoved = isBack || (before ?? known)?.url !== url;
-    refuseUnless(
-      !isMoved || !there || there === known,
-      'Somebody has just created another page at this address',
+    const isNewAtUrl = isRestored || (before ?? storedPage)?.url !== url;
+    const isUrlTaken = !!otherPageAtUrl && otherPageAtUrl !== storedPage;
+    refuseUnless(!isNewAtUrl || !isUrlTaken, 'Somebody has just created another page at this address');
+
+    const allowedFields = allowedChanges<SitePage, 'author'>(
+      sitesPage,
+      pageWriters,
+      (writer) => isEditor || writer === 'author',
     );
-    const { dravoVoucherId } = session.clubRecord;
-    const mayWrite = (who: string) => isEditor || who === 'author';
-    const asked = allowedChanges<SitePage, 'author'>(sitesPage, pageWriters, mayWrite);
-    const sent = known ? mergeIntoLatest<SitePage>(known, asked, before as SitePage | undefined) : asked;
-    const sitesPageId = known?.sitesPageId ?? session.world.nextId('sitesPage');
-    const saved = {
+    const changes = storedPage
+      ? mergeIntoLatest<SitePage>(storedPage, allowedFields, before as SitePage | undefined)
+      : allowedFields;
+    const savedPage = {
       contactLabelIds: [],
       template: 'News article',
-      ...known,
-      ...(isEditor ? sent : allowedReportChanges(session, site, { url, data: {}, ...sent }, known)),
-      ...((sent.deleted ?? -1) > 0 && { deletorId: session.userId }),
+      ...storedPage,
+      ...(isEditor
+        ? changes
+        : allowedReportChanges(session, site, { url, data: {}, ...changes }, storedPage)),
+      sitesPageId: storedPage?.sitesPageId ?? session.world.nextId('sitesPage'),
+      dravoVoucherId: session.clubRecord.dravoVoucherId,
       // The time must be later than that of the previous change, so that devices notice two changes in a row.
-      sitesPageId,
-      dravoVoucherId,
-      editedTimestamp: Math.max(Date.now(), (known?.editedTimestamp ?? 0) + 1),
+      editedTimestamp: Math.max(Date.now(), (storedPage?.editedTimestamp ?? 0) + 1),
     } as SitePage;
-    site.pages.set(sitesPageId, saved);
-    // The page has become visible or has disappeared, so the menus and lists with links to it have to be drawn again.
-    if (known && isPageOnline(known) !== isPageOnline(saved)) {
-      publishedSite(session.world, session.club).markAsChanged();
+    const isDeletedNow = (changes.deleted ?? -1) > 0;
+    if (isDeletedNow) {
+      savedPage.deletorId = session.userId;
     }
-    // Text is saved with every pause in typing, and loaded when somebody opens the page. So only tell other devices if
-    // the lists change.
-    if (newsListContent(saved) !== (known ? newsListContent(known) : '')) {
-      session.push('saveSitesPage', {});
-    }
-    return { sitesPage: saved };
+    site.pages.set(savedPage.sitesPageId, savedPage);
+    reportChangedPage(session, storedPage, savedPage);
+    return { sitesPage: savedPage };
   },
 };
+
+/** Draws the lists of the website again and notifies other devices, if the change is visible there. */
+function reportChangedPage(session: Session, previousPage: SitePage | undefined, savedPage: SitePage): void {
+  const hasAppearedOrDisappeared = !!previousPage && isPageOnline(previousPage) !== isPageOnline(savedPage);
+  if (hasAppearedOrDisappeared) {
+    publishedSite(session.world, session.club).markAsChanged();
+  }
+  // Text is saved with every pause in typing, and loaded when somebody opens the page. So only notify other devices if
+  // the lists change.
+  const previousContent = previousPage ? newsListContent(previousPage) : '';
+  if (newsListContent(savedPage) !== previousContent) {
+    session.push('saveSitesPage', {});
+  }
+}
 
 /** What the app’s news lists show of a page, or an empty text if it isn’t in them. */
 function newsListContent(page: SitePage): string {
   const { template, title, description, bannerImageUrl, url, data } = page;
   const { isDraft, visible, tags, authorId, createdTimestamp } = data;
-  if (template !== 'News article' || isDraft || !isNotDeleted(page)) return '';
+  const isInNewsLists = template === 'News article' && !isDraft && !isDeleted(page);
+  if (!isInNewsLists) return '';
   return JSON.stringify([title, description, bannerImageUrl, url, visible, tags, authorId, createdTimestamp]);
 }
 
-const isNotDeleted = ({ deleted = -1 }: { deleted?: number }) => deleted < 1;
+const isDeleted = ({ deleted = -1 }: { deleted?: number }): boolean => deleted >= 1;
 
 /** Brivel’s own website, which explains the app. */
 const brivelClub = { dravoVoucherId: Environment.brivelDravoVoucherId };
 
 export function siteOf(world: World, { dravoVoucherId }: Pick<ClubRecord, 'dravoVoucherId'>): Site {
-  const club = [...world.clubs.values()].find((one) => one.dravoVoucherId === dravoVoucherId);
-  const site = sitesOf(world).get(dravoVoucherId) ?? createSite(club?.countryCode);
-  sitesOf(world).set(dravoVoucherId, site);
+  const sites = sitesOf(world);
+  const existingSite = sites.get(dravoVoucherId);
+  if (existingSite) return existingSite;
+
+  const club = [...world.clubs.values()].find((record) => record.dravoVoucherId === dravoVoucherId);
+  const site = createSite(club?.countryCode);
+  sites.set(dravoVoucherId, site);
   return site;
 }
 
 /** The people who have written each report, by club and address. */
 const reportWritersOf = areaState(() => new Map<string, Set<number>>());
 
+/** Remembers that somebody has written this report, and returns all who have. */
 export function rememberReportWriter({ world, club, userId }: Session, url: string): Set<number> {
-  const writers = reportWritersOf(world).get(`${club} ${url}`) ?? new Set();
-  reportWritersOf(world).set(`${club} ${url}`, writers.add(userId));
-  return writers;
+  const writersByReport = reportWritersOf(world);
+  const reportKey = `${club} ${url}`;
+  const writerIds = writersByReport.get(reportKey) ?? new Set();
+  writerIds.add(userId);
+  writersByReport.set(reportKey, writerIds);
+  return writerIds;
 }
 
 /** The changes that the writer of a report may make. Its address and readers are decided by webmasters. */
 function allowedReportChanges(
   session: Session,
   site: Site,
-  sent: Partial<SitePage> & Pick<SitePage, 'url' | 'data'>,
-  known: SitePage | undefined,
+  changes: Partial<SitePage> & Pick<SitePage, 'url' | 'data'>,
+  storedPage: SitePage | undefined,
 ): Partial<SitePage> {
-  const { srcUrl, tags, isDraft, createdTimestamp } = sent.data;
-  refuseUnless(!srcUrl || srcUrl.startsWith(`${sent.url}_template_`), 'The text of a report lies with it');
-  const [, eventFixtureId] = /(?<!\d)(\d+)$/.exec(sent.url) ?? [];
-  // While the report is a draft, anybody can be named as its author, to ask them to write it. A published report only
-  // names people who have written something.
-  const writers = rememberReportWriter(session, sent.url);
-  const isNamed = (id: number) =>
-    isDraft || writers.has(id) || (known?.authorId === id && !known.data.isDraft);
-  const authorId = sent.authorId && !isNamed(sent.authorId) ? session.userId : sent.authorId;
-  const text = site.files.get(`${srcUrl}.json`);
+  const { url } = changes;
+  const { srcUrl, tags, isDraft, createdTimestamp } = changes.data;
+  const isOwnText = !srcUrl || srcUrl.startsWith(`${url}_template_`);
+  refuseUnless(isOwnText, 'The text of a report lies with it');
+  const authorId = allowedAuthorId(session, changes, storedPage);
+  const textFile = `${srcUrl}.json`;
+  const text = site.files.get(textFile);
   if (text && !isDraft) {
-    site.files.set(`${srcUrl}.json`, withCorrectAuthor(text, authorId));
+    site.files.set(textFile, withCorrectAuthor(text, authorId));
   }
+
+  // The address of a report ends with the id of its event.
+  const [eventFixtureId] = /(?<!\d)\d+$/.exec(url) ?? [];
   const data = {
-    ...known?.data,
+    ...storedPage?.data,
     srcUrl,
     tags,
     isDraft,
     createdTimestamp,
     authorId,
     eventFixtureId: Number(eventFixtureId),
-    visible: known?.data.visible ?? ('teamOnly' as const),
+    visible: storedPage?.data.visible ?? ('teamOnly' as const),
   };
-  return { ...sent, authorId, data };
+  return { ...changes, authorId, data };
+}
+
+/**
+ * While the report is a draft, anybody can be named as its author, to ask them to write it. A published report only
+ * names people who have written something.
+ */
+function allowedAuthorId(
+  session: Session,
+  { url, authorId, data }: Partial<SitePage> & Pick<SitePage, 'url' | 'data'>,
+  storedPage: SitePage | undefined,
+): SitePage['authorId'] {
+  const writerIds = rememberReportWriter(session, url);
+  if (!authorId || data.isDraft || writerIds.has(authorId)) return authorId;
+
+  const wasPublishedWithAuthor = storedPage?.authorId === authorId && !storedPage.data.isDraft;
+  return wasPublishedWithAuthor ? authorId : session.userId;
 }
 
 /** Parses JSON that the app has sent. */
@@ -202,16 +255,16 @@ export function parseJson<T>(text: string): T {
 /** If the text of a page names an author, replaces them with the author in the page’s record. */
 export function withCorrectAuthor(text: string, authorId: SitePage['authorId'] = ''): string {
   const layout = parseJson<PageLayout>(text);
-  return !layout.authorId || layout.authorId === authorId ? text : JSON.stringify({ ...layout, authorId });
+  const isCorrect = !layout.authorId || layout.authorId === authorId;
+  return isCorrect ? text : JSON.stringify({ ...layout, authorId });
 }
 
-function matchesSearch(page: SitePage, asked: WithUntrustedIds<PagesSearch>): boolean {
-  const { editedSince, userId, contactLabelIds, template } = asked;
-  const isOfTeam = matchesAnyId(contactLabelIds);
-  return (
-    page.editedTimestamp > editedSince &&
-    (!template || page.template === template) &&
-    (isMissingId(userId) || matchesId(userId, page.authorId || 0)) &&
-    (!contactLabelIds.length || !!page.contactLabelIds?.some(isOfTeam))
-  );
+function matchesSearch(page: SitePage, search: WithUntrustedIds<PagesSearch>): boolean {
+  const { editedSince, userId, contactLabelIds, template } = search;
+  const isSelectedTeam = matchesAnyId(contactLabelIds);
+  const isNewEnough = page.editedTimestamp > editedSince;
+  const hasTemplate = !template || page.template === template;
+  const hasAuthor = isMissingId(userId) || matchesId(userId, page.authorId || 0);
+  const hasTeam = !contactLabelIds.length || !!page.contactLabelIds?.some(isSelectedTeam);
+  return isNewEnough && hasTemplate && hasAuthor && hasTeam;
 }

@@ -5,12 +5,16 @@ import { sitesOf } from './demo';
 /** Whether a club’s website shows this picture from another website. */
 export function isPictureOnWebsite(world: World, address: string): boolean {
   const { protocol = '', origin } = parseUrl(address) ?? {};
-  if (!/^https?:$/.test(protocol) || origin === world.origin) return false;
+  const isOnOtherWebsite = /^https?:$/.test(protocol) && origin !== world.origin;
+  if (!isOnOtherWebsite) return false;
+
   // The address arrives decoded, but may be stored in its encoded form.
-  const written = [address, encodeURI(address)];
-  return [...sitesOf(world).values()].some(
-    ({ pages, files }) =>
-      [...pages.values()].some(({ bannerImageUrl }) => written.includes(bannerImageUrl)) ||
-      [...files.values()].some((text) => written.some((one) => text.includes(JSON.stringify(one)))),
-  );
+  const possibleAddresses = [address, encodeURI(address)];
+  const containsAddress = (text: string) =>
+    possibleAddresses.some((possibleAddress) => text.includes(JSON.stringify(possibleAddress)));
+  return [...sitesOf(world).values()].some(({ pages, files }) => {
+    const bannerUrls = Array.from(pages.values(), ({ bannerImageUrl }) => bannerImageUrl);
+    const isBanner = bannerUrls.some((url) => possibleAddresses.includes(url));
+    return isBanner || [...files.values()].some(containsAddress);
+  });
 }

@@ -5,9 +5,10 @@ import type { World } from '../world';
 export function drawNewsPicture(world: World, name: string): string | undefined {
   const [, sponsor] = /^sponsor-(\w+)$/.exec(name) ?? [];
   if (sponsor) return drawSponsorLogo(sponsor);
-  const [, code = ''] = /^ground-(\w+)$/.exec(name) ?? [];
-  const club = world.clubs.get(code);
-  return club ? drawGround(club.branding.bgColor ?? '', club.branding.highlight ?? '') : drawChatPhoto(name);
+
+  const [, clubCode = ''] = /^ground-(\w+)$/.exec(name) ?? [];
+  const branding = world.clubs.get(clubCode)?.branding;
+  return branding ? drawGround(branding.bgColor ?? '', branding.highlight ?? '') : drawChatPhoto(name);
 }
 
 function drawGround(first: string, second: string): string {

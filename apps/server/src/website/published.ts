@@ -1,12 +1,13 @@
 import type { PublishFile, SitePage } from '@common/wire/website';
 import ejs from 'ejs';
 import { FileResponse } from '../handlers';
-import { areaState, type DrawnPage, type RenamedTeam } from '../world';
+import { areaState, type DrawnPage, type RenamedTeam, type World } from '../world';
 import { renameTeamInMenu } from './menu-text';
 import { sharedScriptTag } from './static';
 import { removeContact } from './visitors';
 
-interface ListItem {
+/** An entry in a list of news. */
+interface ListEntry {
   url: string;
   tags?: string;
   tagTitles?: string[];
@@ -55,30 +56,29 @@ export class PublishedSite {
   constructor(private readonly dirRoute: string) {}
 
   /** Replaces all files of one drawing at once, so that visitors never see half of them. */
-  storeFiles(files: readonly PublishFile[], origin?: DrawnPage): void {
+  storeFiles(files: readonly PublishFile[], drawing?: DrawnPage): void {
     const paths = files.map(({ outputFilename }) => withoutLeadingSlashes(outputFilename));
-    const page = paths.find((path) => path.endsWith('.ejs') && !path.startsWith('partials/'));
-    for (const { outputFilename, content } of files) {
-      const path = withoutLeadingSlashes(outputFilename);
-      this.files.set(path, content);
-      if (page && path.endsWith('-data.json')) {
-        this.pageUrlByDataFile.set(path, urlOfTemplate(page));
+    const pagePath = paths.find(isPageTemplate);
+    for (const [index, path] of paths.entries()) {
+      this.files.set(path, files[index]?.content ?? '');
+      this.drawingsByPath.set(path, drawing ?? { startedAt: Date.now(), namedUserIds: new Set() });
+      if (pagePath && path.endsWith('-data.json')) {
+        this.pageUrlByDataFile.set(path, urlOfTemplate(pagePath));
       }
-      this.drawingsByPath.set(path, origin ?? { startedAt: Date.now(), namedUserIds: new Set() });
     }
     if (paths.includes('partials/sponsors.ejs')) {
-      this.sponsors = origin?.sponsors;
+      this.sponsors = drawing?.sponsors;
     }
     if (paths.includes(MENU_PATH)) {
-      this.menu = origin?.menu;
-      this.hasEmptyMenu = !!origin?.hasNoSite;
+      this.menu = drawing?.menu;
+      this.hasEmptyMenu = !!drawing?.hasNoSite;
     }
     // The club now has a home page, so the empty menu has to be drawn again.
-    if (page === 'index.ejs' && this.hasEmptyMenu) {
+    if (pagePath === 'index.ejs' && this.hasEmptyMenu) {
       this.drawingsByPath.delete(MENU_PATH);
     }
-    if (page && origin) {
-      this.drawingsByUrl.set(urlOfTemplate(page), origin);
+    if (pagePath && drawing) {
+      this.drawingsByUrl.set(urlOfTemplate(pagePath), drawing);
     }
     this.finishedPages.clear();
   }
@@ -91,13 +91,15 @@ export class PublishedSite {
   /** The title of a page when it was published. */
   publishedTitleOf({ url, sitesPageId }: SitePage): string | undefined {
     const record = this.publishedDrawingOf(url)?.record;
-    return record?.sitesPageId === sitesPageId ? record.title : undefined;
+    const isSamePage = record?.sitesPageId === sitesPageId;
+    return isSamePage ? record.title : undefined;
   }
 
   /** Whether somebody has edited a page since it was drawn. */
   isOlderThan({ url, sitesPageId, editedTimestamp }: SitePage): boolean {
     const record = this.drawingsByUrl.get(url)?.record;
-    return record?.sitesPageId === sitesPageId && record.editedTimestamp < editedTimestamp;
+    const isSamePage = record?.sitesPageId === sitesPageId;
+    return isSamePage && record.editedTimestamp < editedTimestamp;
   }
 
   markAsChanged(): void {
@@ -126,25 +128,30 @@ export class PublishedSite {
 
   /** Finds a file that belongs to a page: its preview picture, or data for its scripts. */
   findAttachedFile(path: string): { url?: string; file: FileResponse } | undefined {
-    const shot = this.pictures.get(path);
-    if (shot) return { url: shot.url, file: new FileResponse('image/png', shot.picture) };
+    const preview = this.pictures.get(path);
+    if (preview) return { url: preview.url, file: new FileResponse('image/png', preview.picture) };
+
     const data = path.endsWith('-data.json') ? this.files.get(path) : undefined;
-    return data === undefined
-      ? undefined
-      : { url: this.pageUrlByDataFile.get(path), file: new FileResponse('application/json', data) };
+    if (data === undefined) return undefined;
+    return { url: this.pageUrlByDataFile.get(path), file: new FileResponse('application/json', data) };
   }
 
-  addPicture(path: string, outputFilename: string, picture: Buffer): void {
-    this.pictures.set(path, { url: urlOfTemplate(withoutLeadingSlashes(outputFilename)), picture });
+  addPicture(path: string, templatePath: string, picture: Buffer): void {
+    const url = urlOfTemplate(withoutLeadingSlashes(templatePath));
+    this.pictures.set(path, { url, picture });
   }
 
   hasPage(url: string): boolean {
     return this.files.has(templatePathOf(url));
   }
 
+  /** Whether a file may name somebody who was hidden after it was drawn. */
   private namesHiddenMember(path: string): boolean {
     const { startedAt = 0, namedUserIds = [] } = this.drawingsByPath.get(path) ?? {};
-    return [...namedUserIds].some((id) => (this.hiddenMemberTimes.get(id) ?? -1) >= startedAt);
+    return [...namedUserIds].some((id) => {
+      const hiddenAt = this.hiddenMemberTimes.get(id) ?? -1;
+      return hiddenAt >= startedAt;
+    });
   }
 
   /** Whether the page and all its parts can be shown to visitors as they are. */
@@ -155,7 +162,8 @@ export class PublishedSite {
 
   /** Whether the page has to be drawn again, because something has changed since. */
   isPageOutdated(url: string, since = 0): boolean {
-    return this.isFileOutdated(templatePathOf(url), since) || this.expiryOf(url) < Date.now();
+    const hasExpired = this.expiryOf(url) < Date.now();
+    return hasExpired || this.isFileOutdated(templatePathOf(url), since);
   }
 
   /** The parts of a page that have to be drawn again, or were never drawn. */
@@ -164,53 +172,60 @@ export class PublishedSite {
   }
 
   private isFileOutdated(path: string, since: number): boolean {
-    return (
-      (this.drawingsByPath.get(path)?.startedAt ?? 0) <= Math.max(this.lastChangedAt, since) ||
-      this.namesHiddenMember(path)
-    );
+    const drawnAt = this.drawingsByPath.get(path)?.startedAt ?? 0;
+    const hasChanged = drawnAt <= Math.max(this.lastChangedAt, since);
+    return hasChanged || this.namesHiddenMember(path);
   }
 
-  /** A list of today’s matches says in the page until when it is valid. */
+  /** When a page stops being valid. Only the page with today’s matches contains such a time. */
   private expiryOf(url: string): number {
-    const page = this.files.get(templatePathOf(url)) ?? '';
-    return Number(/class="refreshDue"[^>]* refresh="(\d+)"/.exec(page)?.[1] ?? Infinity);
+    const template = this.files.get(templatePathOf(url)) ?? '';
+    const [, expiry] = /class="refreshDue"[^>]* refresh="(\d+)"/.exec(template) ?? [];
+    return Number(expiry ?? Infinity);
   }
 
   /**
    * Removes somebody from the published pages as a person to whom visitors can write. Everything else stays as it was
    * published.
    */
-  private removeContact(userAccountId: number, teamId?: number): void {
-    for (const origin of this.drawingsByUrl.values()) {
-      if (!origin.teams) continue;
-      const isLeft = (id: number) => teamId === undefined || id === teamId;
-      origin.teams = new Map(
-        [...origin.teams].map(([id, site]) => [id, isLeft(id) ? removeContact(site, userAccountId) : site]),
-      );
+  private removeContactFromPages(userAccountId: number, teamId?: number): void {
+    for (const drawing of this.drawingsByUrl.values()) {
+      if (!drawing.teams) continue;
+
+      const teams = new Map(drawing.teams);
+      for (const [id, sitesData] of drawing.teams) {
+        const hasLeftTeam = teamId === undefined || id === teamId;
+        if (hasLeftTeam) {
+          teams.set(id, removeContact(sitesData, userAccountId));
+        }
+      }
+      drawing.teams = teams;
     }
   }
 
   removeFromClub(userAccountId: number): void {
-    this.removeContact(userAccountId);
+    this.removeContactFromPages(userAccountId);
     this.hideMember(userAccountId);
   }
 
   removeFromTeam(userAccountId: number, teamId: number): void {
-    this.removeContact(userAccountId, teamId);
+    this.removeContactFromPages(userAccountId, teamId);
     this.markAsChanged();
   }
 
   renameTeam(team: RenamedTeam): void {
-    this.menu &&= renameTeamInMenu(this.menu, team);
+    if (this.menu) {
+      this.menu = renameTeamInMenu(this.menu, team);
+    }
     this.markAsChanged();
   }
 
   /** Changes the texts of published pages, for example to remove a deleted document. */
-  changeTexts(change: (text: string) => string): void {
-    for (const [url, origin] of this.drawingsByUrl) {
-      const text = origin.text && change(origin.text);
-      if (text !== origin.text) {
-        this.drawingsByUrl.set(url, { ...origin, text });
+  changeTexts(changeText: (text: string) => string): void {
+    for (const [url, drawing] of this.drawingsByUrl) {
+      const text = drawing.text && changeText(drawing.text);
+      if (text !== drawing.text) {
+        this.drawingsByUrl.set(url, { ...drawing, text });
       }
     }
     this.markAsChanged();
@@ -221,14 +236,14 @@ export class PublishedSite {
     this.finishedPages.clear();
   }
 
-  /** Whether a page offers to write to a member. `contact` is their encrypted id. */
-  hasContactCard(contact: string, isGone: (url: string) => boolean): boolean {
-    return [...this.files].some(([path, text]) => {
-      const isThere = path.startsWith('partials/') || !isGone(urlOfTemplate(path));
-      return (
-        path.endsWith('.ejs') && isThere && !this.namesHiddenMember(path) && text.includes(`"${contact}"`)
-      );
+  /** Whether visitors can write to a member from one of the pages. */
+  hasContactCard(encryptedMemberId: string, isUnavailable: (url: string) => boolean): boolean {
+    const visibleTemplates = [...this.files].filter(([path]) => {
+      const isPart = path.startsWith('partials/');
+      const isVisible = isPart || !isUnavailable(urlOfTemplate(path));
+      return path.endsWith('.ejs') && isVisible && !this.namesHiddenMember(path);
     });
+    return visibleTemplates.some(([, template]) => template.includes(`"${encryptedMemberId}"`));
   }
 
   /** Whether the published home page features this page. */
@@ -238,15 +253,14 @@ export class PublishedSite {
 
   /** The addresses of all published pages. */
   get pageUrls(): string[] {
-    const templates = [...this.files.keys()].filter(
-      (path) => path.endsWith('.ejs') && !path.startsWith('partials/'),
-    );
-    return templates.map(urlOfTemplate);
+    return [...this.files.keys()].filter(isPageTemplate).map(urlOfTemplate);
   }
 
+  /** The paths of the parts that a page includes. */
   private includedPaths(url: string): string[] {
     const template = this.files.get(templatePathOf(url)) ?? '';
-    const paths = Array.from(template.matchAll(/include\(viewPath \+ '([^']+)'/g), ([, path = '']) => path);
+    const includeTags = template.matchAll(/include\(viewPath \+ '([^']+)'/g);
+    const paths = Array.from(includeTags, ([, path = '']) => path);
     return [...new Set(paths)];
   }
 
@@ -258,60 +272,81 @@ export class PublishedSite {
     url: string,
     { listPage = 1, tag = '', isUnavailable = () => false }: Partial<ListRequest> = {},
   ): string | undefined {
-    const template = this.files.get(templatePathOf(url));
-    if (template === undefined || this.namesHiddenMember(templatePathOf(url))) return undefined;
+    const templatePath = templatePathOf(url);
+    const template = this.files.get(templatePath);
+    if (template === undefined || this.namesHiddenMember(templatePath)) return undefined;
 
-    const all = JSON.parse(this.files.get(`data/${url}_data.json`) ?? '[]') as ListItem[];
-    const listed = all.filter((item) => !isUnavailable(item.url));
-    // A tag that all entries have is useless as a filter.
-    const newsTags = [...new Set(listed.flatMap(tagsOf))]
-      .filter((one) => one && !listed.every((item) => tagsOf(item).includes(one)))
-      .sort((one, other) => one.localeCompare(other));
+    const savedEntries = JSON.parse(this.files.get(`data/${url}_data.json`) ?? '[]') as ListEntry[];
+    const entries = savedEntries.filter((entry) => !isUnavailable(entry.url));
+    const newsTags = usefulTagsOf(entries);
     const newsTag = newsTags.includes(tag) ? tag : '';
-    const newsJson = newsTag ? listed.filter((item) => tagsOf(item).includes(newsTag)) : listed;
-    const page = Math.min(Math.max(1, listPage), Math.max(1, Math.ceil(newsJson.length / ENTRIES_PER_PAGE)));
-    const key = JSON.stringify([page, listed.map((item) => item.url), newsTag, url]);
-    const known = this.finishedPages.get(key);
-    if (known !== undefined) return known;
+    const newsJson = newsTag ? entries.filter((entry) => tagsOf(entry).includes(newsTag)) : entries;
+    const lastPage = Math.max(1, Math.ceil(newsJson.length / ENTRIES_PER_PAGE));
+    const page = Math.min(Math.max(1, listPage), lastPage);
+    const cacheKey = JSON.stringify([page, entries.map((entry) => entry.url), newsTag, url]);
+    const cachedHtml = this.finishedPages.get(cacheKey);
+    if (cachedHtml !== undefined) return cachedHtml;
 
-    const { dirRoute } = this;
-    const data = { dirRoute, viewPath: '', globalPath: 'global', page, newsJson, newsTags, newsTag };
+    // The templates use these names.
+    const data = {
+      dirRoute: this.dirRoute,
+      viewPath: '',
+      globalPath: 'global',
+      page,
+      newsJson,
+      newsTags,
+      newsTag,
+    };
     const html = ejs.render(template, data, { includer: (path) => ({ template: this.partTemplate(path) }) });
-    this.finishedPages.set(key, html);
+    this.finishedPages.set(cacheKey, html);
     return html;
   }
 
   private partTemplate(path: string): string {
     if (path === 'global/latestJS.ejs') return sharedScriptTag;
-    return (!this.namesHiddenMember(path) && this.files.get(path)) || '';
+    if (this.namesHiddenMember(path)) return '';
+    return this.files.get(path) ?? '';
   }
 }
 
 /** The published websites, by the code of the club. */
 const publishedSitesOf = areaState((world) => {
-  const known = new Map<string, PublishedSite>();
-  world.memberLeftListeners.push((club, userAccountId) => known.get(club)?.removeFromClub(userAccountId));
-  world.memberHiddenListeners.push((club, userAccountId) => known.get(club)?.hideMember(userAccountId));
+  const sites = new Map<string, PublishedSite>();
+  world.memberLeftListeners.push((club, userAccountId) => sites.get(club)?.removeFromClub(userAccountId));
+  world.memberHiddenListeners.push((club, userAccountId) => sites.get(club)?.hideMember(userAccountId));
   world.teamLeftListeners.push((club, userAccountId, teamId) =>
-    known.get(club)?.removeFromTeam(userAccountId, teamId),
+    sites.get(club)?.removeFromTeam(userAccountId, teamId),
   );
-  world.teamRenamedListeners.push((club, team) => known.get(club)?.renameTeam(team));
-  world.calendarListeners.push((club) => known.get(club)?.markAsChanged());
-  return known;
+  world.teamRenamedListeners.push((club, team) => sites.get(club)?.renameTeam(team));
+  world.calendarListeners.push((club) => sites.get(club)?.markAsChanged());
+  return sites;
 });
 
-export function publishedSite(world: Parameters<typeof publishedSitesOf>[0], club: string): PublishedSite {
-  const known = publishedSitesOf(world).get(club) ?? new PublishedSite(`/sites/${club}`);
-  publishedSitesOf(world).set(club, known);
-  return known;
+export function publishedSite(world: World, club: string): PublishedSite {
+  const sites = publishedSitesOf(world);
+  const site = sites.get(club) ?? new PublishedSite(`/sites/${club}`);
+  sites.set(club, site);
+  return site;
 }
 
-const tagsOf = ({ tags = '', tagTitles = tags.split(',') }: ListItem) => tagTitles;
+const tagsOf = ({ tags = '', tagTitles = tags.split(',') }: ListEntry): string[] => tagTitles;
+
+/** The tags by which visitors can filter a list, sorted by name. A tag that all entries have would be useless. */
+function usefulTagsOf(entries: readonly ListEntry[]): string[] {
+  const tags = new Set(entries.flatMap(tagsOf));
+  const isUseful = (tag: string) => !!tag && !entries.every((entry) => tagsOf(entry).includes(tag));
+  return [...tags].filter(isUseful).sort((tag, otherTag) => tag.localeCompare(otherTag));
+}
+
+const isPageTemplate = (path: string): boolean => path.endsWith('.ejs') && !path.startsWith('partials/');
 const withoutLeadingSlashes = (path: string) => path.replace(/^\/+/, '');
 /** Addresses have no leading "/", except for the home page and the “Page not found” page. */
-const urlOfTemplate = (path: string) => {
-  const address = path.replace(/\.ejs$/, '');
-  if (address === 'index') return '/';
-  return address === '404' ? '/404' : address;
-};
-const templatePathOf = (url: string) => `${url === '/' ? 'index' : withoutLeadingSlashes(url)}.ejs`;
+function urlOfTemplate(templatePath: string): string {
+  const name = templatePath.replace(/\.ejs$/, '');
+  if (name === 'index') return '/';
+  return name === '404' ? '/404' : name;
+}
+function templatePathOf(url: string): string {
+  const name = url === '/' ? 'index' : withoutLeadingSlashes(url);
+  return `${name}.ejs`;
+}

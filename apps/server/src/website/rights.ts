@@ -21,9 +21,13 @@ export function isWebsiteEditor(world: World, club: string, userId: number): boo
 /** Whether a member may upload pictures and documents. Members who write match reports may do so, too. */
 export function canUploadFiles(session: Session): boolean {
   const { isMember, canEditWebsite } = readerOf(session);
-  if (canEditWebsite || (isMember && session.isAdminOrTeamManager)) return true;
+  if (canEditWebsite) return true;
+  if (!isMember) return false;
+  if (session.isAdminOrTeamManager) return true;
+
   const site = sitesOf(session.world).get(session.clubRecord.dravoVoucherId);
-  return isMember && [...(site?.pages.values() ?? [])].some(({ url }) => canWriteReportAt(session, url));
+  const pages = [...(site?.pages.values() ?? [])];
+  return pages.some(({ url }) => canWriteReportAt(session, url));
 }
 
 /** What the person may read on the club’s website. Without an accepted membership, they are an ordinary visitor. */
@@ -49,10 +53,12 @@ export function readerOf(session: Session): SiteReader {
 
 /** Whether the person writes the report with this address: managers of the event, and people whom they have asked. */
 export function canWriteReportAt(session: Session, address: string): boolean {
-  const [, id] = /^events\/reports\/(\d+)(_template_[\w+-]+\.json)?$/.exec(address) ?? [];
-  const view = id ? new EventView(session) : undefined;
-  const event = view?.calendar.events.get(Number(id));
-  return !!event && !!view?.canSee(event) && view.canWriteReport(event);
+  const [, eventFixtureId] = /^events\/reports\/(\d+)(_template_[\w+-]+\.json)?$/.exec(address) ?? [];
+  if (!eventFixtureId) return false;
+
+  const view = new EventView(session);
+  const event = view.calendar.events.get(Number(eventFixtureId));
+  return !!event && view.canSee(event) && view.canWriteReport(event);
 }
 
 /** Pages that show events, teams and news. Everybody who saves an event or a report can have these drawn again. */
@@ -70,20 +76,22 @@ export function canPublish(
   club: string,
   drawings?: readonly RenderTarget[],
 ): boolean {
-  if (pass?.purpose !== 'site' || pass.club !== club) return false;
+  const isPassForSite = pass?.purpose === 'site' && pass.club === club;
+  if (!isPassForSite) return false;
 
   const member = world.membership(club, pass.userAccountId);
   if (!member || member.waiting) return false;
   if (isWebsiteEditor(world, club, pass.userAccountId)) return true;
 
   const site = sitesOf(world).get(world.clubs.get(club)?.dravoVoucherId ?? 0);
-  const lists = [...(site?.pages.values() ?? [])]
-    .filter(({ template }) => LIST_TEMPLATES.includes(template))
-    .flatMap(({ url }) => [url, `${url}/compCalendar`, `${url}/compNews`]);
+  const listPages = [...(site?.pages.values() ?? [])].filter(({ template }) =>
+    LIST_TEMPLATES.includes(template),
+  );
+  const listUrls = listPages.flatMap(({ url }) => [url, `${url}/compCalendar`, `${url}/compNews`]);
   const session = new Session(world, pass.userAccountId, club);
-  const isListing = ({ page, partials }: RenderTarget) => {
+  const isAllowed = ({ page, partials }: RenderTarget) => {
     if (partials.length) return partials.every((path) => LIST_PARTS.includes(path));
-    return LIST_PAGE_PATTERN.test(page) || lists.includes(page) || canWriteReportAt(session, page);
+    return LIST_PAGE_PATTERN.test(page) || listUrls.includes(page) || canWriteReportAt(session, page);
   };
-  return !!drawings?.every(isListing);
+  return !!drawings?.every(isAllowed);
 }

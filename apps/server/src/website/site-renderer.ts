@@ -1,6 +1,7 @@
 import { Environment } from '@common/environment';
 import { parseRenderTarget } from '@common/render-target';
 import { MINUTE_MS } from '@common/time';
+import type { TeamSiteData } from '@common/wire/contacts';
 import type { PublishFile } from '@common/wire/website';
 import type { BrowserContext, LaunchOptions, Page } from 'playwright-core';
 import { runInBackground, runLater } from '../background';
@@ -8,13 +9,14 @@ import { labelsOf } from '../contacts/records';
 import { Refusal, refuseUnless } from '../handlers';
 import { areaState, type DrawnPage, type Pass, type World } from '../world';
 import { browserPath } from './browser';
-import { siteFor } from './demo';
+import { type Site, siteFor } from './demo';
 import { removeMenuEntries, removeUnavailableLinks } from './menu-text';
 import { hasPublishedHomePage, isPageUnavailable } from './online';
 import { publishedSite } from './published';
 
 /** How many pages are drawn at the same time. */
 const MAX_PAGES_AT_ONCE = 3;
+/** The number of browser pages in which the app is started in advance. */
 const PREPARED_PAGE_COUNT = 2;
 /** How long a page may take to be drawn, in milliseconds. */
 const RENDER_TIMEOUT_MS = MINUTE_MS;
@@ -39,6 +41,7 @@ export interface RenderOptions {
   changes: 'none' | 'page' | 'site';
 }
 
+/** A page of a website that is being drawn. */
 interface RenderRun {
   club: string;
   files: PublishFile[];
@@ -79,8 +82,9 @@ export class SiteRenderer {
   receiveFiles(club: string, pass: Pass | undefined, files: PublishFile[]): string {
     const run = pass && this.runsByPass.get(pass);
     refuseUnless(run?.club === club, 'Nobody has asked for these files');
-    const isName = ({ outputFilename }: PublishFile) => /^\/?[^/.][^\\]*\.(ejs|json)$/.test(outputFilename);
-    refuseUnless(files.every(isName), 'These are no files of a website');
+    const hasValidName = ({ outputFilename }: PublishFile) =>
+      /^\/?[^/.][^\\]*\.(ejs|json)$/.test(outputFilename);
+    refuseUnless(files.every(hasValidName), 'These are no files of a website');
     run.files.push(...files);
     return 'taken';
   }
@@ -100,34 +104,37 @@ export class SiteRenderer {
     const run: RenderRun = { club, files: [] };
     let pass: Pass | undefined;
     let token = '';
-    let page: Page | undefined;
+    let browserPage: Page | undefined;
     try {
-      const until = Date.now() + 2 * RENDER_TIMEOUT_MS;
-      const drawn = this.collectPageData(club, route, changes);
-      pass = { purpose: 'render', userAccountId, club, expiresAt: until, drawnPage: drawn };
+      const drawnPage = this.collectPageData(club, route, changes);
+      const expiresAt = Date.now() + 2 * RENDER_TIMEOUT_MS;
+      pass = { purpose: 'render', userAccountId, club, expiresAt, drawnPage };
       token = this.world.issuePass(pass);
       this.runsByPass.set(pass, run);
-      const address = `${this.world.origin}/app/website/render?pr=true`;
-      page = await this.takePreparedPage(address);
-      const order = new URLSearchParams({ club, uaId: String(userAccountId), run: token });
-      const done = waitForFailureReason(page);
+      const appUrl = `${this.world.origin}/app/website/render?pr=true`;
+      browserPage = await this.takePreparedPage(appUrl);
+      const parameters = new URLSearchParams({ club, uaId: String(userAccountId), run: token });
       // The app is already open at this address, so only the part after "#" changes, which tells the app what to draw.
       // The route comes last, because the app uses the first value if a name appears twice.
-      const [reason] = await Promise.all([done, page.goto(`${address}#${order}&${route}`)]);
+      const [failureReason] = await Promise.all([
+        waitForFailureReason(browserPage),
+        browserPage.goto(`${appUrl}#${parameters}&${route}`),
+      ]);
       // The app only sends complete files. If one of several parts fails, the others are still published.
-      publishedSite(this.world, club).storeFiles(run.files, drawn);
-      if (reason || !run.files.length) throw new Refusal(reason || 'website.reason.empty');
+      publishedSite(this.world, club).storeFiles(run.files, drawnPage);
+      if (failureReason) throw new Refusal(failureReason);
+      if (!run.files.length) throw new Refusal('website.reason.empty');
     } catch (error) {
       if (error instanceof Refusal) throw error;
-      const [first] = String(error).split('\n');
-      logProblem(this.world, `${club} ${route}: ${first}`);
+      const [firstLine] = String(error).split('\n');
+      logProblem(this.world, `${club} ${route}: ${firstLine}`);
       throw new Refusal('website.reason.slow');
     } finally {
       if (pass) {
         this.runsByPass.delete(pass);
       }
       this.world.withdrawPass(token);
-      runInBackground(() => this.finishRun(page, club, run.files));
+      runInBackground(() => this.finishRun(browserPage, club, run.files));
     }
   }
 
@@ -139,94 +146,122 @@ export class SiteRenderer {
     const published = publishedSite(this.world, club);
     const site = siteFor(this.world, club);
     const pages = [...(site?.pages.values() ?? [])];
-    const current = pages.find((page) => page.url === url && (page.deleted ?? -1) < 1);
-    const hasChanges = changes !== 'none';
-    const before = published.publishedDrawingOf(url);
+    const latestRecord = pages.find((page) => page.url === url && (page.deleted ?? -1) < 1);
+    const drawingAtUrl = published.publishedDrawingOf(url);
     // Another page may have moved to this address since it was published.
-    const known = before?.record?.sitesPageId === current?.sitesPageId ? before : undefined;
-    const last = hasChanges ? undefined : known;
-    const record = last?.record ?? current;
-    const text = last ? last.text : site?.files.get(`${record?.data.srcUrl}.json`);
-    const isWhole = changes === 'site';
-    const shown = isWhole ? undefined : (known ?? published.publishedDrawingOf('/'));
-    const settings = shown?.settings ?? site?.files.get('site-settings.json');
-    const menu = (isWhole ? undefined : published.menu) ?? site?.files.get('menu.json');
-    const sponsors = (isWhole ? undefined : published.sponsors) ?? site?.files.get('sponsors.json');
-    const named = [url, ...partials].flatMap((path) => /\bteam\/(?:fixtures\/)?(\d+)/.exec(path)?.[1] ?? []);
-    const labels = labelsOf(this.world, club);
-    const teams = new Map(
-      named.map(Number).map((id) => {
-        const origin =
-          hasChanges || last?.teams?.has(id) ? last : published.publishedDrawingOf(`teams/team/${id}`);
-        const known = origin?.teams;
-        const now = labels.find(({ contactLabelId }) => contactLabelId === id)?.sitesData;
-        return [id, known?.has(id) ? known.get(id) : now];
-      }),
-    );
+    const isSamePage = drawingAtUrl?.record?.sitesPageId === latestRecord?.sitesPageId;
+    const previousDrawing = isSamePage ? drawingAtUrl : undefined;
+    const repeatedDrawing = changes === 'none' ? previousDrawing : undefined;
+    const record = repeatedDrawing?.record ?? latestRecord;
+    const latestText = site?.files.get(`${record?.data.srcUrl}.json`);
+
+    const includesSiteChanges = changes === 'site';
+    const publishedParts: Pick<DrawnPage, 'settings' | 'menu' | 'sponsors'> = includesSiteChanges
+      ? {}
+      : {
+          settings: (previousDrawing ?? published.publishedDrawingOf('/'))?.settings,
+          menu: published.menu,
+          sponsors: published.sponsors,
+        };
+    const menu = publishedParts.menu ?? site?.files.get('menu.json');
     // Events can be shared before the club has a website. Then the menu has nowhere to lead.
-    const hasNoSite = !isWhole && !!site && !hasPublishedHomePage(this.world, club, site);
-    const drawnMenu =
-      site && menu && hasNoSite
-        ? removeMenuEntries(menu)
-        : site &&
-          menu &&
-          removeUnavailableLinks(menu, (address) => isPageUnavailable(this.world, club, site, address));
+    const hasNoSite = !includesSiteChanges && !!site && !hasPublishedHomePage(this.world, club, site);
     return {
       startedAt: Date.now(),
       namedUserIds: new Set(),
       record,
-      text,
-      settings,
+      text: repeatedDrawing ? repeatedDrawing.text : latestText,
+      settings: publishedParts.settings ?? site?.files.get('site-settings.json'),
       menu,
-      sponsors,
-      drawnMenu,
+      sponsors: publishedParts.sponsors ?? site?.files.get('sponsors.json'),
+      drawnMenu: site && menu ? this.createVisibleMenu(club, site, menu, hasNoSite) : undefined,
       hasNoSite,
-      teams,
-      hasLatestTitles: isWhole,
+      teams: this.collectTeamData(club, [url, ...partials], changes, repeatedDrawing),
+      hasLatestTitles: includesSiteChanges,
     };
+  }
+
+  private createVisibleMenu(club: string, site: Site, menu: string, isEmpty: boolean): string {
+    if (isEmpty) return removeMenuEntries(menu);
+    return removeUnavailableLinks(menu, (url) => isPageUnavailable(this.world, club, site, url));
+  }
+
+  /** The website data of all teams in these paths. Without changes, it is the data that was published. */
+  private collectTeamData(
+    club: string,
+    paths: string[],
+    changes: RenderOptions['changes'],
+    repeatedDrawing: DrawnPage | undefined,
+  ): DrawnPage['teams'] {
+    const teamIds = paths.flatMap((path) => {
+      const [, teamId] = /\bteam\/(?:fixtures\/)?(\d+)/.exec(path) ?? [];
+      return teamId ? Number(teamId) : [];
+    });
+    const labels = labelsOf(this.world, club);
+    const published = publishedSite(this.world, club);
+    const teams = new Map<number, TeamSiteData | undefined>();
+    for (const teamId of teamIds) {
+      const isInRepeatedDrawing = !!repeatedDrawing?.teams?.has(teamId);
+      const drawing = isInRepeatedDrawing
+        ? repeatedDrawing
+        : published.publishedDrawingOf(`teams/team/${teamId}`);
+      const publishedTeams = changes === 'none' ? drawing?.teams : undefined;
+      const latestData = labels.find(({ contactLabelId }) => contactLabelId === teamId)?.sitesData;
+      teams.set(teamId, publishedTeams?.has(teamId) ? publishedTeams.get(teamId) : latestData);
+    }
+    return teams;
   }
 
   /**
    * Takes the preview picture for links to the page. The next page can already be drawn, because this page may contain
    * a new part that has to be drawn first.
    */
-  private async finishRun(page: Page | undefined, club: string, files: PublishFile[]) {
+  private async finishRun(browserPage: Page | undefined, club: string, files: PublishFile[]): Promise<void> {
     this.activeCount--;
     this.screenshotCount++;
-    (this.takeNextFromQueue(this.publishingQueue) ?? this.takeNextFromQueue(this.visitorQueue))?.start();
+    const nextRender =
+      this.takeNextFromQueue(this.publishingQueue) ?? this.takeNextFromQueue(this.visitorQueue);
+    nextRender?.start();
     try {
-      for (const { outputFilename, shotPath } of page ? files : []) {
-        const site = publishedSite(this.world, club);
-        if (!shotPath || !site.hasFile(outputFilename)) continue;
-        const url = outputFilename.replace(/^index\.ejs$|\.ejs$/, '');
-        // For this picture, events show a special card. Other pages show their top.
-        await page?.goto(`${this.world.origin}/sites/${club}/${encodeURI(url)}#card`);
-        const picture = await page?.screenshot({ type: 'png' });
-        if (picture) {
-          site.addPicture(shotPath, outputFilename, picture);
-        }
+      if (browserPage) {
+        await this.takePreviewPictures(browserPage, club, files);
       }
     } catch (error) {
-      logProblem(this.world, `A page has no picture: ${String(error).split('\n')[0]}`);
+      const [firstLine] = String(error).split('\n');
+      logProblem(this.world, `A page has no picture: ${firstLine}`);
     } finally {
-      await page?.close().catch(() => undefined);
+      await browserPage?.close().catch(() => undefined);
       this.screenshotCount--;
-      if (!this.activeCount && !this.screenshotCount) {
+      const isIdle = !this.activeCount && !this.screenshotCount;
+      if (isIdle) {
         this.closeTimer = runLater(BROWSER_IDLE_MS, () => this.closeBrowser());
       }
     }
   }
 
+  private async takePreviewPictures(browserPage: Page, club: string, files: PublishFile[]): Promise<void> {
+    const site = publishedSite(this.world, club);
+    for (const { outputFilename, shotPath } of files) {
+      if (!shotPath || !site.hasFile(outputFilename)) continue;
+
+      const path = outputFilename.replace(/^index\.ejs$|\.ejs$/, '');
+      // For this picture, events show a special card. Other pages show their top.
+      await browserPage.goto(`${this.world.origin}/sites/${club}/${encodeURI(path)}#card`);
+      const picture = await browserPage.screenshot({ type: 'png' });
+      site.addPicture(shotPath, outputFilename, picture);
+    }
+  }
+
   /** Waits until a page can be drawn. Visitors’ pages leave one place free for people who are publishing. */
   private async waitForTurn(club: string, isPublishing: boolean): Promise<void> {
-    const [queue, most] = isPublishing
-      ? [this.publishingQueue, MAX_PAGES_AT_ONCE]
-      : [this.visitorQueue, MAX_PAGES_AT_ONCE - 1];
-    while (this.activeCount >= most) {
-      await new Promise<void>((go) => queue.push({ club, start: go }));
+    const queue = isPublishing ? this.publishingQueue : this.visitorQueue;
+    const maxActiveCount = isPublishing ? MAX_PAGES_AT_ONCE : MAX_PAGES_AT_ONCE - 1;
+    while (this.activeCount >= maxActiveCount) {
+      await new Promise<void>((start) => queue.push({ club, start }));
     }
     this.activeCount++;
-    this.lastTurnByClub.set(club, ++this.turnCount);
+    this.turnCount++;
+    this.lastTurnByClub.set(club, this.turnCount);
     clearTimeout(this.closeTimer);
   }
 
@@ -235,39 +270,49 @@ export class SiteRenderer {
    * other clubs.
    */
   private takeNextFromQueue(queue: QueuedRender[]): QueuedRender | undefined {
-    const last = ({ club }: QueuedRender) => this.lastTurnByClub.get(club) ?? 0;
-    const first = queue.reduce((one, other) => (last(other) < last(one) ? other : one), queue[0]!);
-    return queue.splice(queue.indexOf(first), 1)[0];
+    if (!queue.length) return undefined;
+
+    const lastTurns = queue.map(({ club }) => this.lastTurnByClub.get(club) ?? 0);
+    const nextIndex = lastTurns.indexOf(Math.min(...lastTurns));
+    const [next] = queue.splice(nextIndex, 1);
+    return next;
   }
 
   /** Returns a browser page in which the app is ready to draw something. */
-  private async takePreparedPage(address: string): Promise<Page> {
-    const ready = this.preparedPages.findIndex((one) => one.address === address);
-    const [first = { page: this.openAppPage(address) }] =
-      ready < 0 ? [] : this.preparedPages.splice(ready, 1);
-    const page = await first.page;
+  private async takePreparedPage(appUrl: string): Promise<Page> {
+    const preparedPage = this.preparedPages.find(({ address }) => address === appUrl);
+    this.preparedPages = this.preparedPages.filter((page) => page !== preparedPage);
+    const page = await (preparedPage?.page ?? this.openAppPage(appUrl));
     while (this.preparedPages.length < PREPARED_PAGE_COUNT) {
-      const next = { page: this.openAppPage(address), address };
-      next.page.catch(() => (this.preparedPages = this.preparedPages.filter((one) => one !== next)));
-      this.preparedPages.push(next);
+      this.preparePage(appUrl);
     }
     return page;
   }
 
-  private async openAppPage(address: string): Promise<Page> {
+  private preparePage(appUrl: string): void {
+    const preparedPage = { page: this.openAppPage(appUrl), address: appUrl };
+    this.preparedPages.push(preparedPage);
+    preparedPage.page.catch(() => {
+      this.preparedPages = this.preparedPages.filter((page) => page !== preparedPage);
+    });
+  }
+
+  private async openAppPage(appUrl: string): Promise<Page> {
     this.browser ??= launchBrowser(this.world.origin);
-    const launched = this.browser;
+    const launchedBrowser = this.browser;
     let page: Page | undefined;
     try {
-      page = await (await launched).newPage();
-      await page.goto(address);
+      const context = await launchedBrowser;
+      page = await context.newPage();
+      await page.goto(appUrl);
       await page.locator('[data-render=waiting]').waitFor({ state: 'attached' });
       return page;
     } catch (error) {
       await page?.close().catch(() => undefined);
+      const context = await launchedBrowser.catch(() => undefined);
       // If the browser is only slow, keep it. A second one would make both slower.
-      const browser = (await launched.catch(() => undefined))?.browser();
-      if (!browser?.isConnected() && this.browser === launched) {
+      const isRunning = !!context?.browser()?.isConnected();
+      if (!isRunning && this.browser === launchedBrowser) {
         this.browser = undefined;
       }
       throw error;
@@ -276,10 +321,11 @@ export class SiteRenderer {
 
   private async closeBrowser(): Promise<void> {
     clearTimeout(this.closeTimer);
-    const { browser } = this;
+    const launchedBrowser = this.browser;
     this.browser = undefined;
     this.preparedPages = [];
-    await (await browser?.catch(() => undefined))?.browser()?.close();
+    const context = await launchedBrowser?.catch(() => undefined);
+    await context?.browser()?.close();
   }
 }
 
@@ -288,35 +334,44 @@ export class SiteRenderer {
  * asking repeatedly.
  */
 async function waitForFailureReason(page: Page): Promise<string> {
-  const told = page.evaluate(
+  const failureReason = page.evaluate(
     () =>
-      new Promise<string>((tell) => {
+      new Promise<string>((resolve) => {
         const state = document.querySelector<HTMLElement>('[data-render]');
-        if (!state) return tell('');
-        new MutationObserver(() =>
-          tell(state.dataset['render'] === 'done' ? '' : (state.textContent?.trim() ?? '')),
-        ).observe(state, { attributeFilter: ['data-render'] });
+        if (!state) {
+          resolve('');
+          return;
+        }
+
+        const observer = new MutationObserver(() => {
+          const isDrawn = state.dataset['render'] === 'done';
+          resolve(isDrawn ? '' : (state.textContent?.trim() ?? ''));
+        });
+        observer.observe(state, { attributeFilter: ['data-render'] });
       }),
   );
   let timer: NodeJS.Timeout | undefined;
-  const late = new Promise<never>((_, fail) => {
-    timer = setTimeout(() => fail(new Error('The page took too long')), RENDER_TIMEOUT_MS);
+  const timeout = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new Error('The page took too long')), RENDER_TIMEOUT_MS);
   });
-  return Promise.race([told, late]).finally(() => clearTimeout(timer));
+  return Promise.race([failureReason, timeout]).finally(() => clearTimeout(timer));
 }
 
 /**
  * Pages can contain pictures from any address. The browser only reaches the app, the websites and the media storage.
  * All other requests go to a proxy that doesn’t exist, so that nobody can reach the server’s own network.
  */
-function allowedHostsProxy(origin: string): LaunchOptions['proxy'] {
+function allowedHostsProxy(serverUrl: string): LaunchOptions['proxy'] {
   const { mediaHost, mediaStorage, clubSitesHost, webHost } = Environment;
-  const others = [mediaHost, mediaStorage, clubSitesHost].filter((address) => !address.startsWith(webHost));
-  const hosts = [origin, ...others].map((address) => {
-    const { hostname, port, protocol } = new URL(address);
-    return `${hostname}:${port || (protocol === 'https:' ? 443 : 80)}`;
+  const externalUrls = [mediaHost, mediaStorage, clubSitesHost].filter((url) => !url.startsWith(webHost));
+  const allowedHosts = [serverUrl, ...externalUrls].map((url) => {
+    const { hostname, port, protocol } = new URL(url);
+    const defaultPort = protocol === 'https:' ? 443 : 80;
+    return `${hostname}:${port || defaultPort}`;
   });
-  return { server: 'http://127.0.0.1:9', bypass: ['<-loopback>', ...new Set(hosts)].join() };
+  // By default, browsers never use a proxy for the own computer. "<-loopback>" switches this exception off.
+  const bypass = ['<-loopback>', ...new Set(allowedHosts)].join();
+  return { server: 'http://127.0.0.1:9', bypass };
 }
 
 async function launchBrowser(origin: string): Promise<BrowserContext> {

@@ -16,7 +16,7 @@ import {
   StatusRefusal,
 } from '../handlers';
 import { parseForm } from '../shapes';
-import type { World } from '../world';
+import type { StoredClub, World } from '../world';
 import { type Site, siteFor } from './demo';
 import { createNoticePage, createUnknownClubPage, escapeHtml } from './notice';
 import {
@@ -38,7 +38,8 @@ const MAX_PUBLISH_REQUEST_BYTES = 1_000_000;
 /** How long a visitor waits for the latest version of a page, in milliseconds. Then they get the previous one. */
 const VISITOR_WAIT_MS = 5000;
 
-const EVENT_ROUTE_PATTERN = /^page=(events\/event\/\d+)(&|$)/;
+const isEventPage = ({ page, partials }: RenderTarget): boolean =>
+  !partials.length && /^events\/event\/\d+$/.test(page);
 
 /** Stands in for the server of the clubs’ websites. */
 export const sitesServerPaths = (world: World): Paths => ({
@@ -52,20 +53,16 @@ export const sitesServerPaths = (world: World): Paths => ({
       refuseUnless(pass?.purpose === 'render', 'Nobody has asked for these files');
       return rendererOf(world).receiveFiles(club, pass, parseForm('siteFiles', body));
     }
-    if (pass?.purpose !== 'site' || (action === 'publish' && body.length > MAX_PUBLISH_REQUEST_BYTES)) {
-      throw new StatusRefusal(403, 'You can’t change this site');
-    }
+    const isPublishing = action === 'publish';
+    const isTooLarge = isPublishing && body.length > MAX_PUBLISH_REQUEST_BYTES;
+    if (pass?.purpose !== 'site' || isTooLarge) throw new StatusRefusal(403, 'You can’t change this site');
 
-    const {
-      publishUrls = [],
-      publishNow = true,
-      onlyLists = false,
-    } = (action === 'publish' ? parseForm('publishing', body).publishPost : {}) ?? {};
-    const drawings = publishUrls.map((route) => parseRenderTarget(new URLSearchParams(route)));
-    const routes = drawings.map(formatRenderTarget);
-    if (!canPublish(world, pass, club, action === 'publish' ? drawings : undefined)) {
-      throw new StatusRefusal(403, 'You can’t change this site');
-    }
+    const request = isPublishing ? parseForm('publishing', body).publishPost : undefined;
+    const { publishUrls = [], publishNow = true, onlyLists = false } = request ?? {};
+    const targets = publishUrls.map((route) => parseRenderTarget(new URLSearchParams(route)));
+    const isAllowed = canPublish(world, pass, club, isPublishing ? targets : undefined);
+    if (!isAllowed) throw new StatusRefusal(403, 'You can’t change this site');
+
     switch (action) {
       case 'favicon':
         favicons.set(club, extractUploadedFile(body));
@@ -76,62 +73,20 @@ export const sitesServerPaths = (world: World): Paths => ({
       case 'reFetchRoutes':
         deleteRemovedPages(world, club, site);
         return {};
-      case 'publish': {
-        const events = routes.flatMap((route) => EVENT_ROUTE_PATTERN.exec(route)?.[1] ?? []);
-        // A coach who plans a whole season doesn’t have to wait for the events’ pages. These are drawn when somebody
-        // visits them.
-        if (events.length) {
-          publishedSite(world, club).markAsChanged();
-        }
-        // The app also sends the address of an event that was deleted.
-        const isNone = ({ page, partials }: RenderTarget) =>
-          !partials.length &&
-          (isEventPageVisible(world, club, page) ?? findTeamSiteData(world, club, page)) === false;
-        const isEditor = isWebsiteEditor(world, club, pass?.userAccountId ?? 0);
-        const wanted = isEditor ? routes : drawings.filter((one) => !isNone(one)).map(formatRenderTarget);
-        const orders = combinePartRoutes(
-          wanted.filter((route) => publishNow || !EVENT_ROUTE_PATTERN.test(route)),
-        );
-        // The writer of a report publishes only that page, and not what webmasters are still changing.
-        const session = new Session(world, pass?.userAccountId ?? 0, club);
-        const isWhole = !onlyLists && isEditor;
-        const changesOf = (route: string) => {
-          if (isWhole) return 'site';
-          return canWriteReportAt(session, parseRenderTarget(new URLSearchParams(route)).page)
-            ? 'page'
-            : 'none';
-        };
-        const built = await Promise.allSettled(
-          orders.map((route) =>
-            renderRoute(world, club, route, { isPublishing: true, changes: changesOf(route) }),
-          ),
-        );
-        const failed = built.flatMap((result, place) =>
-          result.status === 'rejected'
-            ? `${orders.length > 1 ? `${describeRoute(orders[place])}: ` : ''}${failureReason(result.reason)}`
-            : [],
-        );
-        if (events.length) {
-          scheduleEventPage(world, club, site, events.at(-1) ?? '');
-        }
-        if (failed.length) throw new StatusRefusal(500, failed.join('\n'));
+      case 'publish':
+        await publishTargets(world, club, site, pass.userAccountId, { targets, publishNow, onlyLists });
         return 'done';
-      }
       default:
         throw new StatusRefusal(404, 'There is nothing like that');
     }
   }),
   'GET /sites/': async ({ subpath, query, language, pass }) => {
     const [club = '', ...path] = subpath.split('/');
-    if (club === 'favicons') {
-      const icon = favicons.get(path[0] ?? '');
-      if (!icon) throw new StatusRefusal(404, 'We can’t find this icon');
-      return new FileResponse('image/png', icon);
-    }
-    if (path[0] === '_traffic') {
-      if (!canPublish(world, pass, club))
-        throw new StatusRefusal(403, 'Only webmasters can see who visits a website');
-      return createDemoTraffic(club);
+    const [firstPart = ''] = path;
+    if (club === 'favicons') return faviconResponse(firstPart);
+    if (firstPart === '_traffic') {
+      if (canPublish(world, pass, club)) return createDemoTraffic(club);
+      throw new StatusRefusal(403, 'Only webmasters can see who visits a website');
     }
 
     const record = world.clubs.get(club) ?? world.clubsWithoutMembers.get(club);
@@ -146,62 +101,141 @@ export const sitesServerPaths = (world: World): Paths => ({
       loadRedirects(world, club, site);
     }
     const url = path.join('/').replace(/\/$/, '') || '/';
-    const attached = published.findAttachedFile(url);
-    if (attached) {
-      const isThere = !attached.url || !isPageUnavailable(world, club, site, attached.url);
-      if (!isThere) throw new StatusRefusal(404, 'We can’t find this file');
-      return attached.file;
+    const attachedFile = published.findAttachedFile(url);
+    if (attachedFile) {
+      const isUnavailable = !!attachedFile.url && isPageUnavailable(world, club, site, attachedFile.url);
+      if (isUnavailable) throw new StatusRefusal(404, 'We can’t find this file');
+      return attachedFile.file;
     }
     if (url === 'sitemap.xml') return createSitemap(world, club, site, `${world.origin}/sites/${club}`);
     if (url === 'robots.txt') return `Sitemap: ${world.origin}/sites/${club}/sitemap.xml\n`;
 
     // On the club’s old website, different pages may have had the same address with different texts after the "?".
-    const old = query.size
-      ? findRedirectByQuery(published.redirects, normaliseAddress(`/${url === '/' ? '' : url}`), query)
-      : undefined;
-    if (old !== undefined) return new Redirect(`/sites/${club}${old}`);
-
-    const [, listPage] = /viewPage(\d+)/.exec(query.toString()) ?? [];
-    await updatePageForVisitor(world, club, site, url);
-    const isLive = !isPageUnavailable(world, club, site, url) && findPagesByUrl(site, url).length > 0;
-    const target = isLive
-      ? undefined
-      : (findNewAddress(world, club, site, url) ?? published.redirects?.get(`/${url}`));
-    const isHere = isLive || (!isPageUnavailable(world, club, site, url) && target === undefined);
-    const found = isHere
-      ? published.createPageForVisitor(url, {
-          listPage: Number(listPage ?? 1),
-          tag: query.get('tag') ?? '',
-          isUnavailable: (item) => isPageUnavailable(world, club, site, item),
-        })
-      : undefined;
-    if (found) return sitePageResponse(found);
-    if (target !== undefined) return new Redirect(`/sites/${club}${target}`);
-
-    // The page exists, but couldn’t be drawn just now. With this status, search engines try again later.
-    const isLate = isHere && (published.hasPage(url) || isPublishedPage(world, club, site, url));
-    if (isLate) return sitePageResponse(createNoticePage('soon', record), 503);
-
-    // The “Page not found” page links to the home page, so it only makes sense if the club has one.
-    const hasStart = hasPublishedHomePage(world, club, site);
-    if (hasStart) {
-      await updatePageForVisitor(world, club, site, '/404');
-    }
-    if (!hasStart) return sitePageResponse(createNoticePage('notYet', record), 404);
-    return sitePageResponse(
-      published.createPageForVisitor('/404') ?? createNoticePage('missing', record),
-      404,
-    );
+    const oldAddress = normaliseAddress(`/${url === '/' ? '' : url}`);
+    const newAddress = query.size ? findRedirectByQuery(published.redirects, oldAddress, query) : undefined;
+    if (newAddress !== undefined) return new Redirect(`/sites/${club}${newAddress}`);
+    return pageResponse(world, record, site, url, query);
   },
 });
+
+interface PublishRequest {
+  targets: RenderTarget[];
+  /** False if pages of events can wait until somebody visits them. */
+  publishNow: boolean;
+  /** True if unpublished changes of the website aren’t included. */
+  onlyLists: boolean;
+}
+
+/** Draws and publishes pages. If some of them fail, the others are still published. */
+async function publishTargets(
+  world: World,
+  club: string,
+  site: Site,
+  userAccountId: number,
+  { targets, publishNow, onlyLists }: PublishRequest,
+): Promise<void> {
+  const eventUrls = targets.filter(isEventPage).map(({ page }) => page);
+  // A coach who plans a whole season doesn’t have to wait for the events’ pages. These are drawn when somebody visits
+  // them.
+  if (eventUrls.length) {
+    publishedSite(world, club).markAsChanged();
+  }
+
+  const isEditor = isWebsiteEditor(world, club, userAccountId);
+  const session = new Session(world, userAccountId, club);
+  const changesFor = ({ page }: RenderTarget): RenderOptions['changes'] => {
+    if (isEditor && !onlyLists) return 'site';
+    // The writer of a report publishes only that page, and not what webmasters are still changing.
+    return canWriteReportAt(session, page) ? 'page' : 'none';
+  };
+  const targetsToDraw = targets
+    .filter((target) => isEditor || !isHiddenPage(world, club, target))
+    .filter((target) => publishNow || !isEventPage(target));
+  const routes = combinePartRoutes(targetsToDraw.map(formatRenderTarget));
+  const results = await Promise.allSettled(
+    routes.map((route) => {
+      const changes = changesFor(parseRenderTarget(new URLSearchParams(route)));
+      return renderRoute(world, club, route, { isPublishing: true, changes });
+    }),
+  );
+  const latestEventUrl = eventUrls.at(-1);
+  if (latestEventUrl) {
+    scheduleEventPage(world, club, site, latestEventUrl);
+  }
+
+  const failures = results.flatMap((result, index) => {
+    if (result.status === 'fulfilled') return [];
+    const reason = failureReason(result.reason);
+    return routes.length > 1 ? `${describeRoute(routes[index])}: ${reason}` : reason;
+  });
+  if (failures.length) throw new StatusRefusal(500, failures.join('\n'));
+}
+
+/** Whether this is the page of a deleted or hidden event or team. The app also sends the addresses of such pages. */
+function isHiddenPage(world: World, club: string, { page, partials }: RenderTarget): boolean {
+  if (partials.length) return false;
+  const visibility = isEventPageVisible(world, club, page) ?? findTeamSiteData(world, club, page);
+  return visibility === false;
+}
+
+function faviconResponse(club: string): FileResponse {
+  const icon = favicons.get(club);
+  if (!icon) throw new StatusRefusal(404, 'We can’t find this icon');
+  return new FileResponse('image/png', icon);
+}
+
+/** Answers a visitor with a page, with a redirect to its new address, or with a page that says what is wrong. */
+async function pageResponse(
+  world: World,
+  record: StoredClub,
+  site: Site,
+  url: string,
+  query: URLSearchParams,
+): Promise<FileResponse | Redirect> {
+  const { club } = record;
+  await updatePageForVisitor(world, club, site, url);
+  const published = publishedSite(world, club);
+  const isUnavailable = isPageUnavailable(world, club, site, url);
+  const hasRecord = !isUnavailable && findPagesByUrl(site, url).length > 0;
+  const newAddress = hasRecord
+    ? undefined
+    : (findNewAddress(world, club, site, url) ?? published.redirects?.get(`/${url}`));
+  if (newAddress !== undefined) return new Redirect(`/sites/${club}${newAddress}`);
+  if (isUnavailable) return notFoundResponse(world, record, site);
+
+  const [, listPage] = /viewPage(\d+)/.exec(query.toString()) ?? [];
+  const html = published.createPageForVisitor(url, {
+    listPage: Number(listPage ?? 1),
+    tag: query.get('tag') ?? '',
+    isUnavailable: (itemUrl) => isPageUnavailable(world, club, site, itemUrl),
+  });
+  if (html) return sitePageResponse(html);
+
+  const shouldExist = published.hasPage(url) || isPublishedPage(world, club, site, url);
+  if (!shouldExist) return notFoundResponse(world, record, site);
+  // The page couldn’t be drawn just now. With this status, search engines try again later.
+  return sitePageResponse(createNoticePage('soon', record), 503);
+}
+
+async function notFoundResponse(world: World, record: StoredClub, site: Site): Promise<FileResponse> {
+  const { club } = record;
+  // The “Page not found” page links to the home page, so it only makes sense if the club has one.
+  const hasHomePage = hasPublishedHomePage(world, club, site);
+  if (!hasHomePage) return sitePageResponse(createNoticePage('notYet', record), 404);
+
+  await updatePageForVisitor(world, club, site, '/404');
+  const html = publishedSite(world, club).createPageForVisitor('/404');
+  return sitePageResponse(html ?? createNoticePage('missing', record), 404);
+}
 
 async function renderRoute(
   world: World,
   club: string,
   route: string,
-  order: RenderOptions = { isPublishing: false, changes: 'none' },
+  options: RenderOptions = { isPublishing: false, changes: 'none' },
 ): Promise<void> {
-  await rendererOf(world).render(club, route, findWebmasterId(world, club), order);
+  const webmasterId = findWebmasterId(world, club);
+  await rendererOf(world).render(club, route, webmasterId, options);
 }
 
 /**
@@ -209,14 +243,15 @@ async function renderRoute(
  * addresses on a page if the webmaster may see them.
  */
 function findWebmasterId(world: World, club: string): number {
-  const writers = world
+  const webmasters = world
     .members(club)
     .filter(({ userAccountId }) => isWebsiteEditor(world, club, userAccountId));
-  const writer = writers.find(({ isAdministrator }) => isAdministrator) ?? writers[0];
-  refuseUnless(writer, 'This website has no webmaster');
-  return writer.userAccountId;
+  const webmaster = webmasters.find(({ isAdministrator }) => isAdministrator) ?? webmasters[0];
+  refuseUnless(webmaster, 'This website has no webmaster');
+  return webmaster.userAccountId;
 }
 
+/** The pages that are being drawn for visitors, by club and route. Failed ones stay in the list for a minute. */
 const runningDrawings = new WeakMap<World, Map<string, Promise<void>>>();
 
 /**
@@ -225,118 +260,157 @@ const runningDrawings = new WeakMap<World, Map<string, Promise<void>>>();
  */
 async function updatePage(world: World, club: string, site: Site, url: string): Promise<void> {
   const published = publishedSite(world, club);
-  const { lastEditedTimestamp = 0, timezone } = world.clubs.get(club) ?? {};
+  const { lastEditedTimestamp: clubEditedAt = 0, timezone } = world.clubs.get(club) ?? {};
   // When a manager selects other players, the event’s page is outdated, although nobody has published anything.
-  const eventEdited = findEventByUrl(world, club, url)?.editedDate ?? 0;
-  const today = +DateTime.now().setZone(timezone).startOf('day');
-  const since = Math.max(lastEditedTimestamp, eventEdited, today);
-  const noPartials = published.hasFile('partials/menu.ejs');
-  // If a page has moved, it isn’t shown at its new address before somebody publishes it there.
-  const isKept = published.hasPage(url) && !isPageUnavailable(world, club, site, url);
-  if (published.isPageOutdated(url, since) && (isKept || isPublishedPage(world, club, site, url))) {
+  const eventEditedAt = findEventByUrl(world, club, url)?.editedDate ?? 0;
+  const startOfToday = +DateTime.now().setZone(timezone).startOf('day');
+  const lastChangedAt = Math.max(clubEditedAt, eventEditedAt, startOfToday);
+  if (published.isPageOutdated(url, lastChangedAt) && canDrawPage(world, club, site, url)) {
+    const noPartials = published.hasFile('partials/menu.ejs');
     await drawOnce(world, club, formatRenderTarget({ page: url, partials: [], noPartials }));
   }
   // Only a finished page says which parts it needs.
-  const [parts] = combinePartRoutes(published.findOutdatedParts(url, since).map((path) => `partial=${path}`));
-  if (parts) {
-    await drawOnce(world, club, parts);
+  const outdatedParts = published.findOutdatedParts(url, lastChangedAt);
+  const [partsRoute] = combinePartRoutes(outdatedParts.map((path) => `partial=${path}`));
+  if (partsRoute) {
+    await drawOnce(world, club, partsRoute);
   }
+}
+
+/** If a page has moved, it isn’t drawn at its new address before somebody publishes it there. */
+function canDrawPage(world: World, club: string, site: Site, url: string): boolean {
+  const isVisibleHere = publishedSite(world, club).hasPage(url) && !isPageUnavailable(world, club, site, url);
+  return isVisibleHere || isPublishedPage(world, club, site, url);
 }
 
 /** Updates a page for a visitor. They only wait long if there is no version that can be shown. */
 async function updatePageForVisitor(world: World, club: string, site: Site, url: string): Promise<void> {
-  await new Promise<void>((done) => {
-    runInBackground(() => updatePage(world, club, site, url).finally(done));
-    if (publishedSite(world, club).canShowPage(url)) {
-      runLater(VISITOR_WAIT_MS, done);
+  await new Promise<void>((stopWaiting) => {
+    runInBackground(() => updatePage(world, club, site, url).finally(stopWaiting));
+    const hasPreviousVersion = publishedSite(world, club).canShowPage(url);
+    if (hasPreviousVersion) {
+      runLater(VISITOR_WAIT_MS, stopWaiting);
     }
   });
 }
 
 /** Draws a page only once if several visitors are waiting for it. */
 async function drawOnce(world: World, club: string, route: string): Promise<void> {
-  const known = runningDrawings.get(world) ?? new Map<string, Promise<void>>();
-  runningDrawings.set(world, known);
+  const drawings = runningDrawings.get(world) ?? new Map<string, Promise<void>>();
+  runningDrawings.set(world, drawings);
   const key = `${club} ${route}`;
-  const drawn =
-    known.get(key) ??
-    renderRoute(world, club, route)
-      .then(() => void known.delete(key))
-      .catch((error: unknown) => {
-        logProblem(world, `${key} could not be drawn: ${failureReason(error)}`);
-        // Wait a minute before trying again, so that not every visitor has to wait.
-        runLater(MINUTE_MS, () => known.delete(key));
-      });
-  known.set(key, drawn);
-  await drawn;
+  const drawing = drawings.get(key) ?? drawForVisitors(world, club, route, () => drawings.delete(key));
+  drawings.set(key, drawing);
+  await drawing;
 }
+
+async function drawForVisitors(
+  world: World,
+  club: string,
+  route: string,
+  allowNextDrawing: () => void,
+): Promise<void> {
+  try {
+    await renderRoute(world, club, route);
+    allowNextDrawing();
+  } catch (error) {
+    logProblem(world, `${club} ${route} could not be drawn: ${failureReason(error)}`);
+    // Wait a minute before trying again, so that not every visitor has to wait.
+    runLater(MINUTE_MS, allowNextDrawing);
+  }
+}
+
+const EVENT_PAGE_DELAY_MS = 2000;
 
 const eventPageTimers = new WeakMap<PublishedSite, NodeJS.Timeout>();
 
 /** Draws the last of several new events soon, because somebody may just be sharing a link to it. */
-function scheduleEventPage(world: World, club: string, site: Site, event: string): void {
+function scheduleEventPage(world: World, club: string, site: Site, eventUrl: string): void {
   const published = publishedSite(world, club);
   clearTimeout(eventPageTimers.get(published));
-  const draw = async () => void (world.origin && (await updatePage(world, club, site, event)));
-  eventPageTimers.set(published, runLater(2000, draw));
+  const timer = runLater(EVENT_PAGE_DELAY_MS, async () => {
+    const isServerRunning = !!world.origin;
+    if (isServerRunning) {
+      await updatePage(world, club, site, eventUrl);
+    }
+  });
+  eventPageTimers.set(published, timer);
 }
 
+/** Whether a page is online, even if this server hasn’t drawn it yet. */
 function isPublishedPage(world: World, club: string, site: Site, url: string): boolean {
   if (url === '/404') return true;
 
-  const own = findPagesByUrl(site, url);
-  if (own.length) return own.some((page) => !!page.lastPublishedTimestamp && isPageOnline(page));
+  const pagesAtUrl = findPagesByUrl(site, url);
+  if (pagesAtUrl.length) {
+    return pagesAtUrl.some((page) => !!page.lastPublishedTimestamp && isPageOnline(page));
+  }
 
   // The matches and news of a competition belong to its page.
-  const [, first] = /^(.+)\/comp(?:Calendar|News)$/.exec(url) ?? [];
-  if (first) return isPublishedPage(world, club, site, first);
+  const [, competitionUrl] = /^(.+)\/comp(?:Calendar|News)$/.exec(url) ?? [];
+  if (competitionUrl) return isPublishedPage(world, club, site, competitionUrl);
 
-  const team = findTeamSiteData(world, club, url);
-  if (team !== undefined) return !!team && !!team.lastPublishedTimestamp;
+  const teamSiteData = findTeamSiteData(world, club, url);
+  const isTeamPage = teamSiteData !== undefined;
+  if (isTeamPage) return !!teamSiteData && !!teamSiteData.lastPublishedTimestamp;
   return isEventPageVisible(world, club, url) ?? false;
 }
 
-/** Whether visitors can write to a member from a published page. `contact` is the member’s encrypted id. */
-export function isContactOnWebsite(world: World, club: string, contact: string): boolean {
+/** Whether visitors can write to a member from a published page. */
+export function isContactOnWebsite(world: World, club: string, encryptedMemberId: string): boolean {
   const site = siteFor(world, club);
-  return (
-    !!site &&
-    publishedSite(world, club).hasContactCard(contact, (url) => isPageUnavailable(world, club, site, url))
-  );
+  if (!site) return false;
+
+  const isUnavailable = (url: string) => isPageUnavailable(world, club, site, url);
+  return publishedSite(world, club).hasContactCard(encryptedMemberId, isUnavailable);
 }
 
 /** The new address of a page that was published here before. Undefined until it is published there. */
 function findNewAddress(world: World, club: string, site: Site, url: string): string | undefined {
-  if (findPagesByUrl(site, url).length) return undefined;
+  const isAddressInUse = findPagesByUrl(site, url).length > 0;
+  if (isAddressInUse) return undefined;
 
   const published = publishedSite(world, club);
-  const shown = site.pages.get(published.publishedPageId(url) ?? 0);
-  if (shown) return isPageOnline(shown) && published.hasPage(shown.url) ? `/${shown.url}` : undefined;
+  const publishedPage = site.pages.get(published.publishedPageId(url) ?? 0);
+  if (publishedPage) {
+    const isAtNewAddress = isPageOnline(publishedPage) && published.hasPage(publishedPage.url);
+    return isAtNewAddress ? `/${publishedPage.url}` : undefined;
+  }
 
   // The page was last published before this server started.
-  const moved = [...site.pages.values()].find(({ data }) => data.formerUrls?.includes(url));
-  return moved && isPublishedPage(world, club, site, moved.url) ? `/${moved.url}` : undefined;
+  const movedPage = [...site.pages.values()].find(({ data }) => data.formerUrls?.includes(url));
+  const isOnline = !!movedPage && isPublishedPage(world, club, site, movedPage.url);
+  return isOnline ? `/${movedPage.url}` : undefined;
 }
 
+/** Reads the new addresses for the pages of the club’s old website. */
 function loadRedirects(world: World, club: string, site: Site): void {
-  const rules = JSON.parse(site.files.get('redirects.json') ?? '{}') as Record<
-    string,
-    { from: string; to: string }[]
-  >;
-  const redirects = new Map(rules[club]?.map(({ from, to }) => [normaliseAddress(from), to]));
-  // Visitors may come with other texts after the "?", such as the name of a campaign. If only one old page had this
-  // path, the path alone is enough.
-  const targets = new Map<string, Set<string>>();
-  for (const [from, to] of redirects) {
-    const [path = ''] = from.split('?');
-    targets.set(path, (targets.get(path) ?? new Set()).add(to));
-  }
-  for (const [path, [to = path, ...others]] of targets) {
-    if (path !== '/' && normaliseAddress(to) !== path && !others.length && !redirects.has(path)) {
-      redirects.set(path, to);
+  const file = site.files.get('redirects.json') ?? '{}';
+  const rulesByClub = JSON.parse(file) as Record<string, { from: string; to: string }[]>;
+  const rules = rulesByClub[club] ?? [];
+  const redirects = new Map(rules.map(({ from, to }) => [normaliseAddress(from), to]));
+  for (const [path, newAddresses] of newAddressesByPath(redirects)) {
+    const [newAddress = path, ...otherAddresses] = newAddresses;
+    // Visitors may come with other texts after the "?", such as the name of a campaign. If only one old page had this
+    // path, the path alone is enough.
+    const isUnique = !otherAddresses.length && !redirects.has(path);
+    const leadsToItself = normaliseAddress(newAddress) === path;
+    if (isUnique && !leadsToItself && path !== '/') {
+      redirects.set(path, newAddress);
     }
   }
   publishedSite(world, club).redirects = redirects;
+}
+
+/** Groups redirects by the path of the old address, without the text after the "?". */
+function newAddressesByPath(redirects: ReadonlyMap<string, string>): Map<string, Set<string>> {
+  const groups = new Map<string, Set<string>>();
+  for (const [oldAddress, newAddress] of redirects) {
+    const [path = ''] = oldAddress.split('?');
+    const newAddresses = groups.get(path) ?? new Set();
+    groups.set(path, newAddresses.add(newAddress));
+  }
+  return groups;
 }
 
 /**
@@ -344,26 +418,29 @@ function loadRedirects(world: World, club: string, site: Site): void {
  * links for campaigns and statistics add some.
  */
 function findRedirectByQuery(
-  redirects: ReadonlyMap<string, string> | undefined,
-  path: string,
+  redirects: ReadonlyMap<string, string> = new Map(),
+  requestedPath: string,
   query: URLSearchParams,
 ): string | undefined {
-  const [closest] = [...(redirects ?? [])]
-    .flatMap(([from, to]) => {
-      const [place, ...marks] = from.split('?');
-      const wanted = [...new URLSearchParams(marks.join('?'))];
-      const isAsked = wanted.every(([name, value]) => query.getAll(name).includes(value));
-      return place === path && wanted.length && isAsked ? [{ to, marks: wanted.length }] : [];
-    })
-    .sort((one, other) => other.marks - one.marks);
-  return closest?.to;
+  let bestMatch: { newAddress: string; valueCount: number } | undefined;
+  for (const [oldAddress, newAddress] of redirects) {
+    const [path, ...queryParts] = oldAddress.split('?');
+    const values = [...new URLSearchParams(queryParts.join('?'))];
+    const hasAllValues = values.every(([name, value]) => query.getAll(name).includes(value));
+    const isMatch = path === requestedPath && values.length > 0 && hasAllValues;
+    if (isMatch && values.length > (bestMatch?.valueCount ?? 0)) {
+      bestMatch = { newAddress, valueCount: values.length };
+    }
+  }
+  return bestMatch?.newAddress;
 }
 
 /** Writes an old address in the way in which visitors’ requests arrive: decoded, and without a "/" at the end. */
 function normaliseAddress(address: string): string {
-  const [path = '', ...query] = address.split('?');
-  const asked = decodeUriSafely(path.replace(/(.)\/$/, '$1'));
-  return query.length ? `${asked}?${new URLSearchParams(query.join('?'))}` : asked;
+  const [path = '', ...queryParts] = address.split('?');
+  const decodedPath = decodeUriSafely(path.replace(/(.)\/$/, '$1'));
+  if (!queryParts.length) return decodedPath;
+  return `${decodedPath}?${new URLSearchParams(queryParts.join('?'))}`;
 }
 
 /**
@@ -373,13 +450,17 @@ function normaliseAddress(address: string): string {
 function deleteRemovedPages(world: World, club: string, site: Site): void {
   const { routes } = JSON.parse(site.files.get('routes.json') ?? '{}') as { routes?: string[] };
   if (!routes) return;
+
   const published = publishedSite(world, club);
-  const kept = new Set([...routes, '/', '/404']);
+  const remainingUrls = new Set([...routes, '/', '/404']);
   for (const url of published.pageUrls) {
-    // The page has moved, and visitors are redirected to it.
-    if (site.pages.has(published.publishedPageId(url) ?? 0) && !findPagesByUrl(site, url).length) continue;
-    const isBelow = routes.some((route) => url.startsWith(`${route}/comp`));
-    if (!kept.has(url) && !url.startsWith('events/') && !isBelow) {
+    const isEvent = url.startsWith('events/');
+    const isPartOfCompetition = routes.some((route) => url.startsWith(`${route}/comp`));
+    const isRemaining = remainingUrls.has(url) || isEvent || isPartOfCompetition;
+    // Visitors are redirected to a page that has moved.
+    const isOldPage = site.pages.has(published.publishedPageId(url) ?? 0);
+    const hasMoved = isOldPage && !findPagesByUrl(site, url).length;
+    if (!isRemaining && !hasMoved) {
       published.deletePage(url);
     }
   }
@@ -387,61 +468,74 @@ function deleteRemovedPages(world: World, club: string, site: Site): void {
 
 /** The addresses of all published pages, also those of demo clubs that haven’t been drawn yet. */
 function publishedPageUrls(world: World, club: string, site: Site): string[] {
-  const teams = labelsOf(world, club).flatMap(({ contactLabelId }) =>
-    ['', '/calendar', '/news', '/squad'].map((part) => `teams/team/${contactLabelId}${part}`),
+  const teamPageUrls = labelsOf(world, club).flatMap(({ contactLabelId }) => {
+    const teamUrl = `teams/team/${contactLabelId}`;
+    return [teamUrl, `${teamUrl}/calendar`, `${teamUrl}/news`, `${teamUrl}/squad`];
+  });
+  const otherPageUrls = Array.from(site.pages.values(), ({ url }) => url);
+  const onlineUrls = [...otherPageUrls, ...teamPageUrls].filter((url) =>
+    isPublishedPage(world, club, site, url),
   );
-  const stored = [...site.pages.values()].map(({ url }) => url);
-  const known = [...stored, ...teams].filter((url) => isPublishedPage(world, club, site, url));
-  return [...new Set([...publishedSite(world, club).pageUrls, ...known])].sort();
+  return [...new Set([...publishedSite(world, club).pageUrls, ...onlineUrls])].sort();
 }
 
-function createSitemap(world: World, club: string, site: Site, address: string): FileResponse {
-  const shown = publishedPageUrls(world, club, site).filter(
+function createSitemap(world: World, club: string, site: Site, siteUrl: string): FileResponse {
+  const visibleUrls = publishedPageUrls(world, club, site).filter(
     (url) => url !== '/404' && !isPageUnavailable(world, club, site, url),
   );
-  const entries = shown.map(
-    (url) => `<url><loc>${escapeHtml(`${address}/${url === '/' ? '' : encodeURI(url)}`)}</loc></url>`,
-  );
+  const entries = visibleUrls.map((url) => {
+    const path = url === '/' ? '' : encodeURI(url);
+    return `<url><loc>${escapeHtml(`${siteUrl}/${path}`)}</loc></url>`;
+  });
   const text = `<?xml version="1.0" encoding="UTF-8"?>\n<urlset xmlns="http://www.sitemaps.org/schemas/sitemap/0.9">${entries.join('')}</urlset>`;
   return new FileResponse('application/xml', text);
 }
 
-/** Combines the orders for parts of pages into one, because they are quick to draw. */
+/** Combines the routes of all parts into one, because parts are quick to draw. The routes of pages stay as they are. */
 function combinePartRoutes(routes: string[]): string[] {
   const isPart = (route: string) => route.startsWith('partial=');
-  const parts = routes.filter(isPart).join('&');
-  return [...routes.filter((route) => !isPart(route)), ...(parts ? [parts] : [])];
+  const pageRoutes = routes.filter((route) => !isPart(route));
+  const partsRoute = routes.filter(isPart).join('&');
+  return partsRoute ? [...pageRoutes, partsRoute] : pageRoutes;
 }
 
-const describeRoute = (route = '') => {
+/** For example "about", or "menu, footer" */
+function describeRoute(route = ''): string {
   const query = new URLSearchParams(route);
-  const parts = query.getAll('partial').map((path) => path.replace(/^partials\/|\.ejs$/g, ''));
-  return query.get('page') ?? parts.join(', ');
-};
-const failureReason = (error: unknown) =>
-  error instanceof Refusal ? error.message.replaceAll('SyntaxError', 'a mistake') : 'It failed';
+  const partNames = query.getAll('partial').map((path) => path.replace(/^partials\/|\.ejs$/g, ''));
+  return query.get('page') ?? partNames.join(', ');
+}
+function failureReason(error: unknown): string {
+  if (!(error instanceof Refusal)) return 'It failed';
+  return error.message.replaceAll('SyntaxError', 'a mistake');
+}
 
 /** The response with a page of a club’s website. */
 function sitePageResponse(html: string, status = 200): FileResponse {
-  const counting = /<script>(window\.dataLayer[^<]*)<\/script>/.exec(html)?.[1];
-  return new FileResponse('text/html', html, { 'content-security-policy': sitePolicy(counting) }, status);
+  const [, analyticsScript] = /<script>(window\.dataLayer[^<]*)<\/script>/.exec(html) ?? [];
+  const headers = { 'content-security-policy': sitePolicy(analyticsScript) };
+  return new FileResponse('text/html', html, headers, status);
 }
 
 /** Makes up a month of visits, with more of them at weekends. */
 function createDemoTraffic(club: string) {
-  const isVisited = club === 'saltmarsh';
-  const count = (days: number) =>
-    ([0, 6].includes(new Date(daysFromToday(days)).getDay()) ? 140 : 60) + ((days * 37) % 23);
-  const days = Array.from({ length: 30 }, (_, day) => ({
-    date: daysFromToday(day - 29),
-    count: count(day - 29),
-  }));
-  const all = days.reduce((sum, day) => sum + day.count, 0);
-  const share = (name: string, part: number) => ({ name, count: Math.round(all * part) });
-  return {
-    types: isVisited ? [share('phone', 0.66), share('computer', 0.27), share('tablet', 0.07)] : [],
-    days: isVisited ? days : [],
-  };
+  const hasVisitors = club === 'saltmarsh';
+  if (!hasVisitors) return { types: [], days: [] };
+
+  const days = Array.from({ length: 30 }, (_, index) => {
+    const daysFromNow = index - 29;
+    const date = daysFromToday(daysFromNow);
+    const isWeekend = [0, 6].includes(new Date(date).getDay());
+    const variation = (daysFromNow * 37) % 23;
+    return { date, count: (isWeekend ? 140 : 60) + variation };
+  });
+  const totalCount = days.reduce((sum, day) => sum + day.count, 0);
+  const types = [
+    { name: 'phone', count: Math.round(totalCount * 0.66) },
+    { name: 'computer', count: Math.round(totalCount * 0.27) },
+    { name: 'tablet', count: Math.round(totalCount * 0.07) },
+  ];
+  return { types, days };
 }
 
 const favicons = new Map<string, Buffer>();

@@ -25,16 +25,17 @@ const TWITTER_HOSTS = ['https://platform.twitter.com', 'https://syndication.twit
 
 /** The content policy of the websites’ pages, which allows the script for Google Analytics if the club uses it. */
 export function sitePolicy(analyticsScript = ''): string {
-  const hash = createHash('sha256').update(analyticsScript).digest('base64');
-  const analytics = analyticsScript && ` 'sha256-${hash}' https://www.googletagmanager.com`;
+  const scriptHash = createHash('sha256').update(analyticsScript).digest('base64');
+  const analyticsScripts = analyticsScript && ` 'sha256-${scriptHash}' https://www.googletagmanager.com`;
+  const analyticsHosts = analyticsScript && ' https://*.google-analytics.com';
+  const twitterHosts = TWITTER_HOSTS.join(' ');
   return [
     "default-src 'self'",
-    `script-src 'self'${analytics} https://www.google.com https://www.gstatic.com ${TWITTER_HOSTS.join(' ')}`,
+    `script-src 'self'${analyticsScripts} https://www.google.com https://www.gstatic.com ${twitterHosts}`,
     "style-src 'self' 'unsafe-inline'",
     'img-src * data:',
-    `connect-src 'self'${analyticsScript && ' https://*.google-analytics.com'}`,
-    "frame-src 'self' https://www.youtube-nocookie.com https://player.vimeo.com https://www.google.com " +
-      TWITTER_HOSTS.join(' '),
+    `connect-src 'self'${analyticsHosts}`,
+    `frame-src 'self' https://www.youtube-nocookie.com https://player.vimeo.com https://www.google.com ${twitterHosts}`,
     "base-uri 'none'",
     "form-action 'self'",
     "frame-ancestors 'self'",
@@ -53,11 +54,13 @@ export const staticPaths: Paths = {
   [`GET ${ASSETS_PATH}/preview` as const]: () =>
     new FileResponse('text/html', previewHtml, { 'content-security-policy': sitePolicy() }),
   [`GET ${ASSETS_PATH}/` as const]: ({ subpath }) => {
-    const [, folderName, name = '', ending = ''] = /^(fonts\/)?([\w-]+)\.(css|js|woff2)$/.exec(subpath) ?? [];
+    const [, fontsPath, name = '', extension = ''] =
+      /^(fonts\/)?([\w-]+)\.(css|js|woff2)$/.exec(subpath) ?? [];
     try {
-      const content = readFileSync(join(folderName ? FONTS_FOLDER : STATIC_FOLDER, `${name}.${ending}`));
-      const keeps = ending === 'woff2' ? 'max-age=31536000, immutable' : 'max-age=60';
-      return new FileResponse(MIME_TYPES[ending] ?? '', content, { 'cache-control': keeps });
+      const folder = fontsPath ? FONTS_FOLDER : STATIC_FOLDER;
+      const content = readFileSync(join(folder, `${name}.${extension}`));
+      const cacheControl = extension === 'woff2' ? 'max-age=31536000, immutable' : 'max-age=60';
+      return new FileResponse(MIME_TYPES[extension] ?? '', content, { 'cache-control': cacheControl });
     } catch {
       throw new StatusRefusal(404, 'We can’t find this file');
     }

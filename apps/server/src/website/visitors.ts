@@ -15,24 +15,26 @@ import {
 } from '../letters';
 import { areaState, type World } from '../world';
 
-const visitorLetter: LetterTemplate<{ written: VisitorForm; whom?: string }> = {
-  en: ({ written, whom }) => ({
-    subject: `A message from the website${whom ? ` for ${whom}` : ''}`,
-    text: visitorMessageText(written, { from: 'From', email: 'Email', phone: 'Phone' }),
+const visitorLetter: LetterTemplate<{ form: VisitorForm; memberName?: string }> = {
+  en: ({ form, memberName }) => ({
+    subject: `A message from the website${memberName ? ` for ${memberName}` : ''}`,
+    text: visitorMessageText(form, { name: 'From', email: 'Email', phone: 'Phone' }),
   }),
-  es: ({ written, whom }) => ({
-    subject: `Un mensaje desde la web${whom ? ` para ${whom}` : ''}`,
-    text: visitorMessageText(written, { from: 'De', email: 'Correo', phone: 'Teléfono' }),
+  es: ({ form, memberName }) => ({
+    subject: `Un mensaje desde la web${memberName ? ` para ${memberName}` : ''}`,
+    text: visitorMessageText(form, { name: 'De', email: 'Correo', phone: 'Teléfono' }),
   }),
 };
 
 /** The text of a message from the website, followed by the sender’s contact details. */
-function visitorMessageText(written: VisitorForm, words: Record<'from' | 'email' | 'phone', string>): string {
-  const { firstName = '', lastName = '', email = '', phone = '', message = '' } = written;
-  const about = { from: `${firstName} ${lastName}`, email, phone };
-  const lines = Object.entries(about).flatMap(([name, value]) =>
-    value.trim() ? `${words[name as keyof typeof about]}: ${value.trim()}` : [],
-  );
+function visitorMessageText(form: VisitorForm, labels: Record<'name' | 'email' | 'phone', string>): string {
+  const { firstName = '', lastName = '', email = '', phone = '', message = '' } = form;
+  const contactDetails = [
+    { label: labels.name, value: `${firstName} ${lastName}`.trim() },
+    { label: labels.email, value: email.trim() },
+    { label: labels.phone, value: phone.trim() },
+  ];
+  const lines = contactDetails.filter(({ value }) => value).map(({ label, value }) => `${label}: ${value}`);
   return [message.trim(), '', ...lines].join('\n');
 }
 
@@ -43,32 +45,42 @@ export interface VisitorContext {
   visitorIpAddress: string;
 }
 
-const administratorIdsOf = (world: World, club: string): number[] =>
-  world
+function administratorIdsOf(world: World, club: string): number[] {
+  const administrators = world
     .members(club)
-    .filter(({ isAdministrator, waiting }) => isAdministrator && !waiting)
-    .map(({ userAccountId }) => userAccountId);
+    .filter(({ isAdministrator, waiting }) => isAdministrator && !waiting);
+  return administrators.map(({ userAccountId }) => userAccountId);
+}
 
 /**
  * Sends a message to the people whom the club has named for this in its website’s settings, or otherwise to its
  * administrators. Returns false if they have received too many letters today.
  */
-export function sendMessageToClub(visit: VisitorContext, list: string, written: LetterText): boolean {
-  const { world, club } = visit;
+export function sendMessageToClub(visitor: VisitorContext, listName: string, message: LetterText): boolean {
+  const { world, club } = visitor;
   const record = world.clubs.get(club);
   refuseUnless(record, 'We can’t find this club');
-  const lists = record.sitesData?.clubEmail ?? {};
-  const named = (addresses: readonly string[] = []) => addresses.filter((address) => address.trim());
-  // If the club has renamed its lists, pages that were published before still contain the old names.
-  const isRenamed = !Object.hasOwn(lists, list);
-  const addresses = named(isRenamed ? Object.values(lists).find((one) => named(one).length) : lists[list]);
-  const sender: Sender = { ...visit, userId: 0 };
-  if (!addresses.length)
-    return sendLetter(sender, administratorIdsOf(world, club), freeTextLetter, written).length > 0;
-  return (
-    addresses.filter((one) => sendLetterToAddress(sender, one, 'en', freeTextLetter, written, true)).length >
-    0
+  const sender: Sender = { ...visitor, userId: 0 };
+  const addresses = addressesForMessages(record.sitesData?.clubEmail ?? {}, listName);
+  if (!addresses.length) {
+    return sendLetter(sender, administratorIdsOf(world, club), freeTextLetter, message).length > 0;
+  }
+
+  const reachedAddresses = addresses.filter((address) =>
+    sendLetterToAddress(sender, address, 'en', freeTextLetter, message, true),
   );
+  return reachedAddresses.length > 0;
+}
+
+/** The email addresses in one of the club’s lists. */
+function addressesForMessages(lists: Record<string, readonly string[]>, listName: string): string[] {
+  const withoutEmptyEntries = (addresses: readonly string[] = []) =>
+    addresses.filter((address) => address.trim());
+  if (Object.hasOwn(lists, listName)) return withoutEmptyEntries(lists[listName]);
+
+  // The club has renamed its lists, but pages that were published before still contain the old names.
+  const firstFilledList = Object.values(lists).find((addresses) => withoutEmptyEntries(addresses).length);
+  return withoutEmptyEntries(firstFilledList);
 }
 
 /**
@@ -76,23 +88,25 @@ export function sendMessageToClub(visit: VisitorContext, list: string, written: 
  * get it, for example because the member has never opened the app or has left the team.
  */
 export function sendMessageToMember(
-  visit: VisitorContext,
+  visitor: VisitorContext,
   userAccountId: number,
-  written: VisitorForm,
+  form: VisitorForm,
   canBeContacted: boolean,
 ): boolean {
-  const { world, club } = visit;
-  const sender: Sender = { ...visit, userId: 0 };
+  const { world, club } = visitor;
+  const sender: Sender = { ...visitor, userId: 0 };
   // Some members have only given the club a phone number.
-  const choice = { allowsTextMessages: true };
-  if (canBeContacted && sendLetter(sender, [userAccountId], visitorLetter, { written }, choice).length)
-    return true;
+  const options = { allowsTextMessages: true };
+  if (canBeContacted) {
+    const reachedMembers = sendLetter(sender, [userAccountId], visitorLetter, { form }, options);
+    if (reachedMembers.length) return true;
+  }
 
   // If the member has left, use the name that the club stored then.
-  const whom = safeName(fullName(new Contacts(world, club).find(userAccountId) ?? {}));
-  return (
-    sendLetter(sender, administratorIdsOf(world, club), visitorLetter, { written, whom }, choice).length > 0
-  );
+  const member = new Contacts(world, club).find(userAccountId);
+  const memberName = safeName(fullName(member ?? {}));
+  const administratorIds = administratorIdsOf(world, club);
+  return sendLetter(sender, administratorIds, visitorLetter, { form, memberName }, options).length > 0;
 }
 
 /** From now on, removes members who leave a team or the club from the team’s contacts on the website. */
@@ -104,28 +118,37 @@ export const removeFormerContacts = areaState((world) => {
   return {};
 });
 
+/** Removes a member from the contacts on the page of a team, or on those of all teams if there is no `teamId`. */
 function removeContactFromTeams(world: World, club: string, userAccountId: number, teamId?: number): void {
   const { labels } = directoryOf(world);
-  for (const label of labelsOf(world, club)) {
-    if (teamId !== undefined && label.contactLabelId !== teamId) continue;
-    const sitesData = removeContact(label.sitesData, userAccountId);
-    if (sitesData === label.sitesData) continue;
-    labels.set(label.contactLabelId, { ...label, sitesData });
-    const record = world.clubs.get(club);
-    // This makes other devices load the teams again.
-    if (record) {
-      record.lastEditedTimestamp = Date.now();
+  const teams = labelsOf(world, club).filter(
+    ({ contactLabelId }) => teamId === undefined || contactLabelId === teamId,
+  );
+  for (const team of teams) {
+    const sitesData = removeContact(team.sitesData, userAccountId);
+    const hasChanged = sitesData !== team.sitesData;
+    if (hasChanged) {
+      labels.set(team.contactLabelId, { ...team, sitesData });
+      loadTeamsAgainOnDevices(world, club);
     }
+  }
+}
+
+function loadTeamsAgainOnDevices(world: World, club: string): void {
+  const record = world.clubs.get(club);
+  if (record) {
+    record.lastEditedTimestamp = Date.now();
   }
 }
 
 /** Removes somebody from the contacts on a team’s page. */
 export function removeContact(
-  site: TeamSiteData | undefined,
+  sitesData: TeamSiteData | undefined,
   userAccountId: number,
 ): TeamSiteData | undefined {
-  const { contacts } = site?.teamPage ?? {};
-  if (!contacts?.some((entry) => entry.userAccountId === userAccountId)) return site;
-  const others = contacts.filter((entry) => entry.userAccountId !== userAccountId);
-  return { ...site, teamPage: { ...site?.teamPage, contacts: others } };
+  const contacts = sitesData?.teamPage?.contacts ?? [];
+  const otherContacts = contacts.filter((contact) => contact.userAccountId !== userAccountId);
+  const isContact = otherContacts.length < contacts.length;
+  if (!isContact) return sitesData;
+  return { ...sitesData, teamPage: { ...sitesData?.teamPage, contacts: otherContacts } };
 }

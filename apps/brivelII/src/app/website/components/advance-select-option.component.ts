@@ -17,9 +17,10 @@ const MIN_LENGTH_TO_CHECK = 5;
 
 /** Adds "https://" to an address if it is missing. */
 function completeAddress(text: string): string {
-  const typed = text.trim();
-  const isComplete = isWebAddress(typed) || typed.includes('@');
-  return (!isComplete && toWebUrl(typed)) || typed;
+  const address = text.trim();
+  const isComplete = isWebAddress(address) || address.includes('@');
+  if (isComplete) return address;
+  return toWebUrl(address) || address;
 }
 
 /** Lets the webmaster choose where a link leads. For another website, a field for its address appears. */
@@ -106,25 +107,28 @@ export class AdvanceSelectOptionComponent {
     return this.noTarget();
   });
   private readonly language = inject(LanguageService);
-  protected readonly targetName = computed(() =>
-    this.fixedNameKey()
-      ? this.language.text(this.fixedNameKey())
-      : targetName(this.target(), this.pages() ?? [], this.labels() ?? [], (part) =>
-          this.language.text(`website.links.${part}`),
-        ),
-  );
+  /** The name of the selected page. Empty if nothing is selected. */
+  protected readonly targetName = computed(() => {
+    const fixedNameKey = this.fixedNameKey();
+    if (fixedNameKey) return this.language.text(fixedNameKey);
+
+    const nameOfTeamPage = (kind: string) => this.language.text(`website.links.${kind}`);
+    return targetName(this.target(), this.pages() ?? [], this.labels() ?? [], nameOfTeamPage);
+  });
   /** True once the person has left the field for the address. */
   protected readonly hasLeftAddressField = signal(false);
   protected readonly isInvalid = computed(() => {
-    const { length } = this.target().page;
-    return length >= (this.hasLeftAddressField() ? 1 : MIN_LENGTH_TO_CHECK) && !isValidTarget(this.target());
+    const minLength = this.hasLeftAddressField() ? 1 : MIN_LENGTH_TO_CHECK;
+    return this.target().page.length >= minLength && !isValidTarget(this.target());
   });
 
   private readonly typedAddress = signal('');
   /** The address in the field. It stays as the person typed it, and gets "https://" when they leave the field. */
   protected readonly shownAddress = computed(() => {
     const { page } = this.target();
-    return completeAddress(this.typedAddress()) === page ? this.typedAddress() : page;
+    const typedAddress = this.typedAddress();
+    const isStillTyped = completeAddress(typedAddress) === page;
+    return isStillTyped ? typedAddress : page;
   });
 
   protected async chooseTarget(tap: Event): Promise<void> {
@@ -134,9 +138,9 @@ export class AdvanceSelectOptionComponent {
       hidesTeams: this.hidesTeams(),
       hidesOutside: this.hidesOutside(),
     };
-    const chosen = await this.modals.open(linkOptions, inputs, { openedBy: tap });
-    if (chosen) {
-      this.target.set(chosen);
+    const newTarget = await this.modals.open(linkOptions, inputs, { openedBy: tap });
+    if (newTarget) {
+      this.target.set(newTarget);
     }
   }
 

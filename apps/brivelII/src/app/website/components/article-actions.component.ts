@@ -110,8 +110,10 @@ export class ArticleActionsComponent {
   }
 
   protected async editArticle(): Promise<void> {
-    const look = { id: 'diy-page', cssClass: 'diy-page' };
-    if (!(await this.modals.open(pageEditor, { webPage: this.page() }, look))) return;
+    const modalStyle = { id: 'diy-page', cssClass: 'diy-page' };
+    const isEdited = await this.modals.open(pageEditor, { webPage: this.page() }, modalStyle);
+    if (!isEdited) return;
+
     const page = await this.sitePages.loadPage(this.page().url, this.club());
     if (page && page !== 'error') {
       this.changed.emit(page);
@@ -121,13 +123,18 @@ export class ArticleActionsComponent {
   /** Publishes the article and all pages that list it. */
   protected readonly republish = new Task(async () => {
     const { PublishService } = await import('../data/publish.service');
-    this.isRepublished.set(await this.injector.get(PublishService).publishRelative(this.page()));
+    const publisher = this.injector.get(PublishService);
+    const isPublished = await publisher.publishRelative(this.page());
+    this.isRepublished.set(isPublished);
   });
 
+  /** Opens a chat with the author, and starts a message with a link to the article. */
   protected async messageAuthor(): Promise<void> {
     const { title, url } = this.page();
-    const link = internalLink(`report:${url}`, `${this.language.text('website.article.open')}...`);
+    const linkText = `${this.language.text('website.article.open')}...`;
+    const link = internalLink(`report:${url}`, linkText);
     const message = `Re: <em>${escapeMarkup(title)}</em> ${link}`;
-    await this.chatOpener.findAndOpenStandardChat(this.authorId(), true, message);
+    const closeModalsFirst = true;
+    await this.chatOpener.findAndOpenStandardChat(this.authorId(), closeModalsFirst, message);
   }
 }

@@ -101,12 +101,17 @@ export class BlockPicturesComponent {
     await this.moreInfo.previewVideo(id, player);
   }
 
-  protected setCaption(place: number, caption: string): void {
-    this.changed.emit(this.images().map((image, at) => (at === place ? { ...image, caption } : image)));
+  protected setCaption(index: number, caption: string): void {
+    const images = [...this.images()];
+    const image = images[index];
+    if (!image) return;
+
+    images[index] = { ...image, caption };
+    this.changed.emit(images);
   }
 
-  protected removePicture(place: number): void {
-    this.changed.emit(this.images().filter((_, at) => at !== place));
+  protected removePicture(index: number): void {
+    this.changed.emit(this.images().filter((_, imageIndex) => imageIndex !== index));
   }
 
   protected movePicture({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {

@@ -114,45 +114,54 @@ export class BlockTableComponent {
 
   constructor() {
     // Put the cursor into a new table, so that the person can type immediately.
-    afterNextRender(() => this.isEditing() && setTimeout(() => this.focusCell(0, 0)));
+    afterNextRender(() => {
+      if (this.isEditing()) {
+        setTimeout(() => this.focusCell(0, 0));
+      }
+    });
   }
 
   protected setCellText(row: number, column: number, text: string): void {
-    const data = this.changedTable().data.map((cells, r) =>
-      r === row ? cells.map((cell, c) => (c === column ? text : cell)) : cells,
+    const data = this.changedTable().data.map((cells, rowIndex) =>
+      rowIndex === row ? cells.map((cell, columnIndex) => (columnIndex === column ? text : cell)) : cells,
     );
     this.changeTable({ ...this.changedTable(), data });
   }
 
   protected insertPastedCells(row: number, column: number, cells: string[][]): void {
     this.changeTable(insertCells(this.changedTable(), row, column, cells));
-    const isCut = cells.some((line) => line.slice(MAX_PASTED_COLUMNS - column).some((cell) => cell.trim()));
-    if (isCut) {
+    const freeColumns = MAX_PASTED_COLUMNS - column;
+    const isTextLost = cells.some((pastedRow) => pastedRow.slice(freeColumns).some((cell) => cell.trim()));
+    if (isTextLost) {
       void this.toasts.presentAtBottom('website.blocks.tooWide');
     }
   }
 
   /** In the last cell, the Tab key adds another row, unless the last row is still empty. */
   protected addRowAfterLastCell(event: Event): void {
-    const { data, cols } = this.changedTable();
-    const isCell = event.target instanceof Element && event.target.matches('td, th');
-    const isLast = isCell && this.currentCell.isAt(data.length - 1, cols.length - 1);
-    if (!this.isEditing() || !isLast || data.length >= MAX_ROWS || !data.at(-1)?.some(Boolean)) return;
+    if (!this.isEditing()) return;
 
-    event.preventDefault();
-    this.addRow();
+    const { data, cols } = this.changedTable();
+    const isInCell = event.target instanceof Element && event.target.matches('td, th');
+    const isInLastCell = isInCell && this.currentCell.isAt(data.length - 1, cols.length - 1);
+    const isLastRowEmpty = !data.at(-1)?.some(Boolean);
+    const canAddRow = data.length < MAX_ROWS && !isLastRowEmpty;
+    if (isInLastCell && canAddRow) {
+      event.preventDefault();
+      this.addRow();
+    }
   }
 
   protected addRow(): void {
-    const rows = this.changedTable().data.length;
-    this.changeTable(insertRow(this.changedTable(), rows));
-    this.focusNewCell(rows, 0);
+    const rowCount = this.changedTable().data.length;
+    this.changeTable(insertRow(this.changedTable(), rowCount));
+    this.focusNewCell(rowCount, 0);
   }
 
   protected addColumn(): void {
-    const columns = this.changedTable().cols.length;
-    this.changeTable(insertColumn(this.changedTable(), columns));
-    this.focusNewCell(0, columns);
+    const columnCount = this.changedTable().cols.length;
+    this.changeTable(insertColumn(this.changedTable(), columnCount));
+    this.focusNewCell(0, columnCount);
   }
 
   private changeTable(table: TableBlockData): void {
@@ -167,6 +176,7 @@ export class BlockTableComponent {
   }
 
   private focusCell(row: number, column: number): void {
-    this.element.querySelectorAll('tr')[row]?.cells[column]?.focus();
+    const rows = this.element.querySelectorAll('tr');
+    rows[row]?.cells[column]?.focus();
   }
 }

@@ -11,6 +11,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import { firstDefinedValue } from '@common/loadable';
+import type { ContactLabel } from '@common/wire/contacts';
 import type { PageTemplate, SitePageData } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { currentSections, shownVenueIds, venueLabel } from '../data/home-page';
@@ -64,33 +65,33 @@ export class ConfigureTemplateComponent {
   protected readonly teamLabels = computed(() => {
     const labels = this.labels() ?? [];
     const isCalendar = this.name() === 'calendar';
-    const chosen = new Set(isCalendar ? this.data().teamIds : this.data().newsSectionIds);
+    const selectedIds = new Set(isCalendar ? this.data().teamIds : this.data().newsSectionIds);
     const sectionIds = new Set(currentSections(labels).map(({ contactLabelId }) => contactLabelId));
-    const shown = this.contactLabelService
+    const canBeSelected = ({ contactLabelId, displayTeam, deletedDate }: ContactLabel) =>
+      deletedDate === -1 && (isCalendar ? displayTeam : sectionIds.has(contactLabelId));
+    const selectableLabels = this.contactLabelService
       .flattenLabelTree(true, false, labels)
-      .filter(
-        ({ contactLabelId, displayTeam, deletedDate }) =>
-          deletedDate === -1 && (isCalendar ? displayTeam : sectionIds.has(contactLabelId)),
-      );
-    let last = 0;
-    return shown.map((label) => {
-      const parentId = isCalendar ? label.parentSectionContactLabelId : 0;
-      const isFirst = parentId !== last;
-      const section = isFirst && labels.find(({ contactLabelId }) => contactLabelId === parentId);
-      last = parentId;
-      const status = chosen.has(label.contactLabelId);
-      return { label, isFirst, section: section ? section.name : '', status };
+      .filter(canBeSelected);
+
+    let previousSectionId = 0;
+    return selectableLabels.map((label) => {
+      const sectionId = isCalendar ? label.parentSectionContactLabelId : 0;
+      const isFirst = sectionId !== previousSectionId;
+      previousSectionId = sectionId;
+      const section = labels.find(({ contactLabelId }) => contactLabelId === sectionId);
+      const sectionName = isFirst && section ? section.name : '';
+      return { label, isFirst, section: sectionName, status: selectedIds.has(label.contactLabelId) };
     });
   });
   /** Groups the teams by section. Teams without a section form their own group. */
   protected readonly groups = computed(() => {
     const groups: ReturnType<typeof this.teamLabels>[] = [];
     for (const row of this.teamLabels()) {
-      const last = groups.at(-1);
-      if (!last || row.isFirst) {
-        groups.push([row]);
+      const currentGroup = groups.at(-1);
+      if (currentGroup && !row.isFirst) {
+        currentGroup.push(row);
       } else {
-        last.push(row);
+        groups.push([row]);
       }
     }
     return groups;
@@ -99,9 +100,12 @@ export class ConfigureTemplateComponent {
   /** All pages of the site. On Brivel's own website, the tags of these pages can be used to filter a news index. */
   private readonly pages = toSignal(inject(WebPagesService).getViewAllPages());
   protected readonly moreTags = computed(() => {
-    const isProduct = this.currentClub().dravoVoucherId === Environment.brivelDravoVoucherId;
-    const tags = this.pages()?.flatMap(({ data }) => data.tags?.map(({ tagTitle }) => tagTitle) ?? []);
-    return isProduct && tags?.length ? [...new Set(tags)].sort() : undefined;
+    const isBrivelSite = this.currentClub().dravoVoucherId === Environment.brivelDravoVoucherId;
+    const tags = this.pages()?.flatMap(({ data }) => data.tags ?? []) ?? [];
+    if (!isBrivelSite || !tags.length) return undefined;
+
+    const titles = new Set(tags.map(({ tagTitle }) => tagTitle));
+    return [...titles].sort();
   });
   protected readonly competitionFields = ['tabColour', 'tabSelectedColour', 'competitionIdentifier'];
   protected readonly scoreFields = ['tabColour', 'tabSelectedColour', 'nvPlayCustomerId', 'matchIds'];
@@ -134,33 +138,36 @@ export class ConfigureTemplateComponent {
     this.changeData({ [kind]: isOn });
   }
 
-  protected toggleLabel(id: number, isOn: boolean): void {
-    const field = this.name() === 'calendar' ? 'teamIds' : 'newsSectionIds';
+  protected toggleLabel(id: number, isSelected: boolean): void {
     // This also removes the ids of deleted teams.
-    const selectedTeams = this.teamLabels().filter(({ label, status }) =>
-      label.contactLabelId === id ? isOn : status,
+    const selectedRows = this.teamLabels().filter(({ label, status: wasSelected }) =>
+      label.contactLabelId === id ? isSelected : wasSelected,
     );
-    this.changeData({ [field]: selectedTeams.map(({ label }) => label.contactLabelId) });
+    const selectedIds = selectedRows.map(({ label }) => label.contactLabelId);
+    const field = this.name() === 'calendar' ? 'teamIds' : 'newsSectionIds';
+    this.changeData({ [field]: selectedIds });
   }
 
   /** Lets the person choose a venue. It replaces the one in the given row, or is added at the end. */
   protected async selectAddress(row?: number): Promise<void> {
-    const chosen = await this.pickers.selectLocation(undefined);
-    if (!chosen) return;
+    const selection = await this.pickers.selectLocation(undefined);
+    if (!selection) return;
 
     const locations = [...this.locations()];
-    locations[row ?? locations.length] = chosen.venue.addressId;
+    const changedRow = row ?? locations.length;
+    locations[changedRow] = selection.venue.addressId;
     this.changeData({ locations });
     // The person may have created a new venue, so load the list again.
     this.venueList.reload();
   }
 
   protected removeAddress(row: number): void {
-    this.changeData({ locations: this.locations().filter((_, at) => at !== row) });
+    this.changeData({ locations: this.locations().filter((_, index) => index !== row) });
   }
 
   protected venueName(addressId: number): string {
-    const venue = (this.venueList.value() || []).find((one) => one.addressId === addressId);
+    const venues = this.venueList.value() || [];
+    const venue = venues.find((otherVenue) => otherVenue.addressId === addressId);
     return venue ? venueLabel(venue) : '';
   }
 }

@@ -77,15 +77,18 @@ export class DIYContentReaderComponent {
   protected readonly isArticle = computed(() => this.page().template !== 'Information');
   /** The parts of the page without empty blocks. Articles only have one part. */
   protected readonly parts = computed(() => {
-    const parts = (this.layout()?.subPages ?? []).map((part) => ({
-      ...part,
-      blocks: part.blocks.filter((block) => !isBlankBlock(block)),
-    }));
-    return this.isArticle() ? parts.slice(0, 1) : parts;
+    const allParts = this.layout()?.subPages ?? [];
+    const parts = this.isArticle() ? allParts.slice(0, 1) : allParts;
+    return parts.map((part) => {
+      const blocks = part.blocks.filter((block) => !isBlankBlock(block));
+      return { ...part, blocks };
+    });
   });
-  protected readonly hasMenu = computed(
-    () => !this.isArticle() && (this.parts().length > 1 || !!this.parts()[0]?.menuText),
-  );
+  protected readonly hasMenu = computed(() => {
+    const [firstPart, ...otherParts] = this.parts();
+    const hasSeveralParts = otherParts.length > 0;
+    return !this.isArticle() && (hasSeveralParts || !!firstPart?.menuText);
+  });
   protected readonly isEmpty = computed(() => !this.parts().some(({ blocks }) => blocks.length));
   protected readonly video = computed(() => {
     const name = this.isArticle() ? this.layout()?.videoFileName : undefined;
@@ -94,28 +97,30 @@ export class DIYContentReaderComponent {
   /** The address of a picture that couldn't be loaded, for example from another website. */
   protected readonly failedPictureUrl = signal('');
   protected readonly pictureUrl = computed(() => {
-    const banner = this.page().bannerImageUrl;
-    const own = banner === 'null' ? '' : banner;
-    const address =
-      own || this.siteSettings().defaultHeaderImage || withoutStockImages(this.club()).bannerImage;
-    const picture = address ? toSafeImageUrl(address) : '';
-    return picture === this.failedPictureUrl() ? '' : picture;
+    const { bannerImageUrl } = this.page();
+    const pagePicture = bannerImageUrl === 'null' ? '' : bannerImageUrl;
+    const defaultPicture = this.siteSettings().defaultHeaderImage;
+    const picture = pagePicture || defaultPicture || withoutStockImages(this.club()).bannerImage;
+    const url = picture ? toSafeImageUrl(picture) : '';
+    return url === this.failedPictureUrl() ? '' : url;
   });
   /** Not displayed. `author` reads this signal, so that it is computed again when more members have loaded. */
   private readonly addressBookContacts = toSignal(this.addressBook.viewAddressBook);
   protected readonly author = computed(() => {
     this.addressBookContacts();
-    const id = Number(this.layout()?.authorId) || this.page().authorId || 0;
-    const author = id > 0 ? this.addressBook.getContactSync(id) : undefined;
-    return author && !isDeletedMember(author) ? author : undefined;
+    const authorId = Number(this.layout()?.authorId) || this.page().authorId || 0;
+    const author = authorId > 0 ? this.addressBook.getContactSync(authorId) : undefined;
+    const isMember = !!author && !isDeletedMember(author);
+    return isMember ? author : undefined;
   });
   private readonly eventResource = resource({
     params: () => (this.event() ? undefined : this.page().data.eventFixtureId),
     loader: ({ params: id }) => this.events.getEventFixture(id),
   });
-  protected readonly linkedEvent = computed(
-    () => this.event() ?? ((this.eventResource.hasValue() && this.eventResource.value()) || undefined),
-  );
+  protected readonly linkedEvent = computed(() => {
+    const loadedEvent = this.eventResource.hasValue() ? this.eventResource.value() : undefined;
+    return this.event() ?? (loadedEvent || undefined);
+  });
   protected readonly canBeShared = computed(() => !this.isGuide() && isPublicPage(this.page()));
 
   /** Returns the public address of another page, so that links open the published website. */

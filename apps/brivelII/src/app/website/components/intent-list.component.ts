@@ -74,10 +74,11 @@ export class IntentListComponent {
 
   protected readonly searchText = signal('');
   protected readonly matchingIntents = computed(() => {
-    const wanted = this.searchText().toLowerCase();
-    return this.intents()
-      .filter(({ displayName }) => displayName.toLowerCase().includes(wanted))
-      .map((intent) => ({ ...intent, isDraft: isDraft(intent) }));
+    const searchText = this.searchText().toLowerCase();
+    const matches = this.intents().filter(({ displayName }) =>
+      displayName.toLowerCase().includes(searchText),
+    );
+    return matches.map((intent) => ({ ...intent, isDraft: isDraft(intent) }));
   });
 
   protected closeWith(intent: BotIntent, role: 'edit' | 'send'): void {

@@ -39,8 +39,9 @@ export class NewsfeedSponsorsComponent {
   protected readonly data = toSignal(
     toObservable(this.currentClub).pipe(
       switchMap(async (club) => {
-        const list = await this.sponsors.getCachedSponsors(club);
-        return list?.headline && list.secondary ? [...list.headline, ...list.secondary] : undefined;
+        const sponsors = await this.sponsors.getCachedSponsors(club);
+        const areLoaded = !!sponsors?.headline && !!sponsors.secondary;
+        return areLoaded ? [...sponsors.headline, ...sponsors.secondary] : undefined;
       }),
     ),
   );
@@ -50,38 +51,50 @@ export class NewsfeedSponsorsComponent {
 
   constructor() {
     afterRenderEffect(() => {
-      if (this.slides() && this.data()?.length) {
+      const areSlidesVisible = !!this.slides() && !!this.data()?.length;
+      if (areSlidesVisible) {
         this.showSlide(1, 'instant');
       }
     });
-    const still = matchMedia('(prefers-reduced-motion: reduce)').matches;
-    const timer = setInterval(() => {
-      const count = this.data()?.length ?? 0;
-      if (!still && !this.touched() && count > 1) {
-        this.showSlide((this.currentIndex() + 1) % count);
-      }
-    }, SLIDE_DURATION_MS);
-    inject(DestroyRef).onDestroy(() => clearInterval(timer));
+    const prefersReducedMotion = matchMedia('(prefers-reduced-motion: reduce)').matches;
+    if (!prefersReducedMotion) {
+      const timer = setInterval(() => this.showNextSlide(), SLIDE_DURATION_MS);
+      inject(DestroyRef).onDestroy(() => clearInterval(timer));
+    }
+  }
+
+  private showNextSlide(): void {
+    const slideCount = this.data()?.length ?? 0;
+    if (!this.touched() && slideCount > 1) {
+      this.showSlide((this.currentIndex() + 1) % slideCount);
+    }
   }
 
   protected readonly sponsorUrl = (sponsor: Sponsor) => sponsorUrl(sponsor, this.currentClub());
 
   protected showSlide(index: number, behavior: ScrollBehavior = 'smooth'): void {
-    const list = this.slides()?.nativeElement;
-    const slide = list?.children[Math.min(index, list.children.length - 1)];
-    if (!list || !(slide instanceof HTMLElement)) return;
-    const left = slide.offsetLeft - (list.clientWidth - slide.offsetWidth) / 2;
-    list.scrollTo({ left, behavior });
+    const container = this.slides()?.nativeElement;
+    if (!container) return;
+
+    const lastIndex = container.children.length - 1;
+    const slide = container.children[Math.min(index, lastIndex)];
+    if (!(slide instanceof HTMLElement)) return;
+
+    const spaceBesideSlide = (container.clientWidth - slide.offsetWidth) / 2;
+    container.scrollTo({ left: slide.offsetLeft - spaceBesideSlide, behavior });
   }
 
+  /** Finds out which slide is in the middle after somebody has scrolled. */
   protected updateCurrentSlide(): void {
-    const list = this.slides()?.nativeElement;
-    if (!list) return;
+    const container = this.slides()?.nativeElement;
+    if (!container) return;
 
-    const middle = list.scrollLeft + list.clientWidth / 2;
-    const distance = (slide: Element) =>
-      slide instanceof HTMLElement ? Math.abs(slide.offsetLeft + slide.offsetWidth / 2 - middle) : Infinity;
-    const distances = [...list.children].map(distance);
+    const middle = container.scrollLeft + container.clientWidth / 2;
+    const distances = Array.from(container.children, (slide) => {
+      if (!(slide instanceof HTMLElement)) return Infinity;
+      const slideMiddle = slide.offsetLeft + slide.offsetWidth / 2;
+      return Math.abs(slideMiddle - middle);
+    });
     this.currentIndex.set(distances.indexOf(Math.min(...distances)));
   }
 }

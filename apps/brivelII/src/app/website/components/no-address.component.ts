@@ -55,8 +55,9 @@ export class NoAddressComponent {
   protected readonly isMissing = computed(() => !siteContacts(this.club()).length);
 
   protected async openContactSettings(): Promise<void> {
-    // Close all modals before leaving. If one has unsaved changes, the person can decide to stay.
-    if (await this.modals.dismissAll()) {
+    // If a modal has unsaved changes, the person can decide to stay.
+    const areModalsClosed = await this.modals.dismissAll();
+    if (areModalsClosed) {
       await this.navigation.navigateForward('/app/website/siteSettings', { fragment: 'contacts' });
     }
   }

@@ -9,6 +9,7 @@ import { ionic } from '@app/shared/ionic';
 import { focusAfterRedraw, STEP_BY_KEY } from '@app/shared/move-by-key';
 import { ToAnchorTextPipe } from '@app/shared/pipes/to-anchor-text.pipe';
 import type { BlockImage, ContentBlock } from '@common/wire/website';
+import type { AlertInput } from '@ionic/angular';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { BlockDialogsService } from '../data/block-dialogs.service';
 import { PageDraft } from '../data/page-draft';
@@ -72,11 +73,11 @@ export class PageBlockComponent {
     return Array.isArray(blockData) && !blockData.length;
   });
   protected readonly name = computed(() => this.translate(`blocks.${this.block().type}`));
-  protected readonly hint = computed(() =>
-    this.isReadOnly()
-      ? null
-      : this.translate(this.block().type === 'HEADER' ? 'editor.headingHint' : 'editor.textHint'),
-  );
+  protected readonly hint = computed(() => {
+    if (this.isReadOnly()) return null;
+    const isHeading = this.block().type === 'HEADER';
+    return this.translate(isHeading ? 'editor.headingHint' : 'editor.textHint');
+  });
   /** Used for links in the text that is being edited, so that a click doesn't open them. */
   protected readonly ignoreLink = () => undefined;
   protected readonly isList = Array.isArray;
@@ -84,10 +85,12 @@ export class PageBlockComponent {
   constructor() {
     // When a new block is added, scroll to it and put the cursor into it.
     effect(() => {
-      const element = this.textElement()?.nativeElement;
-      if (!this.isEditing() || this.element.contains(document.activeElement)) return;
-      if (element && !element.textContent) {
-        element.focus({ preventScroll: true });
+      const textElement = this.textElement()?.nativeElement;
+      const hasCursor = this.element.contains(document.activeElement);
+      if (!this.isEditing() || hasCursor) return;
+
+      if (textElement && !textElement.textContent) {
+        textElement.focus({ preventScroll: true });
       }
       this.element.scrollIntoView({ block: 'nearest' });
     });
@@ -104,15 +107,17 @@ export class PageBlockComponent {
     if (!step) return;
 
     event.preventDefault();
-    const at = this.draft.blocks().findIndex(({ id }) => id === this.block().id);
-    this.draft.moveBlock(at, at + step);
+    const index = this.draft.blocks().findIndex(({ id }) => id === this.block().id);
+    this.draft.moveBlock(index, index + step);
     const handle = event.currentTarget as HTMLElement;
     focusAfterRedraw(() => handle);
   }
 
   protected changeData(data: unknown): void {
     const block = this.block();
-    const blockData = block.type === 'MEDIA & TEXT' ? { ...block.blockData, ...(data as object) } : data;
+    const hasTextAndPictures = block.type === 'MEDIA & TEXT';
+    // Such a block has several fields, of which `data` only contains the changed ones.
+    const blockData = hasTextAndPictures ? { ...block.blockData, ...(data as object) } : data;
     this.draft.changeBlock({ ...block, blockData } as ContentBlock);
   }
 
@@ -128,9 +133,11 @@ export class PageBlockComponent {
   protected changeLayout(): void {
     const block = this.block();
     if (block.type === 'CONTACTS') {
-      this.draft.changeBlock({ ...block, layout: block.layout === 'list' ? 'grid' : 'list' });
+      const layout = block.layout === 'list' ? 'grid' : 'list';
+      this.draft.changeBlock({ ...block, layout });
     } else if (block.type === 'MEDIA & TEXT') {
-      this.changeData({ direction: block.blockData.direction === 'rightLeft' ? 'leftRight' : 'rightLeft' });
+      const direction = block.blockData.direction === 'rightLeft' ? 'leftRight' : 'rightLeft';
+      this.changeData({ direction });
     }
   }
 
@@ -145,8 +152,9 @@ export class PageBlockComponent {
   protected async chooseImages(): Promise<void> {
     const block = this.block();
     if (block.type !== 'MEDIA & TEXT') return;
-    const known: BlockImage[] = block.blockData.images || [];
-    const images = await this.dialogs.selectImages(known, this.draft.imageTags());
+
+    const currentImages: BlockImage[] = block.blockData.images || [];
+    const images = await this.dialogs.selectImages(currentImages, this.draft.imageTags());
     if (images) {
       this.changeData({ images });
     }
@@ -158,13 +166,26 @@ export class PageBlockComponent {
     if (block.type !== 'MEDIA & TEXT') return;
 
     const images: BlockImage[] = block.blockData.images || [];
+    const captions = await this.askForCaptions(images);
+    if (!captions) return;
+
+    const updatedImages = images.map((image, index) => ({
+      ...image,
+      caption: captions[index]?.trim() ?? '',
+    }));
+    this.changeData({ images: updatedImages });
+  }
+
+  /** Returns the new captions by the number of the picture, or undefined if the person has cancelled the dialog. */
+  private async askForCaptions(images: BlockImage[]): Promise<Record<string, string> | undefined> {
+    const inputs: AlertInput[] = images.map(({ caption }, index) => {
+      const placeholder = this.translate('editor.caption', { place: index + 1 });
+      const attributes = { 'aria-label': placeholder };
+      return { name: String(index), type: 'text', value: caption ?? '', placeholder, attributes };
+    });
     const alert = await this.alerts.create({
       header: 'website.editor.captions',
-      inputs: images.map(({ caption }, at) => {
-        const placeholder = this.translate('editor.caption', { place: at + 1 });
-        const attributes = { 'aria-label': placeholder };
-        return { name: String(at), type: 'text', value: caption ?? '', placeholder, attributes };
-      }),
+      inputs,
       buttons: [
         { text: 'Cancel', role: 'cancel' },
         { text: 'website.editor.keepCaptions', role: 'confirm' },
@@ -172,27 +193,21 @@ export class PageBlockComponent {
     });
     await alert.present();
     const { role, data } = await alert.onDidDismiss<{ values: Record<string, string> }>();
-    if (role !== 'confirm') return;
-
-    const captions = data?.values ?? {};
-    this.changeData({
-      images: images.map((image, at) => ({ ...image, caption: captions[at]?.trim() ?? '' })),
-    });
+    return role === 'confirm' ? (data?.values ?? {}) : undefined;
   }
 
-  protected async copyToClipboard(text: string): Promise<void> {
-    const name = toAnchorText(text);
-    await this.clipboard.write({ string: name }, name);
+  /** Copies the name with which links can lead to this heading. */
+  protected async copyToClipboard(heading: string): Promise<void> {
+    const anchor = toAnchorText(heading);
+    await this.clipboard.write({ string: anchor }, anchor);
   }
 
   protected async removeContentBlock(): Promise<void> {
     const type = this.block().type.toLowerCase();
-    const isSure = await this.alerts.confirm(
-      this.translate(`diy.delete.${type}`),
-      this.translate(`diy.deleteDes.${type}`),
-      'Delete',
-    );
-    if (isSure) {
+    const question = this.translate(`diy.delete.${type}`);
+    const explanation = this.translate(`diy.deleteDes.${type}`);
+    const isConfirmed = await this.alerts.confirm(question, explanation, 'Delete');
+    if (isConfirmed) {
       this.draft.removeBlock(this.block());
     }
   }

@@ -106,7 +106,9 @@ export class ReelRowComponent {
   protected readonly isHidden = computed(() => {
     const page = this.page();
     if (page) return !isPublicPage(page);
-    return !!this.pages() && !isPageWithoutRecord(this.reel().pageUrl);
+
+    const arePagesLoaded = !!this.pages();
+    return arePagesLoaded && !isPageWithoutRecord(this.reel().pageUrl);
   });
   private readonly requesterId = computed(() => this.reel().userAccountId);
   protected readonly requester = toSignal(

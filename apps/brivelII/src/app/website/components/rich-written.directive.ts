@@ -45,40 +45,53 @@ export class RichWrittenDirective {
   /** Prepares an empty text so that each line becomes a paragraph. */
   protected prepareEmptyText(): void {
     formatSelection('defaultParagraphSeparator', 'p');
-    if (this.element.matches('td, th') || this.element.textContent || this.element.querySelector('li'))
-      return;
+    const hasText = !!this.element.textContent || !!this.element.querySelector('li');
+    if (this.isTableCell() || hasText) return;
 
-    const line = document.createElement('p');
-    line.append(document.createElement('br'));
-    this.element.replaceChildren(line);
-    getSelection()?.collapse(line, 0);
+    const paragraph = document.createElement('p');
+    paragraph.append(document.createElement('br'));
+    this.element.replaceChildren(paragraph);
+    getSelection()?.collapse(paragraph, 0);
   }
 
   protected emitText(): void {
-    this.currentHtml = this.pasting.cleanInput(this.element.innerHTML);
-    this.isEmpty.set(!this.currentHtml && !this.element.querySelector('li'));
-    this.written.emit(this.currentHtml);
+    const html = this.pasting.cleanInput(this.element.innerHTML);
+    const hasListItem = !!this.element.querySelector('li');
+    this.currentHtml = html;
+    this.isEmpty.set(!html && !hasListItem);
+    this.written.emit(html);
   }
 
   protected paste(event: ClipboardEvent): void {
-    const [html = '', text = ''] = ['text/html', 'text/plain'].map((type) =>
-      event.clipboardData?.getData(type),
-    );
-    const cells = this.element.matches('td, th') ? this.pasting.copiedTableCells(html, text) : [];
-    if (!cells[0]?.[0] && cells.flat().length < 2) return this.pasting.paste(event);
+    const html = event.clipboardData?.getData('text/html') ?? '';
+    const text = event.clipboardData?.getData('text/plain') ?? '';
+    const cells = this.isTableCell() ? this.pasting.copiedTableCells(html, text) : [];
+    const cellCount = cells.flat().length;
+    const firstCell = cells[0]?.[0];
+    const isTable = cellCount > 1;
+    if (!isTable && !firstCell) {
+      this.pasting.paste(event);
+      return;
+    }
+
     event.preventDefault();
-    // Spreadsheets copy even a single cell as a table. Paste that one as text.
-    if (cells.flat().length > 1) {
+    if (isTable) {
       this.pastedCells.emit(cells);
     } else {
-      formatSelection('insertHTML', cells[0]?.[0]);
+      // Spreadsheets copy even a single cell as a table. Paste its content as text.
+      formatSelection('insertHTML', firstCell);
     }
   }
 
   /** Prevents a click on a link in the edited text from opening the link. */
   protected ignoreLinkClick(event: Event): void {
-    if (event.target instanceof Element && event.target.closest('a')) {
+    const isOnLink = event.target instanceof Element && !!event.target.closest('a');
+    if (isOnLink) {
       event.preventDefault();
     }
+  }
+
+  private isTableCell(): boolean {
+    return this.element.matches('td, th');
   }
 }

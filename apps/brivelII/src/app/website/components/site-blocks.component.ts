@@ -47,10 +47,13 @@ export class SiteBlocksComponent {
   /** Adds the addresses to links that lead to other pages of the website. */
   protected addPageLinks(text: string): string {
     return replacePageLinks(text, (link, page) => {
-      const address = this.pageUrlOf()(page);
-      if (address === undefined) return link.removeAttribute('href');
-      link.href = address;
-      link.target = '_blank';
+      const url = this.pageUrlOf()(page);
+      if (url === undefined) {
+        link.removeAttribute('href');
+      } else {
+        link.href = url;
+        link.target = '_blank';
+      }
     });
   }
 
@@ -60,16 +63,17 @@ export class SiteBlocksComponent {
    */
   protected scrollToHeading(tap: Event): void {
     const link = (tap.target as Element).closest('a');
-    const [sign, ...name] = decodeUriSafely(link?.getAttribute('href') ?? '');
-    if (sign !== '#') return;
+    const href = decodeUriSafely(link?.getAttribute('href') ?? '');
+    const leadsToHeading = href.startsWith('#');
+    if (!leadsToHeading) return;
 
     tap.preventDefault();
+    const headingName = href.slice(1);
     const blocks = tap.currentTarget as Element;
-    const heads = (blocks.closest('app-diy-content-reader') ?? blocks).querySelectorAll<HTMLElement>(
-      '[data-name]',
-    );
-    const head = [...heads].find(({ dataset }) => dataset['name'] === name.join(''));
-    head?.scrollIntoView({ behavior: 'smooth', block: 'start' });
+    const wholePage = blocks.closest('app-diy-content-reader') ?? blocks;
+    const headings = wholePage.querySelectorAll<HTMLElement>('[data-name]');
+    const heading = [...headings].find(({ dataset }) => dataset['name'] === headingName);
+    heading?.scrollIntoView({ behavior: 'smooth', block: 'start' });
   }
 
   protected isVideo({ tags }: BlockImage): boolean {
@@ -81,16 +85,18 @@ export class SiteBlocksComponent {
     await this.moreInfo.previewVideo(id, player);
   }
 
-  protected existingContacts(block: BlockContact[]) {
+  /** The members in a block with contacts, without those who have left the club. */
+  protected existingContacts(entries: BlockContact[]) {
     this.addressBookContacts();
-    return block.flatMap((entry) => {
+    return entries.flatMap((entry) => {
       const contact = this.addressBook.getContactSync(entry.userAccountId);
       return contact && !isDeletedMember(contact) ? [{ ...entry, contact }] : [];
     });
   }
 
   protected async openChat({ userAccountId }: BlockContact): Promise<void> {
-    await this.chatOpener.findAndOpenStandardChat(userAccountId, true);
+    const closeModalsFirst = true;
+    await this.chatOpener.findAndOpenStandardChat(userAccountId, closeModalsFirst);
   }
 
   protected documentUrl(source: string): string | undefined {

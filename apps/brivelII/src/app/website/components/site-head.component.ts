@@ -51,10 +51,11 @@ export class SiteHeadComponent {
 
   constructor() {
     const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-    let timer: ReturnType<typeof setTimeout>;
+    let tutorialTimer: ReturnType<typeof setTimeout>;
     afterNextRender(() => {
-      timer = setTimeout(() => void this.tours.offerTutorial(this.tutorial(), element), this.tutorialDelay());
+      const offerTutorial = () => void this.tours.offerTutorial(this.tutorial(), element);
+      tutorialTimer = setTimeout(offerTutorial, this.tutorialDelay());
     });
-    inject(DestroyRef).onDestroy(() => clearTimeout(timer));
+    inject(DestroyRef).onDestroy(() => clearTimeout(tutorialTimer));
   }
 }

@@ -17,7 +17,7 @@ import { Environment } from '@common/environment';
 import { TranslatePipe } from '@ngx-translate/core';
 import { withoutLeadingSlash } from '../data/site-links';
 import { failureReasonKey } from '../render/loaded';
-import { RenderPartialService } from '../render/render-partial.service';
+import { type ActivePartial, RenderPartialService } from '../render/render-partial.service';
 import { RenderService } from '../render/render.service';
 
 /** How long the scripts in the frame need to finish, in milliseconds. */
@@ -75,9 +75,9 @@ export class SitePreviewComponent {
   private readonly partialsSent = new Map<string, string>();
 
   constructor() {
-    const origin = new URL(this.holder).origin;
+    const frameOrigin = new URL(this.holder).origin;
     inject(WindowMessagesService)
-      .textsFrom(origin, () => this.frame().nativeElement.contentWindow)
+      .textsFrom(frameOrigin, () => this.frame().nativeElement.contentWindow)
       .pipe(takeUntilDestroyed())
       .subscribe((text) => void this.receiveMessage(text));
     effect(() => {
@@ -93,27 +93,30 @@ export class SitePreviewComponent {
         this.sendToFrame({ lit });
       }
     });
-    this.renderPartialService.activePartials.pipe(takeUntilDestroyed()).subscribe((partials) => {
-      for (const { path, htmlData } of partials) {
-        const sent = this.partialsSent.get(path);
-        if (sent === undefined || sent === htmlData) continue;
-        this.partialsSent.set(path, htmlData);
-        this.sendToFrame({ part: { path, html: htmlData } });
-      }
-    });
+    this.renderPartialService.activePartials
+      .pipe(takeUntilDestroyed())
+      .subscribe((partials) => this.sendChangedPartials(partials));
     inject(DestroyRef).onDestroy(() => void this.renderService.render('', 'PREVIEW'));
   }
 
-  private async receiveMessage(text: string): Promise<void> {
-    if (text.includes('{"nav"')) return this.followLink((JSON.parse(text) as { nav: string }).nav);
-    if (text.includes('{"partial"')) {
-      const { partial } = JSON.parse(text) as { partial: string };
-      this.partialsSent.set(partial, '-');
-      const failed = await this.renderPartialService.renderPartials([partial]);
-      // This part can't be rendered. Send an empty one, so that the frame can show the rest of the page.
-      if (failed.size) {
-        this.sendToFrame({ part: { path: partial, html: '' } });
+  /** Sends the shared parts that have changed since the frame received them. */
+  private sendChangedPartials(partials: ActivePartial[]): void {
+    for (const { path, htmlData } of partials) {
+      const isKnownToFrame = this.partialsSent.has(path);
+      if (isKnownToFrame && this.partialsSent.get(path) !== htmlData) {
+        this.partialsSent.set(path, htmlData);
+        this.sendToFrame({ part: { path, html: htmlData } });
       }
+    }
+  }
+
+  private async receiveMessage(text: string): Promise<void> {
+    if (text.includes('{"nav"')) {
+      const { nav: address } = JSON.parse(text) as { nav: string };
+      await this.followLink(address);
+    } else if (text.includes('{"partial"')) {
+      const { partial: path } = JSON.parse(text) as { partial: string };
+      await this.sendPartial(path);
     } else if (text.includes('doneScripts')) {
       setTimeout(() => this.sendToFrame({ ready: 'ready' }), SCRIPTS_SETTLE_MS);
     } else if (text.includes('overlayHidden')) {
@@ -121,18 +124,37 @@ export class SitePreviewComponent {
     }
     if (text.includes('previewHolderReady')) {
       this.previewReady.set(true);
-      setTimeout(() => {
-        if (this.noPreview && !this.failureReason() && this.page()) {
-          void this.renderPage(this.page());
-        }
-      }, RETRY_DELAY_MS);
+      setTimeout(() => this.renderAgainIfEmpty(), RETRY_DELAY_MS);
+    }
+  }
+
+  private async sendPartial(path: string): Promise<void> {
+    // This value differs from every part, so `sendChangedPartials` sends the part as soon as it is rendered.
+    this.partialsSent.set(path, '-');
+    const failureReasons = await this.renderPartialService.renderPartials([path]);
+    if (failureReasons.size) {
+      // Send an empty part, so that the frame can show the rest of the page.
+      this.sendToFrame({ part: { path, html: '' } });
+    }
+  }
+
+  private renderAgainIfEmpty(): void {
+    const isEmpty = this.noPreview && !this.failureReason();
+    if (isEmpty && this.page()) {
+      void this.renderPage(this.page());
     }
   }
 
   private async followLink(address: string): Promise<void> {
+    // For example "?viewPage2", for the second page of a long list
     const [, listPage] = /viewPage(\d*)/.exec(address) ?? [];
-    if (listPage !== undefined) return this.renderPage(this.page(), Number(listPage));
-    const [path = ''] = address.replace(/^.*%>/, '').split(/[?#]/);
+    if (listPage !== undefined) {
+      await this.renderPage(this.page(), Number(listPage));
+      return;
+    }
+
+    const addressWithoutTag = address.replace(/^.*%>/, '');
+    const [path = ''] = addressWithoutTag.split(/[?#]/);
     this.linkFollowed.emit(withoutLeadingSlash(decodeURI(path)) || '/');
   }
 
@@ -141,20 +163,21 @@ export class SitePreviewComponent {
     this.failureReason.set('');
     this.partialsSent.clear();
     // Cover the old page while a different one is rendered. The same page stays visible until its new version is ready.
-    if (page !== this.visiblePage || pageOffset !== undefined) {
+    const isOtherPage = page !== this.visiblePage || pageOffset !== undefined;
+    if (isOtherPage) {
       this.sendToFrame({ overlay: 'true' });
     }
     this.visiblePage = page;
-    const turn = ++this.latestRequestId;
+    const requestId = ++this.latestRequestId;
     try {
       // Don't use `currentRenderTarget`, because it may contain the page of another open preview.
       const target = await this.renderService.render(page, 'PREVIEW', pageOffset);
-      if (target && turn === this.latestRequestId) {
+      if (target && requestId === this.latestRequestId) {
         this.sendToFrame({ page: { html: target.htmlData } });
       }
     } catch (error) {
       console.warn('The page could not be drawn', error);
-      if (turn === this.latestRequestId) {
+      if (requestId === this.latestRequestId) {
         this.failureReason.set(failureReasonKey(error));
       }
     }

@@ -202,15 +202,20 @@ export class TableToolsComponent {
   protected readonly withoutThisColumn = () => removeColumn(this.table(), this.column());
 
   protected setWidth(width: unknown): void {
-    const cols = resizeColumn(this.table().cols, this.column(), Number(width));
-    if (cols.join() !== this.table().cols.join()) {
-      this.changed.emit({ ...this.table(), cols });
+    const oldWidths = this.table().cols;
+    const newWidths = resizeColumn(oldWidths, this.column(), Number(width));
+    const hasChanged = newWidths.join() !== oldWidths.join();
+    if (hasChanged) {
+      this.changed.emit({ ...this.table(), cols: newWidths });
     }
   }
 
   protected setStyle(style: string): void {
-    const colours = style === 'coloured' ? this.colours() : this.table().colours;
-    this.changed.emit({ ...this.table(), style, ...(colours && { colours }) });
+    const table = { ...this.table(), style };
+    if (style === 'coloured') {
+      table.colours = this.colours();
+    }
+    this.changed.emit(table);
   }
 
   protected onColorChange(colour: string, part: 'primary' | 'contrast'): void {

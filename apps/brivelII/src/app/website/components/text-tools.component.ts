@@ -135,37 +135,36 @@ export class TextToolsComponent {
   protected readonly isOpen = signal(false);
   protected readonly activeFormats = signal<ReadonlySet<string>>(new Set());
   protected readonly visibleTools = computed(() =>
-    tools.filter(
-      ({ isUnavailableInTables, isExperimental }) =>
-        (!isUnavailableInTables || !this.inTable()) &&
-        (!isExperimental || (this.isTester && this.hasExperimentalTools())),
-    ),
+    tools.filter(({ isUnavailableInTables, isExperimental }) => {
+      const fitsHere = !isUnavailableInTables || !this.inTable();
+      const canTry = this.isTester && this.hasExperimentalTools();
+      return fitsHere && (!isExperimental || canTry);
+    }),
   );
 
   protected isHiddenOnSmallScreens({ command, isRare }: Tool): boolean {
-    const others = this.inTable() ? ['italic', 'link'] : ['italic'];
-    return !!isRare || (this.hasLittleSpace() && others.includes(command));
+    const hiddenIfTight = this.inTable() ? ['italic', 'link'] : ['italic'];
+    return !!isRare || (this.hasLittleSpace() && hiddenIfTight.includes(command));
   }
 
   protected async format(command: string): Promise<void> {
-    if (command === 'link') {
-      await this.links.linkSelection(this.draft?.headingIds());
-    } else if (command === 'alphaList') {
-      insertLetteredList();
-    } else {
-      formatSelection(command);
+    switch (command) {
+      case 'link':
+        await this.links.linkSelection(this.draft?.headingIds());
+        break;
+      case 'alphaList':
+        insertLetteredList();
+        break;
+      default:
+        formatSelection(command);
     }
     this.updateActiveFormats();
   }
 
   /** Finds out which formats the text at the cursor has, to highlight their buttons. */
   protected updateActiveFormats(): void {
-    const asked = document as unknown as { queryCommandState: (command: string) => boolean };
-    const isSet = ({ command }: Tool) =>
-      command === 'link'
-        ? !!getSelection()?.anchorNode?.parentElement?.closest('a')
-        : !/dent$|Left$|^alpha/.test(command) && asked.queryCommandState(command);
-    this.activeFormats.set(new Set(tools.filter(isSet).map(({ command }) => command)));
+    const activeTools = tools.filter(({ command }) => isActiveFormat(command));
+    this.activeFormats.set(new Set(activeTools.map(({ command }) => command)));
   }
 }
 
@@ -174,5 +173,22 @@ function insertLetteredList(): void {
   formatSelection('insertOrderedList');
   const list = getSelection()?.anchorNode?.parentElement?.closest('ol');
   list?.classList.add('alphalist');
+  // The editor only notices changes of the text, but not of a class.
   list?.closest('[contenteditable]')?.dispatchEvent(new Event('input', { bubbles: true }));
+}
+
+/**
+ * The buttons that are never highlighted. Left is the usual alignment, and browsers can't say whether the other formats
+ * are active.
+ */
+const NEVER_HIGHLIGHTED = ['justifyLeft', 'indent', 'outdent', 'alphaList'];
+
+/** Whether the text at the cursor has a format. */
+function isActiveFormat(command: string): boolean {
+  if (command === 'link') return !!getSelection()?.anchorNode?.parentElement?.closest('a');
+  if (NEVER_HIGHLIGHTED.includes(command)) return false;
+
+  // TypeScript marks this method as deprecated, but there is no other way to ask the browser.
+  const formattedDocument = document as unknown as { queryCommandState: (command: string) => boolean };
+  return formattedDocument.queryCommandState(command);
 }

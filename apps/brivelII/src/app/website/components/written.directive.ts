@@ -28,8 +28,8 @@ export class WrittenDirective {
 
   protected emitText(): void {
     const text = singleLineText(this.element);
-    // Browsers leave a line break in an empty element. Remove it, so that the placeholder is visible.
     if (!text) {
+      // Browsers leave a line break in an empty element. Remove it, so that the placeholder is visible.
       this.element.replaceChildren();
     }
     this.written.emit(text);

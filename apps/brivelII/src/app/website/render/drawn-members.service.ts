@@ -21,18 +21,20 @@ export class DrawnMembersService {
   /** Returns the members by their ids, without people who have left the club. Throws if the server can't be reached. */
   async loadMembers(ids: readonly (number | undefined)[]): Promise<ReadonlyMap<number, Contact>> {
     const { addressBookId } = this.clubs.getCurrentClub();
-    const asked = [...new Set(ids)].filter((id): id is number => !!id && id > 0);
-    const found = new Map<number, Contact>();
-    for (let start = 0; start < asked.length; start += MAX_MEMBERS_PER_REQUEST) {
-      const userAccountIds = asked.slice(start, start + MAX_MEMBERS_PER_REQUEST);
+    const validIds = [...new Set(ids)].filter((id): id is number => !!id && id > 0);
+    const members = new Map<number, Contact>();
+    for (let start = 0; start < validIds.length; start += MAX_MEMBERS_PER_REQUEST) {
+      const userAccountIds = validIds.slice(start, start + MAX_MEMBERS_PER_REQUEST);
       const { contacts } = await this.wss.request('getContacts', { addressBookId, userAccountIds });
       // The server also returns former members, and people whom the club has yet to accept. Leave them out.
-      const isHere = (contact: Contact) => !isDeletedMember(contact) && !isWaiting(contact);
-      for (const contact of contacts.map(ensureAddress).filter(isHere)) {
-        found.set(contact.userAccountId, contact);
+      const currentMembers = contacts
+        .map(ensureAddress)
+        .filter((contact) => !isDeletedMember(contact) && !isWaiting(contact));
+      for (const member of currentMembers) {
+        members.set(member.userAccountId, member);
       }
     }
-    return found;
+    return members;
   }
 
   /** Loads the members with these ids who currently belong to the team. */
@@ -41,7 +43,8 @@ export class DrawnMembersService {
     ids: readonly (number | undefined)[],
   ): Promise<ReadonlyMap<number, Contact>> {
     const members = await this.loadMembers(ids);
-    return new Map([...members].filter(([, member]) => isOnTeam(contactLabelId)(member)));
+    const isTeamMember = isOnTeam(contactLabelId);
+    return new Map([...members].filter(([, member]) => isTeamMember(member)));
   }
 }
 

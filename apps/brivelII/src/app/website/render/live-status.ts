@@ -7,44 +7,59 @@ export interface GameStatus {
   isResult: boolean;
 }
 
-const toPlainText = (markup: string) =>
-  new DOMParser().parseFromString(markup, 'text/html').body.textContent.trim();
+const toPlainText = (html: string): string =>
+  new DOMParser().parseFromString(html, 'text/html').body.textContent.trim();
 
 /** Removes the first occurrence of each text. */
-const removeTexts = (line: string, texts: readonly string[]) =>
-  texts.reduce((rest, text) => rest.replace(text, () => ''), line).trim();
+const removeTexts = (line: string, texts: readonly string[]): string =>
+  texts.reduce((remainingText, text) => remainingText.replace(text, () => ''), line).trim();
 
 /** Extracts the status of a game from the notes of the league's platform, without texts such as "Match In Progress". */
 export function processStatus(
   { notes }: Pick<EventFixture, 'notes'>,
   suffixes: readonly string[] = [],
 ): GameStatus {
-  const pieces = (notes ?? '').split('</p>').map(toPlainText);
-  const find = (text: string) => pieces.find((piece) => piece.includes(text));
-  const [won, toss, progress] = [find('- Won'), find('won the toss'), find('Match In Progress')];
-  if (won) return { text: removeTexts(won, [' CCC', ...suffixes, ' Cricket']), isResult: true };
+  const lines = (notes ?? '').split('</p>').map(toPlainText);
+  const findLine = (text: string) => lines.find((line) => line.includes(text));
+  const resultLine = findLine('- Won');
+  if (resultLine) {
+    return { text: removeTexts(resultLine, [' CCC', ...suffixes, ' Cricket']), isResult: true };
+  }
 
-  const common = ['Match In Progress', 'Notes: Limited Overs, Standard'];
-  if (toss) return { text: removeTexts(toss, [' CCC', ...common, ...suffixes, ' Cricket']), isResult: false };
-  if (!progress) return { text: toPlainText(notes ?? ''), isResult: false };
+  const tossLine = findLine('won the toss');
+  if (tossLine) {
+    const uselessTexts = [' CCC', 'Match In Progress', 'Notes: Limited Overs, Standard'];
+    return { text: removeTexts(tossLine, [...uselessTexts, ...suffixes, ' Cricket']), isResult: false };
+  }
 
-  const kinds = ['Notes: Limited Overs, Standard', 'Notes: Limited Overs, Pairs'];
-  return { text: removeTexts(progress, [' CCC', ...kinds, ...suffixes, ' Cricket']), isResult: false };
+  const progressLine = findLine('Match In Progress');
+  if (progressLine) {
+    const uselessTexts = [' CCC', 'Notes: Limited Overs, Standard', 'Notes: Limited Overs, Pairs'];
+    return { text: removeTexts(progressLine, [...uselessTexts, ...suffixes, ' Cricket']), isResult: false };
+  }
+
+  return { text: toPlainText(notes ?? ''), isResult: false };
 }
 
-export const hasStarted = ({ matchTime }: Pick<EventFixture, 'matchTime'>): boolean =>
-  matchTime > 0 && matchTime < Date.now();
+export function hasStarted({ matchTime }: Pick<EventFixture, 'matchTime'>): boolean {
+  const hasTime = matchTime > 0;
+  return hasTime && matchTime < Date.now();
+}
 const notesContain = (text: string) => (game: Pick<EventFixture, 'notes'>) => !!game.notes?.includes(text);
 export const isAbandoned = notesContain('Abandoned');
 export const isCalledOff = notesContain('Cancelled');
 export const hasResult = notesContain('- Won');
 
+const MAX_GAMES_IN_ONE_GROUP = 10;
+
 /** Groups the games by their start. Up to ten games stay in one group. */
-export function groupByStart(fixtures: readonly EventFixture[]): EventFixture[][] {
-  if (fixtures.length <= 10) return [[...fixtures]];
-  const blocks = new Map<number, EventFixture[]>();
-  for (const game of fixtures) {
-    blocks.set(game.matchTime, [...(blocks.get(game.matchTime) ?? []), game]);
+export function groupByStart(games: readonly EventFixture[]): EventFixture[][] {
+  if (games.length <= MAX_GAMES_IN_ONE_GROUP) return [[...games]];
+
+  const groups = new Map<number, EventFixture[]>();
+  for (const game of games) {
+    const group = groups.get(game.matchTime) ?? [];
+    groups.set(game.matchTime, [...group, game]);
   }
-  return [...blocks.values()];
+  return [...groups.values()];
 }

@@ -16,19 +16,21 @@ export const createLoadingError = (dataName: string): Error => {
  * Returns the translation key of the reason why rendering failed. Other errors, such as those of the browser, get a
  * general reason.
  */
-export const failureReasonKey = (error: unknown): string =>
-  error instanceof Error && /^website\.\S+$/.test(error.message) ? error.message : 'website.reason.unread';
+export function failureReasonKey(error: unknown): string {
+  const isTranslationKey = error instanceof Error && /^website\.\S+$/.test(error.message);
+  return isTranslationKey ? error.message : 'website.reason.unread';
+}
 
 /** Waits for the first value that isn't `undefined`. */
 export function waitForData<T>(
   stream: Observable<T>,
   dataName = 'The data of the website',
 ): Promise<Exclude<T, undefined>> {
-  const known = stream.pipe(
+  const loadedValues = stream.pipe(
     filter((value): value is Exclude<T, undefined> => value !== undefined),
     timeout(LOAD_TIMEOUT_MS),
   );
-  return firstValueFrom(known).catch(() => {
+  return firstValueFrom(loadedValues).catch(() => {
     throw createLoadingError(dataName);
   });
 }

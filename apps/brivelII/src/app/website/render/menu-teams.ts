@@ -7,8 +7,11 @@ const settingBySubPage = { calendar: 'hasCalendar', news: 'hasNews', squad: 'has
 /** Whether a menu entry leads to a public page of a team. */
 function leadsToPublicTeamPage({ page = '' }: Partial<MenuItem>, team: ContactLabel | undefined): boolean {
   if (!team || !isLive(team) || !team.sitesData?.public) return false;
-  const [, part] = /\/(calendar|news|squad)$/.exec(page) ?? [];
-  return !part || !!team.sitesData[settingBySubPage[part as keyof typeof settingBySubPage]];
+
+  const [, subPage] = /\/(calendar|news|squad)$/.exec(page) ?? [];
+  if (!subPage) return true;
+  const setting = settingBySubPage[subPage as keyof typeof settingBySubPage];
+  return !!team.sitesData[setting];
 }
 
 /**
@@ -17,19 +20,29 @@ function leadsToPublicTeamPage({ page = '' }: Partial<MenuItem>, team: ContactLa
  */
 export function updateTeamEntries(items: readonly MenuItem[], labels: readonly ContactLabel[]): MenuItem[] {
   return items.flatMap((item) => {
-    const below = item.subMenuItems && updateTeamEntries(item.subMenuItems, labels);
-    const entry = below ? { ...item, subMenuItems: below } : item;
-    const [, named] = /^\/?teams\/team\/(\d+)/.exec(item.page ?? '') ?? [];
-    const id = item.pageData?.contactLabelId ?? Number(named ?? 0);
-    // An entry without a page and without sub-entries would lead nowhere.
-    if (!(id > 0)) return item.page || below?.length ? entry : [];
+    const subMenuItems = item.subMenuItems && updateTeamEntries(item.subMenuItems, labels);
+    const updatedItem = subMenuItems ? { ...item, subMenuItems } : item;
+    const hasSubMenu = !!subMenuItems?.length;
+    const teamId = teamIdOf(item);
+    if (!teamId) {
+      // An entry without a page and without sub-entries would lead nowhere.
+      const leadsSomewhere = !!item.page || hasSubMenu;
+      return leadsSomewhere ? updatedItem : [];
+    }
 
-    const team = labels.find(({ contactLabelId }) => contactLabelId === id);
-    if (!team || !leadsToPublicTeamPage(item, team)) return below?.length ? entry : [];
+    const team = labels.find(({ contactLabelId }) => contactLabelId === teamId);
+    if (!team || !leadsToPublicTeamPage(item, team)) return hasSubMenu ? updatedItem : [];
 
-    const isOldName = labels.some(
-      (label) => !isInCurrentSeason(label) && label.newSeasonId === id && label.name === item.anchorText,
+    const hasPreviousName = labels.some(
+      (label) => !isInCurrentSeason(label) && label.newSeasonId === teamId && label.name === item.anchorText,
     );
-    return isOldName ? { ...entry, anchorText: team.name } : entry;
+    return hasPreviousName ? { ...updatedItem, anchorText: team.name } : updatedItem;
   });
+}
+
+/** The id of the team to which a menu entry leads. Undefined for all other entries. */
+function teamIdOf({ page, pageData }: MenuItem): number | undefined {
+  const [, idInAddress] = /^\/?teams\/team\/(\d+)/.exec(page ?? '') ?? [];
+  const teamId = pageData?.contactLabelId ?? Number(idInAddress ?? 0);
+  return teamId > 0 ? teamId : undefined;
 }

@@ -26,13 +26,15 @@ export class PublishedBlockComponent {
   protected readonly colour = safeColour;
   protected readonly anchor = toAnchorText;
 
-  protected pictureSizeClass({ length }: readonly unknown[]): string {
-    return `imageSize${length > 4 ? 3 : length}`;
+  protected pictureSizeClass(pictures: readonly unknown[]): string {
+    const picturesPerRow = pictures.length > 4 ? 3 : pictures.length;
+    return `imageSize${picturesPerRow}`;
   }
 
-  protected columnClasses({ length }: readonly unknown[]): string {
-    const width = { 1: 12, 2: 6, 4: 6 }[length] ?? 4;
-    return `col-lf-${width} col-md-${width} col-sm-12 col-12`;
+  protected columnClasses(pictures: readonly unknown[]): string {
+    const widthByCount: Record<number, number> = { 1: 12, 2: 6, 4: 6 };
+    const columnWidth = widthByCount[pictures.length] ?? 4;
+    return `col-lf-${columnWidth} col-md-${columnWidth} col-sm-12 col-12`;
   }
 
   protected isVideo({ tags }: BlockImage): boolean {

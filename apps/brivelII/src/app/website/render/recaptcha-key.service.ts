@@ -18,17 +18,20 @@ export class RecaptchaKeyService {
    */
   async getKey({ sitesData }: Pick<ClubRecord, 'sitesData'>, preview = false): Promise<string> {
     this.keys ??= await this.loadKeys().catch(() => undefined);
-    if (!this.keys && !preview) throw createLoadingError('The key of the message forms');
-    const list = sitesData?.setup?.recaptchaList?.toLowerCase() ?? '';
-    return (this.keys && Object.hasOwn(this.keys, list) ? this.keys[list] : this.keys?.['default']) ?? '';
+    if (!this.keys) {
+      if (preview) return '';
+      throw createLoadingError('The key of the message forms');
+    }
+
+    const listName = sitesData?.setup?.recaptchaList?.toLowerCase() ?? '';
+    const hasOwnKey = Object.hasOwn(this.keys, listName);
+    return this.keys[hasOwnKey ? listName : 'default'] ?? '';
   }
 
   private async loadKeys(): Promise<Record<string, string> | undefined> {
-    const address = `/brivel/data/recpatchKeys.json?dt=${Date.now()}`;
-    const keys = JSON.parse(await firstValueFrom(this.http.absoluteGetText(address))) as Record<
-      string,
-      string
-    >;
+    const url = `/brivel/data/recpatchKeys.json?dt=${Date.now()}`;
+    const text = await firstValueFrom(this.http.absoluteGetText(url));
+    const keys = JSON.parse(text) as Record<string, string>;
     return 'default' in keys ? keys : undefined;
   }
 }

@@ -58,13 +58,17 @@ export class RenderPartialService {
 
   constructor() {
     this.clubs.currentClubChanges.subscribe(() => this.activePartials.next([]));
-    inject(WebMenuService).menuChanges.subscribe((change) => {
-      const changed = changedPartNames[change ?? '']?.map((name) => `partials/${name}.ejs`) ?? [];
-      const known = changed.filter((path) => this.findActivePartial(path));
-      if (known.length) {
-        void this.renderPartials(known);
-      }
-    });
+    inject(WebMenuService).menuChanges.subscribe((change) => this.renderPartialsAfterChange(change ?? ''));
+  }
+
+  /** Renders the parts that show what has changed, if they were already rendered before. */
+  private renderPartialsAfterChange(change: string): void {
+    const partNames = changedPartNames[change] ?? [];
+    const paths = partNames.map((name) => `partials/${name}.ejs`);
+    const renderedPaths = paths.filter((path) => this.findActivePartial(path));
+    if (renderedPaths.length) {
+      void this.renderPartials(renderedPaths);
+    }
   }
 
   /**
@@ -72,18 +76,18 @@ export class RenderPartialService {
    * kept.
    */
   async renderPartials(paths: readonly string[]): Promise<Map<string, string>> {
-    const failed = new Map<string, string>();
+    const failureReasons = new Map<string, string>();
     for (const path of paths) {
       try {
         const htmlData = await this.renderPartial(path);
-        const others = this.activePartials.value.filter((one) => one.path !== path);
-        this.activePartials.next([...others, { path, htmlData }]);
+        const otherPartials = this.activePartials.value.filter((partial) => partial.path !== path);
+        this.activePartials.next([...otherPartials, { path, htmlData }]);
       } catch (error) {
         console.warn(`${path} could not be drawn`, error);
-        failed.set(path, error instanceof Error ? error.message : String(error));
+        failureReasons.set(path, error instanceof Error ? error.message : String(error));
       }
     }
-    return failed;
+    return failureReasons;
   }
 
   /**
@@ -91,18 +95,20 @@ export class RenderPartialService {
    * are the same on all pages are missing, too.
    */
   async findAndRenderPartials(document: string, noPartials = false): Promise<ActivePartial[]> {
-    const paths = includedPartials(document).filter(
-      (path) => isKnownPartial(path) && !(noPartials && genericPartials.includes(path)),
-    );
-    const failed = await this.renderPartials(paths.filter((path) => !this.findActivePartial(path)));
-    return firstValueFrom(this.churnActivePartials(paths.filter((path) => !failed.has(path))));
+    const isNeeded = (path: string) =>
+      isKnownPartial(path) && !(noPartials && genericPartials.includes(path));
+    const paths = includedPartials(document).filter(isNeeded);
+    const missingPaths = paths.filter((path) => !this.findActivePartial(path));
+    const failureReasons = await this.renderPartials(missingPaths);
+    const renderedPaths = paths.filter((path) => !failureReasons.has(path));
+    return firstValueFrom(this.churnActivePartials(renderedPaths));
   }
 
   /** Emits these parts once all of them are rendered. */
   churnActivePartials(paths: readonly string[]): Observable<ActivePartial[]> {
     return this.activePartials.pipe(
-      map((active) => paths.flatMap((path) => active.find((one) => one.path === path) ?? [])),
-      filter((found) => found.length === paths.length),
+      map((active) => paths.flatMap((path) => active.find((partial) => partial.path === path) ?? [])),
+      filter((partials) => partials.length === paths.length),
     );
   }
 
@@ -111,16 +117,17 @@ export class RenderPartialService {
     document: string,
     outputFilename: string,
     noPartials: boolean,
-    extra?: PublishFile,
+    extraFile?: PublishFile,
   ): Promise<void> {
     const partials = await this.findAndRenderPartials(document, noPartials);
-    const shotPath = `images/${outputFilename.replace(/\.ejs$/, '')}-preView-${Date.now()}.png`;
-    const content = document.replace('--replace--image--path--', () => shotPath);
-    await this.sitesServer.sendData([
-      ...partials.map(toPublishFile),
-      ...(extra ? [extra] : []),
-      { outputFilename, content, shotPath, isPublic: false },
-    ]);
+    const screenshotPath = `images/${outputFilename.replace(/\.ejs$/, '')}-preView-${Date.now()}.png`;
+    const content = document.replace('--replace--image--path--', () => screenshotPath);
+    const files = partials.map(toPublishFile);
+    if (extraFile) {
+      files.push(extraFile);
+    }
+    files.push({ outputFilename, content, shotPath: screenshotPath, isPublic: false });
+    await this.sitesServer.sendData(files);
   }
 
   /**
@@ -128,36 +135,38 @@ export class RenderPartialService {
    * throws after sending the others. The latest articles are sent with all lists of news.
    */
   async renderPublishPartials(paths: readonly string[]): Promise<void> {
-    const failed = await this.renderPartials(paths);
-    const drawn = paths.filter((path) => !failed.has(path));
-    const partials = await firstValueFrom(this.churnActivePartials(drawn));
-    const isNews = drawn.some((path) => path.includes('latestNews'));
-    const lists = isNews ? await this.drawing.getService(WebDataService).renderAllNewsData() : [];
-    const files = [...partials.map(toPublishFile), ...lists];
+    const failureReasons = await this.renderPartials(paths);
+    const renderedPaths = paths.filter((path) => !failureReasons.has(path));
+    const partials = await firstValueFrom(this.churnActivePartials(renderedPaths));
+    const hasLatestNews = renderedPaths.some((path) => path.includes('latestNews'));
+    const newsLists = hasLatestNews ? await this.drawing.getService(WebDataService).renderAllNewsData() : [];
+    const files = [...partials.map(toPublishFile), ...newsLists];
     if (files.length) {
       await this.sitesServer.sendData(files);
     }
-    const [reason] = failed.values();
-    if (reason !== undefined) throw new Error(reason);
+
+    const [firstReason] = failureReasons.values();
+    if (firstReason !== undefined) throw new Error(firstReason);
   }
 
   private findActivePartial(path: string): ActivePartial | undefined {
-    return this.activePartials.value.find((one) => one.path === path);
+    return this.activePartials.value.find((partial) => partial.path === path);
   }
 
   private async renderPartial(path: string): Promise<string> {
-    const load = findPartLoader(path);
-    if (!load) throw new Error(`The site has no part ${path}`);
+    const loadComponent = findPartLoader(path);
+    if (!loadComponent) throw new Error(`The site has no part ${path}`);
 
-    const [component, siteSettings] = await Promise.all([
-      load(),
+    const [component, savedSettings] = await Promise.all([
+      loadComponent(),
       waitForData(this.settings.getViewSiteSettings()),
     ]);
     const currentClub = withoutStockImages(this.draft.applyToClub(this.clubs.getCurrentClub()));
-    const inputs = { path, currentClub, siteSettings: this.draft.applyToSettings(siteSettings) };
-    return this.drawing.renderComponent(component, inputs, async (_, drawn) => {
-      await this.addressBook.replaceEmailsWithLinks(drawn, this.siteLanguage.messageLinkText);
-      return toServerTemplate(drawn.innerHTML);
+    const siteSettings = this.draft.applyToSettings(savedSettings);
+    const inputs = { path, currentClub, siteSettings };
+    return this.drawing.renderComponent(component, inputs, async (_, element) => {
+      await this.addressBook.replaceEmailsWithLinks(element, this.siteLanguage.messageLinkText);
+      return toServerTemplate(element.innerHTML);
     });
   }
 }
@@ -169,14 +178,18 @@ const toPublishFile = ({ path, htmlData }: ActivePartial): PublishFile => ({
 });
 
 function findPartLoader(path: string) {
-  const name = path.replace(/^partials\/|\.ejs$/g, '');
-  return partLoaders.find(([known]) => (typeof known === 'string' ? known === name : known.test(name)))?.[1];
+  const partName = path.replace(/^partials\/|\.ejs$/g, '');
+  const matchesName = (nameOrPattern: string | RegExp) =>
+    typeof nameOrPattern === 'string' ? nameOrPattern === partName : nameOrPattern.test(partName);
+  const entry = partLoaders.find(([nameOrPattern]) => matchesName(nameOrPattern));
+  return entry?.[1];
 }
 
 const isKnownPartial = (path: string) => !!findPartLoader(path);
 
 /** The paths of all parts that a template includes, without duplicates. */
 export function includedPartials(template: string): string[] {
-  const includes = template.matchAll(/<%-\s*include\s*\(viewPath \+ '(.*?)'\s*\)\s*%>/g);
-  return [...new Set(Array.from(includes, ([, path = '']) => path))];
+  const includeTags = template.matchAll(/<%-\s*include\s*\(viewPath \+ '(.*?)'\s*\)\s*%>/g);
+  const paths = Array.from(includeTags, ([, path = '']) => path);
+  return [...new Set(paths)];
 }

@@ -3,7 +3,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubService } from '@app/session/data/club.service';
 import { withoutStockImages } from '@common/branding';
 import type { ClubRecord } from '@common/wire/session';
-import type { SitePage, SiteSettings } from '@common/wire/website';
+import type { PublishFile, SitePage, SiteSettings } from '@common/wire/website';
 import { BehaviorSubject } from 'rxjs';
 import { SiteDraftService } from '../data/site-draft.service';
 import { withoutLeadingSlash } from '../data/site-links';
@@ -33,6 +33,13 @@ export interface RenderTarget {
   pageOffset?: number;
 }
 
+interface RenderedDocument {
+  url: string;
+  htmlData: string;
+  /** An additional file for the page, such as its list of news. */
+  extraFile: PublishFile | undefined;
+}
+
 /** Renders the pages of a club's website as templates for the sites server. */
 @Injectable({ providedIn: 'root' })
 export class RenderService {
@@ -59,54 +66,81 @@ export class RenderService {
    * and emits it as the `currentRenderTarget`. An empty address clears this target.
    */
   async render(path: string, mode: RenderMode, pageOffset?: number): Promise<RenderTarget | undefined> {
-    const turn = ++this.latestRequestId;
+    const requestId = ++this.latestRequestId;
     if (!path) {
       this.currentRenderTarget.next(undefined);
       return undefined;
     }
 
-    const preview = mode === 'PREVIEW';
+    const isPreview = mode === 'PREVIEW';
+    const { url, htmlData, extraFile } = await this.renderDocument(path, isPreview, pageOffset);
+    if (!isPreview) {
+      await this.publish(url, htmlData, extraFile);
+      return undefined;
+    }
+
+    const target: RenderTarget = { path: url, htmlData };
+    if (pageOffset !== undefined) {
+      target.pageOffset = pageOffset;
+    }
+    if (requestId === this.latestRequestId) {
+      this.currentRenderTarget.next(target);
+    }
+    return target;
+  }
+
+  private async renderDocument(path: string, isPreview: boolean, pageOffset = 1): Promise<RenderedDocument> {
     const club = withoutStockImages(this.draft.applyToClub(this.clubs.getCurrentClub()));
-    const [settings, entries, { page, component }] = await Promise.all([
+    const [savedSettings, savedMenu, { page, component }] = await Promise.all([
       waitForData(this.settings.getViewSiteSettings()),
       waitForData(this.menu.getViewMenu()),
       this.findPage(path),
     ]);
-    const siteSettings = this.draft.applyToSettings(settings);
-    const menu = this.draft.applyToMenu(entries);
-    const inputs = { page, club, siteSettings, preview, vPage: pageOffset ?? 1 };
-    const isHorizontal = !!menu.settings?.horizontal;
-    const { document, extra } = await this.drawing.renderComponent(
-      component,
-      inputs,
-      async (piece, drawn) => {
-        // Replace members' email addresses with links to the message form.
-        await this.addressBook.replaceEmailsWithLinks(drawn, this.siteLanguage.messageLinkText);
-        const head = await this.addressBook.removeMemberEmails([piece.title(), piece.description()]);
-        const own = piece.scripts();
-        // Links in a text can also open the message form, which needs the reCAPTCHA key.
-        const needsKey = !!drawn.querySelector('a[targetid]') && !own.includes('data-key');
-        const scripts = needsKey
-          ? recaptchaScript(await this.recaptchaService.getKey(club, preview)) + own
-          : own;
-        const markup = drawn.innerHTML + scripts;
-        const document = this.buildDocument(piece, head, markup, club, siteSettings, isHorizontal);
-        return { document, extra: piece.extraFile() };
-      },
-    );
-    if (!preview) {
-      const name = page.url === '/' ? 'index' : withoutLeadingSlash(page.url);
-      if (name === 'index' && page.url !== '/') throw new Error('website.reason.index');
-      await this.renderPartialService.findAndPublish(document, `${name}.ejs`, this.noPartials, extra);
-      return undefined;
-    }
+    const siteSettings = this.draft.applyToSettings(savedSettings);
+    const menu = this.draft.applyToMenu(savedMenu);
+    const menuOrientation = menu.settings?.horizontal ? 'horizontal' : 'vertical';
+    const inputs = { page, club, siteSettings, preview: isPreview, vPage: pageOffset };
+    return this.drawing.renderComponent(component, inputs, async (pageComponent, pageElement) => {
+      // Replace members' email addresses with links to the message form.
+      await this.addressBook.replaceEmailsWithLinks(pageElement, this.siteLanguage.messageLinkText);
+      const [title = '', description = ''] = await this.addressBook.removeMemberEmails([
+        pageComponent.title(),
+        pageComponent.description(),
+      ]);
+      const scripts = await this.scriptsFor(pageComponent, pageElement, club, isPreview);
+      const start = documentStart(club, siteSettings, menuOrientation, this.siteLanguage.current());
+      const head = start + this.buildHead(page, title, description, club, siteSettings);
+      const body = `<body  class="bg-body ${pageComponent.bodyClass}">${pageElement.innerHTML}${scripts}${bodyEnd}`;
+      return {
+        url: page.url,
+        htmlData: toServerTemplate(head + body),
+        extraFile: pageComponent.extraFile(),
+      };
+    });
+  }
 
-    const offset = pageOffset === undefined ? {} : { pageOffset };
-    const target = { path: page.url, htmlData: document, ...offset };
-    if (turn === this.latestRequestId) {
-      this.currentRenderTarget.next(target);
-    }
-    return target;
+  /** The page's own scripts, and the one for reCAPTCHA if a link in the text opens the message form. */
+  private async scriptsFor(
+    pageComponent: SitePageComponent,
+    pageElement: Element,
+    club: ClubRecord,
+    isPreview: boolean,
+  ): Promise<string> {
+    const scripts = pageComponent.scripts();
+    const hasMessageLink = !!pageElement.querySelector('a[targetid]');
+    const hasRecaptchaScript = scripts.includes('data-key');
+    if (!hasMessageLink || hasRecaptchaScript) return scripts;
+
+    const recaptchaKey = await this.recaptchaService.getKey(club, isPreview);
+    return recaptchaScript(recaptchaKey) + scripts;
+  }
+
+  private async publish(url: string, htmlData: string, extraFile: PublishFile | undefined): Promise<void> {
+    const isHomePage = url === '/';
+    const fileName = isHomePage ? 'index' : withoutLeadingSlash(url);
+    // Another page with this address would replace the home page.
+    if (fileName === 'index' && !isHomePage) throw new Error('website.reason.index');
+    await this.renderPartialService.findAndPublish(htmlData, `${fileName}.ejs`, this.noPartials, extraFile);
   }
 
   /** The title of a page for the browser tab. */
@@ -119,39 +153,30 @@ export class RenderService {
    * creates an empty one.
    */
   private async findPage(path: string) {
-    const asked = withoutLeadingSlash(path);
-    const all = await waitForData(this.pages.getViewAllPages(), 'The list of pages');
-    const known = all.find(({ url }) => withoutLeadingSlash(url) === asked);
-    const load = known
-      ? pageLoadersByTemplate[known.template]
-      : pageLoadersByAddress.find(([address]) => address.test(asked))?.[1];
-    if (!load) throw new Error(known ? 'website.reason.noLook' : 'website.reason.noPage');
+    const url = withoutLeadingSlash(path);
+    const pages = await waitForData(this.pages.getViewAllPages(), 'The list of pages');
+    const record = pages.find((page) => withoutLeadingSlash(page.url) === url);
+    const loadComponent = record
+      ? pageLoadersByTemplate[record.template]
+      : pageLoadersByAddress.find(([address]) => address.test(url))?.[1];
+    if (!loadComponent) throw new Error(record ? 'website.reason.noLook' : 'website.reason.noPage');
 
-    const page: SitePage = known ?? { ...createBlankPage(), url: asked };
-    return { page, component: await load() };
+    const page: SitePage = record ?? { ...createBlankPage(), url };
+    return { page, component: await loadComponent() };
   }
 
-  private buildDocument(
-    piece: SitePageComponent,
-    [title = '', description = '']: string[],
-    markup: string,
+  /** The rest of the head element, which begins with the title. */
+  private buildHead(
+    { url, previewImage, bannerImageUrl }: SitePage,
+    title: string,
+    description: string,
     club: ClubRecord,
     settings: SiteSettings,
-    isHorizontal: boolean,
   ): string {
-    const { url, previewImage, bannerImageUrl } = piece.page();
-    const shared = previewImage && bannerImageUrl !== 'null' ? bannerImageUrl : '';
+    const titleTags = this.menu.titleTags(this.titleBuilder(title), description);
+    const linkPictureUrl = previewImage && bannerImageUrl !== 'null' ? bannerImageUrl : '';
     const path = url === '/' ? '' : encodeURI(withoutLeadingSlash(url));
-    return toServerTemplate(
-      [
-        documentStart(club, settings, isHorizontal ? 'horizontal' : 'vertical', this.siteLanguage.current()),
-        analyticsScript(settings),
-        this.menu.titleTags(this.titleBuilder(title), description),
-        headEnd(club, settings, shared).replace('!path', () => path),
-        `<body  class="bg-body ${piece.bodyClass}">`,
-        markup,
-        bodyEnd,
-      ].join(''),
-    );
+    const end = headEnd(club, settings, linkPictureUrl).replace('!path', () => path);
+    return analyticsScript(settings) + titleTags + end;
   }
 }

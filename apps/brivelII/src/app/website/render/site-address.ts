@@ -5,7 +5,8 @@ import { dirRoute } from './template-tags';
 
 /** Returns the address of a page of the website, for links in a template. */
 export function pageAddress(page: string): string {
-  return `${dirRoute}/${page === '/' ? '' : encodeURI(withoutLeadingSlash(page))}`;
+  const path = page === '/' ? '' : encodeURI(withoutLeadingSlash(page));
+  return `${dirRoute}/${path}`;
 }
 
 /** The address of a link, for `[attr.href]`. Returns null if it is invalid or could run code. */
@@ -19,10 +20,11 @@ export function linkAddress(
 /**
  * Reads a social media account as somebody typed it: as a name, "@name" or an address. Only an address contains a "/".
  */
-const parseAccount = (account: string) => {
+function parseAccount(account: string): { address?: string; name?: string } {
   const text = account.trim().replace(/\/$/, '');
-  return text.includes('/') ? { address: toWebUrl(text) } : { name: text.replace(/^@/, '') };
-};
+  const isAddress = text.includes('/');
+  return isAddress ? { address: toWebUrl(text) } : { name: text.replace(/^@/, '') };
+}
 
 /** Returns the address of a social media account. `networkUrl` is what all addresses of this network start with. */
 export function accountAddress(networkUrl: string, account: string): string | null {
@@ -33,17 +35,18 @@ export function accountAddress(networkUrl: string, account: string): string | nu
 /** Returns the name of a social media account, also if it was entered as an address. */
 export function accountName(account: string): string {
   const { address, name } = parseAccount(account);
-  const [first = ''] = (name ?? parseUrl(address ?? '')?.pathname.slice(1) ?? '').split(/[/?#]/);
-  return first.replace(/^@/, '');
+  const path = name ?? parseUrl(address ?? '')?.pathname.slice(1) ?? '';
+  const [firstPart = ''] = path.split(/[/?#]/);
+  return firstPart.replace(/^@/, '');
 }
 
 /**
  * Returns the address if it is a complete web address, an email link or a phone link. Returns null for anything else.
  */
 export function safeExternalUrl(text: string): string | null {
-  const known = ['http:', 'https:', 'mailto:', 'tel:'];
-  const address = parseUrl(text.trim());
-  return address && known.includes(address.protocol) ? address.href : null;
+  const url = parseUrl(text.trim());
+  const isSafe = !!url && ['http:', 'https:', 'mailto:', 'tel:'].includes(url.protocol);
+  return isSafe ? url.href : null;
 }
 
 /**
@@ -52,12 +55,17 @@ export function safeExternalUrl(text: string): string | null {
  */
 export function cssPictureUrl(address: string | undefined, size: PictureSize = 720): string | null {
   if (!address || address === 'null') return null;
-  const picture = toResizedImageUrl(address, size);
-  return `url("${picture.replace(/["\\\n\r]/g, encodeURIComponent)}")`;
+
+  const url = toResizedImageUrl(address, size).replace(/["\\\n\r]/g, encodeURIComponent);
+  return `url("${url}")`;
 }
 
 /** The addresses of a picture in several sizes, for `[attr.srcset]`. */
-export const pictureSrcset = (address: string): string =>
-  ([720, 1440] as const)
-    .map((size) => `${toResizedImageUrl(address, size).replace(/[\s,]/g, encodeURIComponent)} ${size}w`)
-    .join(', ');
+export function pictureSrcset(address: string): string {
+  const widths = [720, 1440] as const;
+  const entries = widths.map((width) => {
+    const url = toResizedImageUrl(address, width).replace(/[\s,]/g, encodeURIComponent);
+    return `${url} ${width}w`;
+  });
+  return entries.join(', ');
+}

@@ -13,13 +13,14 @@ export function headerPictureUrl(
   { defaultHeaderImage }: SiteSettings,
   { bannerImage }: Pick<ClubRecord, 'bannerImage'>,
 ): string | undefined {
-  const own = page.bannerImageUrl === 'null' ? '' : page.bannerImageUrl;
-  return own || defaultHeaderImage || bannerImage || undefined;
+  // Some stored pages have the text "null" in place of a picture.
+  const pagePicture = page.bannerImageUrl === 'null' ? '' : page.bannerImageUrl;
+  return pagePicture || defaultHeaderImage || bannerImage || undefined;
 }
 
 /** The style of a title with its own background colour, for `[attr.style]`. */
 export function titleStyle(tabColour: unknown): string | null {
-  const colour = typeof tabColour === 'string' && safeColour(tabColour);
+  const colour = typeof tabColour === 'string' ? safeColour(tabColour) : undefined;
   if (!colour) return null;
   return `background-color: ${colour} !important; color: ${contrastingTextColour(colour)}`;
 }

@@ -104,9 +104,11 @@ export class SiteCalendarComponent {
   );
 
   /** The names of the weekdays, starting with Monday. */
-  protected readonly weekdayNames = Array.from({ length: 7 }, (_, day) =>
-    this.dates.getWeekDayShort(Date.UTC(2024, 0, 1 + day, 12)),
-  );
+  protected readonly weekdayNames = Array.from({ length: 7 }, (_, day) => {
+    // The first day of 2024 was a Monday.
+    const noon = Date.UTC(2024, 0, 1 + day, 12);
+    return this.dates.getWeekDayShort(noon);
+  });
   protected readonly dirRoute = dirRoute;
   protected readonly listedEvents = computed(() => this.events().upcoming.slice(0, MAX_LISTED_EVENTS));
   protected readonly haveEventsPages = computed(() => hasEventPages(this.club()));

@@ -45,6 +45,11 @@ export interface CalendarEvents {
   months: [string, string];
 }
 
+const WEEKS_BACK = 12;
+const WEEKS_AHEAD = 40;
+
+type TeamCalendarSettings = NonNullable<TeamSiteData['teamCalendar']>;
+
 export interface CalendarFilter {
   /** An empty list means all teams. */
   teamIds: number[];
@@ -66,95 +71,115 @@ export class SiteCalendarService {
   calendarData(
     { data }: Pick<SitePage, 'data'>,
     club: ClubRecord,
-    from = Date.now() - 12 * WEEK_MS,
-    to = Date.now() + 40 * WEEK_MS,
+    from = Date.now() - WEEKS_BACK * WEEK_MS,
+    to = Date.now() + WEEKS_AHEAD * WEEK_MS,
   ): Promise<CalendarEvents> {
-    const types = selectedEventTypes({
-      fixtures: data.fixtures,
-      training: data.training,
-      social: data.socials,
-    });
-    return this.loadEvents({ teamIds: data.teamIds ?? [], types }, club, from, to);
+    const { fixtures, training, socials: social, teamIds = [] } = data;
+    const types = selectedEventTypes({ fixtures, training, social });
+    return this.loadEvents({ teamIds, types }, club, from, to);
   }
 
   /** The events from the given time until the end of that day. */
   dayCal(from: number, club: ClubRecord): Promise<CalendarEvents> {
-    const to = +this.dates.fromMillis(from).endOf('day');
-    return this.loadEvents({ teamIds: [], types: ['Fixture', 'Training', 'Social'] }, club, from, to);
+    const endOfDay = +this.dates.fromMillis(from).endOf('day');
+    const allEvents: CalendarFilter = { teamIds: [], types: ['Fixture', 'Training', 'Social'] };
+    return this.loadEvents(allEvents, club, from, endOfDay);
   }
 
   /** The events of a team's own calendar. */
   async teamCalendar({ contactLabelId, sitesData }: ContactLabel, club: ClubRecord): Promise<CalendarEvents> {
-    const chosen = sitesData?.teamCalendar ?? {};
-    const types = selectedEventTypes({ ...chosen, fixtures: chosen.fixtures || chosen.results });
+    const settings = sitesData?.teamCalendar ?? {};
+    const showsMatches = settings.fixtures || settings.results;
+    const types = selectedEventTypes({ ...settings, fixtures: showsMatches });
     const teamIds = await this.events.loadRelatedTeamIds(contactLabelId);
-    const [now, today] = [Date.now(), +this.dates.getLocal().startOf('day')];
-    const shows = (event: EventFixture) => isInTeamCalendar(event, chosen, now, today);
-    return this.loadEvents({ teamIds, types, isShown: shows }, club, now - 12 * WEEK_MS, now + 40 * WEEK_MS);
+    const now = Date.now();
+    const startOfToday = +this.dates.getLocal().startOf('day');
+    const isShown = (event: EventFixture) => isInTeamCalendar(event, settings, now, startOfToday);
+    const from = now - WEEKS_BACK * WEEK_MS;
+    const to = now + WEEKS_AHEAD * WEEK_MS;
+    return this.loadEvents({ teamIds, types, isShown }, club, from, to);
   }
 
   private async loadEvents(
-    { teamIds, types, isShown = () => true }: CalendarFilter,
+    filter: CalendarFilter,
     club: ClubRecord,
     from: number,
     to: number,
   ): Promise<CalendarEvents> {
     const labels = await waitForData(this.labels.allContactLabels, 'The teams');
-    const hidden = new Set(
-      labels.flatMap(({ contactLabelId, sitesData }) =>
-        sitesData?.excludeFromClubFixtures ? [contactLabelId] : [],
-      ),
-    );
-    const asked = findCalendarTeamIds(teamIds, labels);
-    // If no type or no team is left, don't send a request, because the server would return all events.
-    const isAny = types.length > 0 && (!teamIds.length || asked.size > 0);
-    const found = isAny ? await this.events.loadPublicEvents(from, to, types, [...asked]) : [];
-    const shown = found.filter(
-      (event) =>
-        isShown(event) &&
-        !isForGroupsOnly(event, labels) &&
-        (teamIds.length
-          ? event.contactLabelIds.some((id) => asked.has(id))
-          : !event.contactLabelIds.some((id) => hidden.has(id))),
-    );
-    const today = +this.dates.getLocal().startOf('day');
-    const named = shown.map((event) => {
-      const teams = calcEvContactLabels(event, labels);
-      const isForAll = !teams.length || this.generalUtils.isForWholeClub(event, labels);
-      const team = isForAll
-        ? this.siteLanguage.translate('Everyone')
-        : this.generalUtils.getTeamsSentence(teams, event.eventType) ||
-          this.siteLanguage.translate('Several teams');
-      return { event, team };
-    });
+    const events = await this.loadFilteredEvents(filter, labels, from, to);
+    const startOfToday = +this.dates.getLocal().startOf('day');
+    const eventsWithTeams = events.map((event) => ({ event, team: this.teamNames(event, labels) }));
     return {
-      entries: named.map(({ event, team }) => this.toCalendarEntry(event, team, club)),
-      upcoming: named.filter(({ event }) => eventStart(event) >= today),
+      entries: eventsWithTeams.map(({ event, team }) => this.toCalendarEntry(event, team, club)),
+      upcoming: eventsWithTeams.filter(({ event }) => eventStart(event) >= startOfToday),
       months: [this.dates.toFormat(from, 'yyyy-MM'), this.dates.toFormat(to, 'yyyy-MM')],
     };
   }
 
+  private async loadFilteredEvents(
+    { teamIds, types, isShown = () => true }: CalendarFilter,
+    labels: readonly ContactLabel[],
+    from: number,
+    to: number,
+  ): Promise<EventFixture[]> {
+    const isForAllTeams = !teamIds.length;
+    const wantedTeamIds = findCalendarTeamIds(teamIds, labels);
+    const hiddenTeams = labels.filter(({ sitesData }) => sitesData?.excludeFromClubFixtures);
+    const hiddenTeamIds = new Set(hiddenTeams.map(({ contactLabelId }) => contactLabelId));
+
+    // If no type or no team is left, don't send a request, because the server would return all events.
+    const canHaveEvents = types.length > 0 && (isForAllTeams || wantedTeamIds.size > 0);
+    if (!canHaveEvents) return [];
+
+    const events = await this.events.loadPublicEvents(from, to, types, [...wantedTeamIds]);
+    const isForShownTeam = ({ contactLabelIds }: EventFixture) =>
+      isForAllTeams
+        ? !contactLabelIds.some((id) => hiddenTeamIds.has(id))
+        : contactLabelIds.some((id) => wantedTeamIds.has(id));
+    return events.filter(
+      (event) => isShown(event) && !isForGroupsOnly(event, labels) && isForShownTeam(event),
+    );
+  }
+
+  /** The names of the teams that an event is for, such as "Under 12 Otters", or "Everyone". */
+  private teamNames(event: EventFixture, labels: readonly ContactLabel[]): string {
+    const teams = calcEvContactLabels(event, labels);
+    const isForEveryone = !teams.length || this.generalUtils.isForWholeClub(event, labels);
+    if (isForEveryone) return this.siteLanguage.translate('Everyone');
+
+    const names = this.generalUtils.getTeamsSentence(teams, event.eventType);
+    return names || this.siteLanguage.translate('Several teams');
+  }
+
   private toCalendarEntry(event: EventFixture, team: string, club: ClubRecord): CalendarEntry {
-    const { eventType, homeFixture, matchTime, opponent, title, homeScore, awayScore } = event;
+    const { eventType, homeFixture, matchTime, opponent, title } = event;
     const isMatch = eventType === 'Fixture';
-    const isOver = isMatch && hasScore(event) && !isCancelled(event);
-    return {
+    const entry: CalendarEntry = {
       day: this.dates.toFormat(eventStart(event), 'yyyy-MM-dd'),
       time: matchTime > 0 ? this.dates.toFormat(matchTime, 'HH:mm') : '',
       kind: eventType.toLowerCase() as CalendarEntry['kind'],
       at: isMatch && homeFixture !== 'Unknown' ? homeFixture : '',
       team: toPlainText(team),
       title: isMatch && opponent ? opponent : toPlainText(title),
-      ...(isMatch && !opponent && { isOpen: true as const }),
-      ...(isCancelled(event) && { isCancelled: true as const }),
-      ...(isOver && {
-        score: `${scoreText(homeScore)} - ${scoreText(awayScore)}`,
-        outcome: outcomeOf(event),
-      }),
-      ...(hasEventPages(club) && { page: eventPagePath(event.eventFixtureId) }),
     };
+    if (isMatch && !opponent) {
+      entry.isOpen = true;
+    }
+    if (isCancelled(event)) {
+      entry.isCancelled = true;
+    } else if (isMatch && hasScore(event)) {
+      entry.score = `${scoreText(event.homeScore)} - ${scoreText(event.awayScore)}`;
+      entry.outcome = outcomeOf(event);
+    }
+    if (hasEventPages(club)) {
+      entry.page = eventPagePath(event.eventFixtureId);
+    }
+    return entry;
   }
 }
+
+type LabelWithParent = Pick<ContactLabel, 'contactLabelId' | 'parentContactLabelId' | 'deletedDate'>;
 
 /**
  * Returns the ids of all teams whose events a calendar shows: the given teams, the teams below them, and the sections
@@ -162,37 +187,44 @@ export class SiteCalendarService {
  */
 export function findCalendarTeamIds(
   teamIds: readonly number[],
-  labels: readonly Pick<ContactLabel, 'contactLabelId' | 'parentContactLabelId' | 'deletedDate'>[],
+  labels: readonly LabelWithParent[],
 ): Set<number> {
-  const live = new Map(labels.filter(isLive).map((label) => [label.contactLabelId, label]));
-  const found = new Set(teamIds.filter((id) => live.has(id)));
+  const existingLabels = new Map(labels.filter(isLive).map((label) => [label.contactLabelId, label]));
+  const foundIds = new Set(teamIds.filter((id) => existingLabels.has(id)));
   // The loop also visits the ids that are added while it runs, so it finds all levels.
-  for (const id of found) {
-    for (const label of live.values()) {
-      if (label.parentContactLabelId === id) {
-        found.add(label.contactLabelId);
-      }
+  for (const id of foundIds) {
+    const labelsBelow = [...existingLabels.values()].filter((label) => label.parentContactLabelId === id);
+    for (const { contactLabelId } of labelsBelow) {
+      foundIds.add(contactLabelId);
     }
   }
+
+  const parentOf = (label: LabelWithParent | undefined) =>
+    existingLabels.get(label?.parentContactLabelId ?? 0);
   for (const id of teamIds) {
-    let above = live.get(live.get(id)?.parentContactLabelId ?? 0);
-    while (above && !found.has(above.contactLabelId)) {
-      found.add(above.contactLabelId);
-      above = live.get(above.parentContactLabelId);
+    let parent = parentOf(existingLabels.get(id));
+    while (parent && !foundIds.has(parent.contactLabelId)) {
+      foundIds.add(parent.contactLabelId);
+      parent = parentOf(parent);
     }
   }
-  return found;
+  return foundIds;
 }
 
 /** Whether a calendar shows the event. For matches, a team can choose to show only future or only past ones. */
 export function isInTeamCalendar(
   event: EventFixture,
-  { fixtures, results }: NonNullable<TeamSiteData['teamCalendar']>,
+  { fixtures: showsFutureMatches, results: showsPastMatches }: TeamCalendarSettings,
   now: number,
-  today: number,
+  startOfToday: number,
 ): boolean {
+  const isMatch = event.eventType === 'Fixture';
+  if (!isMatch) return true;
+
   const start = eventStart(event);
-  return event.eventType !== 'Fixture' || (!!fixtures && start >= today) || (!!results && start < now);
+  const isFuture = start >= startOfToday;
+  const isPast = start < now;
+  return (!!showsFutureMatches && isFuture) || (!!showsPastMatches && isPast);
 }
 
 /** The name of the page's calendar file, which its script uses to load the events. */
@@ -208,11 +240,17 @@ export const createCalendarFile = (name: string, entries: readonly CalendarEntry
 const toPlainText = (text: string) => sanitiseToNodes(text).textContent ?? '';
 
 function selectedEventTypes(
-  chosen: Pick<NonNullable<TeamSiteData['teamCalendar']>, 'fixtures' | 'training' | 'social'>,
-) {
-  return [
-    ...(chosen.fixtures ? (['Fixture'] as const) : []),
-    ...(chosen.training ? (['Training'] as const) : []),
-    ...(chosen.social ? (['Social'] as const) : []),
-  ];
+  settings: Pick<TeamCalendarSettings, 'fixtures' | 'training' | 'social'>,
+): EventType[] {
+  const types: EventType[] = [];
+  if (settings.fixtures) {
+    types.push('Fixture');
+  }
+  if (settings.training) {
+    types.push('Training');
+  }
+  if (settings.social) {
+    types.push('Social');
+  }
+  return types;
 }

@@ -62,7 +62,8 @@ export class SiteCompMatchComponent {
   protected readonly date = computed(() => this.dates.toFormat(eventStart(this.match().event), 'dd LLL'));
   protected readonly time = computed(() => {
     const { matchTime } = this.match().event;
-    return matchTime > 0
+    const hasTime = matchTime > 0;
+    return hasTime
       ? this.dates.toFormat(matchTime, 'HH:mm')
       : this.siteLanguage.translate('time to be confirmed');
   });

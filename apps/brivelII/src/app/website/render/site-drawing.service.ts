@@ -42,24 +42,24 @@ export class SiteDrawingService {
     return this.environmentInjector.get(service);
   }
 
-  /** Renders a component in the background, passes it to `read` and returns the result. */
-  async renderComponent<Piece extends SitePageComponent | SitePartComponent, Read>(
-    component: Type<Piece>,
+  /** Renders a component in the background, passes it to `readResult` and returns the result of that function. */
+  async renderComponent<Component extends SitePageComponent | SitePartComponent, Result>(
+    componentType: Type<Component>,
     inputs: Record<string, unknown>,
-    read: (piece: Piece, drawn: Element) => Read | Promise<Read>,
-  ): Promise<Read> {
+    readResult: (component: Component, element: Element) => Result | Promise<Result>,
+  ): Promise<Result> {
     const hostElement = document.createElement('div');
     const { environmentInjector } = this;
-    const drawn = createComponent(component, { environmentInjector, hostElement });
+    const component = createComponent(componentType, { environmentInjector, hostElement });
     try {
       for (const [name, value] of Object.entries(inputs)) {
-        drawn.setInput(name, value);
+        component.setInput(name, value);
       }
-      await drawn.instance.loadData();
-      drawn.changeDetectorRef.detectChanges();
-      return await read(drawn.instance, copyWithoutAngularMarkup(hostElement));
+      await component.instance.loadData();
+      component.changeDetectorRef.detectChanges();
+      return await readResult(component.instance, copyWithoutAngularMarkup(hostElement));
     } finally {
-      drawn.destroy();
+      component.destroy();
     }
   }
 }
@@ -67,23 +67,32 @@ export class SiteDrawingService {
 /** Returns a copy without Angular's comments, attributes and component elements. */
 function copyWithoutAngularMarkup(host: Element): Element {
   const copy = host.cloneNode(true) as Element;
-  const comments = document.createTreeWalker(copy, NodeFilter.SHOW_COMMENT);
-  const found: Node[] = [];
-  while (comments.nextNode()) {
-    found.push(comments.currentNode);
-  }
-  for (const comment of found) {
-    comment.parentNode?.removeChild(comment);
-  }
+  removeComments(copy);
   for (const element of copy.querySelectorAll('*')) {
-    for (const { name } of Array.from(element.attributes)) {
-      if (/^_ng|^ng-/.test(name)) {
-        element.removeAttribute(name);
-      }
-    }
-    if (element.localName.startsWith('app-')) {
+    removeAngularAttributes(element);
+    const isComponent = element.localName.startsWith('app-');
+    if (isComponent) {
       element.replaceWith(...element.childNodes);
     }
   }
   return copy;
+}
+
+function removeComments(root: Element): void {
+  const walker = document.createTreeWalker(root, NodeFilter.SHOW_COMMENT);
+  const comments: Node[] = [];
+  while (walker.nextNode()) {
+    comments.push(walker.currentNode);
+  }
+  for (const comment of comments) {
+    comment.parentNode?.removeChild(comment);
+  }
+}
+
+function removeAngularAttributes(element: Element): void {
+  for (const { name } of Array.from(element.attributes)) {
+    if (/^_ng|^ng-/.test(name)) {
+      element.removeAttribute(name);
+    }
+  }
 }

@@ -7,6 +7,7 @@ import { eventStart, isPublicEvent, isUpcoming } from '@common/events';
 import { isInCurrentSeason } from '@common/members';
 import { hasScore } from '@common/scores';
 import { DAY_MS, HOUR_MS } from '@common/time';
+import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventType } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import { createLoadingError, waitForData } from './loaded';
@@ -34,40 +35,55 @@ export class SiteEventsService {
     types: EventType[],
     contactLabelIds: number[],
   ): Promise<EventFixture[]> {
-    const found = await this.events.getClubEvents(start, end, types, contactLabelIds);
-    if (!found) throw createLoadingError('The events');
+    const events = await this.events.getClubEvents(start, end, types, contactLabelIds);
+    if (!events) throw createLoadingError('The events');
+
     // Leave out the sample match that each new club gets.
-    const isReal = ({ locationAddress }: EventFixture) => !isDemoVenue(locationAddress);
-    return this.eventUtils.eventSort(found.filter((event) => isPublicEvent(event) && isReal(event)));
+    const isSampleMatch = (event: EventFixture) => isDemoVenue(event.locationAddress);
+    const publicEvents = events.filter((event) => isPublicEvent(event) && !isSampleMatch(event));
+    return this.eventUtils.eventSort(publicEvents);
   }
 
   /** The matches of the last twelve weeks and of the coming weeks. */
   async loadMatches(contactLabelIds: number[], weeksAhead = 5, now = Date.now()): Promise<Matches> {
-    const [start, end] = [now - 12 * WEEK_MS, now + weeksAhead * WEEK_MS];
-    return splitMatches(await this.loadPublicEvents(start, end, ['Fixture'], contactLabelIds), now);
+    const start = now - 12 * WEEK_MS;
+    const end = now + weeksAhead * WEEK_MS;
+    const events = await this.loadPublicEvents(start, end, ['Fixture'], contactLabelIds);
+    return splitMatches(events, now);
   }
 
   /**
-   * Returns the ids of a team and the teams below it. Each season has its own record of a team, and all of them are
-   * included.
+   * Returns the ids of a team and the teams below it. Each season has its own record of a team, and the records of other
+   * seasons are included.
    */
   async loadRelatedTeamIds(contactLabelId: number): Promise<number[]> {
     const labels = await waitForData(this.labels.allContactLabels, 'The teams');
-    const below = this.labels.findSubLabels(contactLabelId).map((label) => label.contactLabelId);
-    if (below.length) {
-      const all = below.flatMap((id) => this.labels.allSeasonMatchingContactLabelsIds(id, true));
-      const own = this.labels.allSeasonMatchingContactLabelsIds(contactLabelId, true);
-      return [...new Set([...all, ...own, contactLabelId])];
+    const teamsBelow = this.labels.findSubLabels(contactLabelId);
+    if (teamsBelow.length) {
+      const idsBelow = teamsBelow.flatMap((team) =>
+        this.labels.allSeasonMatchingContactLabelsIds(team.contactLabelId, true),
+      );
+      const ownIds = this.labels.allSeasonMatchingContactLabelsIds(contactLabelId, true);
+      return [...new Set([...idsBelow, ...ownIds, contactLabelId])];
     }
 
-    const team = labels.find((label) => label.contactLabelId === contactLabelId);
-    const next = team && !isInCurrentSeason(team) ? (team.newSeasonId ?? 0) : 0;
-    const before =
-      labels.find(({ newSeasonId }) => newSeasonId === contactLabelId) ??
-      labels.find((label) => !isInCurrentSeason(label) && label.name === team?.name);
-    const other = next > 0 ? next : before?.contactLabelId;
-    return other && other !== contactLabelId ? [other, contactLabelId] : [contactLabelId];
+    const otherSeasonId = otherSeasonIdOf(contactLabelId, labels);
+    const hasOtherSeason = !!otherSeasonId && otherSeasonId !== contactLabelId;
+    return hasOtherSeason ? [otherSeasonId, contactLabelId] : [contactLabelId];
   }
+}
+
+/** The id of the same team in the next season, or else in the previous one. */
+function otherSeasonIdOf(contactLabelId: number, labels: readonly ContactLabel[]): number | undefined {
+  const team = labels.find((label) => label.contactLabelId === contactLabelId);
+  const isFormerTeam = !!team && !isInCurrentSeason(team);
+  const nextSeasonId = isFormerTeam ? (team.newSeasonId ?? 0) : 0;
+  if (nextSeasonId > 0) return nextSeasonId;
+
+  const previousTeam =
+    labels.find(({ newSeasonId }) => newSeasonId === contactLabelId) ??
+    labels.find((label) => !isInCurrentSeason(label) && label.name === team?.name);
+  return previousTeam?.contactLabelId;
 }
 
 /**
@@ -75,12 +91,14 @@ export class SiteEventsService {
  * a time is past once it has a score or its day is over.
  */
 export function splitMatches(events: readonly EventFixture[], now: number): Matches {
-  const isTimed = ({ matchTime }: EventFixture) => matchTime > 0;
-  const isOver = (event: EventFixture) =>
-    eventStart(event) < now && (isTimed(event) || hasScore(event) || !isUpcoming(event, now));
-  const isNext = (event: EventFixture) =>
-    isTimed(event) ? event.matchTime >= now - HOUR_MS : !isOver(event);
-  return { fixtures: events.filter(isNext), results: events.filter(isOver).reverse() };
+  const hasTime = (event: EventFixture) => event.matchTime > 0;
+  const isPast = (event: EventFixture) => {
+    const hasBegun = eventStart(event) < now;
+    return hasBegun && (hasTime(event) || hasScore(event) || !isUpcoming(event, now));
+  };
+  const isFixture = (event: EventFixture) =>
+    hasTime(event) ? event.matchTime >= now - HOUR_MS : !isPast(event);
+  return { fixtures: events.filter(isFixture), results: events.filter(isPast).reverse() };
 }
 
 /** Whether the club's events have their own pages. */

@@ -40,10 +40,11 @@ export class SiteFeedComponent {
   protected readonly href = computed(() => {
     const name = encodeURIComponent(this.accountName());
     if (!name) return null;
-    return safeExternalUrl(
+
+    const url =
       this.network() === 'twitter'
         ? `https://twitter.com/${name}?ref_src=twsrc%5Etfw`
-        : `https://www.instagram.com/${name}/?hl=en`,
-    );
+        : `https://www.instagram.com/${name}/?hl=en`;
+    return safeExternalUrl(url);
   });
 }

@@ -26,7 +26,9 @@ export class SiteFilmComponent {
   readonly fileName = input.required<string>();
   protected readonly film = computed(() => {
     const { id, player } = parseVideoFileName(this.fileName());
-    if (!/^[\w-]+$/.test(id)) return undefined;
+    const isValidId = /^[\w-]+$/.test(id);
+    if (!isValidId) return undefined;
+
     const page = player === 'youtube' ? `https://www.youtube.com/watch?v=${id}` : `https://vimeo.com/${id}`;
     return { id, player, page };
   });

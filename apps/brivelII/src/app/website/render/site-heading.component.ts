@@ -17,10 +17,8 @@ export class SiteHeadingComponent {
   /** Replaces "{name}" in the text. */
   readonly name = input('');
 
-  protected readonly textParts = computed(() =>
-    this.siteLanguage
-      .translate(this.text())
-      .split('*')
-      .map((part) => part.replace('{name}', () => this.name())),
-  );
+  protected readonly textParts = computed(() => {
+    const text = this.siteLanguage.translate(this.text());
+    return text.split('*').map((part) => part.replace('{name}', () => this.name()));
+  });
 }

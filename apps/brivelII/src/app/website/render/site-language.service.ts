@@ -19,9 +19,13 @@ export class SiteLanguageService {
   readonly current = computed(() => websiteLanguage({ countryCode: this.country() }));
   readonly locale = computed(() => `${this.current()}-${this.country()}`);
 
+  /** Translates a text of the website, and replaces placeholders such as "{name}" with the values. */
   translate(text: SiteWord, values: Record<string, string | number> = {}): string {
-    const translated = this.current() === 'es' ? spanishTexts[text] : (englishTexts[text] ?? text);
-    return translated.replace(/\{(\w+)\}/g, (whole, name: string) => String(values[name] ?? whole));
+    const isSpanish = this.current() === 'es';
+    const translatedText = isSpanish ? spanishTexts[text] : (englishTexts[text] ?? text);
+    return translatedText.replace(/\{(\w+)\}/g, (placeholder, name: string) =>
+      String(values[name] ?? placeholder),
+    );
   }
 
   /** The text of a link to write to a member. The name is left out if the member doesn't want to be named. */
@@ -30,7 +34,8 @@ export class SiteLanguageService {
 
   /** Translates a text from the app's data, such as a weekday. Unknown texts are returned unchanged. */
   translateIfKnown(text: string): string {
-    return Object.hasOwn(spanishTexts, text) ? this.translate(text as SiteWord) : text;
+    const isKnown = Object.hasOwn(spanishTexts, text);
+    return isKnown ? this.translate(text as SiteWord) : text;
   }
 
   /** The title of a tag. The app's own tags, such as "Match Report", are translated, but not the names of teams. */
@@ -43,7 +48,8 @@ export class SiteLanguageService {
     state,
     postCode,
   }: Partial<Pick<EventVenue, 'city' | 'state' | 'postCode'>>): string {
-    const parts = this.current() === 'es' ? [postCode, city, state] : [city, state, postCode];
+    const isSpanish = this.current() === 'es';
+    const parts = isSpanish ? [postCode, city, state] : [city, state, postCode];
     return parts.filter(Boolean).join(' ');
   }
 

@@ -37,21 +37,23 @@ export class SiteLinksComponent {
  * Returns the text and the address of the join button. It leads to the page that the club has selected, or else to the
  * registration. Returns null if the button is hidden.
  */
-export function joinButton(
+export function createJoinButton(
   { showJoinNow, joinLink }: SiteHeader | SiteFooter,
   { club }: Pick<ClubRecord, 'club'>,
   language: SiteLanguageService,
 ) {
   if (!showJoinNow) return null;
-  const registration = `${Environment.webAppBaseAddress}/club/register/${encodeURIComponent(club)}`;
-  const href = joinLink?.page ? linkAddress(joinLink) : registration;
-  return href && { href, text: joinLink?.anchorText || language.translate('Join us') };
+
+  const registrationUrl = `${Environment.webAppBaseAddress}/club/register/${encodeURIComponent(club)}`;
+  const href = joinLink?.page ? linkAddress(joinLink) : registrationUrl;
+  if (!href) return null;
+  return { href, text: joinLink?.anchorText || language.translate('Join us') };
 }
 
 const socialNetworks = [
-  { name: 'Facebook', icon: 'icon-facebook', account: 'facebook', root: 'https://www.facebook.com/' },
-  { name: 'Twitter', icon: 'icon-twitter', account: 'twitter', root: 'https://twitter.com/' },
-  { name: 'Instagram', icon: 'icon-instagram', account: 'Instagram', root: 'https://www.instagram.com/' },
+  { name: 'Facebook', icon: 'icon-facebook', account: 'facebook', url: 'https://www.facebook.com/' },
+  { name: 'Twitter', icon: 'icon-twitter', account: 'twitter', url: 'https://twitter.com/' },
+  { name: 'Instagram', icon: 'icon-instagram', account: 'Instagram', url: 'https://www.instagram.com/' },
 ] as const;
 
 export interface SocialLink {
@@ -62,8 +64,8 @@ export interface SocialLink {
 
 /** Links to the club's social media accounts, which are stored as a name or an address. */
 export function socialLinks({ socialAccounts }: SiteSettings): SocialLink[] {
-  return socialNetworks.flatMap(({ name, icon, account, root }) => {
-    const href = accountAddress(root, socialAccounts?.[account] ?? '');
+  return socialNetworks.flatMap(({ name, icon, account, url }) => {
+    const href = accountAddress(url, socialAccounts?.[account] ?? '');
     return href ? [{ name, icon, href }] : [];
   });
 }

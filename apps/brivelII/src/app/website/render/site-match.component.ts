@@ -64,12 +64,14 @@ export class SiteEventComponent {
   private readonly startTime = computed(() => eventStart(this.event()));
   protected readonly month = computed(() => this.dates.toFormat(this.startTime(), 'LLL'));
   protected readonly day = computed(() => this.dates.toFormat(this.startTime(), 'dd'));
-  protected readonly datetime = computed(() =>
-    this.dates.toFormat(this.startTime(), this.event().matchTime > 0 ? "yyyy-MM-dd'T'HH:mmZZ" : 'yyyy-MM-dd'),
-  );
+  protected readonly datetime = computed(() => {
+    const hasTime = this.event().matchTime > 0;
+    return this.dates.toFormat(this.startTime(), hasTime ? "yyyy-MM-dd'T'HH:mmZZ" : 'yyyy-MM-dd');
+  });
   protected readonly time = computed(() => {
     const weekday = this.dates.toFormat(this.startTime(), 'ccc');
-    return this.event().matchTime > 0
+    const hasTime = this.event().matchTime > 0;
+    return hasTime
       ? `${weekday} ${this.dates.toFormat(this.startTime(), 'HH:mm')}`
       : `${weekday}, ${this.siteLanguage.translate('time to be confirmed')}`;
   });
@@ -110,7 +112,6 @@ export class SiteResultComponent {
   private readonly dates = inject(DateTimeService);
 
   readonly event = input.required<EventFixture>();
-  /** The name of the team, as HTML. */
   readonly teamName = input('');
   readonly sportCodeId = input(-1);
   readonly hasOwnPage = input(true);

@@ -84,11 +84,11 @@ export class SiteMessageFormComponent {
   protected readonly action = `${Environment.webHost}/brivel/Websites/ContactWebMaster.do`;
   protected readonly contactLists = computed(() => siteContacts(this.club()));
 
-  protected listLabel(list: string): string {
-    return list.charAt(0).toUpperCase() + list.slice(1);
+  protected listLabel(listName: string): string {
+    return listName.charAt(0).toUpperCase() + listName.slice(1);
   }
 }
 
 /** The scripts that send the form and, with a key, protect it from spam. */
-export const messageFormScripts = (recaptchKey: string) =>
-  recaptchaScript(recaptchKey) + siteScriptTag('message');
+export const messageFormScripts = (recaptchaKey: string) =>
+  recaptchaScript(recaptchaKey) + siteScriptTag('message');

@@ -86,12 +86,14 @@ export class SiteNewsListComponent {
   readonly items = input<ArticlePreview[]>([]);
   readonly vPage = input(1);
 
-  protected readonly visibleItems = computed(() =>
-    this.items().slice((this.vPage() - 1) * ARTICLES_PER_PAGE, this.vPage() * ARTICLES_PER_PAGE),
-  );
-  protected readonly pageNumbers = computed(() =>
-    Array.from({ length: Math.ceil(this.items().length / ARTICLES_PER_PAGE) }, (_, place) => place + 1),
-  );
+  protected readonly visibleItems = computed(() => {
+    const start = (this.vPage() - 1) * ARTICLES_PER_PAGE;
+    return this.items().slice(start, start + ARTICLES_PER_PAGE);
+  });
+  protected readonly pageNumbers = computed(() => {
+    const pageCount = Math.ceil(this.items().length / ARTICLES_PER_PAGE);
+    return Array.from({ length: pageCount }, (_, index) => index + 1);
+  });
 
   protected readonly tags = {
     each: templateTag(

@@ -68,16 +68,14 @@ export class SiteOpenEventService {
 
     const labels = await waitForData(this.labels.allContactLabels, 'The teams');
     const teams = calcEvContactLabels(event, labels);
-    const invited = event.eventType === 'Fixture' ? await this.loadSelectedPlayers(eventFixtureId) : [];
-    const scorers = sortByMinute(event.statistics ?? []).flatMap((done) =>
-      isGoal(done) && done.userAccountId ? [done.userAccountId] : [],
-    );
-    const ids = [...scorers, ...invited.map(({ userAccountId }) => userAccountId)];
+    const isMatch = event.eventType === 'Fixture';
+    const selectedPlayers = isMatch ? await this.loadSelectedPlayers(eventFixtureId) : [];
+    const scorerIds = scorerIdsOf(event);
+    const playerIds = selectedPlayers.map(({ userAccountId }) => userAccountId);
     // If the members can't be loaded, show the event without any names.
-    const people = await this.members.loadMembers(ids).catch(noMembersAfterRefusal);
-    const named = (contact: Contact | undefined) => (hasAgreedToBeNamed(contact) ? contact : undefined);
-    const team = this.sortSelectedPlayers(event, invited, [...people.values()], club);
-    const isShown = !!event.publishOptions?.teamsheetVisible;
+    const members = await this.members.loadMembers([...scorerIds, ...playerIds]).catch(noMembersAfterRefusal);
+    const sortedPlayers = this.sortSelectedPlayers(event, selectedPlayers, [...members.values()], club);
+    const isTeamPublished = !!event.publishOptions?.teamsheetVisible;
     return {
       event,
       teams,
@@ -85,11 +83,8 @@ export class SiteOpenEventService {
       teamBG: this.backgroundPicture(event, teams, club),
       mapUrl: this.venueMapUrl(event, club),
       competition: await this.loadCompetition(event),
-      goalScorers: scorers.map((id) => {
-        const scorer = named(people.get(id));
-        return scorer ? fullName(scorer) : ' ';
-      }),
-      selectedTeam: isShown ? team.map(({ contact }) => named(contact)) : [],
+      goalScorers: scorerIds.map((id) => publicNameOf(members.get(id))),
+      selectedTeam: isTeamPublished ? sortedPlayers.map(({ contact }) => hideUnlessAgreed(contact)) : [],
       linkedArticle: await this.loadPublicReport(eventFixtureId),
     };
   }
@@ -102,11 +97,12 @@ export class SiteOpenEventService {
   /** The selected players in their order. Players whom the manager has only planned so far are left out. */
   private sortSelectedPlayers(
     event: EventFixture,
-    data: EventUser[],
+    players: EventUser[],
     members: Contact[],
     club: ClubRecord,
   ): EventUser[] {
-    const { teamSheetList } = this.eventUtils.checkInviteData(event, { data }, club.addressBookId, {
+    const invitations = { data: players };
+    const { teamSheetList } = this.eventUtils.checkInviteData(event, invitations, club.addressBookId, {
       members,
     });
     const rows = teamSheetList
@@ -120,30 +116,49 @@ export class SiteOpenEventService {
     teams: ContactLabel[],
     club: ClubRecord,
   ): string | undefined {
-    const picture = calcBackgroundImage(event, teams.length === 1 ? teams[0] : undefined, club);
+    const onlyTeam = teams.length === 1 ? teams[0] : undefined;
+    const picture = calcBackgroundImage(event, onlyTeam, club);
     return picture === club.bannerImage ? undefined : picture;
   }
 
   private venueMapUrl(event: EventFixture, club: ClubRecord): string | undefined {
-    const { locationAddress: venue } = event;
-    const isKnown = venue && ((venue.latitude && venue.longitude) || Environment.googleMapsApiKey);
-    return isKnown && isUpcoming(event) ? this.eventUtils.setUpTheMap(venue, false, club) : undefined;
+    const venue = event.locationAddress;
+    if (!venue || !isUpcoming(event)) return undefined;
+
+    // With a key, Google Maps also finds venues by their postal address.
+    const canShowMap = (venue.latitude && venue.longitude) || Environment.googleMapsApiKey;
+    return canShowMap ? this.eventUtils.setUpTheMap(venue, false, club) : undefined;
   }
 
   private async loadCompetition({ competitionId }: EventFixture): Promise<Competition | undefined> {
-    if (competitionId < 1) return undefined;
+    const hasCompetition = competitionId >= 1;
+    if (!hasCompetition) return undefined;
+
     await waitForData(this.competitions.watchCompetitions, 'The competitions');
     return this.competitions.getCompetitionById(competitionId) || undefined;
   }
 
   private async loadPublicReport(eventFixtureId: number): Promise<SitePage | undefined> {
     const pages = await waitForData(this.webPages.getViewAllPages(), 'The list of pages');
-    const url = eventReportPath(eventFixtureId);
-    return pages.find((page) => withoutLeadingSlash(page.url) === url && isPublicPage(page));
+    const reportPath = eventReportPath(eventFixtureId);
+    return pages.find((page) => withoutLeadingSlash(page.url) === reportPath && isPublicPage(page));
   }
 }
 
+/** The ids of the club's scorers, with one entry for each goal. */
+function scorerIdsOf({ statistics }: EventFixture): number[] {
+  const goals = sortByMinute(statistics ?? []).filter(isGoal);
+  return goals.flatMap(({ userAccountId }) => userAccountId || []);
+}
+
+const hideUnlessAgreed = (contact: Contact | undefined): Contact | undefined =>
+  hasAgreedToBeNamed(contact) ? contact : undefined;
+
+const publicNameOf = (contact: Contact | undefined): string =>
+  hasAgreedToBeNamed(contact) ? fullName(contact) : ' ';
+
+/** Returns an empty map if the server has refused to send the members. Throws all other errors again. */
 function noMembersAfterRefusal(error: unknown): ReadonlyMap<number, Contact> {
-  if (!(error instanceof RequestError)) throw error;
-  return new Map();
+  if (error instanceof RequestError) return new Map();
+  throw error;
 }

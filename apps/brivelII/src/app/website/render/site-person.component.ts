@@ -53,12 +53,16 @@ export class SitePersonComponent {
   readonly contact = input.required<Contact>();
 
   protected readonly portraitUrl = computed(() => {
-    const { portraitSource, hasProfileImage } = this.contact();
-    const isShown = hasProfileImage && this.entry().useProfileImage && !hasRefusedPhotos(this.contact());
-    return isShown && portraitSource && toResizedImageUrl(portraitSource, 240);
+    const contact = this.contact();
+    const { portraitSource, hasProfileImage } = contact;
+    const canShowPhoto = hasProfileImage && this.entry().useProfileImage && !hasRefusedPhotos(contact);
+    return canShowPhoto && portraitSource ? toResizedImageUrl(portraitSource, 240) : '';
   });
   protected readonly initials = computed(() => {
     const { firstName, lastName } = this.contact();
-    return [firstName, lastName].map((name) => Array.from(name.trim())[0] ?? '').join('');
+    return firstLetter(firstName) + firstLetter(lastName);
   });
 }
+
+/** `Array.from` keeps letters together that consist of two characters, such as "𝒜". */
+const firstLetter = (name: string): string => Array.from(name.trim())[0] ?? '';

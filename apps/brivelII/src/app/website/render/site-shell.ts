@@ -22,11 +22,13 @@ export function documentStart(
   menuOrientation: string,
   language: string,
 ): string {
-  const list = sitesData?.setup?.recaptchaList?.toLowerCase().replace(/[^\w-]/g, '') || 'default';
-  const more = `${newsCardsLongHeadings ? 'nc-longTitles' : ''}${makeAccessible ? ' makeAccessible' : ''}`;
+  const keyList = sitesData?.setup?.recaptchaList?.toLowerCase().replace(/[^\w-]/g, '') || 'default';
+  const longTitlesClass = newsCardsLongHeadings ? 'nc-longTitles' : '';
+  const accessibleClass = makeAccessible ? ' makeAccessible' : '';
+  const classes = `menu-${menuOrientation} key-${keyList} doc-root ${longTitlesClass}${accessibleClass}`;
   return [
     '<!DOCTYPE html>',
-    `<html lang="${language}" class="menu-${menuOrientation} key-${list} doc-root ${more}">`,
+    `<html lang="${language}" class="${classes}">`,
     '<head>',
     '<meta http-equiv="Content-Type" content="text/html; charset=utf-8" />',
     '<meta http-equiv="X-UA-Compatible" content="IE=edge">',
@@ -38,13 +40,19 @@ export function documentStart(
 /** The script for Google Analytics, if the club uses it. */
 export function analyticsScript({ googleAnalyticsId, googleAnalyticsUA }: SiteSettings): string {
   const id = googleAnalyticsId || googleAnalyticsUA || '';
-  if (!/^[\w-]+$/.test(id)) return '';
-  const denied = `gtag('consent','default',{'ad_storage': 'denied','analytics_storage': 'denied'});`;
+  const isValidId = /^[\w-]+$/.test(id);
+  if (!isValidId) return '';
+
+  const versionNote = googleAnalyticsId ? '27/6 ' : '';
+  // Clubs with an old "UA" id count their visitors without cookies.
+  const cookieSetting = googleAnalyticsId
+    ? ''
+    : `gtag('consent','default',{'ad_storage': 'denied','analytics_storage': 'denied'});`;
   return [
-    ` <!-- Global site tag (gtag.js) - ${googleAnalyticsId ? '27/6 ' : ''}Google Analytics -->`,
+    ` <!-- Global site tag (gtag.js) - ${versionNote}Google Analytics -->`,
     `<script async src="https://www.googletagmanager.com/gtag/js?id=${id}"></script>`,
     '<script>window.dataLayer = window.dataLayer || [];function gtag(){dataLayer.push(arguments);}' +
-      `${googleAnalyticsId ? '' : denied}gtag('js', new Date());gtag('config', '${id}');</script>`,
+      `${cookieSetting}gtag('js', new Date());gtag('config', '${id}');</script>`,
     '',
   ].join('\n');
 }
@@ -54,16 +62,18 @@ export function analyticsScript({ googleAnalyticsId, googleAnalyticsUA }: SiteSe
  * picture `linkPictureUrl`, or else a screenshot of the page, whose placeholder is "--replace--image--path--".
  */
 export function headEnd(club: ClubRecord, { favicon }: SiteSettings, linkPictureUrl = ''): string {
-  const { first, rule } = siteColours(club);
-  const { logo } = club.branding;
-  const icon = favicon || club.groupIcon || logo;
-  const site = escapeMarkup(publicPageUrl(club, '/'));
+  const { first: themeColour, rule: colourRule } = siteColours(club);
+  const icon = favicon || club.groupIcon || club.branding.logo;
+  const siteUrl = escapeMarkup(publicPageUrl(club, '/'));
+  const picture = linkPictureUrl
+    ? escapeMarkup(toMediaUrl(linkPictureUrl))
+    : `${siteUrl}--replace--image--path--`;
   return [
     '',
-    ...(first ? [`<meta name="theme-color" content="${first}">`] : []),
+    ...(themeColour ? [`<meta name="theme-color" content="${themeColour}">`] : []),
     '<meta property="og:type" content="website">',
-    `<meta property="og:url" content="${site}!path">`,
-    `<meta property="og:image" content="${linkPictureUrl ? escapeMarkup(toMediaUrl(linkPictureUrl)) : `${site}--replace--image--path--`}">`,
+    `<meta property="og:url" content="${siteUrl}!path">`,
+    `<meta property="og:image" content="${picture}">`,
     '<meta name="twitter:card" content="summary_large_image">',
     // The website's script plays videos only from the addresses in these tags.
     `<meta name="youtube-player" content="${Environment.youtubePlayer}">`,
@@ -71,17 +81,19 @@ export function headEnd(club: ClubRecord, { favicon }: SiteSettings, linkPicture
     ...(icon ? [`<link rel="icon" href="${escapeMarkup(toMediaUrl(icon))}">`] : []),
     `<link rel="preload" href="${ASSETS_URL}/fonts/club-sans.woff2" as="font" type="font/woff2" crossorigin>`,
     `<link rel="stylesheet" href="${siteStylesheetUrl}">`,
-    ...(rule ? [`<style>${rule}</style>`] : []),
+    ...(colourRule ? [`<style>${colourRule}</style>`] : []),
     '</head>',
     '',
   ].join('\n');
 }
 
 /** The reCAPTCHA script, which protects message forms from spam. Empty without a key. */
-export const recaptchaScript = (key: string): string =>
-  /^[\w-]+$/.test(key)
+export function recaptchaScript(key: string): string {
+  const isValidKey = /^[\w-]+$/.test(key);
+  return isValidKey
     ? `<script src="https://www.google.com/recaptcha/api.js?render=${key}" data-key="${key}" defer></script>`
     : '';
+}
 
 /** The end of every page: the video player and the scripts. */
 export const bodyEnd = [

@@ -9,8 +9,10 @@ import type { SiteWord } from './site-words';
 /** The additional pages of a team. */
 export type TeamSubPage = 'calendar' | 'news' | 'squad';
 
-export const teamPath = (contactLabelId: number, subPage?: TeamSubPage) =>
-  `teams/team/${contactLabelId}${subPage ? `/${subPage}` : ''}`;
+export function teamPath(contactLabelId: number, subPage?: TeamSubPage): string {
+  const teamPage = `teams/team/${contactLabelId}`;
+  return subPage ? `${teamPage}/${subPage}` : teamPage;
+}
 
 interface Tab {
   name: string;
@@ -71,21 +73,26 @@ export class SiteTeamHeaderComponent {
   protected readonly background = computed(() => cssPictureUrl(this.picture()));
   protected readonly wideBackground = computed(() => cssPictureUrl(this.picture(), 1440));
   protected readonly tabs = computed((): Tab[] => {
-    const { contactLabelId, sitesData } = this.contactLabel();
-    const { hasCalendar, hasNews, hasSquad } = sitesData ?? {};
-    const tab = (name: SiteWord, subPage?: TeamSubPage) => ({
-      name: this.siteLanguage.translate(name),
-      href: pageAddress(teamPath(contactLabelId, subPage)),
-      isCurrent: this.subPage() === subPage,
-    });
-    return [
-      tab('Home'),
-      ...(hasCalendar ? [tab('Calendar', 'calendar')] : []),
-      ...(hasNews ? [tab('News', 'news')] : []),
-      ...(hasSquad ? [tab('Squad', 'squad')] : []),
-    ];
+    const { hasCalendar, hasNews, hasSquad } = this.contactLabel().sitesData ?? {};
+    const tabs = [this.createTab('Home')];
+    if (hasCalendar) {
+      tabs.push(this.createTab('Calendar', 'calendar'));
+    }
+    if (hasNews) {
+      tabs.push(this.createTab('News', 'news'));
+    }
+    if (hasSquad) {
+      tabs.push(this.createTab('Squad', 'squad'));
+    }
+    return tabs;
   });
-  protected readonly currentTabName = computed(
-    () => this.tabs().find(({ isCurrent }) => isCurrent)?.name ?? '',
-  );
+  protected readonly currentTabName = computed(() => this.tabs().find((tab) => tab.isCurrent)?.name ?? '');
+
+  private createTab(name: SiteWord, subPage?: TeamSubPage): Tab {
+    return {
+      name: this.siteLanguage.translate(name),
+      href: pageAddress(teamPath(this.contactLabel().contactLabelId, subPage)),
+      isCurrent: this.subPage() === subPage,
+    };
+  }
 }

@@ -12,8 +12,10 @@ export class SiteTeamsService {
 
   /** Returns the team in a path such as "teams/team/12/squad". Throws if the team has no public pages. */
   async loadPublicTeam(path: string): Promise<ContactLabel> {
-    const team = await this.loadTeam(Number(/(\d+)/.exec(path)?.[1] ?? 0));
-    if (!team?.sitesData?.public || !isLive(team)) throw new Error('website.reason.offTeam');
+    const [teamId] = /\d+/.exec(path) ?? [];
+    const team = await this.loadTeam(Number(teamId ?? 0));
+    const isPublic = !!team && isLive(team) && !!team.sitesData?.public;
+    if (!isPublic) throw new Error('website.reason.offTeam');
     return team;
   }
 
@@ -29,5 +31,6 @@ export function teamPictureUrl(
   { defaultHeaderImage }: SiteSettings,
   { bannerImage }: ClubRecord,
 ): string | undefined {
-  return (typeof imageUrl === 'string' && imageUrl) || defaultHeaderImage || bannerImage || undefined;
+  const teamPicture = typeof imageUrl === 'string' ? imageUrl : '';
+  return teamPicture || defaultHeaderImage || bannerImage || undefined;
 }

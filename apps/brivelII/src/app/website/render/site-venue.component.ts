@@ -53,7 +53,8 @@ export class SiteVenueComponent {
   /** The address of the map. Without a key for Google Maps, venues without coordinates have no map. */
   protected readonly mapAddress = computed(() => {
     const { latitude, longitude, mapUrl } = this.venue();
-    return (latitude && longitude) || Environment.googleMapsApiKey ? toMediaUrl(mapUrl) : '';
+    const hasCoordinates = !!latitude && !!longitude;
+    return hasCoordinates || Environment.googleMapsApiKey ? toMediaUrl(mapUrl) : '';
   });
   protected readonly directions = computed(() => directionsUrl(this.venue()));
   protected readonly townAndPostcode = computed(() => this.siteLanguage.townAndPostcode(this.venue()));

@@ -19,13 +19,15 @@ export class SiteVenuesService {
   async loadVenuesOfPage(page: SitePage, club: ClubRecord): Promise<SiteVenue[]> {
     const data = savedPageData(page);
     // Until somebody selects venues, the home page and the contact page show default ones, and other pages show none.
-    const isNew = ['Contact', 'home'].includes(page.template) && !data.locations;
-    if (!isNew && !data.locations?.length) return [];
+    const hasDefaultVenues = ['Contact', 'home'].includes(page.template) && !data.locations;
+    const hasSelectedVenues = !!data.locations?.length;
+    if (!hasDefaultVenues && !hasSelectedVenues) return [];
 
-    const known = await this.events.getEventFixtureAddresses();
-    if (!known) throw createLoadingError('The venues');
-    return shownVenueIds(data, known).flatMap((id) => {
-      const venue = known.find(({ addressId }) => addressId === id);
+    const clubVenues = await this.events.getEventFixtureAddresses();
+    if (!clubVenues) throw createLoadingError('The venues');
+
+    return shownVenueIds(data, clubVenues).flatMap((id) => {
+      const venue = clubVenues.find(({ addressId }) => addressId === id);
       return venue ? [{ ...venue, mapUrl: this.eventUtils.setUpTheMap(venue, true, club) }] : [];
     });
   }
@@ -33,6 +35,6 @@ export class SiteVenuesService {
 
 /** A link to the venue on Google Maps. */
 export function directionsUrl({ venueName, address1, postCode, city }: EventVenue): string {
-  const query = [venueName, address1, postCode, city].map((part) => part ?? '').join(',');
-  return `https://www.google.com/maps/place/?q=${encodeURIComponent(query)}&views=traffic`;
+  const destination = [venueName, address1, postCode, city].map((part) => part ?? '').join(',');
+  return `https://www.google.com/maps/place/?q=${encodeURIComponent(destination)}&views=traffic`;
 }

@@ -14,7 +14,8 @@ export function templateTag(code: string): string {
   if (!insertedTags.includes(code)) {
     insertedTags.push(code);
   }
-  return `${placeholderStart}n${insertedTags.indexOf(code)}e`;
+  const tagIndex = insertedTags.indexOf(code);
+  return `${placeholderStart}n${tagIndex}e`;
 }
 
 /** What the address of every page starts with. The sites server inserts it. */
@@ -22,7 +23,8 @@ export const dirRoute = templateTag('<%= dirRoute %>');
 
 /** Includes a part that several pages share, such as "menu" or "team/fixtures/12". */
 export function include(part: string): string {
-  if (!/^[\w-]+(\/[\w-]+)*$/.test(part)) throw new Error(`${part} is no name for a part of the site`);
+  const isValidName = /^[\w-]+(\/[\w-]+)*$/.test(part);
+  if (!isValidName) throw new Error(`${part} is no name for a part of the site`);
   return templateTag(`<%- include(viewPath + 'partials/${part}.ejs' ) %>`);
 }
 
@@ -30,9 +32,10 @@ export function include(part: string): string {
  * Converts the HTML of a page into the template for the sites server. If people have typed something that looks like a
  * tag, it is escaped, so that the server doesn't run it.
  */
-export function toServerTemplate(markup: string): string {
-  return markup
-    .replaceAll('<%', '&lt;%')
-    .replaceAll('%>', '%&gt;')
-    .replace(placeholderPattern, (_, place: string) => insertedTags[Number(place)] ?? '');
+export function toServerTemplate(html: string): string {
+  const escapedHtml = html.replaceAll('<%', '&lt;%').replaceAll('%>', '%&gt;');
+  return escapedHtml.replace(
+    placeholderPattern,
+    (_, tagIndex: string) => insertedTags[Number(tagIndex)] ?? '',
+  );
 }

@@ -55,10 +55,8 @@ export class AllSponsorsComponent extends SitePartComponent {
   protected readonly pictureUrl = (source: string) => toResizedImageUrl(source, 720);
 
   override async loadData(): Promise<void> {
-    const { headline, secondary } = await waitForData(
-      this.sponsorsService.getViewAllSponsors(),
-      'The sponsors',
-    );
+    const sponsors = await waitForData(this.sponsorsService.getViewAllSponsors(), 'The sponsors');
+    const { headline, secondary } = sponsors;
     this.headline.set(headline);
     this.sponsors.set(this.showsOnlyHeadline() ? headline : [...headline, ...secondary]);
   }

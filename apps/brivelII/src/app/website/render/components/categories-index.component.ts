@@ -21,7 +21,7 @@ const CATEGORY_PATHS = [
   'brivelSites',
   'other',
 ];
-/** How many articles are shown below each heading. */
+
 const ARTICLES_PER_CATEGORY = 6;
 
 interface Category {
@@ -69,14 +69,15 @@ export class CategoriesIndexComponent extends SitePageComponent {
 
   override async loadData(): Promise<void> {
     const pages = await waitForData(this.webPages.getViewAllPages(), 'The list of pages');
-    const found: Category[] = [];
+    const categories: Category[] = [];
     for (const path of CATEGORY_PATHS) {
       const catPage = pages.find(({ url }) => withoutLeadingSlash(url) === path);
-      if (!catPage) continue;
-      const newsData = await this.webDataService.renderNews(catPage, true, pages);
-      found.push({ catPage, newsData: newsData.slice(0, ARTICLES_PER_CATEGORY) });
+      if (catPage) {
+        const news = await this.webDataService.renderNews(catPage, true, pages);
+        categories.push({ catPage, newsData: news.slice(0, ARTICLES_PER_CATEGORY) });
+      }
     }
-    this.catPagesData.set(found);
+    this.catPagesData.set(categories);
   }
 
   protected categoryUrl({ url }: SitePage): string | null {

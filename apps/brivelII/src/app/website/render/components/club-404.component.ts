@@ -29,25 +29,31 @@ export class Club404Component extends SitePageComponent {
 
   private readonly pages = signal<readonly SitePage[]>([]);
   /** Links to the club's calendar and contact page. */
-  protected readonly links = computed(() =>
-    ['Calendar', 'Contact'].flatMap((template) => {
-      const page = this.pages().find((one) => one.template === template);
-      const isDeadEnd =
-        template === 'Contact' && !page?.data.phoneNumber && !siteContacts(this.club()).length;
-      if (!page || isDeadEnd) return [];
-      const text = template === 'Contact' ? this.siteLanguage.translate('Ask us') : page.pageName;
-      return { text, href: pageAddress(page.url) };
-    }),
-  );
+  protected readonly links = computed(() => {
+    const links: { text: string; href: string }[] = [];
+    const calendarPage = this.findPage('Calendar');
+    if (calendarPage) {
+      links.push({ text: calendarPage.pageName, href: pageAddress(calendarPage.url) });
+    }
+    const contactPage = this.findPage('Contact');
+    const canContactClub = !!contactPage?.data.phoneNumber || siteContacts(this.club()).length > 0;
+    if (contactPage && canContactClub) {
+      links.push({ text: this.siteLanguage.translate('Ask us'), href: pageAddress(contactPage.url) });
+    }
+    return links;
+  });
   protected readonly picture = computed(() => {
     const source = headerPictureUrl(this.page(), this.siteSettings(), this.club());
     return source && toResizedImageUrl(source, 720);
   });
 
   override async loadData(): Promise<void> {
-    this.pages.set(
-      (await waitForData(this.webPages.getViewAllPages(), 'The list of pages')).filter(isPublicPage),
-    );
+    const pages = await waitForData(this.webPages.getViewAllPages(), 'The list of pages');
+    this.pages.set(pages.filter(isPublicPage));
+  }
+
+  private findPage(template: string): SitePage | undefined {
+    return this.pages().find((page) => page.template === template);
   }
 
   override title(): string {

@@ -33,9 +33,11 @@ export class CompFixturesComponent extends SitePartComponent {
     fixtures: [],
     results: [],
   });
-  protected readonly compId = computed(() =>
-    decodePartName(/([\w-]+)(\.ejs)?$/.exec(this.path())?.[1] ?? ''),
-  );
+  /** The identifier of the competition, which is encoded in the path as in "partials/comp/fixtures/T20.ejs". */
+  protected readonly compId = computed(() => {
+    const [, partName = ''] = /([\w-]+)(\.ejs)?$/.exec(this.path()) ?? [];
+    return decodePartName(partName);
+  });
 
   override async loadData(): Promise<void> {
     this.matches.set(await this.competitions.loadMatches(this.compId()));

@@ -31,6 +31,12 @@ interface CompetitionData {
   matchIds?: string;
 }
 
+interface SubPageLink {
+  text: SiteWord;
+  href: string;
+  isCurrent: boolean;
+}
+
 const MAX_RECENT_ARTICLES = 3;
 
 /**
@@ -62,9 +68,9 @@ export class CompetitionPageComponent extends SitePageComponent {
   protected readonly newsPages = signal<NewsListItem[]>([]);
 
   protected readonly subPage = computed(() => {
-    const [, part] = /\/comp(Calendar|News)$/.exec(this.page().url) ?? [];
-    if (part === 'Calendar') return 'calendar';
-    return part === 'News' ? 'news' : undefined;
+    const { url } = this.page();
+    if (url.endsWith('/compCalendar')) return 'calendar';
+    return url.endsWith('/compNews') ? 'news' : undefined;
   });
   private readonly mainPagePath = computed(() =>
     withoutLeadingSlash(this.page().url).replace(/\/comp(Calendar|News)$/, ''),
@@ -80,51 +86,53 @@ export class CompetitionPageComponent extends SitePageComponent {
     const colour = safeColour(this.data().tabSelectedColour);
     return colour ? `--highlightColor: ${colour}` : null;
   });
-  protected readonly subPageLinks = computed((): { text: SiteWord; href: string; isCurrent: boolean }[] => [
-    { text: 'Home', href: pageAddress(this.mainPagePath()), isCurrent: !this.subPage() },
-    {
-      text: 'fixtures & results',
-      href: pageAddress(`${this.mainPagePath()}/compCalendar`),
-      isCurrent: this.subPage() === 'calendar',
-    },
-    {
-      text: 'NEWS',
-      href: pageAddress(`${this.mainPagePath()}/compNews`),
-      isCurrent: this.subPage() === 'news',
-    },
-  ]);
+  protected readonly subPageLinks = computed((): SubPageLink[] => {
+    const subPage = this.subPage();
+    const mainPath = this.mainPagePath();
+    return [
+      { text: 'Home', href: pageAddress(mainPath), isCurrent: !subPage },
+      {
+        text: 'fixtures & results',
+        href: pageAddress(`${mainPath}/compCalendar`),
+        isCurrent: subPage === 'calendar',
+      },
+      { text: 'NEWS', href: pageAddress(`${mainPath}/compNews`), isCurrent: subPage === 'news' },
+    ];
+  });
   protected readonly fixtures = computed(() => {
     const { competitionIdentifier = '' } = this.data();
     return competitionIdentifier ? include(`comp/fixtures/${encodePartName(competitionIdentifier)}`) : '';
   });
   protected readonly divisions = computed(() => {
-    const all = this.club().sitesData?.setup?.divisions ?? {};
+    const divisionsByCompetition = this.club().sitesData?.setup?.divisions ?? {};
     const { competitionIdentifier = '' } = this.data();
-    return Object.hasOwn(all, competitionIdentifier) ? (all[competitionIdentifier] ?? []) : [];
+    const hasDivisions = Object.hasOwn(divisionsByCompetition, competitionIdentifier);
+    return hasDivisions ? (divisionsByCompetition[competitionIdentifier] ?? []) : [];
   });
   protected readonly recentNews = computed(() => this.newsPages().slice(0, MAX_RECENT_ARTICLES));
 
   override async loadData(): Promise<void> {
     const pages = await waitForData(this.webPages.getViewAllPages(), 'The list of pages');
-    const first = pages.find(({ url }) => withoutLeadingSlash(url) === this.mainPagePath());
-    if (!first || !['Competition', 'NVPlay'].includes(first.template))
-      throw new Error('website.reason.noPage');
+    const mainPage = pages.find(({ url }) => withoutLeadingSlash(url) === this.mainPagePath());
+    const isCompetition = !!mainPage && ['Competition', 'NVPlay'].includes(mainPage.template);
+    if (!isCompetition) throw new Error('website.reason.noPage');
 
-    this.mainPage.set(first);
-    this.newsPages.set(await this.webDataService.renderNews(first));
+    this.mainPage.set(mainPage);
+    this.newsPages.set(await this.webDataService.renderNews(mainPage));
     const { competitionIdentifier } = this.data();
-    if (this.subPage() !== 'calendar' || !competitionIdentifier) return;
-
-    const { fixtures, results } = await this.competitions.loadMatches(competitionIdentifier);
-    this.matches.set([fixtures, results]);
+    if (this.subPage() === 'calendar' && competitionIdentifier) {
+      const { fixtures, results } = await this.competitions.loadMatches(competitionIdentifier);
+      this.matches.set([fixtures, results]);
+    }
   }
 
   override title(): string {
-    const name = this.mainPage()?.title ?? '';
-    const part = this.subPage();
-    return part
-      ? `${name}: ${this.siteLanguage.translate(part === 'news' ? 'News' : 'fixtures & results')}`
-      : name;
+    const competitionName = this.mainPage()?.title ?? '';
+    const subPage = this.subPage();
+    if (!subPage) return competitionName;
+
+    const subPageName = subPage === 'news' ? 'News' : 'fixtures & results';
+    return `${competitionName}: ${this.siteLanguage.translate(subPageName)}`;
   }
   override description(): string {
     return this.mainPage()?.description ?? '';

@@ -63,9 +63,7 @@ export class ContactPageComponent extends SitePageComponent {
   override async loadData(): Promise<void> {
     const { phoneNumber } = this.page().data;
     if (phoneNumber) {
-      // Remove the zero in "+44 (0)20", which is only dialled within the country.
-      const digits = phoneNumber.replace(/(\+.*)\(0\)/, '$1').replace(/[^\d+]/g, '');
-      this.phone.set({ text: phoneNumber, href: safeExternalUrl(`tel:${digits}`) });
+      this.phone.set({ text: phoneNumber, href: phoneLink(phoneNumber) });
     }
     this.locations.set(await this.venues.loadVenuesOfPage(this.page(), this.club()));
     this.dravoEncrypted.set(await this.emails.getEmbedEncryptedId(this.club().dravoVoucherId));
@@ -75,4 +73,11 @@ export class ContactPageComponent extends SitePageComponent {
   override scripts(): string {
     return messageFormScripts(this.recaptchKey);
   }
+}
+
+function phoneLink(phoneNumber: string): string | null {
+  // The zero in "+44 (0)20" is only dialled within the country.
+  const internationalNumber = phoneNumber.replace(/(\+.*)\(0\)/, '$1');
+  const digits = internationalNumber.replace(/[^\d+]/g, '');
+  return safeExternalUrl(`tel:${digits}`);
 }

@@ -21,7 +21,7 @@ import { createLoadingError, waitForData } from '../loaded';
 import { PublishedBlockComponent } from '../published-block.component';
 import { RecaptchaKeyService } from '../recaptcha-key.service';
 import { cssPictureUrl, pageAddress, pictureSrcset, safeExternalUrl } from '../site-address';
-import { titleStyle } from '../site-banner.component';
+import { headerPictureUrl, titleStyle } from '../site-banner.component';
 import { SitePageComponent } from '../site-component';
 import { SiteFrameComponent } from '../site-frame.component';
 import { SiteHtmlPipe } from '../site-html.pipe';
@@ -53,13 +53,11 @@ const newsletterFieldsB: NewsletterField[] = [
  * the next article instead.
  */
 function hideCurrentArticleStyle({ url }: SitePage): string {
-  const own = `.news-card[href$="/${encodeURI(withoutLeadingSlash(url))}"]`;
-  const last = `.news-card:nth-child(${ARTICLES_BESIDE_ARTICLE + 1})`;
-  const rules = [
-    `.article-side .list-news:has(${own}) ${last} { display: grid }`,
-    `.article-side .list-news ${own}, .article-side:has(${own}:only-child) { display: none !important }`,
-  ];
-  return `<style>${rules.join(' ')}</style>`;
+  const currentArticle = `.news-card[href$="/${encodeURI(withoutLeadingSlash(url))}"]`;
+  const extraArticle = `.news-card:nth-child(${ARTICLES_BESIDE_ARTICLE + 1})`;
+  const showExtra = `.article-side .list-news:has(${currentArticle}) ${extraArticle} { display: grid }`;
+  const hideCurrent = `.article-side .list-news ${currentArticle}, .article-side:has(${currentArticle}:only-child) { display: none !important }`;
+  return `<style>${showExtra} ${hideCurrent}</style>`;
 }
 
 /** Renders pages whose text was written by people: information pages, articles and match reports. */
@@ -107,13 +105,14 @@ export class DIYContentComponent extends SitePageComponent {
   /** The creation date. A page without a text uses the current time. */
   protected readonly created = computed(() => {
     const { createdTimestamp, srcUrl } = this.page().data;
-    return createdTimestamp ?? (srcUrl ? undefined : Date.now());
+    const hasText = !!srcUrl;
+    const defaultTime = hasText ? undefined : Date.now();
+    return createdTimestamp ?? defaultTime;
   });
   protected readonly author = computed(() => this.people().get(this.authorId()));
   protected readonly pictureUrl = computed(() => {
-    const { bannerImageUrl } = this.page();
-    const own = bannerImageUrl === 'null' ? '' : bannerImageUrl;
-    return own || this.siteSettings().defaultHeaderImage || this.club().bannerImage;
+    const picture = headerPictureUrl(this.page(), this.siteSettings(), this.club());
+    return picture ?? '';
   });
   protected readonly headerImage = computed(() => cssPictureUrl(this.pictureUrl()));
   protected readonly wideImage = computed(() => cssPictureUrl(this.pictureUrl(), 1440));
@@ -127,36 +126,39 @@ export class DIYContentComponent extends SitePageComponent {
   protected readonly newsletter = computed(() => {
     if (this.page().url !== 'newsletter') return undefined;
 
+    // Only two websites have a newsletter, which are set in the environment.
     const { newsletterA, newsletterB } = Environment.siteExtras;
-    const isHere = ({ club }: { club: string }) => !!club && club === this.club().club;
-    if (isHere(newsletterA))
+    const clubCode = this.club().club;
+    if (!clubCode) return undefined;
+    if (newsletterA.club === clubCode) {
       return { action: safeExternalUrl(newsletterA.action), fields: newsletterFieldsA };
-    if (!isHere(newsletterB)) return undefined;
-    return {
-      action: safeExternalUrl(newsletterB.action),
-      fields: newsletterFieldsB,
-      heading: 'Subscribe Now',
-    };
+    }
+    if (newsletterB.club === clubCode) {
+      const heading = 'Subscribe Now';
+      return { action: safeExternalUrl(newsletterB.action), fields: newsletterFieldsB, heading };
+    }
+    return undefined;
   });
   /** An extra text below each part of the page "counties". Only one club has it, which is set in the environment. */
   protected readonly counties = computed(() => {
     const { club, heading, text } = Environment.siteExtras.counties;
-    return this.page().url === 'counties' && !!club && club === this.club().club
-      ? { heading, text }
-      : undefined;
+    const isCountiesPage = this.page().url === 'counties' && !!club && club === this.club().club;
+    return isCountiesPage ? { heading, text } : undefined;
   });
   protected readonly videoUrl = computed(() => {
     const { id, player } = parseVideoFileName(this.templateData()?.videoFileName ?? '_');
-    const host = player === 'youtube' ? Environment.youtubePlayer : Environment.vimeoPlayer;
-    return /^[\w-]+$/.test(id) ? `${host}/${id}` : undefined;
+    const isValidId = /^[\w-]+$/.test(id);
+    if (!isValidId) return undefined;
+
+    const playerUrl = player === 'youtube' ? Environment.youtubePlayer : Environment.vimeoPlayer;
+    return `${playerUrl}/${id}`;
   });
   protected readonly mailLink = computed(() => {
+    const { title, url } = this.page();
     // Remove email addresses from the title, because the mail program would treat them as recipients.
-    const subject = this.page()
-      .title.replace(/\S+@\S+/g, '')
-      .trim();
-    const link = publicPageUrl(this.club(), encodeURI(this.page().url));
-    return `mailto:?subject=${encodeURIComponent(subject)}&body=${encodeURIComponent(link)}`;
+    const subject = title.replace(/\S+@\S+/g, '').trim();
+    const pageUrl = publicPageUrl(this.club(), encodeURI(url));
+    return `mailto:?subject=${encodeURIComponent(subject)}&body=${encodeURIComponent(pageUrl)}`;
   });
   protected readonly articleUrl = computed(() => pageAddress(this.page().url));
   protected readonly latestNews = include('latestNews');
@@ -166,7 +168,8 @@ export class DIYContentComponent extends SitePageComponent {
   }
 
   override scripts(): string {
-    return recaptchaScript(this.recaptchKey) + (this.isArticle() ? hideCurrentArticleStyle(this.page()) : '');
+    const script = recaptchaScript(this.recaptchKey);
+    return this.isArticle() ? script + hideCurrentArticleStyle(this.page()) : script;
   }
 
   override async loadData(): Promise<void> {
@@ -175,22 +178,29 @@ export class DIYContentComponent extends SitePageComponent {
       this.loadLayout(),
     ]);
     this.recaptchKey = recaptchKey;
-    const shown = this.isArticle() ? layout?.subPages.slice(0, 1) : layout?.subPages;
-    const entries = (shown ?? []).flatMap(({ blocks }) =>
-      blocks.flatMap((block) => (block.type === 'CONTACTS' ? block.blockData : [])),
-    );
-    this.templateData.set(layout && { ...layout, subPages: await this.addEncryptedIds(shown ?? []) });
-    const author = this.isArticle() ? [this.authorId()] : [];
-    // Load the members again for each page, so that nobody is shown who has withdrawn their consent.
-    const members = await this.members.loadMembers([
-      ...entries.map(({ userAccountId }) => userAccountId),
-      ...author,
-    ]);
-    this.people.set(new Map([...members].filter(([, member]) => !hasRefusedToBeNamed(member))));
+    const allSubPages = layout?.subPages ?? [];
+    // Articles only have one part.
+    const subPages = this.isArticle() ? allSubPages.slice(0, 1) : allSubPages;
+    const subPagesWithIds = await this.addEncryptedIds(subPages);
+    this.templateData.set(layout && { ...layout, subPages: subPagesWithIds });
+    await this.loadPeople(subPages);
     const { eventFixtureId } = this.page().data;
     if (eventFixtureId) {
       await this.loadEvent(eventFixtureId);
     }
+  }
+
+  /** Loads the author of an article, and the members whom the page shows as contacts. */
+  private async loadPeople(subPages: PageLayout['subPages']): Promise<void> {
+    const blocks = subPages.flatMap((subPage) => subPage.blocks);
+    const contacts = blocks.flatMap((block) => (block.type === 'CONTACTS' ? block.blockData : []));
+    const memberIds = contacts.map(({ userAccountId }) => userAccountId);
+    if (this.isArticle()) {
+      memberIds.push(this.authorId());
+    }
+    // Load the members again for each page, so that nobody is shown who has withdrawn their consent.
+    const members = await this.members.loadMembers(memberIds);
+    this.people.set(new Map([...members].filter(([, member]) => !hasRefusedToBeNamed(member))));
   }
 
   private async loadEvent(eventFixtureId: number): Promise<void> {
@@ -198,7 +208,8 @@ export class DIYContentComponent extends SitePageComponent {
     // If the event was deleted or isn't public, show the report without it.
     if (!event || !isPublicEvent(event)) return;
 
-    const teams = calcEvContactLabels(event, await waitForData(this.labels.allContactLabels, 'The teams'));
+    const contactLabels = await waitForData(this.labels.allContactLabels, 'The teams');
+    const teams = calcEvContactLabels(event, contactLabels);
     this.event.set(event);
     this.teamName.set(teams[0]?.name ?? '');
     this.sportCodeId.set(calcSportCode(this.club(), teams));
@@ -215,30 +226,35 @@ export class DIYContentComponent extends SitePageComponent {
   private async loadLayout(): Promise<PageLayout | undefined> {
     const { srcUrl } = this.page().data;
     if (!srcUrl) return undefined;
+
     try {
-      return JSON.parse(await this.files.readText(this.club(), `${srcUrl}.json`)) as PageLayout;
+      const text = await this.files.readText(this.club(), `${srcUrl}.json`);
+      return JSON.parse(text) as PageLayout;
     } catch (error) {
       if (isFileMissingError(error)) return undefined;
       throw createLoadingError('The text of the page');
     }
   }
 
-  /** Adds an encrypted id to each member whom visitors can write to. */
-  private async addEncryptedIds(parts: PageLayout['subPages']): Promise<PageLayout['subPages']> {
-    const withKey = async (block: ContentBlock): Promise<ContentBlock> => {
-      if (block.type !== 'CONTACTS') return block;
-      const entries = block.blockData.map(async (entry) =>
-        entry.canMessage
-          ? { ...entry, encryptId: await this.emails.getEmbedEncryptedId(entry.userAccountId) }
-          : entry,
-      );
-      return { ...block, blockData: await Promise.all(entries) };
-    };
+  /** Adds an encrypted id to each member whom visitors can write to, and leaves out empty blocks. */
+  private async addEncryptedIds(subPages: PageLayout['subPages']): Promise<PageLayout['subPages']> {
     return Promise.all(
-      parts.map(async (part) => {
-        const blocks = part.blocks.filter((block) => !isBlankBlock(block));
-        return { ...part, blocks: await Promise.all(blocks.map(withKey)) };
+      subPages.map(async (subPage) => {
+        const blocks = subPage.blocks.filter((block) => !isBlankBlock(block));
+        const blocksWithIds = await Promise.all(blocks.map((block) => this.addEncryptedIdsToBlock(block)));
+        return { ...subPage, blocks: blocksWithIds };
       }),
     );
+  }
+
+  private async addEncryptedIdsToBlock(block: ContentBlock): Promise<ContentBlock> {
+    if (block.type !== 'CONTACTS') return block;
+
+    const entries = block.blockData.map(async (entry) => {
+      if (!entry.canMessage) return entry;
+      const encryptId = await this.emails.getEmbedEncryptedId(entry.userAccountId);
+      return { ...entry, encryptId };
+    });
+    return { ...block, blockData: await Promise.all(entries) };
   }
 }

@@ -31,17 +31,23 @@ export class EventPageComponent extends SitePageComponent {
   protected readonly openEvent = signal<OpenEvent | undefined>(undefined);
 
   override async loadData(): Promise<void> {
-    const id = Number(/(\d+)$/.exec(this.page().url)?.[1] ?? 0);
-    this.openEvent.set(await this.publicEvents.loadPublicEvent(id, this.club()));
+    const [idInAddress] = /\d+$/.exec(this.page().url) ?? [];
+    const eventFixtureId = Number(idInAddress ?? 0);
+    this.openEvent.set(await this.publicEvents.loadPublicEvent(eventFixtureId, this.club()));
   }
 
+  /** For example "Women's 2nds v Ternhaven", or "Quiz night, Social committee" */
   override readonly title = computed(() => {
     const { event, teams = [] } = this.openEvent() ?? {};
     if (!event) return this.siteLanguage.translateIfKnown('Page not found');
-    const [team, ...others] = teams;
-    if (event.eventType === 'Fixture' && event.opponent)
-      return [team?.name ?? this.club().title, this.siteLanguage.translate('v'), event.opponent].join(' ');
-    return team && !others.length ? `${event.title}, ${team.name}` : event.title;
+
+    const [firstTeam] = teams;
+    const isMatchWithOpponent = event.eventType === 'Fixture' && !!event.opponent;
+    if (isMatchWithOpponent) {
+      const ownName = firstTeam?.name ?? this.club().title;
+      return `${ownName} ${this.siteLanguage.translate('v')} ${event.opponent}`;
+    }
+    return firstTeam && teams.length === 1 ? `${event.title}, ${firstTeam.name}` : event.title;
   });
 
   /** For example "Saturday 13th June 2026, 14:00, Saltmarsh Ground" */

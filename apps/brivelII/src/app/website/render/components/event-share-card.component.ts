@@ -104,20 +104,23 @@ export class EventShareCardComponent {
   protected readonly opponentScore = computed(() =>
     scoreText(this.event()[this.isAway() ? 'homeScore' : 'awayScore']),
   );
-  protected readonly resultText = computed(() => {
-    return isCricketMatch(this.event()) ? this.scores.describeResult(this.event()) : '';
-  });
+  protected readonly resultText = computed(() =>
+    isCricketMatch(this.event()) ? this.scores.describeResult(this.event()) : '',
+  );
   protected readonly placeName = computed(() => {
     const { locationAddress, matchLocation } = this.event();
-    return [locationAddress?.venueName || this.siteLanguage.translate('Venue to be confirmed'), matchLocation]
-      .filter(Boolean)
-      .join(', ');
+    const venueName = locationAddress?.venueName || this.siteLanguage.translate('Venue to be confirmed');
+    return [venueName, matchLocation].filter(Boolean).join(', ');
   });
   /** For example "Saturday 5th June 2021" */
   protected readonly date = computed(() => {
     const start = eventStart(this.event());
-    if (this.siteLanguage.current() !== 'en') return this.dates.toFormat(start, 'cccc, d MMMM yyyy');
+    const isEnglish = this.siteLanguage.current() === 'en';
+    if (!isEnglish) return this.dates.toFormat(start, 'cccc, d MMMM yyyy');
+
+    const weekday = this.dates.toFormat(start, 'cccc');
     const day = Number(this.dates.toFormat(start, 'd'));
-    return `${this.dates.toFormat(start, 'cccc')} ${day}${ordinalSuffix(day)} ${this.dates.toFormat(start, 'MMMM yyyy')}`;
+    const monthAndYear = this.dates.toFormat(start, 'MMMM yyyy');
+    return `${weekday} ${day}${ordinalSuffix(day)} ${monthAndYear}`;
   });
 }

@@ -63,8 +63,8 @@ export class EventVenueCardComponent {
   });
   protected readonly directionsUrl = computed(() => {
     const { venueName, address1, postCode, city } = this.venue();
-    const parts = [venueName, address1, postCode, city].filter(Boolean);
-    const query = encodeURIComponent(parts.join(','));
-    return parts.length ? `${Environment.mapsSearch}&query=${query}&views=traffic` : '';
+    const destination = [venueName, address1, postCode, city].filter(Boolean).join(',');
+    if (!destination) return '';
+    return `${Environment.mapsSearch}&query=${encodeURIComponent(destination)}&views=traffic`;
   });
 }

@@ -8,7 +8,7 @@ import { WebMenuService } from '../../data/web-menu.service';
 import { waitForData } from '../loaded';
 import { SitePartComponent } from '../site-component';
 import { SiteLanguageService } from '../site-language.service';
-import { joinButton, SiteLinksComponent, socialLinks } from '../site-links.component';
+import { createJoinButton, SiteLinksComponent, socialLinks } from '../site-links.component';
 import { SiteWordPipe } from '../site-word.pipe';
 import { templateTag } from '../template-tags';
 
@@ -83,7 +83,7 @@ export class FooterComponent extends SitePartComponent {
   protected readonly footer = signal<SiteFooter | undefined>(undefined);
   protected readonly joinButton = computed(() => {
     const footer = this.footer();
-    return footer && joinButton(footer, this.currentClub(), this.siteLanguage);
+    return footer && createJoinButton(footer, this.currentClub(), this.siteLanguage);
   });
   protected readonly crestUrl = computed(() => {
     const { groupIcon, branding } = this.currentClub();
@@ -91,23 +91,25 @@ export class FooterComponent extends SitePartComponent {
     return source && toResizedImageUrl(source, 240);
   });
   protected readonly visibleSocialLinks = computed(() => {
-    const shown = this.footer()?.socialLinks;
-    const isOn = {
-      Facebook: shown?.showFacebook,
-      Twitter: shown?.showTwitter,
-      Instagram: shown?.showInstagram,
+    const settings = this.footer()?.socialLinks;
+    const isVisible = {
+      Facebook: settings?.showFacebook,
+      Twitter: settings?.showTwitter,
+      Instagram: settings?.showInstagram,
     };
-    return socialLinks(this.siteSettings()).filter(({ name }) => isOn[name]);
+    return socialLinks(this.siteSettings()).filter(({ name }) => isVisible[name]);
   });
   /** The club's notice, if it is also meant for the website and hasn't expired. */
   protected readonly ticker = computed(() => {
-    const ticker = this.currentClub().partnerData?.alertTicker;
-    const until = Math.floor(Number(ticker?.expiry));
-    if (!ticker?.onWeb || !(until > Date.now())) return undefined;
+    const notice = this.currentClub().partnerData?.alertTicker;
+    const expiresAt = Math.floor(Number(notice?.expiry));
+    const isVisible = !!notice?.onWeb && expiresAt > Date.now();
+    if (!isVisible) return undefined;
+
     // The sites server runs this check for each visitor, so that the notice disappears without publishing the website
     // again.
-    const ifShown = templateTag(`<% if (Date.now() < ${until}) { %>`);
-    return { text: ticker.text, ifShown, end: templateTag('<% } %>') };
+    const ifShown = templateTag(`<% if (Date.now() < ${expiresAt}) { %>`);
+    return { text: notice.text, ifShown, end: templateTag('<% } %>') };
   });
   /** True on Brivel's own website, which invites other clubs to join. */
   protected readonly isBrivelSite = computed(
@@ -118,13 +120,15 @@ export class FooterComponent extends SitePartComponent {
   /** The name of the club's sport, or an empty text if it is unknown. */
   protected readonly sportName = computed(() => {
     const name = this.generalUtils.getSportNameFromSportCodeId(this.currentClub().sportCodeId);
-    return this.isBrivelSite() || name === 'Other' ? '' : this.siteLanguage.translateIfKnown(name);
+    const hasSport = !this.isBrivelSite() && name !== 'Other';
+    return hasSport ? this.siteLanguage.translateIfKnown(name) : '';
   });
   protected readonly forecastUrl = `${Environment.webAppBaseAddress}/fundraising/forecast`;
   protected readonly forecastPictureUrl = `${Environment.webAppBaseAddress}/assets/gfx/brivel-fundraising.svg`;
   protected readonly year = new Date().getFullYear();
 
   override async loadData(): Promise<void> {
-    this.footer.set(this.draft.applyToMenu(await waitForData(this.menu.getViewMenu(), 'The menu')).footer);
+    const savedMenu = await waitForData(this.menu.getViewMenu(), 'The menu');
+    this.footer.set(this.draft.applyToMenu(savedMenu).footer);
   }
 }

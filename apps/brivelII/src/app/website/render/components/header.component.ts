@@ -9,7 +9,7 @@ import { pictureSrcset } from '../site-address';
 import { headerPictureUrl } from '../site-banner.component';
 import { SitePartComponent } from '../site-component';
 import { SiteLanguageService } from '../site-language.service';
-import { joinButton, SiteLinksComponent } from '../site-links.component';
+import { createJoinButton, SiteLinksComponent } from '../site-links.component';
 import { directionsUrl, type SiteVenue, SiteVenuesService } from '../site-venues.service';
 
 /**
@@ -76,7 +76,7 @@ export class HeaderComponent extends SitePartComponent {
   protected readonly clubName = computed(() => this.header()?.header || this.currentClub().title);
   protected readonly joinButton = computed(() => {
     const header = this.header();
-    return header && joinButton(header, this.currentClub(), this.siteLanguage);
+    return header && createJoinButton(header, this.currentClub(), this.siteLanguage);
   });
   protected readonly crestUrl = computed(() => {
     const { groupIcon, branding } = this.currentClub();
@@ -89,18 +89,22 @@ export class HeaderComponent extends SitePartComponent {
   });
   protected readonly venueAddress = computed(() => {
     const { address1, city, postCode } = this.venue() ?? {};
-    return [address1, this.siteLanguage.townAndPostcode({ city, postCode })].filter(Boolean).join(', ');
+    const townAndPostcode = this.siteLanguage.townAndPostcode({ city, postCode });
+    return [address1, townAndPostcode].filter(Boolean).join(', ');
   });
 
   override async loadData(): Promise<void> {
-    this.header.set(this.draft.applyToMenu(await waitForData(this.menu.getViewMenu(), 'The menu')).header);
-    if (!this.path().includes('home-header')) return;
+    const savedMenu = await waitForData(this.menu.getViewMenu(), 'The menu');
+    this.header.set(this.draft.applyToMenu(savedMenu).header);
+    const isHomeHeader = this.path().includes('home-header');
+    if (!isHomeHeader) return;
 
     const pages = await waitForData(this.webPages.getViewAllPages(), 'The list of pages');
-    const home = pages.find(({ url }) => url === '/');
-    this.home.set(home);
-    if (home) {
-      this.venue.set((await this.venues.loadVenuesOfPage(home, this.currentClub()))[0]);
+    const homePage = pages.find(({ url }) => url === '/');
+    this.home.set(homePage);
+    if (homePage) {
+      const [firstVenue] = await this.venues.loadVenuesOfPage(homePage, this.currentClub());
+      this.venue.set(firstVenue);
     }
   }
 }

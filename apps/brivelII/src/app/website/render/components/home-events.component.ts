@@ -15,8 +15,8 @@ import { SiteHeadingComponent } from '../site-heading.component';
 import { SiteEventComponent, SiteResultComponent } from '../site-match.component';
 import { SiteWordPipe } from '../site-word.pipe';
 
-/** How many matches are shown for each section. */
 const MATCHES_PER_SECTION = 4;
+const WEEKS_AHEAD = 12;
 
 interface MatchEntry {
   event: EventFixture;
@@ -118,47 +118,54 @@ export class HomeEventsComponent extends SitePartComponent {
   );
   protected readonly isUpcoming = computed(() => this.path().includes('homeUpcoming'));
   protected readonly haveEventsPages = computed(() => hasEventPages(this.currentClub()));
-  protected readonly tabWidth = computed(
-    () => 12 / (this.sections().length > 4 ? 3 : this.sections().length),
-  );
+  /** The width of a tab in the page's grid, which has 12 columns. */
+  protected readonly tabWidth = computed(() => {
+    const tabCount = this.sections().length;
+    const tabsPerRow = tabCount > 4 ? 3 : tabCount;
+    return 12 / tabsPerRow;
+  });
   protected readonly calendarUrl = computed(() => {
     const page = this.home()?.data.fixturesResults?.calendarUrl;
-    return page && linkAddress({ page, externalDestination: /^https?:/i.test(page) });
+    if (!page) return '';
+
+    const isOtherWebsite = /^https?:/i.test(page);
+    return linkAddress({ page, externalDestination: isOtherWebsite });
   });
 
   override async loadData(): Promise<void> {
     const pages = await waitForData(this.webPages.getViewAllPages(), 'The list of pages');
-    const home = pages.find(({ url }) => url === '/');
-    this.home.set(home);
+    const homePage = pages.find(({ url }) => url === '/');
+    this.home.set(homePage);
     const labels = await waitForData(this.labels.allContactLabels, 'The teams');
-    const found: Section[] = [];
-    const sections = (home && savedPageData(home).fixturesResults?.sections) ?? allHomeSections(labels);
-    for (const { sectionContactLabelId, teamContactLabelIds } of sections) {
+    const savedSections = homePage && savedPageData(homePage).fixturesResults?.sections;
+    const sections: Section[] = [];
+    for (const { sectionContactLabelId, teamContactLabelIds } of savedSections ?? allHomeSections(labels)) {
       const contactLabel = labels.find(({ contactLabelId }) => contactLabelId === sectionContactLabelId);
-      if (
-        !contactLabel ||
-        !isLive(contactLabel) ||
-        !isInCurrentSeason(contactLabel) ||
-        !teamContactLabelIds.length
-      )
-        continue;
-      found.push({ contactLabel, entries: await this.loadEntries(teamContactLabelIds, labels) });
+      const isCurrentSection = !!contactLabel && isLive(contactLabel) && isInCurrentSeason(contactLabel);
+      if (isCurrentSection && teamContactLabelIds.length) {
+        sections.push({ contactLabel, entries: await this.loadEntries(teamContactLabelIds, labels) });
+      }
     }
     // If no section has any matches, leave out the whole list.
-    this.sections.set(found.some(({ entries }) => entries.length) ? found : []);
+    const hasMatches = sections.some(({ entries }) => entries.length);
+    this.sections.set(hasMatches ? sections : []);
   }
 
   private async loadEntries(teamIds: number[], labels: readonly ContactLabel[]): Promise<MatchEntry[]> {
-    const ids = [...new Set(teamIds.flatMap((id) => this.labels.allSeasonMatchingContactLabelsIds(id)))];
+    // The records of the same teams in other seasons are included.
+    const allIds = teamIds.flatMap((id) => this.labels.allSeasonMatchingContactLabelsIds(id));
+    const uniqueIds = [...new Set(allIds)];
     // All selected teams were deleted. Don't send an empty list, because the server would return the matches of all
     // teams.
-    if (!ids.length) return [];
-    const { fixtures, results } = await this.events.loadMatches(ids, 12);
-    return (this.isUpcoming() ? fixtures : results).slice(0, MATCHES_PER_SECTION).map((event) => {
+    if (!uniqueIds.length) return [];
+
+    const { fixtures, results } = await this.events.loadMatches(uniqueIds, WEEKS_AHEAD);
+    const matches = this.isUpcoming() ? fixtures : results;
+    return matches.slice(0, MATCHES_PER_SECTION).map((event) => {
       const teams = calcEvContactLabels(event, labels);
-      const team = teams.find(({ contactLabelId }) => ids.includes(contactLabelId)) ?? teams[0];
-      const sportCodeId = calcSportCode(this.currentClub(), teams);
-      return { event, teamName: team?.name ?? '', sportCodeId };
+      const selectedTeam = teams.find(({ contactLabelId }) => uniqueIds.includes(contactLabelId));
+      const teamName = (selectedTeam ?? teams[0])?.name ?? '';
+      return { event, teamName, sportCodeId: calcSportCode(this.currentClub(), teams) };
     });
   }
 }

@@ -142,43 +142,49 @@ export class HomePageComponent extends SitePageComponent {
 
   /** The social media account to show. If none was entered for the home page, the club's account is used. */
   protected readonly socialFeed = computed(() => {
-    const { showTwitter, feedChoice, twitterHandle, instagramHandle } = this.data();
-    const { twitter, Instagram } = this.siteSettings().socialAccounts ?? {};
-    const network = feedChoice === 'instagram' ? ('instagram' as const) : ('twitter' as const);
-    const handle = network === 'instagram' ? instagramHandle || Instagram : twitterHandle || twitter;
-    return showTwitter && handle ? { network, handle } : undefined;
+    const { showTwitter: showsFeed, feedChoice, twitterHandle, instagramHandle } = this.data();
+    if (!showsFeed) return undefined;
+
+    const clubAccounts = this.siteSettings().socialAccounts;
+    const isInstagram = feedChoice === 'instagram';
+    const handle = isInstagram
+      ? instagramHandle || clubAccounts?.Instagram
+      : twitterHandle || clubAccounts?.twitter;
+    if (!handle) return undefined;
+    return { network: isInstagram ? ('instagram' as const) : ('twitter' as const), handle };
   });
   /**
    * Whether the contact form is shown. It is hidden if the club has no email address for messages, or if the home page
    * shows live games.
    */
-  protected readonly hasContactForm = computed(
-    () =>
-      !!this.data().showContactUs && siteContacts(this.club()).length > 0 && !this.setup()?.liveGamesLayout,
-  );
-  protected readonly columnCount = computed(
-    () =>
-      Number(this.hasContactForm()) +
-      Number(!!this.data().showFindUs && this.locations().length > 0) +
-      Number(!!this.socialFeed()),
-  );
+  protected readonly hasContactForm = computed(() => {
+    const hasAddress = siteContacts(this.club()).length > 0;
+    const showsLiveGames = !!this.setup()?.liveGamesLayout;
+    return !!this.data().showContactUs && hasAddress && !showsLiveGames;
+  });
+  protected readonly columnCount = computed(() => {
+    const hasVenues = !!this.data().showFindUs && this.locations().length > 0;
+    const columns = [this.hasContactForm(), hasVenues, !!this.socialFeed()];
+    return columns.filter(Boolean).length;
+  });
 
   override async loadData(): Promise<void> {
     if (this.setup()?.liveGamesLayout) {
       const pages = await waitForData(this.webPages.getViewAllPages(), 'The list of pages');
-      this.liveGamesUrl.set(
-        linkAddress({ page: pages.find(({ template }) => template === 'LiveGames')?.url }),
-      );
+      const liveGamesPage = pages.find(({ template }) => template === 'LiveGames');
+      this.liveGamesUrl.set(linkAddress({ page: liveGamesPage?.url }));
     }
     if (this.data().showFindUs) {
       this.locations.set(await this.venues.loadVenuesOfPage(this.page(), this.club()));
     }
-    if (!this.hasContactForm()) return;
-    this.dravoEncrypted.set(await this.emails.getEmbedEncryptedId(this.club().dravoVoucherId));
-    this.recaptchKey = await this.recaptchaService.getKey(this.club(), this.preview());
+    if (this.hasContactForm()) {
+      this.dravoEncrypted.set(await this.emails.getEmbedEncryptedId(this.club().dravoVoucherId));
+      this.recaptchKey = await this.recaptchaService.getKey(this.club(), this.preview());
+    }
   }
 
   override scripts(): string {
-    return siteScriptTag('tabs') + (this.hasContactForm() ? messageFormScripts(this.recaptchKey) : '');
+    const tabsScript = siteScriptTag('tabs');
+    return this.hasContactForm() ? tabsScript + messageFormScripts(this.recaptchKey) : tabsScript;
   }
 }

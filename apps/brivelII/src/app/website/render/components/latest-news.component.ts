@@ -1,6 +1,7 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import { Environment } from '@common/environment';
 import { isPublicPage } from '@common/site-pages';
+import type { SitePage } from '@common/wire/website';
 import type { HomePageData } from '../../data/home-page';
 import { isWebAddress, publicPageUrl } from '../../data/site-links';
 import { SiteWriter } from '../../data/site-writer';
@@ -14,8 +15,9 @@ import { SitePartComponent } from '../site-component';
 import { SiteHeadingComponent } from '../site-heading.component';
 import { SiteWordPipe } from '../site-word.pipe';
 
-/** How many articles are shown beside an article. */
+/** The number of articles in the list beside an article. */
 export const ARTICLES_BESIDE_ARTICLE = 4;
+const ARTICLES_ON_HOME_PAGE = 3;
 
 /** The club's latest articles. They are shown in columns on the home page, and in a list beside an article. */
 @Component({
@@ -69,26 +71,35 @@ export class LatestNewsComponent extends SitePartComponent {
   /** The address of the news index. The link to all news leads there if the webmaster hasn't selected a page. */
   private readonly newsIndexPage = signal('');
   protected readonly allNewsUrl = computed(() => {
-    const { mainNewsPage } = this.siteSettings();
-    const page = (this.isHome() && this.newsUrl()) || mainNewsPage || this.newsIndexPage();
-    return page && (isWebAddress(page) ? page : pageAddress(page));
+    const selectedHomeLink = this.isHome() ? this.newsUrl() : '';
+    const page = selectedHomeLink || this.siteSettings().mainNewsPage || this.newsIndexPage();
+    if (!page) return '';
+    return isWebAddress(page) ? page : pageAddress(page);
   });
 
   override async loadData(): Promise<void> {
     const pages = await waitForData(this.webPages.getViewAllPages(), 'The list of pages');
     const newsIndex = pages.find((page) => page.template === 'News index' && isPublicPage(page));
     this.newsIndexPage.set(newsIndex?.url ?? '');
-    const latest = await this.webDataService.latestNews(this.siteSettings());
-    // The latest articles leave out most match reports. If a new club has nothing else, use the news index.
-    const isOnlyOnIndex = this.isHome() && !latest.length && newsIndex;
-    const news = isOnlyOnIndex ? await this.webDataService.renderNews(newsIndex) : latest;
-    // Load one more article than is shown, because the article that somebody is reading is hidden in this list.
-    this.news.set(news.slice(0, this.isHome() ? 3 : ARTICLES_BESIDE_ARTICLE + 1));
-    if (!this.isHome()) return;
+    const news = await this.loadNews(newsIndex);
+    if (!this.isHome()) {
+      // Load one more article than is shown, because the article that somebody is reading is hidden in this list.
+      this.news.set(news.slice(0, ARTICLES_BESIDE_ARTICLE + 1));
+      return;
+    }
 
-    const home: HomePageData | undefined = pages.find(({ url }) => url === '/')?.data;
-    this.newsUrl.set(home?.newsUrl ?? '');
+    this.news.set(news.slice(0, ARTICLES_ON_HOME_PAGE));
+    const homePage = pages.find(({ url }) => url === '/');
+    const homePageData: HomePageData | undefined = homePage?.data;
+    this.newsUrl.set(homePageData?.newsUrl ?? '');
     void this.saveBlogSlides();
+  }
+
+  private async loadNews(newsIndex: SitePage | undefined): Promise<NewsListItem[]> {
+    const latestNews = await this.webDataService.latestNews(this.siteSettings());
+    // The latest articles leave out most match reports. If a new club has nothing else, use the news index.
+    const usesNewsIndex = this.isHome() && !latestNews.length;
+    return usesNewsIndex && newsIndex ? this.webDataService.renderNews(newsIndex) : latestNews;
   }
 
   /**
@@ -97,9 +108,11 @@ export class LatestNewsComponent extends SitePartComponent {
    */
   private async saveBlogSlides(): Promise<void> {
     const club = this.currentClub();
-    if (club.dravoVoucherId !== Environment.brivelDravoVoucherId || !this.writer.canEditSite(club)) return;
+    const isBrivelSite = club.dravoVoucherId === Environment.brivelDravoVoucherId;
+    if (!isBrivelSite || !this.writer.canEditSite(club)) return;
+
     const news = await this.webDataService.latestNews(this.siteSettings(), true);
-    const site = Environment.publicSite || publicPageUrl(club, '').replace(/\/$/, '');
-    await this.writer.writeFile(club, 'homeBlog22.html', blogSlidesHtml(news, site));
+    const siteUrl = Environment.publicSite || publicPageUrl(club, '').replace(/\/$/, '');
+    await this.writer.writeFile(club, 'homeBlog22.html', blogSlidesHtml(news, siteUrl));
   }
 }

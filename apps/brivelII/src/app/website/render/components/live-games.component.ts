@@ -95,20 +95,16 @@ export class LiveGamesComponent extends SitePageComponent {
     const [first] = this.games();
     return first ? this.dates.toFormat(first.startDate, 'cccc, dd MMM, yyyy') : '';
   });
-  /**
-   * Whether a game is over. Some leagues send no notes about a game. Then the game is over as soon as it has a score.
-   */
-  private readonly isOver = (game: EventFixture) =>
-    isCancelled(game) ||
-    hasResult(game) ||
-    isAbandoned(game) ||
-    isCalledOff(game) ||
-    (!game.notes && hasScore(game));
-  protected readonly unfinishedGameGroups = computed(() =>
-    groupByStart(this.games().filter((game) => !this.isOver(game))).map((block) =>
-      block.map((game) => this.describeGame(game)),
-    ),
-  );
+  /** Whether a game is over. Some leagues send no notes about a game, which is over as soon as it has a score. */
+  private readonly isOver = (game: EventFixture): boolean => {
+    const wasNotFinished = isCancelled(game) || isCalledOff(game) || isAbandoned(game);
+    const hasScoreWithoutNotes = !game.notes && hasScore(game);
+    return wasNotFinished || hasResult(game) || hasScoreWithoutNotes;
+  };
+  protected readonly unfinishedGameGroups = computed(() => {
+    const unfinishedGames = this.games().filter((game) => !this.isOver(game));
+    return groupByStart(unfinishedGames).map((games) => games.map((game) => this.describeGame(game)));
+  });
   protected readonly results = computed(() =>
     this.games()
       .filter(this.isOver)
@@ -118,23 +114,38 @@ export class LiveGamesComponent extends SitePageComponent {
   override async loadData(): Promise<void> {
     this.allContactLabels = await waitForData(this.labels.allContactLabels, 'The teams');
     const today = this.dates.getLocal();
-    const [start, end] = [+today.startOf('day'), +today.endOf('day')];
-    this.games.set(await this.events.loadPublicEvents(start, end, ['Fixture'], []));
+    const startOfDay = +today.startOf('day');
+    const endOfDay = +today.endOf('day');
+    this.games.set(await this.events.loadPublicEvents(startOfDay, endOfDay, ['Fixture'], []));
   }
 
   private describeGame(game: EventFixture) {
-    const teams = calcEvContactLabels(game, this.allContactLabels);
-    const ours = teams[0]?.name ?? this.club().title;
-    const theirs = game.opponent || game.title;
-    const [home, away] = game.homeFixture === 'Away' ? [theirs, ours] : [ours, theirs];
-    const score = (side: 'HOME' | 'AWAY') => (hasScore(game) ? this.scores.formatResult(game, side) : '');
+    const [team] = calcEvContactLabels(game, this.allContactLabels);
+    const ownName = team?.name ?? this.club().title;
+    const opponentName = game.opponent || game.title;
+    const isAway = game.homeFixture === 'Away';
+    return {
+      id: game.eventFixtureId,
+      home: isAway ? opponentName : ownName,
+      away: isAway ? ownName : opponentName,
+      homeScore: hasScore(game) ? this.scores.formatResult(game, 'HOME') : '',
+      awayScore: hasScore(game) ? this.scores.formatResult(game, 'AWAY') : '',
+      line: this.statusOf(game),
+    };
+  }
+
+  /** The status that the league has sent, or else a general one, such as "Starts at 14:00". */
+  private statusOf(game: EventFixture): string {
+    if (isCancelled(game)) return this.siteLanguage.translate('Cancelled');
+
     const { text } = processStatus(game, this.club().sitesData?.setup?.liveGamesTeamSuffixes);
-    const word = this.siteLanguage.translate.bind(this.siteLanguage);
-    const time = game.matchTime > 0 ? this.dates.toFormat(game.matchTime, 'HH:mm') : '';
-    const soon = time ? word('Starts at {time}', { time }) : word('time to be confirmed');
-    const beforeTheEnd = hasStarted(game) ? word('Being played') : soon;
-    const usual = this.isOver(game) ? word('Result') : beforeTheEnd;
-    const line = isCancelled(game) ? word('Cancelled') : text || usual;
-    return { id: game.eventFixtureId, home, away, homeScore: score('HOME'), awayScore: score('AWAY'), line };
+    if (text) return text;
+    if (this.isOver(game)) return this.siteLanguage.translate('Result');
+    if (hasStarted(game)) return this.siteLanguage.translate('Being played');
+
+    const hasTime = game.matchTime > 0;
+    if (!hasTime) return this.siteLanguage.translate('time to be confirmed');
+    const time = this.dates.toFormat(game.matchTime, 'HH:mm');
+    return this.siteLanguage.translate('Starts at {time}', { time });
   }
 }

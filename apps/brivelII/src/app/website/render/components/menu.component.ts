@@ -11,7 +11,7 @@ import { linkAddress, pageAddress } from '../site-address';
 import { SitePartComponent } from '../site-component';
 import { SiteHtmlPipe } from '../site-html.pipe';
 import { SiteLanguageService } from '../site-language.service';
-import { joinButton, SiteLinksComponent, socialLinks } from '../site-links.component';
+import { createJoinButton, SiteLinksComponent, socialLinks } from '../site-links.component';
 import { SiteWordPipe } from '../site-word.pipe';
 
 /** The menu at the top of every page. On phones, it is hidden behind a button. */
@@ -121,7 +121,7 @@ export class MenuComponent extends SitePartComponent {
   protected readonly clubName = computed(() => this.header()?.header || this.currentClub().title);
   protected readonly joinButton = computed(() => {
     const header = this.header();
-    return header && joinButton(header, this.currentClub(), this.siteLanguage);
+    return header && createJoinButton(header, this.currentClub(), this.siteLanguage);
   });
   protected readonly crestUrl = computed(() => {
     const { groupIcon, branding } = this.currentClub();
@@ -132,19 +132,22 @@ export class MenuComponent extends SitePartComponent {
   /** Whether there is anything in the menu. It is empty if the club has no website and only publishes events. */
   protected readonly hasPanel = computed(() => {
     const { menuLinks, showLogIn } = this.header() ?? {};
-    return !!(this.mainMenu().length || menuLinks?.length || showLogIn || this.socials().length);
+    const hasLinks = this.mainMenu().length > 0 || !!menuLinks?.length;
+    return hasLinks || !!showLogIn || this.socials().length > 0;
   });
   protected readonly home = pageAddress('/');
   protected readonly address = linkAddress;
 
   override async loadData(): Promise<void> {
-    const menu = this.draft.applyToMenu(await waitForData(this.menus.getViewMenu(), 'The menu'));
+    const savedMenu = await waitForData(this.menus.getViewMenu(), 'The menu');
+    const menu = this.draft.applyToMenu(savedMenu);
     const labels = await waitForData(this.labels.allContactLabels, 'The teams');
     this.menu.set(menu && { ...menu, mainMenu: updateTeamEntries(menu.mainMenu, labels) });
   }
 
-  /** The address that a menu entry leads to. An entry with sub-entries has none, because a click only opens them. */
+  /** The address that a menu entry leads to. An entry with sub-entries leads nowhere, because a click only opens them. */
   protected entryUrl(item: MenuItem): string | null {
-    return item.subMenuItems?.length ? '#' : linkAddress(item);
+    const hasSubEntries = !!item.subMenuItems?.length;
+    return hasSubEntries ? '#' : linkAddress(item);
   }
 }

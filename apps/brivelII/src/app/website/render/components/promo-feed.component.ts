@@ -61,43 +61,51 @@ export class PromoFeedComponent extends SitePartComponent {
   });
 
   override async loadData(): Promise<void> {
-    const [all, pages] = await Promise.all([
+    const [savedFeatures, pages] = await Promise.all([
       this.websiteFeatures.loadAllFeatures(),
       waitForData(this.webPages.getViewAllPages(), 'The list of pages'),
     ]);
-    const find = (url: string) =>
-      pages.find((page) => withoutLeadingSlash(page.url) === withoutLeadingSlash(url));
-    const found = await this.websiteFeatures.addEvents([
-      ...featuresWithStatus('live', all),
-      ...featuresWithStatus('default', all),
+    const features = await this.websiteFeatures.addEvents([
+      ...featuresWithStatus('live', savedFeatures),
+      ...featuresWithStatus('default', savedFeatures),
     ]);
-    const shown = found
-      // Leave out events that were deleted, unpublished or cancelled. Keep an event that couldn't be loaded.
-      .filter(({ content }) => !content || (isPublicEvent(content) && !isCancelled(content)))
-      .map((feature) => ({ feature, page: find(feature.pageUrl) }))
+    const visibleFeatures = features
+      .filter(hasVisibleEvent)
+      .map((feature) => ({ feature, page: findPage(pages, feature.pageUrl) }))
       .filter(({ feature, page }) => (page ? isPublicPage(page) : isPageWithoutRecord(feature.pageUrl)))
       .slice(0, MAX_FEATURES);
-    const reels = shown.map(({ feature, page }) => this.toFeaturedItem(feature, page));
-    const texts = await this.addressBook.removeMemberEmails(
-      reels.flatMap(({ title, subtext }) => [title, subtext]),
-    );
-    this.reels.set(
-      reels.map((reel, place) => ({
-        ...reel,
-        title: texts[place * 2] ?? '',
-        subtext: texts[place * 2 + 1] ?? '',
-      })),
-    );
+    const items = visibleFeatures.map(({ feature, page }) => this.toFeaturedItem(feature, page));
+    this.reels.set(await this.removeMemberEmails(items));
+  }
+
+  private async removeMemberEmails(items: FeaturedItem[]): Promise<FeaturedItem[]> {
+    const titles = items.map(({ title }) => title);
+    const subtexts = items.map(({ subtext }) => subtext);
+    const texts = await this.addressBook.removeMemberEmails([...titles, ...subtexts]);
+    return items.map((item, index) => ({
+      ...item,
+      title: texts[index] ?? '',
+      subtext: texts[items.length + index] ?? '',
+    }));
   }
 
   private toFeaturedItem(feature: WebsiteFeature, page: SitePage | undefined): FeaturedItem {
+    const { title, subtext, cta = '', pageUrl } = feature;
     const picture = featureImageUrl(feature, page, this.siteSettings().defaultHeaderImage);
+    const isDefaultLabel = cta === 'Read more';
     return {
-      title: feature.title || page?.title || '',
-      subtext: feature.subtext ?? page?.description ?? '',
-      cta: feature.cta === 'Read more' ? this.siteLanguage.translate('Read more') : (feature.cta ?? ''),
-      href: pageAddress(feature.pageUrl),
+      title: title || page?.title || '',
+      subtext: subtext ?? page?.description ?? '',
+      cta: isDefaultLabel ? this.siteLanguage.translate('Read more') : cta,
+      href: pageAddress(pageUrl),
       picture: cssPictureUrl(picture),
     };
   }
 }
+
+/** False for events that were deleted, unpublished or cancelled. An event that couldn't be loaded is still shown. */
+const hasVisibleEvent = ({ content: event }: WebsiteFeature): boolean =>
+  !event || (isPublicEvent(event) && !isCancelled(event));
+
+const findPage = (pages: readonly SitePage[], url: string): SitePage | undefined =>
+  pages.find((page) => withoutLeadingSlash(page.url) === withoutLeadingSlash(url));

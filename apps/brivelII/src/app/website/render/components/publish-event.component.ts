@@ -11,13 +11,14 @@ import { eventStart, isCancelled, isUpcoming } from '@common/events';
 import { fullName } from '@common/members';
 import { hasScore, isCricketMatch, outcomeOf, parseCricketScore, scoreText } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
-import type { FixtureScore } from '@common/wire/events';
+import type { EventFixture, FixtureScore } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import { cssPictureUrl, pageAddress, safeExternalUrl } from '../site-address';
 import { SiteHtmlPipe } from '../site-html.pipe';
 import { SiteLanguageService } from '../site-language.service';
 import type { OpenEvent } from '../site-open-event.service';
 import { SiteWordPipe } from '../site-word.pipe';
+import type { SiteWord } from '../site-words';
 import { EventShareCardComponent } from './event-share-card.component';
 import { EventVenueCardComponent } from './event-venue-card.component';
 
@@ -44,8 +45,10 @@ export class PublishEventComponent {
   /** The badge of the team. An event for several teams has none. */
   protected readonly badge = computed(() => {
     const { teams } = this.openEvent();
-    const team = this.isMatch() || teams.length === 1 ? teams[0] : undefined;
+    const hasBadge = this.isMatch() || teams.length === 1;
+    const team = hasBadge ? teams[0] : undefined;
     if (!team) return undefined;
+
     const colour = safeColour(team.colour);
     return {
       theInitials: teamInitials(team),
@@ -56,8 +59,9 @@ export class PublishEventComponent {
   /** The name of the event. The title of a match only contains the opponent, so the team's name is added in front. */
   protected readonly headline = computed(() => {
     const { title } = this.event();
-    const name = this.isMatch() ? (this.openEvent().teams[0]?.name ?? '') : '';
-    return title.toLowerCase().includes(name.toLowerCase()) ? title : `${name} ${title}`;
+    const teamName = this.isMatch() ? (this.openEvent().teams[0]?.name ?? '') : '';
+    const containsTeamName = title.toLowerCase().includes(teamName.toLowerCase());
+    return containsTeamName ? title : `${teamName} ${title}`;
   });
 
   /** True if some players haven't agreed to be named. The page then asks members to sign in to see the whole team. */
@@ -78,28 +82,26 @@ export class PublishEventComponent {
   /** The venue. It is empty if no address is known, and undefined if the page shouldn't mention a venue. */
   protected readonly venue = computed(() => {
     const { locationAddress, matchLocation } = this.event();
-    return locationAddress ?? (matchLocation || isUpcoming(this.event()) ? {} : undefined);
+    if (locationAddress) return locationAddress;
+
+    const shouldMentionVenue = !!matchLocation || isUpcoming(this.event());
+    return shouldMentionVenue ? {} : undefined;
   });
 
   protected readonly result = computed(() => {
-    const [event, { sportCodeId }] = [this.event(), this.openEvent()];
-    if (!this.isMatch() || !hasScore(event) || this.isCancelled()) return undefined;
+    const event = this.event();
+    const hasResult = this.isMatch() && hasScore(event) && !this.isCancelled();
+    if (!hasResult) return undefined;
 
-    const isHome = event.homeFixture !== 'Away';
-    const isCricket = isCricketMatch(event, sportCodeId);
+    const ownSide = { name: this.currentClub().title, isOurs: true };
+    const opponentSide = { name: event.opponent || event.title, isOurs: false };
+    const isAway = event.homeFixture === 'Away';
     const outcome = outcomeOf(event);
-    const sides = [
-      { name: this.currentClub().title, isOurs: true },
-      { name: event.opponent || event.title, isOurs: false },
-    ];
-    const scores = [event.homeScore, event.awayScore];
     return {
       word: outcome ? classByOutcome[outcome] : '',
       outcome,
-      sides: isHome ? sides : sides.reverse(),
-      score: isCricket ? '' : scores.map((score) => scoreText(score)).join(' - '),
-      innings: isCricket ? scores.map((score) => this.describeInnings(score)) : [],
-      fullReason: (isCricket && parseCricketScore(event.homeScore)?.override?.sentence) || '',
+      sides: isAway ? [opponentSide, ownSide] : [ownSide, opponentSide],
+      ...this.describeScore(event),
     };
   });
 
@@ -109,11 +111,12 @@ export class PublishEventComponent {
 
     const { title, website, competitionData } = competition;
     const { compType, flId } = competitionData;
-    const isLeague = compType === 'League' && !!flId;
+    const hasTable = compType === 'League' && !!flId;
     // `flId` is usually the address of the league table, but it can also be a number. Then link to the competition's
     // website.
-    const href = (isLeague && safeExternalUrl(flId)) || safeExternalUrl(website ?? '');
-    return { title, href, text: isLeague ? ('Table and results' as const) : ('More information' as const) };
+    const tableUrl = hasTable ? safeExternalUrl(flId) : null;
+    const text: SiteWord = hasTable ? 'Table and results' : 'More information';
+    return { title, href: tableUrl || safeExternalUrl(website ?? ''), text };
   });
 
   protected readonly report = computed(() => {
@@ -125,14 +128,27 @@ export class PublishEventComponent {
     () => `${Environment.webAppBaseAddress}${eventRoute}/${this.event().eventFixtureId}`,
   );
 
+  private describeScore(event: EventFixture) {
+    const scores = [event.homeScore, event.awayScore];
+    const isCricket = isCricketMatch(event, this.openEvent().sportCodeId);
+    if (!isCricket) {
+      const score = scores.map((side) => scoreText(side)).join(' - ');
+      return { score, innings: [], fullReason: '' };
+    }
+
+    const innings = scores.map((score) => this.describeInnings(score));
+    const fullReason = parseCricketScore(event.homeScore)?.override?.sentence || '';
+    return { score: '', innings, fullReason };
+  }
+
   /** The runs and wickets of one side in cricket, for example "145 for 6 (20 overs)" */
   private describeInnings(score: FixtureScore) {
     const { runs = 0, wickets = 0, overs } = parseCricketScore(score) ?? {};
-    const isOut = Number(wickets) === 10;
-    const text = isOut
+    const isAllOut = Number(wickets) === 10;
+    const wicketsText = isAllOut
       ? this.siteLanguage.translate('all out')
       : this.siteLanguage.translate('for {wickets}', { wickets });
-    return { runs, wickets: text, overs };
+    return { runs, wickets: wicketsText, overs };
   }
 
   protected initials(player: Contact): string {

@@ -78,23 +78,26 @@ export class TeamFixturesComponent extends SitePartComponent {
   });
   protected readonly calendarUrl = computed(() => {
     const { contactLabelId = 0, sitesData } = this.contactLabel() ?? {};
-    return sitesData?.public && sitesData.hasCalendar
-      ? pageAddress(teamPath(contactLabelId, 'calendar'))
-      : null;
+    const hasPublicCalendar = !!sitesData?.public && !!sitesData.hasCalendar;
+    return hasPublicCalendar ? pageAddress(teamPath(contactLabelId, 'calendar')) : null;
   });
 
   override async loadData(): Promise<void> {
-    const id = Number(/(\d+)(\.ejs)?$/.exec(this.path())?.[1] ?? 0);
-    const team = await this.teams.loadTeam(id);
+    // The path of this part ends with the id of the team, as in "partials/team/fixtures/12.ejs".
+    const [, idInPath] = /(\d+)(\.ejs)?$/.exec(this.path()) ?? [];
+    const teamId = Number(idInPath ?? 0);
+    const team = await this.teams.loadTeam(teamId);
     if (!team) throw new Error('website.reason.offTeam');
 
     this.allContactLabels = await waitForData(this.labels.allContactLabels, 'The teams');
     this.contactLabel.set(team);
-    this.matches.set(await this.events.loadMatches(await this.events.loadRelatedTeamIds(id)));
+    const relatedTeamIds = await this.events.loadRelatedTeamIds(teamId);
+    this.matches.set(await this.events.loadMatches(relatedTeamIds));
   }
 
   /** The name of the team that played. A match of a previous season belongs to the team's record for that season. */
   protected teamNameOf(event: EventFixture): string {
-    return calcEvContactLabels(event, this.allContactLabels)[0]?.name ?? this.contactLabel()?.name ?? '';
+    const [team] = calcEvContactLabels(event, this.allContactLabels);
+    return team?.name ?? this.contactLabel()?.name ?? '';
   }
 }

@@ -33,6 +33,21 @@ interface SocialFeed {
   handle: string;
 }
 
+/** Returns undefined if no account was entered for the selected network. */
+function createFeed(
+  selectedNetwork: string | undefined,
+  label: string,
+  twitterHandle: string | undefined,
+  instagramHandle?: string,
+): SocialFeed | undefined {
+  const network = selectedNetwork === 'instagram' ? 'instagram' : 'twitter';
+  const handle = network === 'instagram' ? instagramHandle : twitterHandle;
+  return handle?.trim() ? { label, network, handle } : undefined;
+}
+
+/** Search engines show about this number of characters of a description. */
+const MAX_DESCRIPTION_LENGTH = 160;
+
 /** The main page of a team, with its introduction, matches, training times and contacts. */
 @Component({
   selector: 'app-web-team-page',
@@ -80,43 +95,29 @@ export class WebTeamPageComponent extends SitePageComponent {
   /** If this page shows the team of a previous season, the address of the same team in the next season. */
   protected readonly nextSeasonUrl = computed(() => {
     const team = this.contactLabel();
-    const next = team && !isInCurrentSeason(team) ? (team.newSeasonId ?? 0) : 0;
-    return next > 0 ? pageAddress(teamPath(next)) : '';
+    const isFormerTeam = !!team && !isInCurrentSeason(team);
+    const nextTeamId = isFormerTeam ? (team.newSeasonId ?? 0) : 0;
+    return nextTeamId > 0 ? pageAddress(teamPath(nextTeamId)) : '';
   });
   protected readonly feeds = computed((): SocialFeed[] => {
     const page = this.pageSettings();
-    const { incTwitter, stSocial, stSocialDes, ndSocial, ndSocialDes } = page;
-    if (!incTwitter) return [];
-    const slot = (
-      chosen: string | undefined,
-      word: string,
-      twitter: string | undefined,
-      instagram: string | undefined,
-    ): SocialFeed[] => {
-      const network = chosen === 'instagram' ? 'instagram' : 'twitter';
-      const handle = network === 'instagram' ? instagram : twitter;
-      return handle?.trim() ? [{ label: word, network, handle }] : [];
-    };
-    return [
-      ...slot(
-        stSocial,
-        stSocialDes || this.siteLanguage.translate('Team'),
-        page.twitterHandle,
-        page.teamInstagramHandle,
-      ),
-      ...slot(
-        'twitter',
-        this.siteLanguage.translate('club'),
-        this.siteSettings().socialAccounts?.twitter,
-        undefined,
-      ),
-      ...slot(
-        ndSocial,
-        ndSocialDes || this.siteLanguage.translate('league'),
-        page.leagueTwitterHandle,
-        page.leagueInstagramHandle,
-      ),
-    ];
+    if (!page.incTwitter) return [];
+
+    const teamFeed = createFeed(
+      page.stSocial,
+      page.stSocialDes || this.siteLanguage.translate('Team'),
+      page.twitterHandle,
+      page.teamInstagramHandle,
+    );
+    const clubHandle = this.siteSettings().socialAccounts?.twitter;
+    const clubFeed = createFeed('twitter', this.siteLanguage.translate('club'), clubHandle);
+    const leagueFeed = createFeed(
+      page.ndSocial,
+      page.ndSocialDes || this.siteLanguage.translate('league'),
+      page.leagueTwitterHandle,
+      page.leagueInstagramHandle,
+    );
+    return [teamFeed, clubFeed, leagueFeed].filter((feed) => feed !== undefined);
   });
 
   override async loadData(): Promise<void> {
@@ -124,26 +125,29 @@ export class WebTeamPageComponent extends SitePageComponent {
     this.contactLabel.set(team);
     const { hasContacts, contacts = [], recentNews } = this.pageSettings();
     if (hasContacts !== false && contacts.length) {
-      const members = await this.members.loadMembers(contacts.map(({ userAccountId }) => userAccountId));
-      const shown = contacts.flatMap((entry) => {
-        const contact = members.get(entry.userAccountId);
-        return contact && !hasRefusedToBeNamed(contact) ? [{ entry, contact }] : [];
-      });
-      this.contacts.set(
-        await Promise.all(
-          shown.map(async (one) => ({ ...one, entry: await this.addEncryptedId(one.entry) })),
-        ),
-      );
+      this.contacts.set(await this.loadContacts(contacts));
       this.recaptchKey = await this.recaptchaService.getKey(this.club(), this.preview());
     }
     if (recentNews) {
-      this.recentNews.set((await this.webDataService.renderTeamNews(team)).slice(0, MAX_RECENT_ARTICLES));
+      const news = await this.webDataService.renderTeamNews(team);
+      this.recentNews.set(news.slice(0, MAX_RECENT_ARTICLES));
     }
     await waitForData(this.competitions.watchCompetitions, 'The competitions');
     this.comps.set(await this.competitions.competitionsForTeam(team.contactLabelId));
     if (!isInCurrentSeason(team)) {
       this.season.set(await this.loadSeasonTitle(team));
     }
+  }
+
+  private async loadContacts(entries: BlockContact[]): Promise<{ entry: BlockContact; contact: Contact }[]> {
+    const members = await this.members.loadMembers(entries.map(({ userAccountId }) => userAccountId));
+    const contacts = entries.flatMap((entry) => {
+      const contact = members.get(entry.userAccountId);
+      return contact && !hasRefusedToBeNamed(contact) ? [{ entry, contact }] : [];
+    });
+    return Promise.all(
+      contacts.map(async ({ entry, contact }) => ({ contact, entry: await this.addEncryptedId(entry) })),
+    );
   }
 
   override scripts(): string {
@@ -154,16 +158,18 @@ export class WebTeamPageComponent extends SitePageComponent {
     return this.contactLabel()?.name ?? '';
   }
 
+  /** The beginning of the team's introduction, or else a general text. */
   override description(): string {
     const { showIntro, introText = '' } = this.pageSettings();
-    const box = document.createElement('template');
-    box.innerHTML = showIntro ? introText.replace(/<\/(p|div|li)>|<br\s*\/?>/gi, ' ') : '';
-    const text = (box.content.textContent ?? '').replace(/\s+/g, ' ').trim();
-    if (!text) {
+    const introduction = showIntro ? toPlainText(introText) : '';
+    if (!introduction) {
       const names = { team: this.title(), club: this.club().title };
       return this.siteLanguage.translate('{team} at {club}: matches, training and contacts.', names);
     }
-    return text.length > 160 ? `${text.slice(0, 157).replace(/\s+\S*$/, '')}…` : text;
+    if (introduction.length <= MAX_DESCRIPTION_LENGTH) return introduction;
+
+    const withoutLastWord = introduction.slice(0, MAX_DESCRIPTION_LENGTH - 3).replace(/\s+\S*$/, '');
+    return `${withoutLastWord}…`;
   }
 
   /** Adds an encrypted id to a member whom visitors can write to. */
@@ -181,12 +187,26 @@ export class WebTeamPageComponent extends SitePageComponent {
     return endTime ? `${time}-${endTime}` : `@${time}`;
   }
 
-  protected leagueUrl({ website, competitionData: { compType, flId } }: Competition): string | null {
-    return (compType === 'League' && flId ? safeExternalUrl(flId) : null) ?? safeExternalUrl(website ?? '');
+  protected leagueUrl({ website, competitionData }: Competition): string | null {
+    const { compType, flId } = competitionData;
+    // The address of the league table. It can also be a number, which leads nowhere.
+    const tableUrl = compType === 'League' && flId ? safeExternalUrl(flId) : null;
+    return tableUrl ?? safeExternalUrl(website ?? '');
   }
 
   private async loadSeasonTitle({ archiveSeasonId }: ContactLabel): Promise<string> {
     const seasons = await this.products.getAllClubSeasons({ remembered: true }).catch(() => false as const);
-    return (seasons || []).find(({ clubSeasonId }) => clubSeasonId === archiveSeasonId)?.title ?? '';
+    if (!seasons) return '';
+
+    const season = seasons.find(({ clubSeasonId }) => clubSeasonId === archiveSeasonId);
+    return season?.title ?? '';
   }
+}
+
+function toPlainText(html: string): string {
+  const container = document.createElement('template');
+  // Without these spaces, the last word of a paragraph would be joined with the first word of the next one.
+  container.innerHTML = html.replace(/<\/(p|div|li)>|<br\s*\/?>/gi, ' ');
+  const text = container.content.textContent ?? '';
+  return text.replace(/\s+/g, ' ').trim();
 }

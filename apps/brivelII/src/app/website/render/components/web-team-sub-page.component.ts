@@ -2,6 +2,7 @@ import { Component, computed, inject, signal } from '@angular/core';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { ContactLabel } from '@common/wire/contacts';
+import type { PublishFile } from '@common/wire/website';
 import { createNewsFile, type SectionNewsItem, WebDataService } from '../../data/web-data.service';
 import { DrawnMembersService } from '../drawn-members.service';
 import { RecaptchaKeyService } from '../recaptcha-key.service';
@@ -111,45 +112,56 @@ export class WebTeamSubPageComponent extends SitePageComponent {
   }
 
   override async loadData(): Promise<void> {
+    const subPage = this.subPage();
     const team = await this.teams.loadPublicTeam(this.page().url);
-    if (!team.sitesData?.[settingBySubPage[this.subPage()]]) throw new Error('website.reason.offTeam');
+    const isSubPagePublic = !!team.sitesData?.[settingBySubPage[subPage]];
+    if (!isSubPagePublic) throw new Error('website.reason.offTeam');
 
     this.contactLabel.set(team);
-    if (this.subPage() === 'calendar') {
+    if (subPage === 'calendar') {
       this.events.set(await this.calendar.teamCalendar(team, this.club()));
-    }
-    if (this.subPage() === 'news') {
+    } else if (subPage === 'news') {
       this.newsPages.set(await this.webDataService.renderTeamNews(team));
+    } else if (subPage === 'squad') {
+      await this.loadSquad(team);
     }
-    if (this.subPage() !== 'squad') return;
+  }
 
-    const squad = team.sitesData.squadData?.squadInfo ?? [];
-    const members = await this.members.loadTeamMembers(
-      team.contactLabelId,
-      squad.map(({ userAccountId }) => userAccountId),
-    );
+  private async loadSquad({ contactLabelId, sitesData }: ContactLabel): Promise<void> {
+    const squad = sitesData?.squadData?.squadInfo ?? [];
+    const memberIds = squad.map(({ userAccountId }) => userAccountId);
+    const members = await this.members.loadTeamMembers(contactLabelId, memberIds);
     this.recaptchKey = await this.recaptchaService.getKey(this.club(), this.preview());
-    this.teamDataHTML.set(await this.sps.buildTeamDataHtml(squadRows(squad, members)));
+    const squadHtml = await this.sps.buildTeamDataHtml(squadRows(squad, members));
+    this.teamDataHTML.set(squadHtml);
+  }
+
+  private teamName(): string {
+    return this.contactLabel()?.name ?? '';
   }
 
   override title(): string {
-    return this.siteLanguage.translate(`{team} ${this.subPage()}`, { team: this.contactLabel()?.name ?? '' });
+    return this.siteLanguage.translate(`{team} ${this.subPage()}`, { team: this.teamName() });
   }
 
   override description(): string {
-    return this.siteLanguage.translate(descriptionBySubPage[this.subPage()], {
-      team: this.contactLabel()?.name ?? '',
-    });
+    const text = descriptionBySubPage[this.subPage()];
+    return this.siteLanguage.translate(text, { team: this.teamName() });
   }
 
   override scripts(): string {
-    return this.subPage() === 'calendar' ? calendarScript : recaptchaScript(this.recaptchKey);
+    const isCalendar = this.subPage() === 'calendar';
+    return isCalendar ? calendarScript : recaptchaScript(this.recaptchKey);
   }
 
-  override extraFile() {
-    if (this.subPage() === 'news') return createNewsFile(this.page().url, this.newsPages());
-    return this.subPage() === 'calendar'
-      ? createCalendarFile(this.calData(), this.events()?.entries ?? [])
-      : undefined;
+  override extraFile(): PublishFile | undefined {
+    switch (this.subPage()) {
+      case 'news':
+        return createNewsFile(this.page().url, this.newsPages());
+      case 'calendar':
+        return createCalendarFile(this.calData(), this.events()?.entries ?? []);
+      default:
+        return undefined;
+    }
   }
 }
