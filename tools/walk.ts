@@ -512,7 +512,7 @@ class Walker {
     return path;
   }
 
-  /** Closes dialogs until there are fewer than before. */
+  /** Closes the top dialog, and tries again if it is still open. */
   private async closeTopDialog(dialogCount: number): Promise<void> {
     for (let attempt = 1; attempt <= 5; attempt++) {
       const page = await this.readControls();

@@ -8,8 +8,8 @@ const weakSignal = { down: 1_600_000 / 8, up: 750_000 / 8, latency: 150 };
 const STORING_INTERVAL_MS = 2000;
 
 /**
- * Measures how long people wait for the app on a cheap phone with a weak signal. The pages of the context have to store
- * the time at which they can be used in `window.usable`.
+ * Measures how long people wait for the app on a cheap phone with a weak signal. Each page of the context has to store a
+ * time in `window.usable`: the moment at which people can start to use the page.
  */
 export async function benchSlowPhone(context: BrowserContext, serverUrl: string) {
   const proxy = await startSlowProxy(serverUrl, weakSignal);

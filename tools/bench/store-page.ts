@@ -13,7 +13,7 @@ import type { StoreFigures, StoreTimes } from './store';
 type RunTimes = Record<keyof StoreTimes, number[]>;
 
 const collectionName = StoreCollection.CONTACTS;
-/** The store saves each collection as this number of texts. */
+/** The store divides the rows of each collection into this number of parts, and saves each part as a JSON text. */
 const TEXT_COUNT = 32;
 const CHANGES_PER_RUN = 20;
 

@@ -67,8 +67,8 @@ export const emailPassword: ModalLoader<
 > = () => import('./pages/email-password.page').then((m) => m.EmailPasswordPage);
 
 /**
- * The result of the check. `by` tells how an existing account was found, because its other contact details may be
- * different.
+ * The result of the check. `by` says whether an existing account was found by its phone number or by its email
+ * address. The other one may differ from what the person has typed.
  */
 export type UserCheckResult =
   ({ result: 'existingUser'; by?: 'mobile' | 'email' } & CodeProof) | { result: 'newUser' } | NotValid;

@@ -79,7 +79,7 @@ export class FolderEntryComponent {
     if (isFolder(item)) return this.pack()?.imageSrc;
     return isDocument(item) ? undefined : item.imageSource;
   });
-  /** Documents that were uploaded as files look like a sheet of paper. */
+  /** Whether the entry is an uploaded file and not a link to a web page. It then has the icon of a document. */
   protected readonly isUploadedDocument = computed(() => {
     const item = this.item();
     return isDocument(item) && !!item.resourceLocation;

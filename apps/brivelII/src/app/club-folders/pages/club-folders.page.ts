@@ -200,7 +200,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   );
 
   protected readonly rowHeight = computed(() =>
-    // The height also includes the line below an entry, or the space between two rows of tiles.
+    // The first number is the height of an entry or tile, the second one what surrounds it, in pixels.
     this.viewType() === 'LISTVIEW' ? rowHeight(29, 44) : rowHeight(144, 44),
   );
 

@@ -15,7 +15,7 @@ import { Platform } from '@ionic/angular/platform';
 import { firstValueFrom } from 'rxjs';
 import { rewardsPrompt } from '../club.screens';
 
-/** A member who has seen the invitation may see it again after this time, in milliseconds. */
+/** A member who has seen the invitation sees it again after two months at the earliest. */
 const INVITATION_INTERVAL_MS = 5_256_000_000;
 const DAYS_BEFORE_INVITATION = 7;
 const SEEN_INVITATION = 'seenBoostBrivelRewards';

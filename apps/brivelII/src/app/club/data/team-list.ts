@@ -28,7 +28,7 @@ export function limitTeamList(
   const visibleEntries = entries.slice(0, maxEntries);
   const isFull = visibleEntries.length === maxEntries;
   const hiddenCount = entries.length - visibleEntries.length;
-  // The button also counts the last visible entry. Otherwise, it could say "+0".
+  // The button covers the last visible entry, so this one counts as hidden, too.
   const countWithLastVisibleEntry = hiddenCount + 1;
   return { visibleEntries, buttonCount: isFull ? countWithLastVisibleEntry : 0 };
 }

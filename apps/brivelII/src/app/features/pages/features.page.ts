@@ -141,7 +141,6 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
     return path;
   }
 
-  /** Opens the side menu. Visitors have a different menu from members. */
   protected async openMenu(): Promise<void> {
     await this.menu.open(SIDE_MENU_ID);
   }

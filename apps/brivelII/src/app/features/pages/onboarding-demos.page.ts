@@ -31,7 +31,7 @@ export class OnboardingDemosComponent extends ModalScreen<void> implements OnIni
   private readonly account = inject(UserAccountService);
   private readonly onboardingDemoService = inject(OnboardingDemoService);
 
-  /** Whether authors want to check a guide, which is named in the URL: `?page=products`. */
+  /** Starts with the guide that is named in the URL, for example `?page=products`. Its authors check it like this. */
   readonly isPreview = input(false);
   readonly isMobileOverride = input(false);
 

@@ -147,7 +147,6 @@ export class FundraisingLeaderboardService {
     }
   }
 
-  /** Tries again after an error. */
   retry(): void {
     this.recentlyLoadedClubs.clear();
     this.hasLoaded.set(undefined);

@@ -68,7 +68,6 @@ const SENT_ANIMATION_MS = 2000;
 const SEND_BUTTON = 'rewardsAdmin.prompt.sendNow';
 const REWARDS_NAME = 'Brivel Rewards';
 
-/** Emphasises the name "Brivel Rewards". */
 function emphasiseRewardsName(question: string): Markup {
   const nameStart = question.indexOf(REWARDS_NAME);
   if (nameStart === -1) return markup`${question}`;

@@ -146,7 +146,7 @@ export class BrivelMailService {
     return [...currentEntries, ...this.sportEventsByBrivelId(reply.stats, emailsToRead)];
   }
 
-  /** Assigns the lines of the log to their emails. */
+  /** Adds to each email what happened to it: for example, that it was delivered or opened. */
   sportEventsByBrivelId(
     stats: ScannedStats | undefined,
     emails: readonly ForwardedEmail[] = [],

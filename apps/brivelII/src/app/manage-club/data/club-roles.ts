@@ -109,7 +109,10 @@ export function roleChoiceOf(
   };
 }
 
-/** The member's separate right for fixtures. Some special roles already include the right to read them. */
+/**
+ * Returns whether the member can edit or only read the club's fixtures. Some roles include the right to read them. It
+ * is only returned if the member was given it in addition to the role.
+ */
 function fixtureRoleOf({ access = {}, roleRef }: ClubAccesses): FixtureRole | undefined {
   // `noTeamAdmin` is false if a manager was given this right separately.
   const wasGivenSeparately = !includesReadingFixtures(roleRef) || access.noTeamAdmin === false;

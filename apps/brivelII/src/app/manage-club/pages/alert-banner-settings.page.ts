@@ -88,8 +88,8 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
   });
 
   /**
-   * Ends the notice a minute ago. The app's clock may be up to a minute late, and would still show the notice
-   * otherwise.
+   * Ends the notice now. Its end is set to a minute ago, because the app's clock may be up to a minute late and would
+   * still show the notice.
    */
   protected readonly endNotice = new Task(() =>
     this.saveTicker({ ...this.ticker(), expiry: Date.now() - MINUTE_MS }),

@@ -145,7 +145,7 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
   });
   /** Whether the team doesn't exist any more, for example because somebody has deleted it. */
   protected readonly isGone = computed(() => !!this.rows()?.length && !this.viewContactLabel());
-  /** Whether the editor contains a message that isn't among the team's changes yet. */
+  /** Whether the person is writing a message for the team and hasn't confirmed it yet. */
   protected readonly isWriting = signal(false);
   protected readonly notChanged = computed(() => !Object.keys(this.edits()).length && !this.isWriting());
   /** The rows to which the team can be moved. This leaves out the team itself and everything below it. */

@@ -102,7 +102,7 @@ export class WebsiteWidgetsPage {
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly typedDomain = signal<string | undefined>(undefined);
   protected readonly websiteDomain = computed(() => this.typedDomain() ?? this.club().websiteDomain ?? '');
-  /** The code for the website that was entered last. */
+  /** The code for each website that the person has typed, by its domain. */
   private readonly loadedSnippets = signal<ReadonlyMap<string, Reply<'websiteWidget'>>>(new Map());
   protected readonly loadedSnippet = computed(() => this.loadedSnippets().get(this.websiteDomain().trim()));
   protected readonly sampleCss = `#day-cal {

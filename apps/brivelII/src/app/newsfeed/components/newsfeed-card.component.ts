@@ -87,7 +87,10 @@ export class NewsfeedCardComponent {
     const { calculatedHeight } = this.cardData();
     return calculatedHeight ? calculatedHeight - CARD_MARGIN : undefined;
   });
-  /** A post from social media shows only its first item if one of the first two was uploaded to the app. */
+  /**
+   * The pictures and videos to show. A post from social media only shows the first one if it contains something that was
+   * uploaded to the app.
+   */
   protected readonly items = computed(() => {
     const items = this.postItems();
     const hasUpload = items.slice(0, 2).some((item) => isValidId(item.customPracticeId));

@@ -84,7 +84,7 @@ export class PushNotificationService {
     const isOutdated = !isNative && lastAskedAt < BROWSER_PERMISSIONS_CHANGED_AT;
     if (!lastAskedAt || isOutdated) {
       const isWanted = await this.explainNotifications();
-      // On a phone, the system itself asks next. So only a browser needs the answer.
+      // In the app for phones, the system asks the person again. So their answer only counts in a browser.
       if (!isNative && !isWanted) return;
     }
     await this.setupPush();

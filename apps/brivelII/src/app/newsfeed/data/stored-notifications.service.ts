@@ -34,7 +34,7 @@ export class StoredNotificationsService {
     });
   }
 
-  /** All notifications, including the copies of deleted ones. */
+  /** All notifications. The list also contains deleted ones, which are marked as deleted. */
   get list(): readonly Notification[] {
     return this.loadedNotifications.value ?? [];
   }

@@ -362,7 +362,6 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
     this.picker.fileSelected(this.attachmentIds(), event);
   }
 
-  /** Removes the files from the post that were already uploaded. */
   protected removeUploadedFiles(): void {
     this.post.update((post) => post && { ...post, postItems: [] });
   }

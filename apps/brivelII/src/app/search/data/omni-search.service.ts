@@ -415,7 +415,7 @@ export class OmniSearchService {
     return { document, result: { type: 'chat', ref, data: chat } };
   }
 
-  /** Returns all pages that people can search for. The pages of their own teams come first. */
+  /** Returns all pages that the person can search for: the app's pages, administrators' tools and pages of teams. */
   private searchablePages(clubTeams: ContactLabel[]): PageRecord[] {
     const isWideScreen = !this.resolution.isMobileResolution;
     const tools = toolPages(isWideScreen, (name) => this.language.text(`clubTools.about.${name}`));
@@ -510,7 +510,7 @@ export class OmniSearchService {
 
   private usableShortcuts(): PageRecord[] {
     return managerShortcuts.filter((shortcut) => {
-      // On a wide screen, the pages among the shortcuts have a tab.
+      // On a wide screen, each page among the shortcuts has a tab, so it needs no shortcut.
       const isPage = !shortcut.funcName;
       const hasTab = isPage && !this.resolution.isMobileResolution;
       return !hasTab && this.canOpen(shortcut);
@@ -605,7 +605,7 @@ function withEmptyListAfterTimeout<T>(source: Observable<T[] | undefined>): Obse
  * incomplete. A single word can also be part of another word.
  */
 function toQuery(text: string): string {
-  // When people press the Enter key, the app itself adds a "+" before each word. Keep the text as it is then.
+  // When people press the Enter key, the app adds a "+" before each word. Don't add further signs before the words.
   if (text.includes(REQUIRED_SIGN)) return `${text}${ANY_LETTERS}`;
 
   const words = text.trim().split(/\s+/);

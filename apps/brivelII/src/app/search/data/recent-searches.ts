@@ -3,7 +3,10 @@ import type { RecentSearches } from '@common/wire/contacts';
 
 const MAX_KEYS = 9;
 const MAX_TERMS = 8;
-/** The last search in a full list is removed after this time, the one above it after twice this time, and so on. */
+/**
+ * How long a search is remembered depends on its position in the full list: the last one for this time, the one above it
+ * for twice this time, and so on.
+ */
 const MAX_AGE_PER_POSITION_MS = 12 * HOUR_MS;
 /** Two texts with at least this similarity are treated as the same search. */
 const MIN_SIMILARITY = 0.6;

@@ -37,7 +37,7 @@ const createPage = (
   more: Partial<PageRecord> = {},
 ): PageRecord => ({ headingTranslateString, appPath, icon, altNames, ...more });
 
-/** The pages for all members and for managers. */
+/** The app's pages that people can search for, without the administrators' tools and the pages of teams. */
 export const appPages: readonly PageRecord[] = [
   createPage('tabs.home', '/app/dashboard', 'home-outline', 'dashboard start news inicio noticias'),
   createPage(

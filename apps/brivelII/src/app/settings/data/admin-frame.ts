@@ -2,9 +2,9 @@ import { distinctUntilChanged, filter, map, type Observable, startWith, switchMa
 
 /** The minimum time in milliseconds between two requests, because these pages are slow to create on the server. */
 const MIN_REQUEST_INTERVAL_MS = 5000;
-/** The time that a person has to select another club, before the page of this one is loaded. */
+/** How long to wait before a club's page is loaded, in milliseconds. The person may select another club meanwhile. */
 const MIN_DELAY_MS = 300;
-/** Clears the page, if it is used instead of a club's code. */
+/** Used in place of a club's code to show an empty page. */
 export const EMPTY_PAGE = 'none';
 
 /**

@@ -170,8 +170,8 @@ export class AppBrandingComponent extends FormScreen<void> {
 }
 
 /**
- * Describes how the club looks, as a text that only changes if people would see a difference. A club without a text
- * colour gets the default one, because the ready-made designs name this colour explicitly.
+ * Describes how the club looks in a text, to find out whether two looks are the same. A missing text colour counts as
+ * the default one.
  */
 function describeLook({ branding, bannerImage }: Partial<ClubRecord> = {}): string {
   const bgColor = branding?.bgColor ?? '';

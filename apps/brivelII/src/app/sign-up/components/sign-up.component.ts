@@ -376,7 +376,6 @@ export class SignUpComponent {
     await this.navigation.navigateForward('/teamCode');
   }
 
-  /** Goes back from the current view. */
   goBack(): void {
     const step = this.signUpStep();
     if (this.view() === 'find') {

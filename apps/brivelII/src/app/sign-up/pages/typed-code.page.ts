@@ -78,7 +78,7 @@ export class TypedCodePage implements ViewDidEnter {
   }
 
   protected async goBack(): Promise<void> {
-    // Keep the parameter with the page that the person wanted to open.
+    // A parameter of the URL says which page the person wanted to open. Keep it.
     await this.navigation.navigateBack(['/welcome'], { queryParamsHandling: 'preserve' });
   }
 }
