@@ -23,7 +23,7 @@ test('an administrator links a child to an aunt, and removes the link again', as
   await editor.getByLabel('Name', { exact: true }).fill('wren');
   await editor.getByText('Wren Ito', { exact: true }).click();
   await expect(editor.getByRole('button', { name: 'Save', exact: true })).toBeDisabled();
-  await editor.getByLabel('Wren is Sami’s', { exact: true }).fill('Aunt');
+  await editor.getByLabel('How is Wren related to Sami?', { exact: true }).fill('Aunt');
   await editor.getByRole('button', { name: 'Save', exact: true }).click();
   await expect(family.getByRole('button', { name: 'Aunt', exact: true })).toBeVisible();
   expect(member()?.guardianIds).toHaveLength(2);

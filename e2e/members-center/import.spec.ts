@@ -41,7 +41,7 @@ test('an administrator imports members from a list, and corrects its mistakes fi
   await page.getByRole('button', { name: 'Email, ben.list.example, not a valid email address' }).click();
   await page.locator('ion-alert input').fill('ben@list.example');
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
-  await expect(page.getByText('Some rows have no name')).toBeVisible();
+  await expect(page.getByText('We can’t add people without a name')).toBeVisible();
   await expect(complete).toBeDisabled();
   await page.getByRole('button', { name: 'Delete row 3', exact: true }).click();
 
@@ -68,8 +68,8 @@ test('an administrator imports members from a list, and corrects its mistakes fi
   const rows = [...list.split('\n').slice(0, 2), 'Ada Twin,ada@list.example,,Pier'].join('\n');
   await (await again).setFiles({ ...file, buffer: Buffer.from(rows) });
   await page.getByRole('button', { name: 'Delete the row', exact: true }).click();
-  await page.getByRole('button', { name: 'Delete the column you haven’t set', exact: true }).click();
-  await expect(page.getByText('importing won’t change their details')).toBeVisible();
+  await page.getByRole('button', { name: 'Delete the column without a label', exact: true }).click();
+  await expect(page.getByText('Importing won’t update their details')).toBeVisible();
 
   const ben = server.world.personNamed('Ben Otto');
   expect(ben.mobiles).toMatchObject([{ number: '+447700955102' }]);
@@ -105,7 +105,7 @@ test('an administrator imports a messy Excel list, and then adds the rows that w
   await table.getByRole('button', { name: 'Back', exact: true }).click();
   await choose('members.xlsx', members);
   await page.getByRole('button', { name: 'Delete the 2 rows', exact: true }).click();
-  await page.getByRole('button', { name: 'Delete the 2 columns you haven’t set', exact: true }).click();
+  await page.getByRole('button', { name: 'Delete 2 columns without a label', exact: true }).click();
   await page.getByRole('button', { name: 'Leave 2 rows out for now', exact: true }).click();
   await page.getByRole('button', { name: 'Complete Import', exact: true }).click();
   await page.locator('app-choose-teams').getByText('Under 12 Otters', { exact: true }).click();
@@ -129,7 +129,10 @@ test('an administrator imports a messy Excel list, and then adds the rows that w
   expect(ada?.mobiles).toMatchObject([{ number: '+447700955101' }]);
 });
 
-test('an administrator stops an import, and sees who may still be added', async ({ page, server }) => {
+test('an administrator stops an import, and sees who We don’t know yet if this person was added', async ({
+  page,
+  server,
+}) => {
   test.skip((page.viewportSize()?.width ?? 0) < 600, 'The table needs a wide window.');
   await page.goto('/app/manage/membersCenter');
   await page.getByRole('button', { name: 'Import contacts', exact: true }).click();
@@ -146,5 +149,5 @@ test('an administrator stops an import, and sees who may still be added', async 
   const result = page.locator('ion-alert');
   await expect(result).toContainText('0 added, 2 not added');
   await expect(result).toContainText('Ada Lund');
-  await expect(result).toContainText('may still be added');
+  await expect(result).toContainText('We don’t know yet if this person was added');
 });

@@ -13,7 +13,7 @@ test('an administrator adds a question, and sees a preview of the form', async (
   const editor = page.locator('app-reg-question-editor');
   await editor.getByLabel('Question', { exact: true }).fill('Which size of shirt, !{fullName}?');
   await expect(editor.getByText('Which size of shirt, Gwenllian Prys-Abercrombie?')).toBeVisible();
-  await editor.getByRole('switch', { name: 'Members are asked this' }).click();
+  await editor.getByRole('switch', { name: 'Ask members this question' }).click();
   server.trouble('saveRegistrationOption', { refuse: 'Not today' });
   await editor.getByRole('button', { name: 'Save' }).click();
   await expect(page.getByText('We couldn’t save the question')).toBeVisible();
@@ -53,7 +53,7 @@ test('two administrators edit the same question, and both changes are saved', as
   const wren = server.world.membership('saltmarsh', server.world.personNamed('Wren Ito').userAccountId);
   Object.assign(wren ?? {}, { isAdministrator: true });
   const other = await open(await pageOf('Wren Ito', 'saltmarsh'));
-  await other.getByRole('switch', { name: 'Members are asked this' }).click();
+  await other.getByRole('switch', { name: 'Ask members this question' }).click();
   await other.getByRole('button', { name: 'Save' }).click();
   await expect.poll(() => asked()?.clubOption?.isLive).toBe(false);
 

@@ -432,7 +432,7 @@ export class MembersTableComponent implements OnInit {
 
   private searchHelpKeys(): string[] {
     const columns = this.table.columns();
-    const keys = ['usefulSearchesExplain'];
+    const keys = ['usefulSearchesExplain', 'explainOperators', 'explainKeywords'];
     if (columns['ehCovid']?.optional) {
       keys.push('usefulSearchesExplainEH');
     } else if (columns['ngbReg']?.optional) {
