@@ -1,7 +1,7 @@
 import { InjectionToken, type Injector, type Type } from '@angular/core';
 import type { ParamTarget } from '@app/chats/data/open-chat.service';
 import type { SharedItem } from '@app/shared/data/share-to.service';
-import type { GraphicFor } from '@app/vimbly/data/vimbly.service';
+import type { GraphicSubject } from '@app/vimbly/data/vimbly.service';
 import type { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel, MembershipCheck } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -157,7 +157,7 @@ export interface AreaActions {
   homeClubFixtures(): unknown;
   homeTeams(): unknown;
   lotteryData(): unknown;
-  makeGraphic(about?: GraphicFor): unknown;
+  makeGraphic(about?: GraphicSubject): unknown;
   matchFee(of: ParamTarget): unknown;
   newPost(): unknown;
   oldBrivel(): unknown;

@@ -75,7 +75,7 @@ export const sectionScreens: Partial<Record<VimblySectionType, () => Promise<Typ
 
 /** What the person has chosen to create or continue. "restore" stands for the unsaved post on this device. */
 export type TemplateChoice =
-  | { type: VimblyPostType; clubMedia?: ClubMedia; event?: EventFixture; inCalendar?: EventFixture }
+  | { type: VimblyPostType; clubMedia?: ClubMedia; event?: EventFixture; eventInCalendar?: EventFixture }
   | { open: VimblyPost }
   | 'restore'
   | 'useOld';

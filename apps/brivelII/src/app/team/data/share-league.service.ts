@@ -70,8 +70,8 @@ export class ShareLeagueService {
     const winnersWithPhoto = winners.filter(({ hasProfileImage }) => hasProfileImage);
     const idsOf = (people: Contact[]) => people.map(({ userAccountId }) => userAccountId);
     return this.published.confirmPublication(idsOf(winners), {
-      isMade: true,
-      photographed: idsOf(winnersWithPhoto),
+      isSharing: true,
+      photographedIds: idsOf(winnersWithPhoto),
     });
   }
 

@@ -13,7 +13,7 @@ import { VimblyBuilderUtilsService } from '../data/vimbly-builder-utils.service'
 
 /** The address of a video expires after this time. */
 const VIDEO_LIFETIME_MS = 840_000;
-const noFilm: Partial<VimblyMediaSectionData> = { filePathMp4: '', expiryStartTime: undefined };
+const noVideo: Partial<VimblyMediaSectionData> = { filePathMp4: '', expiryStartTime: undefined };
 
 /** Adds a drill, a session plan or a coaching video to a post, from the address of its page. */
 @Component({
@@ -23,7 +23,7 @@ const noFilm: Partial<VimblyMediaSectionData> = { filePathMp4: '', expiryStartTi
     <div class="cut">
       <ion-button fill="outline" size="small" (click)="enterCorvaneDrill()">Corvane Drill</ion-button>
       @if (data().filePathMp4) {
-        <ion-button fill="outline" size="small" (click)="changed.emit(noFilm)">
+        <ion-button fill="outline" size="small" (click)="changed.emit(noVideo)">
           {{ 'Vimbly.builder.components.media.clearFile' | translate }}
         </ion-button>
       }
@@ -47,7 +47,7 @@ export class DrillLinkComponent {
   readonly data = input.required<VimblyMediaSectionData>();
   readonly changed = output<Partial<VimblyMediaSectionData>>();
 
-  protected readonly noFilm = noFilm;
+  protected readonly noVideo = noVideo;
   protected readonly expiryTime = computed(() => {
     const { expiryStartTime } = this.data();
     return expiryStartTime && expiryStartTime + VIDEO_LIFETIME_MS;
@@ -80,7 +80,7 @@ export class DrillLinkComponent {
 
     const mediaUrl = await this.builderUtils.getUrl(drill);
     const isVideo = mediaUrl.includes('.mp4');
-    const video = isVideo ? { filePathMp4: mediaUrl, expiryStartTime: Date.now() } : noFilm;
+    const video = isVideo ? { filePathMp4: mediaUrl, expiryStartTime: Date.now() } : noVideo;
     // Remove the previous drill, too. Otherwise its video would stay with the new text.
     return { drill: undefined, session: undefined, vodix: undefined, ...drill, ...video };
   }

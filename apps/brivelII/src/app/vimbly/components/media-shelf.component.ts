@@ -127,7 +127,7 @@ export class MediaShelfComponent {
 
   protected async editMedia(event: Event, item: ClubMedia): Promise<void> {
     const result = await this.mediaEditor.editMedia(event, item);
-    const editedItem = this.forGraphic() ? result?.done : undefined;
+    const editedItem = this.forGraphic() ? result?.editedItem : undefined;
     const itemToUse = result?.clubMedia ?? editedItem;
     if (itemToUse) {
       this.chosen.emit(itemToUse);

@@ -6,7 +6,7 @@ import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { TranslatePipe } from '@ngx-translate/core';
 import { GraphicFixturesService } from '../data/graphic-fixtures.service';
-import { type GraphicFor, VimblyService } from '../data/vimbly.service';
+import { type GraphicSubject, VimblyService } from '../data/vimbly.service';
 import { FixtureLineComponent } from './fixture-line.component';
 
 /**
@@ -80,5 +80,5 @@ export class OwnStartsComponent {
       return { matches, events: eventsById, team };
     },
   });
-  protected readonly createGraphic = new Task((about: GraphicFor) => this.vimbly.makeGraphic(about));
+  protected readonly createGraphic = new Task((about: GraphicSubject) => this.vimbly.makeGraphic(about));
 }

@@ -45,7 +45,7 @@ import { SectionFrameComponent } from './section-frame.component';
         [label]="'Vimbly.builder.components.events.subHeading' | translate"
         [value]="data().subHeading"
         (ionInput)="changeSubHeading($event.detail.value)"
-        (ionBlur)="checkForOwnSubHeading()"
+        (ionBlur)="rememberOwnSubHeading()"
       />
       @if (data().eventsList?.length) {
         <ion-list>
@@ -166,7 +166,7 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
   }
 
   /** Notices a subheading that isn't the one for the dates, so that later dates don't replace it. */
-  protected checkForOwnSubHeading(): void {
+  protected rememberOwnSubHeading(): void {
     const { subHeading, startDate = '', endDate = '', subHeadingEdited } = this.data();
     const defaultSubHeading = this.fixtures.formatDateRange(startDate, endDate);
     const isOwnText = !!subHeading && subHeading !== defaultSubHeading;

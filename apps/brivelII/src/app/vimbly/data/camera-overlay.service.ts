@@ -33,7 +33,7 @@ export class CameraOverlayService {
   async serviceStart(): Promise<void> {
     const isAvailable = await this.isAvailable();
     if (isAvailable) {
-      this.start();
+      this.startWorkerOnce();
     }
   }
 
@@ -82,7 +82,7 @@ export class CameraOverlayService {
   }
 
   /** Returns the worker, and creates it before its first use. */
-  private start(): Worker {
+  private startWorkerOnce(): Worker {
     this.worker ??= new Worker(new URL('./video-matting.worker', import.meta.url), { type: 'module' });
     return this.worker;
   }
@@ -96,7 +96,7 @@ export class CameraOverlayService {
 
   private waitForReply(request: MattingRequest): Promise<MattingReply | undefined> {
     return new Promise((resolve) => {
-      const worker = this.start();
+      const worker = this.startWorkerOnce();
       const timeout = setTimeout(() => resolve(undefined), REPLY_TIMEOUT_MS);
       worker.onmessage = ({ data }: MessageEvent<MattingReply>) => {
         clearTimeout(timeout);

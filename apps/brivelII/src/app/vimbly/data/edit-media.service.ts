@@ -19,7 +19,7 @@ import { findMediaProblem } from './media-item';
  */
 export interface EditedMedia {
   clubMedia?: ClubMedia;
-  done?: ClubMedia;
+  editedItem?: ClubMedia;
   without?: number;
 }
 
@@ -67,7 +67,7 @@ export class EditMediaService {
       { cssClass: 'mediaModal', backdropDismiss: false },
     );
     if (!result || !('clubMediaId' in result)) return result;
-    return fromWalkOn ? { clubMedia: result } : { done: result };
+    return fromWalkOn ? { clubMedia: result } : { editedItem: result };
   }
 
   /** Opens the page to position an item. Returns the new settings, or undefined if the person cancels. */

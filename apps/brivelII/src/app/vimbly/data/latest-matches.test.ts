@@ -62,7 +62,7 @@ it('updates the matches of a draft, and keeps what the person changed', async ()
 
   // People who can't enter the team's results can still add a result to their own post.
   const told = { ...event, homeScore: '3', awayScore: '0' };
-  const { post: ofPlayer } = await opened(await draft('teamsheet', { event: told, inCalendar: event }));
+  const { post: ofPlayer } = await opened(await draft('teamsheet', { event: told, eventInCalendar: event }));
   expect(sectionOf(ofPlayer, 'EventInfo')!.data.modifications).toMatchObject({ homeScore: '3', matchTime });
 
   // Older posts don't contain the calendar's data.

@@ -76,7 +76,7 @@ export class MediaService {
   private readonly uploadFailed = new Set<string>();
   private readonly publishingCollections = new Set<string>();
   /** The clubs whose unpublished collections were already offered. */
-  private readonly checkedClubs = new Set<string>();
+  private readonly clubsWithOfferedPosts = new Set<string>();
   /** Collections that are stored on the device. */
   private readonly storedCollections = new Set<string>();
 
@@ -104,7 +104,7 @@ export class MediaService {
     );
     signedInUserChanges.subscribe(() => {
       this.collections.next(new Map());
-      this.checkedClubs.clear();
+      this.clubsWithOfferedPosts.clear();
     });
   }
 
@@ -239,9 +239,9 @@ export class MediaService {
   /** Offers to continue with collections that weren't published before the app was closed. */
   async finishPendingPosts(): Promise<void> {
     const { club } = this.clubs.getCurrentClub();
-    if (!club || this.checkedClubs.has(club)) return;
+    if (!club || this.clubsWithOfferedPosts.has(club)) return;
 
-    this.checkedClubs.add(club);
+    this.clubsWithOfferedPosts.add(club);
     try {
       const collections = await this.loadUnpublishedCollections(club);
       if (collections.length) {
@@ -250,7 +250,7 @@ export class MediaService {
     } catch (error) {
       // The person has switched clubs. Ask again when they return.
       if (!(error instanceof RequestError)) throw error;
-      this.checkedClubs.delete(club);
+      this.clubsWithOfferedPosts.delete(club);
     }
   }
 

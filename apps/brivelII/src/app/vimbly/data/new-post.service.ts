@@ -42,7 +42,7 @@ export interface StartData {
   clubMedia?: ClubMedia;
   event?: EventFixture;
   /** The match as it is in the calendar, if `event` contains a result that was entered only for this post. */
-  inCalendar?: EventFixture;
+  eventInCalendar?: EventFixture;
   team?: Pick<ContactLabel, 'contactLabelId' | 'name'>;
   format?: VimblyFormat;
   theme?: Theme;
@@ -186,8 +186,8 @@ export class NewPostService {
     return { type: 'Layout', data };
   }
 
-  private async createMatchSection({ event, inCalendar }: StartData): Promise<VimblySection> {
-    const matchData = event && (await this.matchTexts.createMatchData(event, inCalendar));
+  private async createMatchSection({ event, eventInCalendar }: StartData): Promise<VimblySection> {
+    const matchData = event && (await this.matchTexts.createMatchData(event, eventInCalendar));
     return { type: 'EventInfo', data: { nameFormat: 'surnames', ...matchData } };
   }
 

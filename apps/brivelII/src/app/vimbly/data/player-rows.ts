@@ -18,9 +18,9 @@ export interface RowStyle {
   settings: Settings;
   format: VimblyFormat;
   /** The letter that marks the captain. */
-  captain: string;
+  captainLetter: string;
   /** Returns the modifications for a person's picture or video, and its position in the frame. */
-  photo: (person: VimblyTeamsheetPerson) => Record<string, unknown> | undefined;
+  describePhoto: (person: VimblyTeamsheetPerson) => Record<string, unknown> | undefined;
 }
 
 /** Stored as the position of staff whose role isn't shown on the design. */
@@ -88,7 +88,7 @@ export function playerRows(people: readonly VimblyTeamsheetPerson[], style: RowS
       height: '5.5944%',
       x_anchor: '0%',
       y_anchor: '0%',
-      elements: [...elements, ...createPhoto(index, style.photo(person))],
+      elements: [...elements, ...createPhoto(index, style.describePhoto(person))],
     };
   });
 }
@@ -121,11 +121,11 @@ function createPlayerNumber(
 function createPlayerName(
   person: VimblyTeamsheetPerson,
   index: number,
-  { settings, format, captain }: RowStyle,
+  { settings, format, captainLetter }: RowStyle,
 ): RenderElement {
   const isPost = format === 'Post';
   return {
-    ...createText(`PlayerName${index}`, 2, formatName(person, settings, captain)),
+    ...createText(`PlayerName${index}`, 2, formatName(person, settings, captainLetter)),
     dynamic: true,
     x: settings.displayCol === 'blank' ? '10' : 59.8881,
     y: isPost ? -10 : -11,
@@ -151,7 +151,7 @@ export function staffRows(people: readonly VimblyTeamsheetPerson[], style: RowSt
       elements: [
         createStaffName(person, index, style),
         createStaffRole(person, index, style),
-        ...createPhoto(index, style.photo(person)),
+        ...createPhoto(index, style.describePhoto(person)),
       ],
     };
   });
@@ -160,7 +160,7 @@ export function staffRows(people: readonly VimblyTeamsheetPerson[], style: RowSt
 function createStaffName(
   person: VimblyTeamsheetPerson,
   index: number,
-  { settings, format, captain }: RowStyle,
+  { settings, format, captainLetter }: RowStyle,
 ): RenderElement {
   const hasNoNumbers = settings.displayCol === 'blank';
   const layout =
@@ -168,7 +168,7 @@ function createStaffName(
       ? { x: hasNoNumbers && !person.isStaff ? -26 : 0, font_size: 24 }
       : { x: hasNoNumbers ? 0 : 39.6039, width: '105.7479%', height: '21.8047%' };
   return {
-    ...createText(`PlayerName${index}`, 1, formatName(person, settings, captain)),
+    ...createText(`PlayerName${index}`, 1, formatName(person, settings, captainLetter)),
     id: '900a7666-5f35-4a9a-b5db-b61c72d702ed',
     y: 0,
     x_anchor: '0%',

@@ -57,7 +57,7 @@ export function searchPlayers(
  * Whether a member has a role other than guardian. If teams are given, only the roles on these teams count. Members
  * without any team are included, because they may still join one.
  */
-export function isMoreThanGuardian({ addressLabels }: Contact, teams?: readonly ContactLabel[]): boolean {
+export function hasRoleBesidesGuardian({ addressLabels }: Contact, teams?: readonly ContactLabel[]): boolean {
   const places = addressLabels.filter(isLive);
   const otherRoles = places.filter(({ clubRole }) => clubRole.name !== 'Guardian');
   if (!teams) return !places.length || otherRoles.length > 0;

@@ -36,8 +36,8 @@ function open() {
   });
   const backUp = vi.fn();
   const thumbnail = vi.fn(async (): Promise<VimblyPost | undefined> => undefined);
-  const saver = new PostSaver(updater, { posts: { saveVimblyPost }, thumbnail, backUp });
-  updater.subscribe(() => updater.value !== draft && saver.debounceChange());
+  const saver = new PostSaver(updater, { posts: { saveVimblyPost }, createThumbnail: thumbnail, backUp });
+  updater.subscribe(() => updater.value !== draft && saver.scheduleSave());
   const answer = async (error?: RequestError) => {
     await vi.advanceTimersByTimeAsync(0);
     answers.shift()?.(error);
@@ -86,7 +86,7 @@ it('retries a failed save later, and keeps the changes on the device until then'
 it('does not retry after the post is closed', async () => {
   const { updater, saver, saveVimblyPost, answer } = open();
   updater.changeSection('Layout', { headline: 'Final' });
-  const last = saver.doSave();
+  const last = saver.saveOnce();
   saver.stop();
   await answer(new RequestError('No connection', 'lost'));
   expect(await last).toBe(false);
@@ -159,9 +159,9 @@ it('generates the latest version of a post, even if only somebody else has chang
 it('saves changes that were stored on the device, and keeps changes that were made elsewhere', async () => {
   const base = { ...draft, vimblyPostId: 40 };
   const updater = new PostUpdater({ ...base, format: 'Reel' });
-  updater.base = base;
+  updater.serverPost = base;
   const saveVimblyPost = vi.fn(async (post: VimblyPost) => ({ vimblyPost: { ...post, modified: 5 } }));
-  const helpers = { posts: { saveVimblyPost }, thumbnail: async () => undefined, backUp: vi.fn() };
+  const helpers = { posts: { saveVimblyPost }, createThumbnail: async () => undefined, backUp: vi.fn() };
   const saver = new PostSaver(updater, helpers);
   expect(saver.isSaved).toBe(false);
   await saver.saveAll();

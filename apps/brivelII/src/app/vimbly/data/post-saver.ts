@@ -16,7 +16,7 @@ const MAX_SAVES_BETWEEN_THUMBNAILS = 2;
 interface Helpers {
   posts: Pick<VimblyPostsService, 'saveVimblyPost'>;
   /** Creates the thumbnail of a saved post, and returns the post with its new file name. */
-  thumbnail: (post: VimblyPost) => Promise<VimblyPost | undefined>;
+  createThumbnail: (post: VimblyPost) => Promise<VimblyPost | undefined>;
   /** Stores unsaved changes on the device, with the server's version of the post. Without arguments, it deletes them. */
   backUp: (post?: VimblyPost, serverPost?: VimblyPost) => void;
 }
@@ -32,7 +32,7 @@ export class PostSaver {
   isRefused = false;
   hasChange = false;
 
-  private savesSinceThumb = 0;
+  private savesSinceThumbnail = 0;
   /** The server's version of the post. */
   private serverPost: VimblyPost;
   private currentSave?: Promise<boolean>;
@@ -44,12 +44,12 @@ export class PostSaver {
     private readonly updater: PostUpdater,
     private readonly helpers: Helpers,
   ) {
-    this.serverPost = updater.base ?? postToSend(updater.value);
-    this.hasChange = !!updater.base;
+    this.serverPost = updater.serverPost ?? postToSend(updater.value);
+    this.hasChange = !!updater.serverPost;
   }
 
   /** Has to be called after each change. The change is saved sooner if the post is being generated. */
-  debounceChange(isGenerating = false): void {
+  scheduleSave(isGenerating = false): void {
     if (this.isShowingServerChanges) return;
 
     this.hasChange = true;
@@ -60,12 +60,12 @@ export class PostSaver {
 
     clearTimeout(this.saveTimer);
     const delay = isNewPost || isGenerating ? FIRST_SAVE_DELAY_MS : SAVE_DELAY_MS;
-    this.saveTimer = setTimeout(() => void this.doSave(), delay);
+    this.saveTimer = setTimeout(() => void this.saveOnce(), delay);
   }
 
   /** Saves the post, unless this is happening already. Returns false if it fails. */
-  doSave(forceThumbnail = false): Promise<boolean> {
-    this.currentSave ??= this.save(forceThumbnail).finally(() => {
+  saveOnce(forceThumbnail = false): Promise<boolean> {
+    this.currentSave ??= this.sendPost(forceThumbnail).finally(() => {
       this.currentSave = undefined;
     });
     return this.currentSave;
@@ -83,7 +83,7 @@ export class PostSaver {
     await this.currentSave;
     let mustSave = isBeforeGenerating || this.hasChange;
     while (mustSave) {
-      const isSaved = await this.doSave(this.needsThumbnail);
+      const isSaved = await this.saveOnce(this.needsThumbnail);
       if (!isSaved) return false;
       mustSave = this.hasChange;
     }
@@ -94,12 +94,12 @@ export class PostSaver {
   }
 
   private get needsThumbnail(): boolean {
-    return this.savesSinceThumb > MAX_SAVES_BETWEEN_THUMBNAILS;
+    return this.savesSinceThumbnail > MAX_SAVES_BETWEEN_THUMBNAILS;
   }
 
   /** Updates the thumbnail, so that the person recognises the post in the list. */
   refreshThumbnail(): void {
-    if (this.savesSinceThumb) {
+    if (this.savesSinceThumbnail) {
       void this.renderThumbnail();
     }
   }
@@ -113,7 +113,7 @@ export class PostSaver {
     clearTimeout(this.saveTimer);
   }
 
-  private async save(forceThumbnail: boolean): Promise<boolean> {
+  private async sendPost(forceThumbnail: boolean): Promise<boolean> {
     clearTimeout(this.saveTimer);
     this.saveTimer = undefined;
     const post = this.updater.value;
@@ -133,7 +133,7 @@ export class PostSaver {
       this.helpers.backUp();
     }
     if (hadChange) {
-      this.savesSinceThumb++;
+      this.savesSinceThumbnail++;
     }
     if (forceThumbnail || post.updateThumb || !this.serverPost.thumbnailFileName) {
       void this.renderThumbnail();
@@ -147,13 +147,13 @@ export class PostSaver {
     this.saveError.set(error.message);
     this.isRefused = error.reason === 'refused';
     if (!this.isStopped) {
-      this.saveTimer = setTimeout(() => void this.doSave(), SAVE_DELAY_MS);
+      this.saveTimer = setTimeout(() => void this.saveOnce(), SAVE_DELAY_MS);
     }
   }
 
   private async renderThumbnail(): Promise<void> {
-    this.savesSinceThumb = 0;
-    const postWithThumbnail = await this.helpers.thumbnail(this.updater.value);
+    this.savesSinceThumbnail = 0;
+    const postWithThumbnail = await this.helpers.createThumbnail(this.updater.value);
     if (!postWithThumbnail) return;
 
     const { thumbnailFileName, directory } = postWithThumbnail;

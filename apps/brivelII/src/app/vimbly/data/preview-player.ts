@@ -40,7 +40,7 @@ class DrawnPlayer implements PreviewPlayer {
   private modifications: Modifications = {};
   private time = 0;
   private isPlaying = false;
-  private lastFrame = 0;
+  private lastFrameTime = 0;
   private frameRequest = 0;
 
   constructor(private readonly host: HTMLElement) {}
@@ -59,7 +59,7 @@ class DrawnPlayer implements PreviewPlayer {
   play(): void {
     if (this.isPlaying) return;
     this.isPlaying = true;
-    this.lastFrame = performance.now();
+    this.lastFrameTime = performance.now();
     this.frameRequest = requestAnimationFrame((now) => this.showNextFrame(now));
   }
 
@@ -83,9 +83,9 @@ class DrawnPlayer implements PreviewPlayer {
   private showNextFrame(now: number): void {
     if (!this.isPlaying) return;
 
-    const elapsedMs = now - this.lastFrame;
+    const elapsedMs = now - this.lastFrameTime;
     if (this.template && elapsedMs >= FRAME_MS - FRAME_TOLERANCE_MS) {
-      this.lastFrame = now;
+      this.lastFrameTime = now;
       const step = Math.min(elapsedMs, MAX_STEP_MS) / 1000;
       this.time = (this.time + step) % templateDuration(this.template, this.modifications);
       this.drawFrame();

@@ -75,9 +75,9 @@ export class PublishedPeopleService {
     ids: readonly number[],
     {
       vimblyPostId = -1,
-      isMade = false,
-      photographed = [],
-    }: { vimblyPostId?: number; isMade?: boolean; photographed?: readonly number[] } = {},
+      isSharing = false,
+      photographedIds = [],
+    }: { vimblyPostId?: number; isSharing?: boolean; photographedIds?: readonly number[] } = {},
   ): Promise<boolean> {
     const confirmedIds = this.confirmedMemberIds.get(vimblyPostId) ?? new Set<number>();
     const idsToCheck = ids.filter((id) => !confirmedIds.has(id));
@@ -85,7 +85,7 @@ export class PublishedPeopleService {
 
     await withTimeout(this.addressBook.waitForAllMembers(), MEMBERS_TIMEOUT_MS);
     const people = idsToCheck.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
-    const { warnings, concernedPeople } = this.findConcerns(people, photographed);
+    const { warnings, concernedPeople } = this.findConcerns(people, photographedIds);
     const [header, ...otherWarnings] = warnings;
     if (!header) return true;
 
@@ -98,9 +98,9 @@ export class PublishedPeopleService {
 
     const isConfirmed = await this.alerts.confirm(
       header,
-      [...otherWarnings, text(isMade ? 'askToShare' : 'ask')].join('. '),
+      [...otherWarnings, text(isSharing ? 'askToShare' : 'ask')].join('. '),
       text('goOn'),
-      isMade ? 'Cancel' : text('change'),
+      isSharing ? 'Cancel' : text('change'),
     );
     if (isConfirmed && vimblyPostId > 0) {
       // Remember only the people who were mentioned in the question, because others may still withdraw their consent.

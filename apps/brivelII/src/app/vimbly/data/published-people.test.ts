@@ -31,7 +31,7 @@ it('asks once for each post about people who do not want to be published or have
     expect.stringMatching(/gone\..*ask$/),
   ]);
   // Sharing a generated post doesn't ask again, but another post does.
-  await people.confirmPublication(ids, { vimblyPostId: 7, isMade: true });
+  await people.confirmPublication(ids, { vimblyPostId: 7, isSharing: true });
   expect(confirm).toHaveBeenCalledTimes(1);
   await people.confirmPublication(ids, { vimblyPostId: 8 });
   expect(confirm).toHaveBeenCalledTimes(2);
@@ -43,7 +43,7 @@ it('asks once for each post about people who do not want to be published or have
     const isOther = contact && id === other!.userAccountId;
     return isOther ? { ...contact, address: { ...contact.address, publicationConsent: false } } : contact;
   });
-  expect(await people.confirmPublication(ids, { vimblyPostId: 7, isMade: true })).toBe(true);
+  expect(await people.confirmPublication(ids, { vimblyPostId: 7, isSharing: true })).toBe(true);
   expect(confirm).toHaveBeenCalledTimes(3);
 });
 
@@ -65,8 +65,8 @@ it('asks about people who refuse photos only if a photo shows them', async () =>
   });
   const people = TestBed.inject(PublishedPeopleService);
   expect(await people.confirmPublication([3])).toBe(true);
-  expect(await people.confirmPublication([3], { photographed: [3] })).toBe(false);
+  expect(await people.confirmPublication([3], { photographedIds: [3] })).toBe(false);
   expect(confirm.mock.calls[0]).toContainEqual(expect.stringMatching(/noPhotos$/));
   said.publicationConsent = true;
-  expect(await people.confirmPublication([3], { photographed: [3] })).toBe(true);
+  expect(await people.confirmPublication([3], { photographedIds: [3] })).toBe(true);
 });

@@ -160,8 +160,8 @@ export class RenderModificationsService {
     const style: RowStyle = {
       settings: data,
       format: post.format,
-      captain: this.language.text('captAbrev'),
-      photo: (person) => this.describePortrait(person, forPreview),
+      captainLetter: this.language.text('captAbrev'),
+      describePhoto: (person) => this.describePortrait(person, forPreview),
     };
     const modifications: Modifications = {
       'Players.elements': playerRows(data.teamsheet ?? [], style),

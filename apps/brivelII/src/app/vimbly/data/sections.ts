@@ -73,9 +73,9 @@ export class PostUpdater extends BehaviorSubject<VimblyPost> {
   private readonly latestPost = signal(this.value);
   readonly post: Signal<VimblyPost> = this.latestPost.asReadonly();
   /** The server's version of a post whose changes were stored on the device. */
-  base?: VimblyPost;
+  serverPost?: VimblyPost;
   /** The key of the post's backup on the device, until it is saved. */
-  key: string | undefined = crypto.randomUUID();
+  backupKey: string | undefined = crypto.randomUUID();
   /** The element of a video that the person is editing, such as "Photo2". The preview jumps to it. */
   readonly previewedElement = signal<{ element: string } | undefined>(undefined);
 

@@ -1,7 +1,7 @@
 /** The place at which the next node of the drawing belongs. */
 interface Position {
   parent: Element;
-  next: Node | null;
+  nextNode: Node | null;
 }
 
 const SVG = 'http://www.w3.org/2000/svg';
@@ -20,18 +20,18 @@ const videoAddressPattern = /^(.+)#t=([\d.]+)$/;
  */
 export function showDrawing(host: Element, svg: string, isPlaying = false): void {
   // The position in each element that is still open. The innermost one comes last.
-  const positions: Position[] = [{ parent: host, next: host.firstChild }];
+  const positions: Position[] = [{ parent: host, nextNode: host.firstChild }];
   for (const [, isEndTag, tag, attributes = '', isSelfClosing, text] of svg.matchAll(tagOrText)) {
     const position = positions.at(-1);
     if (!position) return;
 
     if (isEndTag) {
-      removeWithFollowing(position.next);
+      removeWithFollowing(position.nextNode);
       positions.pop();
     } else if (tag) {
       const element = updateElement(position, tag, attributes, isPlaying);
       if (!isSelfClosing) {
-        positions.push({ parent: element, next: element.firstChild });
+        positions.push({ parent: element, nextNode: element.firstChild });
       } else if (tag !== 'image') {
         removeWithFollowing(element.firstChild);
       }
@@ -39,12 +39,12 @@ export function showDrawing(host: Element, svg: string, isPlaying = false): void
       updateText(position, decodeEntities(text));
     }
   }
-  removeWithFollowing(positions[0]?.next ?? null);
+  removeWithFollowing(positions[0]?.nextNode ?? null);
 }
 
 /** Shows a text at this position. An existing text is reused. */
 function updateText(position: Position, text: string): void {
-  const existingNode = position.next;
+  const existingNode = position.nextNode;
   if (existingNode?.nodeType !== Node.TEXT_NODE) {
     position.parent.insertBefore(document.createTextNode(text), existingNode);
     return;
@@ -52,7 +52,7 @@ function updateText(position: Position, text: string): void {
   if (existingNode.nodeValue !== text) {
     existingNode.nodeValue = text;
   }
-  position.next = existingNode.nextSibling;
+  position.nextNode = existingNode.nextSibling;
 }
 
 /** Removes a node and all nodes that follow it. */
@@ -77,7 +77,7 @@ function updateElement(position: Position, tag: string, attributeText: string, i
     showVideoFrame(element, videoUrl, Number(time), isPlaying);
   }
   updateAttributes(element, attributes);
-  position.next = element.nextSibling;
+  position.nextNode = element.nextSibling;
   return element;
 }
 
@@ -89,8 +89,8 @@ function parseAttributes(attributeText: string): Map<string, string> {
   return attributes;
 }
 
-function findOrCreateElement({ parent, next }: Position, tag: string): Element {
-  const existingElement = next as Element | null;
+function findOrCreateElement({ parent, nextNode }: Position, tag: string): Element {
+  const existingElement = nextNode as Element | null;
   if (existingElement?.nodeType === Node.ELEMENT_NODE && existingElement.localName === tag) {
     return existingElement;
   }

@@ -49,7 +49,7 @@ export class VimblyBuilderUtilsService {
     const folder = Environment.mediaHost + baseDir;
     for (const path of ['/mp4/master/', '/mp4/']) {
       const videoUrl = `${folder}${path}${fileName}.mp4`;
-      if (await this.isVideoFile(videoUrl)) return videoUrl;
+      if (await this.isLargeEnoughForVideo(videoUrl)) return videoUrl;
     }
     const pictureExtension = typesWithPngThumbnail.includes(fileType) ? 'png' : 'gif';
     return `${folder}/thumbs/${fileName}.${pictureExtension}`;
@@ -76,7 +76,7 @@ export class VimblyBuilderUtilsService {
   }
 
   /** Loads only the first bytes, which are enough to check the size. */
-  private async isVideoFile(url: string): Promise<boolean> {
+  private async isLargeEnoughForVideo(url: string): Promise<boolean> {
     try {
       const response = await fetch(url, { headers: { range: `bytes=0-${MIN_VIDEO_BYTES}` } });
       if (!response.ok) return false;

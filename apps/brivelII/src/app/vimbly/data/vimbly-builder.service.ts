@@ -128,8 +128,8 @@ export class VimblyBuilderService {
     const unsavedChanges = backup ?? (await this.findUnsavedChanges(post, currentClub));
     const socialPostUpdater = new PostUpdater(unsavedChanges?.socialPost ?? post);
     if (unsavedChanges) {
-      const { key, socialPost, base = socialPost } = unsavedChanges;
-      Object.assign(socialPostUpdater, { key, base });
+      socialPostUpdater.backupKey = unsavedChanges.key;
+      socialPostUpdater.serverPost = unsavedChanges.base ?? unsavedChanges.socialPost;
     }
     this.openPosts.add(socialPostUpdater);
     try {

@@ -29,7 +29,7 @@ import { type VimblyTemplateType, VimblyTemplateTypes } from './template-types';
 import { VimblyBuilderService } from './vimbly-builder.service';
 
 /** What the graphic is about. If both are missing, it is about the club's calendar. */
-export interface GraphicFor {
+export interface GraphicSubject {
   event?: EventFixture;
   team?: ContactLabel;
 }
@@ -80,7 +80,7 @@ export class VimblyService {
   private readonly injector = inject(Injector);
 
   /** Lets the person choose what to create for an event, a team or the club's calendar, and opens it. */
-  makeGraphic(about: GraphicFor = {}): Promise<void> {
+  makeGraphic(about: GraphicSubject = {}): Promise<void> {
     return this.chooseTemplate({ ...about, fromBrivel: true });
   }
 

@@ -47,8 +47,8 @@ import {
   type AddedPlayers,
   type Candidate,
   contactOf,
+  hasRoleBesidesGuardian,
   type InvitedMember,
-  isMoreThanGuardian,
   searchPlayers,
   teamsheetEntryOf,
 } from '../data/player-search';
@@ -351,12 +351,12 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   private getInvitedPeople(): InvitedMember[] {
     const invitedPeople = this.eventUsers().filter((person) => !this.isExcluded(person.contact));
     if (this.showGuardians()) return invitedPeople;
-    return invitedPeople.filter((person) => isMoreThanGuardian(person.contact));
+    return invitedPeople.filter((person) => hasRoleBesidesGuardian(person.contact));
   }
 
   /** Leaves out members who are only guardians, unless the person wants to see them. */
   private withoutHiddenGuardians(members: Contact[], teams?: ContactLabel[]): Contact[] {
     if (this.showGuardians()) return members;
-    return members.filter((member) => isMoreThanGuardian(member, teams));
+    return members.filter((member) => hasRoleBesidesGuardian(member, teams));
   }
 }

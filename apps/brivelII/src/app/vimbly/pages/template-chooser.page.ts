@@ -150,7 +150,7 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
     // A result that the person can't save in the calendar is only used for the post.
     const isSavedInCalendar = !!event && this.eventRights.canManage(event);
     const inCalendar = isSavedInCalendar ? event : this.event();
-    void this.close({ type, clubMedia: this.selectedMedia(), event, inCalendar });
+    void this.close({ type, clubMedia: this.selectedMedia(), event, eventInCalendar: inCalendar });
   }
 
   protected open(post: VimblyPost): void {

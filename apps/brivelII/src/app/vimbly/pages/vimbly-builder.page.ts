@@ -195,7 +195,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     () =>
       new PostSaver(this.socialPostUpdater(), {
         posts: this.posts,
-        thumbnail: (post) => this.renderThumbnail(post),
+        createThumbnail: (post) => this.renderThumbnail(post),
         backUp: (post, base) => this.backUp(post, base),
       }),
   );
@@ -203,7 +203,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
 
   constructor() {
     super();
-    this.saveChanges();
+    this.saveWhenPostChanges();
     this.watchSponsorsAndMatches();
     this.watchGeneration();
     this.moveFocusWithSection();
@@ -219,14 +219,14 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     destroyRef.onDestroy(() => clearTimeout(preparationTimer));
   }
 
-  private saveChanges(): void {
+  private saveWhenPostChanges(): void {
     // Create the saver before the first change, because it needs the original post.
     toObservable(this.saver)
       .pipe(
         switchMap(() => this.socialPostUpdater().pipe(skip(1))),
         takeUntilDestroyed(),
       )
-      .subscribe(() => this.saver().debounceChange(this.processing()));
+      .subscribe(() => this.saver().scheduleSave(this.processing()));
   }
 
   /** Follows what the club changes while the post is open, such as the score of a match. */
@@ -396,7 +396,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     }
     const mayPublish = await this.publicationCheck.confirmPublication(memberIdsOn(this.post()), {
       vimblyPostId: this.post().vimblyPostId,
-      photographed: photographedMemberIds(this.post()),
+      photographedIds: photographedMemberIds(this.post()),
     });
     if (!mayPublish) {
       this.processing.set(false);
@@ -522,10 +522,10 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     if (this.account.getCurrentUser().rememberUser === false) return;
 
     const backup = post && { socialPost: postToSend(post), base: serverPost };
-    const { key } = this.socialPostUpdater();
+    const { backupKey } = this.socialPostUpdater();
     const { dravoVoucherId } = this.currentClub();
     // If the storage is full, there is no backup.
-    this.builderService.backUpPost(key, dravoVoucherId, backup).catch(() => undefined);
+    this.builderService.backUpPost(backupKey, dravoVoucherId, backup).catch(() => undefined);
   }
 
   private async showHintOnFirstVisit(): Promise<void> {

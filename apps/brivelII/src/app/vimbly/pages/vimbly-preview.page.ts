@@ -267,8 +267,8 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     const post = await this.vimblyPosts.loadLatestVersion(openedPost);
     return this.publicationCheck.confirmPublication(memberIdsOn(post), {
       vimblyPostId: post.vimblyPostId,
-      isMade: true,
-      photographed: photographedMemberIds(post),
+      isSharing: true,
+      photographedIds: photographedMemberIds(post),
     });
   }
 
