@@ -256,7 +256,7 @@ export const spanishTopics: Record<string, SpanishTopic> = {
   ],
 };
 
-/** The Spanish texts of the help page that has the old format. */
+/** The Spanish texts of the help page “Your first week”. */
 export const firstWeek = {
   heading: 'Tu primera semana',
   description: 'Qué hacer cada día para que el sábado esté aquí todo el club',

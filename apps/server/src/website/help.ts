@@ -224,7 +224,7 @@ const videoPageHtml = (body: string): string =>
 
 const FILES_URL = `/brivel/websites/${Environment.brivelDravoVoucherId}`;
 
-/** One help page has the old format, with its texts in separate files. */
+/** The help page “Your first week” has an old format, in which the texts are in separate files. */
 const firstWeekFeature = {
   key: 'first-week',
   heading: 'Your first week',

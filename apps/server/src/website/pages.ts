@@ -102,16 +102,7 @@ export const pageHandlers: Pick<
     );
     if (storedPage && isSharedPage && !before) return { sitesPage: storedPage };
 
-    const isRestored = !!storedPage && isDeleted(storedPage) && !isDeleted(sitesPage);
-    const knewAboutDeletion = !!before && isDeleted(before);
-    if (isRestored && !knewAboutDeletion) {
-      throw new Refusal('Somebody has deleted this page', { deletedPage: storedPage } satisfies DeletedPage);
-    }
-
-    const isNewAtUrl = isRestored || (before ?? storedPage)?.url !== url;
-    const isUrlTaken = !!otherPageAtUrl && otherPageAtUrl !== storedPage;
-    refuseUnless(!isNewAtUrl || !isUrlTaken, 'Somebody has just created another page at this address');
-
+    refuseConflictingChange(sitesPage, before, storedPage, otherPageAtUrl);
     const allowedFields = allowedChanges<SitePage, 'author'>(
       sitesPage,
       pageWriters,
@@ -120,27 +111,55 @@ export const pageHandlers: Pick<
     const changes = storedPage
       ? mergeIntoLatest<SitePage>(storedPage, allowedFields, before as SitePage | undefined)
       : allowedFields;
-    const savedPage = {
-      contactLabelIds: [],
-      template: 'News article',
-      ...storedPage,
-      ...(isEditor
-        ? changes
-        : allowedReportChanges(session, site, { url, data: {}, ...changes }, storedPage)),
-      sitesPageId: storedPage?.sitesPageId ?? session.world.nextId('sitesPage'),
-      dravoVoucherId: session.clubRecord.dravoVoucherId,
-      // The time must be later than that of the previous change, so that devices notice two changes in a row.
-      editedTimestamp: Math.max(Date.now(), (storedPage?.editedTimestamp ?? 0) + 1),
-    } as SitePage;
-    const isDeletedNow = (changes.deleted ?? -1) > 0;
-    if (isDeletedNow) {
-      savedPage.deletorId = session.userId;
-    }
+    const finalChanges = isEditor
+      ? changes
+      : allowedReportChanges(session, site, { url, data: {}, ...changes }, storedPage);
+    const savedPage = createSavedPage(session, storedPage, finalChanges);
     site.pages.set(savedPage.sitesPageId, savedPage);
     reportChangedPage(session, storedPage, savedPage);
     return { sitesPage: savedPage };
   },
 };
+
+/** Refuses a change if somebody else has deleted the page meanwhile, or has created another page at its address. */
+function refuseConflictingChange(
+  sentPage: Pick<SitePage, 'url' | 'deleted'>,
+  before: Pick<SitePage, 'url' | 'deleted'> | undefined,
+  storedPage: SitePage | undefined,
+  otherPageAtUrl: SitePage | undefined,
+): void {
+  const isRestored = !!storedPage && isDeleted(storedPage) && !isDeleted(sentPage);
+  const knewAboutDeletion = !!before && isDeleted(before);
+  if (isRestored && !knewAboutDeletion) {
+    throw new Refusal('Somebody has deleted this page', { deletedPage: storedPage } satisfies DeletedPage);
+  }
+
+  const isNewAtUrl = isRestored || (before ?? storedPage)?.url !== sentPage.url;
+  const isUrlTaken = !!otherPageAtUrl && otherPageAtUrl !== storedPage;
+  refuseUnless(!isNewAtUrl || !isUrlTaken, 'Somebody has just created another page at this address');
+}
+
+function createSavedPage(
+  session: Session,
+  storedPage: SitePage | undefined,
+  changes: Partial<SitePage>,
+): SitePage {
+  const savedPage = {
+    contactLabelIds: [],
+    template: 'News article',
+    ...storedPage,
+    ...changes,
+    sitesPageId: storedPage?.sitesPageId ?? session.world.nextId('sitesPage'),
+    dravoVoucherId: session.clubRecord.dravoVoucherId,
+    // The time must be later than that of the previous change, so that devices notice two changes in a row.
+    editedTimestamp: Math.max(Date.now(), (storedPage?.editedTimestamp ?? 0) + 1),
+  } as SitePage;
+  const isDeletedNow = (changes.deleted ?? -1) > 0;
+  if (isDeletedNow) {
+    savedPage.deletorId = session.userId;
+  }
+  return savedPage;
+}
 
 /** Draws the lists of the website again and notifies other devices, if the change is visible there. */
 function reportChangedPage(session: Session, previousPage: SitePage | undefined, savedPage: SitePage): void {
@@ -243,12 +262,12 @@ function allowedAuthorId(
   return wasPublishedWithAuthor ? authorId : session.userId;
 }
 
-/** Parses JSON that the app has sent. */
+/** Parses JSON that the app has sent. Refuses the request if it isn’t valid. */
 export function parseJson<T>(text: string): T {
   try {
     return JSON.parse(text) as T;
   } catch {
-    refuseUnless(false, 'We couldn’t read this text');
+    throw new Refusal('We couldn’t read this text');
   }
 }
 

@@ -32,8 +32,8 @@ export class PublishedSite {
   /** When something last changed in the club that its pages may show. */
   private lastChangedAt = 0;
   /**
-   * People who have left or no longer want to be shown, and since when. Older pages that name them aren’t shown any
-   * more.
+   * When members have left the club, or asked not to be named any more. Pages that name them and were drawn before
+   * aren’t shown.
    */
   private readonly hiddenMemberTimes = new Map<number, number>();
   /** The preview pictures for shared links, by path, with the page to which they belong. */
@@ -185,8 +185,8 @@ export class PublishedSite {
   }
 
   /**
-   * Removes somebody from the published pages as a person to whom visitors can write. Everything else stays as it was
-   * published.
+   * Removes a member from the contacts on published team pages, or only on the page of one team. Everything else stays as
+   * it was published.
    */
   private removeContactFromPages(userAccountId: number, teamId?: number): void {
     for (const drawing of this.drawingsByUrl.values()) {

@@ -24,8 +24,9 @@ const RENDER_TIMEOUT_MS = MINUTE_MS;
 const BROWSER_IDLE_MS = 10_000;
 
 /** Logs a problem, unless it only happened because the server is ending. */
-export function logProblem({ origin }: World, text: string): void {
-  if (origin) {
+export function logProblem(world: World, text: string): void {
+  const isServerRunning = !!world.origin;
+  if (isServerRunning) {
     console.warn(text);
   }
 }
@@ -201,13 +202,11 @@ export class SiteRenderer {
     const published = publishedSite(this.world, club);
     const teams = new Map<number, TeamSiteData | undefined>();
     for (const teamId of teamIds) {
-      const isInRepeatedDrawing = !!repeatedDrawing?.teams?.has(teamId);
-      const drawing = isInRepeatedDrawing
-        ? repeatedDrawing
-        : published.publishedDrawingOf(`teams/team/${teamId}`);
-      const publishedTeams = changes === 'none' ? drawing?.teams : undefined;
+      const teamPageDrawing = published.publishedDrawingOf(`teams/team/${teamId}`);
+      const drawings = changes === 'none' ? [repeatedDrawing, teamPageDrawing] : [];
+      const drawingWithTeam = drawings.find((drawing) => drawing?.teams?.has(teamId));
       const latestData = labels.find(({ contactLabelId }) => contactLabelId === teamId)?.sitesData;
-      teams.set(teamId, publishedTeams?.has(teamId) ? publishedTeams.get(teamId) : latestData);
+      teams.set(teamId, drawingWithTeam ? drawingWithTeam.teams?.get(teamId) : latestData);
     }
     return teams;
   }

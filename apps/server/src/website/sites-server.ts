@@ -279,8 +279,9 @@ async function updatePage(world: World, club: string, site: Site, url: string): 
 
 /** If a page has moved, it isn’t drawn at its new address before somebody publishes it there. */
 function canDrawPage(world: World, club: string, site: Site, url: string): boolean {
-  const isVisibleHere = publishedSite(world, club).hasPage(url) && !isPageUnavailable(world, club, site, url);
-  return isVisibleHere || isPublishedPage(world, club, site, url);
+  const wasDrawnBefore = publishedSite(world, club).hasPage(url);
+  const isStillOnline = wasDrawnBefore && !isPageUnavailable(world, club, site, url);
+  return isStillOnline || isPublishedPage(world, club, site, url);
 }
 
 /** Updates a page for a visitor. They only wait long if there is no version that can be shown. */
@@ -389,13 +390,13 @@ function loadRedirects(world: World, club: string, site: Site): void {
   const rulesByClub = JSON.parse(file) as Record<string, { from: string; to: string }[]>;
   const rules = rulesByClub[club] ?? [];
   const redirects = new Map(rules.map(({ from, to }) => [normaliseAddress(from), to]));
+  // Visitors may come with other texts after the "?", such as the name of a campaign. If only one old page had this
+  // path, the path alone is enough.
   for (const [path, newAddresses] of newAddressesByPath(redirects)) {
-    const [newAddress = path, ...otherAddresses] = newAddresses;
-    // Visitors may come with other texts after the "?", such as the name of a campaign. If only one old page had this
-    // path, the path alone is enough.
-    const isUnique = !otherAddresses.length && !redirects.has(path);
+    const [newAddress = ''] = newAddresses;
+    const isOnlyPageWithPath = newAddresses.size === 1 && !redirects.has(path);
     const leadsToItself = normaliseAddress(newAddress) === path;
-    if (isUnique && !leadsToItself && path !== '/') {
+    if (isOnlyPageWithPath && !leadsToItself && path !== '/') {
       redirects.set(path, newAddress);
     }
   }
@@ -466,7 +467,7 @@ function deleteRemovedPages(world: World, club: string, site: Site): void {
   }
 }
 
-/** The addresses of all published pages, also those of demo clubs that haven’t been drawn yet. */
+/** The addresses of all published pages, including pages of demo clubs that this server hasn’t drawn yet. */
 function publishedPageUrls(world: World, club: string, site: Site): string[] {
   const teamPageUrls = labelsOf(world, club).flatMap(({ contactLabelId }) => {
     const teamUrl = `teams/team/${contactLabelId}`;

@@ -10,25 +10,25 @@ const locale = inWords('en-GB', 'es');
 const places = { Home: inWords('Home', 'En casa'), Away: inWords('Away', 'Fuera') };
 const isWide = matchMedia('(min-width: 62.5em)');
 const now = new Date();
-const today = key(now);
+const today = dateKey(now);
 /** @type {import('@app/website/render/site-calendar.service').CalendarEntry[]} */
 let entries = [];
 /** The month, day and filter that the visitor had chosen before they opened an event. Going back restores them. */
-const before = history.state?.calendar;
-let month = before ? new Date(before.month) : new Date(now.getFullYear(), now.getMonth());
-let chosenDay = before?.chosenDay ?? '';
+const savedState = history.state?.calendar;
+let month = savedState ? new Date(savedState.month) : new Date(now.getFullYear(), now.getMonth());
+let chosenDay = savedState?.chosenDay ?? '';
 /** The kinds of events that only one team has, such as training. */
-let kindsOfOne = new Set();
+let kindsWithOneTeam = new Set();
 /** The kinds of events and the names of teams that the visitor has hidden. */
-const hidden = new Set(before?.hidden);
+const hidden = new Set(savedState?.hidden);
 
-function key(date) {
+function dateKey(date) {
   const part = (number) => String(number).padStart(2, '0');
   return `${date.getFullYear()}-${part(date.getMonth() + 1)}-${part(date.getDate())}`;
 }
 
 /** Creates an element. Strings are inserted as text, never as HTML. */
-function make(tag, fields = {}, ...inside) {
+function createElement(tag, fields = {}, ...inside) {
   const { className, ...attributes } = fields;
   const element = document.createElement(tag);
   if (className) element.className = className;
@@ -41,83 +41,93 @@ function make(tag, fields = {}, ...inside) {
 
 /** The first and last month of the loaded events. Visitors can’t open other months, which would wrongly look empty. */
 const [firstMonth = '', lastMonth = '9999'] = table.dataset.months?.split(' ') ?? [];
-const monthAt = (step) => new Date(month.getFullYear(), month.getMonth() + step);
-const isKnown = (date) => key(date).slice(0, 7) >= firstMonth && key(date).slice(0, 7) <= lastMonth;
+const monthAfter = (step) => new Date(month.getFullYear(), month.getMonth() + step);
+const isLoadedMonth = (date) =>
+  dateKey(date).slice(0, 7) >= firstMonth && dateKey(date).slice(0, 7) <= lastMonth;
 
-const hrefOf = ({ page }) => page && `${site}/${page}`;
-const shown = () => entries.filter(({ kind, team }) => !hidden.has(kind) && !hidden.has(team));
+const eventUrl = ({ page }) => page && `${site}/${page}`;
+const visibleEvents = () => entries.filter(({ kind, team }) => !hidden.has(kind) && !hidden.has(team));
 
-function draw() {
+function drawMonth() {
   // The Spanish format (“enero de 2027”) is too wide for a phone, so the month and year are joined here.
   const name = month.toLocaleDateString(locale, { month: 'long' });
   head.textContent = `${name} ${month.getFullYear()}`.toUpperCase();
-  const byDay = Map.groupBy ? Map.groupBy(shown(), ({ day }) => day) : group(shown());
+  const byDay = Map.groupBy ? Map.groupBy(visibleEvents(), ({ day }) => day) : groupByDay(visibleEvents());
   const first = new Date(month);
   first.setDate(1 - ((first.getDay() + 6) % 7));
   const cells = [];
   for (const day = first; cells.length < 42; day.setDate(day.getDate() + 1)) {
     const isOther = day.getMonth() !== month.getMonth();
     if (cells.length % 7 === 0 && isOther && day > month) break;
-    cells.push(cellOf(day, isOther, byDay.get(key(day)) ?? []));
+    cells.push(createDayCell(day, isOther, byDay.get(dateKey(day)) ?? []));
   }
   grid.replaceChildren(...cells);
   for (const [arrow, step] of Object.entries({ prev: -1, next: 1 })) {
-    document.querySelector(`.calendar .${arrow}`)?.setAttribute('aria-disabled', !isKnown(monthAt(step)));
+    document
+      .querySelector(`.calendar .${arrow}`)
+      ?.setAttribute('aria-disabled', !isLoadedMonth(monthAfter(step)));
   }
   drawList();
   const calendar = { month: Number(month), chosenDay, hidden: [...hidden] };
   history.replaceState({ ...history.state, calendar }, '');
 }
 
-function group(items) {
+function groupByDay(items) {
   const days = new Map();
   for (const item of items) days.set(item.day, [...(days.get(item.day) ?? []), item]);
   return days;
 }
 
-function cellOf(day, isOther, events) {
-  const date = key(day);
+function createDayCell(day, isOther, events) {
+  const date = dateKey(day);
   const links = events.map((event) => {
     const look = event.kind === 'fixture' ? event.at.toLowerCase() || 'home' : event.kind;
     // If several teams have events of this kind, the team’s name is more important than the title.
-    const text = `${event.time} ${kindsOfOne.has(event.kind) ? event.title : event.team}`.trim();
+    const text = `${event.time} ${kindsWithOneTeam.has(event.kind) ? event.title : event.team}`.trim();
     const off = event.isCancelled ? `${inWords('Cancelled', 'Cancelado')}: ` : '';
-    return make(
+    return createElement(
       'a',
-      { className: look, href: hrefOf(event), title: `${off}${event.team}: ${event.title}` },
-      make('span', {}, event.isCancelled ? make('s', {}, text) : text),
+      { className: look, href: eventUrl(event), title: `${off}${event.team}: ${event.title}` },
+      createElement('span', {}, event.isCancelled ? createElement('s', {}, text) : text),
     );
   });
   const names = ['cell', isOther && 'other', date === today && 'now', date === chosenDay && 'chosen'];
-  const cell = make(
+  const cell = createElement(
     'div',
     { className: names.filter(Boolean).join(' ') },
-    make('div', { className: 'item' }, make('div', { className: 'cap' }, String(day.getDate())), ...links),
+    createElement(
+      'div',
+      { className: 'item' },
+      createElement('div', { className: 'cap' }, String(day.getDate())),
+      ...links,
+    ),
   );
   if (events.length) cell.dataset.day = date;
   return cell;
 }
 
 /** The number of upcoming events in the list, which makes it about as tall as the month beside it. */
-const NEXT = 12;
+const UPCOMING_COUNT = 12;
 
 /**
  * Lists the events of the chosen day or month. For the current month it lists the next events, even those in later
  * months.
  */
 function drawList() {
-  const start = key(month);
-  const end = key(new Date(month.getFullYear(), month.getMonth() + 1, 0));
+  const start = dateKey(month);
+  const end = dateKey(new Date(month.getFullYear(), month.getMonth() + 1, 0));
   const isNow = start <= today && today <= end;
-  const upcoming = shown().filter(({ day }) => day >= today);
+  const upcoming = visibleEvents().filter(({ day }) => day >= today);
   // The last day is always listed completely. Otherwise some teams would seem to have no match.
-  const lastDay = upcoming[NEXT - 1]?.day ?? '9999';
+  const lastDay = upcoming[UPCOMING_COUNT - 1]?.day ?? '9999';
   const next = upcoming.filter(({ day }) => day <= lastDay);
-  const wanted = shown().filter(({ day }) => (chosenDay ? day === chosenDay : day >= start && day <= end));
-  list.replaceChildren(...(isNow && !chosenDay ? next : wanted).map(rowOf));
+  const wanted = visibleEvents().filter(({ day }) =>
+    chosenDay ? day === chosenDay : day >= start && day <= end,
+  );
+  list.replaceChildren(...(isNow && !chosenDay ? next : wanted).map(createListEntry));
 }
 
-function rowOf(event) {
+function createListEntry(event) {
   const date = new Date(`${event.day}T12:00`);
   const part = (options) => date.toLocaleDateString(locale, options);
   const isMatch = event.kind === 'fixture';
@@ -127,40 +137,49 @@ function rowOf(event) {
     : `${weekday}, ${inWords('time to be confirmed', 'hora por confirmar')}`;
   const against =
     isMatch && !event.isOpen
-      ? [make('span', { className: 'number' }, inWords('v', 'contra')), ` ${event.title}`]
+      ? [createElement('span', { className: 'number' }, inWords('v', 'contra')), ` ${event.title}`]
       : [event.title];
-  return make(
+  return createElement(
     'li',
     { className: isMatch ? '' : event.kind },
-    make(
+    createElement(
       'a',
-      { href: hrefOf(event) },
-      make(
+      { href: eventUrl(event) },
+      createElement(
         'div',
         { className: 'date' },
-        make('b', {}, `${part({ month: 'short' })} `, make('strong', {}, event.day.slice(-2))),
-        make('i', {}, ' | '),
-        make('time', { datetime: event.day }, event.score ? `${weekday} · ${event.score}` : when),
+        createElement(
+          'b',
+          {},
+          `${part({ month: 'short' })} `,
+          createElement('strong', {}, event.day.slice(-2)),
+        ),
+        createElement('i', {}, ' | '),
+        createElement('time', { datetime: event.day }, event.score ? `${weekday} · ${event.score}` : when),
       ),
-      make('div', { className: 'dot bg-green' }),
+      createElement('div', { className: 'dot bg-green' }),
       event.at
-        ? make(
+        ? createElement(
             'div',
             { className: 'badge bg-brand' },
-            make('span', { className: event.at.toLowerCase() }, places[event.at]),
+            createElement('span', { className: event.at.toLowerCase() }, places[event.at]),
           )
         : undefined,
-      make('p', {}, make('b', {}, event.team)),
-      make('p', {}, ...against),
+      createElement('p', {}, createElement('b', {}, event.team)),
+      createElement('p', {}, ...against),
       event.isCancelled
-        ? make('div', { className: 'cancelledWrap' }, make('div', { className: 'ribbonCancelled' }))
+        ? createElement(
+            'div',
+            { className: 'cancelledWrap' },
+            createElement('div', { className: 'ribbonCancelled' }),
+          )
         : undefined,
     ),
   );
 }
 
 /** Creates the filter, with a checkbox for each kind of event and each team. */
-function filterMenu() {
+function createFilterMenu() {
   const kinds = {
     fixture: inWords('Matches', 'Partidos'),
     training: inWords('Training', 'Entrenamientos'),
@@ -169,16 +188,16 @@ function filterMenu() {
   const own = Object.entries(kinds).filter(([kind]) => entries.some((event) => event.kind === kind));
   const teams = [...new Set(entries.map(({ team }) => team))].sort().map((team) => [team, team]);
   const boxes = [...(own.length > 1 ? own : []), ...(teams.length > 1 ? teams : [])].map(([value, text]) => {
-    const box = make('input', { type: 'checkbox' });
+    const box = createElement('input', { type: 'checkbox' });
     box.checked = !hidden.has(value);
     box.addEventListener('change', () => {
       if (box.checked) hidden.delete(value);
       else hidden.add(value);
-      draw();
+      drawMonth();
     });
-    return make('label', {}, box, text);
+    return createElement('label', {}, box, text);
   });
-  return boxes.length ? make('div', { className: 'filter-menu', hidden: '' }, ...boxes) : undefined;
+  return boxes.length ? createElement('div', { className: 'filter-menu', hidden: '' }, ...boxes) : undefined;
 }
 
 function onTap(selector, act) {
@@ -191,11 +210,11 @@ function onTap(selector, act) {
   });
 }
 
-function turn(step) {
-  if (step && !isKnown(monthAt(step))) return;
-  month = step ? monthAt(step) : new Date(now.getFullYear(), now.getMonth());
+function changeMonth(step) {
+  if (step && !isLoadedMonth(monthAfter(step))) return;
+  month = step ? monthAfter(step) : new Date(now.getFullYear(), now.getMonth());
   chosenDay = '';
-  draw();
+  drawMonth();
 }
 
 // On a phone the month shows events only as dots. A tap on a day lists its events.
@@ -204,7 +223,7 @@ grid.addEventListener('click', (event) => {
   if (!cell || isWide.matches) return;
   event.preventDefault();
   chosenDay = cell.dataset.day === chosenDay ? '' : cell.dataset.day;
-  draw();
+  drawMonth();
   // On a phone the list is below the month and may be out of sight.
   if (chosenDay) list.scrollIntoView({ block: 'nearest' });
 });
@@ -220,12 +239,12 @@ events
   .then((found) => {
     entries = found;
     const teamsOf = (kind) => new Set(found.flatMap((event) => (event.kind === kind ? event.team : [])));
-    kindsOfOne = new Set(found.flatMap(({ kind }) => (teamsOf(kind).size === 1 ? kind : [])));
-    draw();
-    onTap('.calendar .prev', () => turn(-1));
-    onTap('.calendar .next', () => turn(1));
-    onTap('.calendar .today', () => turn(0));
-    const menu = filterMenu();
+    kindsWithOneTeam = new Set(found.flatMap(({ kind }) => (teamsOf(kind).size === 1 ? kind : [])));
+    drawMonth();
+    onTap('.calendar .prev', () => changeMonth(-1));
+    onTap('.calendar .next', () => changeMonth(1));
+    onTap('.calendar .today', () => changeMonth(0));
+    const menu = createFilterMenu();
     if (menu) {
       document.querySelector('.calendar .head').after(menu);
       onTap('.calendar .filter', () => (menu.hidden = !menu.hidden));

@@ -1,29 +1,30 @@
 // Shows a preview of a club’s web page in a frame of the app, before the page is published.
-const say = (text) => parent.postMessage(text, '*');
+const sendToApp = (text) => parent.postMessage(text, '*');
 const overlay = document.querySelector('#overlay');
 const style = document.querySelector('link[rel="stylesheet"]');
 const folder = new URL('.', style.href).href;
 /** The places for parts of the page that have not arrived yet, by the path of the part. */
-let missing = new Map();
-let drawn = 0;
+let missingParts = new Map();
+let pageCount = 0;
 
 /**
  * Replaces the tags of a template: included parts become places that are filled later, and all other tags are removed.
  */
-function plain(template) {
+function replaceTemplateTags(template) {
   return template
     .replace(/<%-\s*include\s*\(viewPath \+ '([^']*)'\s*\)\s*%>/g, '<site-part path="$1"></site-part>')
     .replaceAll('<%= dirRoute %>', '')
     .replace(/<%[^]*?%>/g, '');
 }
 
-const parse = (template) => new DOMParser().parseFromString(plain(template), 'text/html');
+const parseTemplate = (template) =>
+  new DOMParser().parseFromString(replaceTemplateTags(template), 'text/html');
 
-function askForParts(within) {
+function requestParts(within) {
   for (const place of within.querySelectorAll('site-part')) {
     const path = place.getAttribute('path');
-    missing.set(path, [...(missing.get(path) ?? []), place]);
-    say(JSON.stringify({ partial: path }));
+    missingParts.set(path, [...(missingParts.get(path) ?? []), place]);
+    sendToApp(JSON.stringify({ partial: path }));
   }
 }
 
@@ -31,18 +32,18 @@ function askForParts(within) {
 let next;
 
 function showPage({ html }) {
-  const page = parse(html);
-  drawn++;
-  missing = new Map();
+  const page = parseTemplate(html);
+  pageCount++;
+  missingParts = new Map();
   const scripts = [...page.querySelectorAll('script')];
   for (const script of scripts) script.remove();
-  waiting = scripts.map(({ src }) => src).filter((src) => src.startsWith(folder));
+  nextScripts = scripts.map(({ src }) => src).filter((src) => src.startsWith(folder));
   next = page;
-  askForParts(page.body);
+  requestParts(page.body);
   runScripts();
 }
 
-function takeOver() {
+function showNextPage() {
   if (!next) return;
   const page = next;
   next = undefined;
@@ -59,23 +60,23 @@ function takeOver() {
 }
 
 /** The addresses of the page’s scripts, which run after all parts have arrived. */
-let waiting = [];
+let nextScripts = [];
 async function runScripts() {
-  if (missing.size) return;
-  takeOver();
-  const turn = drawn;
+  if (missingParts.size) return;
+  showNextPage();
+  const turn = pageCount;
   const sources = [...new Set([...waiting, `${folder}site.js`])];
-  waiting = [];
+  nextScripts = [];
   // The number makes the browser run the scripts again for each page.
   await Promise.allSettled(sources.map((source) => import(`${source}?page=${turn}`)));
-  if (turn !== drawn) return;
-  say('doneScripts');
-  light();
+  if (turn !== pageCount) return;
+  sendToApp('doneScripts');
+  highlightParts();
 }
 
 /** The selector of the parts that are highlighted, because the settings in the app concern them. */
 let lit = '';
-function light() {
+function highlightParts() {
   for (const part of document.querySelectorAll('[data-lit]')) delete part.dataset.lit;
   const parts = lit ? [...document.querySelectorAll(lit)] : [];
   for (const part of parts) part.dataset.lit = '';
@@ -86,22 +87,23 @@ function light() {
 }
 
 function showPart({ path, html }) {
-  const places = missing.get(path);
+  const places = missingParts.get(path);
   if (!places) {
     // The part was changed while the page is already visible.
-    for (const known of document.querySelectorAll(`site-part[path="${CSS.escape(path)}"]`)) fill(known, html);
+    for (const known of document.querySelectorAll(`site-part[path="${CSS.escape(path)}"]`))
+      fillPlace(known, html);
     return;
   }
-  missing.delete(path);
-  for (const place of places) fill(place, html);
+  missingParts.delete(path);
+  for (const place of places) fillPlace(place, html);
   void runScripts();
 }
 
-function fill(place, html) {
-  const { body } = parse(html);
+function fillPlace(place, html) {
+  const { body } = parseTemplate(html);
   for (const script of body.querySelectorAll('script')) script.remove();
   place.replaceChildren(...body.childNodes);
-  askForParts(place);
+  requestParts(place);
 }
 
 addEventListener('message', ({ source, data }) => {
@@ -112,11 +114,11 @@ addEventListener('message', ({ source, data }) => {
   if (part) showPart(part);
   if (nowLit !== undefined) {
     lit = nowLit;
-    light();
+    highlightParts();
   }
   if (ready) {
     overlay.hidden = true;
-    say('overlayHidden');
+    sendToApp('overlayHidden');
   }
 });
 
@@ -127,7 +129,7 @@ addEventListener('click', (event) => {
   if (!link || event.defaultPrevented || address.startsWith('#')) return;
   event.preventDefault();
   if (/^[a-z]+:/i.test(address)) window.open(address, '_blank', 'noopener');
-  else say(JSON.stringify({ nav: address }));
+  else sendToApp(JSON.stringify({ nav: address }));
 });
 
 // Forms can’t be sent from a preview.
@@ -140,4 +142,4 @@ addEventListener(
   true,
 );
 
-say('previewHolderReady');
+sendToApp('previewHolderReady');

@@ -27,7 +27,7 @@ document.addEventListener('keydown', ({ key }) => {
 });
 
 /** Calls `leaveOut` if a picture can’t be loaded, for example because another site has deleted it. */
-function unlessThere(address, leaveOut) {
+function replaceIfMissing(address, leaveOut) {
   const picture = new Image();
   picture.onerror = leaveOut;
   picture.src = address;
@@ -36,7 +36,7 @@ for (const place of document.querySelectorAll('[style*="url("]')) {
   const [, address] = /^url\("(.+?)"\)/.exec(getComputedStyle(place).backgroundImage) ?? [];
   // Browsers don’t load the background pictures of hidden elements, so there is nothing to check.
   if (!address || !place.getClientRects().length) continue;
-  unlessThere(address, () => {
+  replaceIfMissing(address, () => {
     place.style.backgroundImage = 'url("")';
     place.style.removeProperty('--wide');
   });
@@ -47,7 +47,7 @@ for (const picture of document.querySelectorAll('img[alt=""]')) {
     portrait.className = 'circle';
     picture.replaceWith(...(picture.closest('.avatar') ? [portrait] : []));
   };
-  if (picture.complete && !picture.naturalWidth) unlessThere(picture.currentSrc, leaveOut);
+  if (picture.complete && !picture.naturalWidth) replaceIfMissing(picture.currentSrc, leaveOut);
   else picture.onerror = leaveOut;
 }
 
@@ -65,7 +65,7 @@ window.send = async (form, body, note) => {
 };
 
 /** Shows a short message for three seconds. */
-function say(text) {
+function showNote(text) {
   const note = document.createElement('p');
   note.className = 'said';
   note.role = 'status';
@@ -83,9 +83,9 @@ for (const link of document.querySelectorAll('[data-copy]')) {
     }
     try {
       await navigator.clipboard.writeText(link.href);
-      say(inWords('Link copied', 'Enlace copiado'));
+      showNote(inWords('Link copied', 'Enlace copiado'));
     } catch {
-      say(notSent());
+      showNote(notSent());
     }
   });
 }
@@ -94,7 +94,7 @@ for (const link of document.querySelectorAll('[data-copy]')) {
  * Opens a dialog and returns a function that closes it. Visitors can also close it with its cross, a tap outside or the
  * Escape key. The focus then returns to where it was.
  */
-function open(layer, onClose = () => undefined) {
+function openDialog(layer, onClose = () => undefined) {
   const before = document.activeElement;
   // Makes the rest of the page inert, so that the Tab key stays within the dialog.
   const behind = [...layer.parentElement.children].filter((one) => one !== layer && !one.inert);
@@ -118,36 +118,36 @@ function open(layer, onClose = () => undefined) {
 }
 
 /** Plays videos in a dialog. The addresses of the players come from the page’s settings, not from the link. */
-const cinema = document.querySelector('#modal-video');
+const videoDialog = document.querySelector('#modal-video');
 for (const mark of document.querySelectorAll('[data-film]')) {
   mark.addEventListener('click', (event) => {
     const [, service, id] = /^(youtube|vimeo)_([\w-]+)$/.exec(mark.dataset.film) ?? [];
     const player = document.querySelector(`meta[name="${service}-player"]`)?.content;
-    if (!player || !cinema) return;
+    if (!player || !videoDialog) return;
     event.preventDefault();
     const frame = document.createElement('iframe');
     frame.src = `${player}/${id}`;
     frame.allow = 'autoplay; fullscreen; picture-in-picture';
     frame.title = inWords('Video', 'Vídeo');
-    const place = cinema.querySelector('.embed-container');
+    const place = videoDialog.querySelector('.embed-container');
     place.replaceChildren(frame);
-    open(cinema, () => place.replaceChildren());
+    openDialog(videoDialog, () => place.replaceChildren());
   });
 }
 
 /** Replaces a link to a social media account with its latest posts when the visitor scrolls near the link. */
-const timelines = new IntersectionObserver(
+const feedObserver = new IntersectionObserver(
   (seen) => {
     const near = seen.find(({ isIntersecting }) => isIntersecting);
     if (!near) return;
-    timelines.disconnect();
+    feedObserver.disconnect();
     const script = document.createElement('script');
     script.src = near.target.dataset.widgets;
     document.head.append(script);
   },
   { rootMargin: '400px' },
 );
-for (const link of document.querySelectorAll('[data-widgets]')) timelines.observe(link);
+for (const link of document.querySelectorAll('[data-widgets]')) feedObserver.observe(link);
 
 /** Returns a proof that a person is sending the form, if the site has a reCAPTCHA key. */
 function proof(action) {
@@ -159,19 +159,19 @@ function proof(action) {
 document.querySelector('[data-ready] .button-brand')?.removeAttribute('disabled');
 
 /** Lets visitors write to a member without seeing the member’s address. */
-const pop = document.querySelector('.contact-pop');
+const messageDialog = document.querySelector('.contact-pop');
 for (const card of document.querySelectorAll('a[targetid]')) {
   card.addEventListener('click', (event) => {
     event.preventDefault();
-    if (!pop) return;
-    const form = pop.querySelector('form');
+    if (!messageDialog) return;
+    const form = messageDialog.querySelector('form');
     const note = form.querySelector('[role="status"]');
     const name = card.querySelector('strong')?.textContent.trim();
-    pop.querySelector('strong').textContent = name
+    messageDialog.querySelector('strong').textContent = name
       ? `${inWords('Write to', 'Escribe a')} ${name}`
       : inWords('Write a message', 'Escribe un mensaje');
     note.textContent = '';
-    const close = open(pop);
+    const close = openDialog(messageDialog);
     form.onsubmit = async (submitted) => {
       submitted.preventDefault();
       const button = form.querySelector('.button-brand');
@@ -179,14 +179,14 @@ for (const card of document.querySelectorAll('a[targetid]')) {
       try {
         const body = new URLSearchParams({
           u: card.getAttribute('targetid'),
-          c: pop.dataset.club,
+          c: messageDialog.dataset.club,
           recaptchaToken: await proof('ContactUser'),
           dataMap: JSON.stringify(Object.fromEntries(new FormData(form))),
         });
         await send(form, body, note);
         form.reset();
         close();
-        say(inWords('Your message is on its way.', 'Tu mensaje está en camino.'));
+        showNote(inWords('Your message is on its way.', 'Tu mensaje está en camino.'));
       } catch {
         note.textContent = notSent();
       }

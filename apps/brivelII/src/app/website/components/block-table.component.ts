@@ -122,9 +122,11 @@ export class BlockTableComponent {
   }
 
   protected setCellText(row: number, column: number, text: string): void {
-    const data = this.changedTable().data.map((cells, rowIndex) =>
-      rowIndex === row ? cells.map((cell, columnIndex) => (columnIndex === column ? text : cell)) : cells,
-    );
+    const data = this.changedTable().data.map((cells) => [...cells]);
+    const changedRow = data[row];
+    if (!changedRow) return;
+
+    changedRow[column] = text;
     this.changeTable({ ...this.changedTable(), data });
   }
 

@@ -96,8 +96,8 @@ export class ReelRowComponent {
   private readonly settings = toSignal(inject(SiteSettingsService).getViewSiteSettings());
   private readonly pages = toSignal(inject(WebPagesService).getViewAllPages());
   private readonly page = computed(() => {
-    const url = withoutLeadingSlash(this.reel().pageUrl);
-    return this.pages()?.find((one) => withoutLeadingSlash(one.url) === url);
+    const pageUrl = withoutLeadingSlash(this.reel().pageUrl);
+    return this.pages()?.find(({ url }) => withoutLeadingSlash(url) === pageUrl);
   });
   protected readonly pictureUrl = computed(() =>
     featureImageUrl(this.reel(), this.page(), this.settings()?.defaultHeaderImage),

@@ -25,6 +25,9 @@ const SCRIPTS_SETTLE_MS = 500;
 /** If the frame is still empty after this time, the page is rendered again. In milliseconds. */
 const RETRY_DELAY_MS = 5000;
 
+/** Marks a shared part that the frame has requested, but not received yet. */
+const NOTHING_SENT_YET = '-';
+
 /** A preview of a page of the club's website. Links open within the frame. */
 @Component({
   selector: 'app-site-preview',
@@ -116,7 +119,7 @@ export class SitePreviewComponent {
       await this.followLink(address);
     } else if (text.includes('{"partial"')) {
       const { partial: path } = JSON.parse(text) as { partial: string };
-      await this.sendPartial(path);
+      await this.renderRequestedPartial(path);
     } else if (text.includes('doneScripts')) {
       setTimeout(() => this.sendToFrame({ ready: 'ready' }), SCRIPTS_SETTLE_MS);
     } else if (text.includes('overlayHidden')) {
@@ -128,13 +131,13 @@ export class SitePreviewComponent {
     }
   }
 
-  private async sendPartial(path: string): Promise<void> {
-    // This value differs from every part, so `sendChangedPartials` sends the part as soon as it is rendered.
-    this.partialsSent.set(path, '-');
+  /** Renders a part that the frame needs. `sendChangedPartials` sends it as soon as it is ready. */
+  private async renderRequestedPartial(path: string): Promise<void> {
+    this.partialsSent.set(path, NOTHING_SENT_YET);
     const failureReasons = await this.renderPartialService.renderPartials([path]);
     if (failureReasons.size) {
-      // Send an empty part, so that the frame can show the rest of the page.
-      this.sendToFrame({ part: { path, html: '' } });
+      const emptyPart = { path, html: '' };
+      this.sendToFrame({ part: emptyPart });
     }
   }
 

@@ -60,11 +60,12 @@ export class SiteEventsService {
     const labels = await waitForData(this.labels.allContactLabels, 'The teams');
     const teamsBelow = this.labels.findSubLabels(contactLabelId);
     if (teamsBelow.length) {
-      const idsBelow = teamsBelow.flatMap((team) =>
-        this.labels.allSeasonMatchingContactLabelsIds(team.contactLabelId, true),
+      const sectionAndTeamIds = [contactLabelId, ...teamsBelow.map((team) => team.contactLabelId)];
+      const currentOnly = true;
+      const matchingIds = sectionAndTeamIds.flatMap((id) =>
+        this.labels.allSeasonMatchingContactLabelsIds(id, currentOnly),
       );
-      const ownIds = this.labels.allSeasonMatchingContactLabelsIds(contactLabelId, true);
-      return [...new Set([...idsBelow, ...ownIds, contactLabelId])];
+      return [...new Set([...matchingIds, contactLabelId])];
     }
 
     const otherSeasonId = otherSeasonIdOf(contactLabelId, labels);
@@ -91,14 +92,25 @@ function otherSeasonIdOf(contactLabelId: number, labels: readonly ContactLabel[]
  * a time is past once it has a score or its day is over.
  */
 export function splitMatches(events: readonly EventFixture[], now: number): Matches {
-  const hasTime = (event: EventFixture) => event.matchTime > 0;
-  const isPast = (event: EventFixture) => {
-    const hasBegun = eventStart(event) < now;
-    return hasBegun && (hasTime(event) || hasScore(event) || !isUpcoming(event, now));
-  };
-  const isFixture = (event: EventFixture) =>
-    hasTime(event) ? event.matchTime >= now - HOUR_MS : !isPast(event);
-  return { fixtures: events.filter(isFixture), results: events.filter(isPast).reverse() };
+  const fixtures = events.filter((event) => isFixture(event, now));
+  const results = events.filter((event) => isResult(event, now));
+  return { fixtures, results: results.reverse() };
+}
+
+function isFixture(event: EventFixture, now: number): boolean {
+  const hasTime = event.matchTime > 0;
+  const oneHourAgo = now - HOUR_MS;
+  return hasTime ? event.matchTime >= oneHourAgo : !isResult(event, now);
+}
+
+function isResult(event: EventFixture, now: number): boolean {
+  const hasBegun = eventStart(event) < now;
+  if (!hasBegun) return false;
+
+  // A match without a time begins at midnight, but may still be played later on that day.
+  const hasTime = event.matchTime > 0;
+  const isDayOver = !isUpcoming(event, now);
+  return hasTime || hasScore(event) || isDayOver;
 }
 
 /** Whether the club's events have their own pages. */

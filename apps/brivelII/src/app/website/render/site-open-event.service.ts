@@ -125,9 +125,11 @@ export class SiteOpenEventService {
     const venue = event.locationAddress;
     if (!venue || !isUpcoming(event)) return undefined;
 
+    const hasCoordinates = !!venue.latitude && !!venue.longitude;
     // With a key, Google Maps also finds venues by their postal address.
-    const canShowMap = (venue.latitude && venue.longitude) || Environment.googleMapsApiKey;
-    return canShowMap ? this.eventUtils.setUpTheMap(venue, false, club) : undefined;
+    const canFindByAddress = !!Environment.googleMapsApiKey;
+    const isSmall = false;
+    return hasCoordinates || canFindByAddress ? this.eventUtils.setUpTheMap(venue, isSmall, club) : undefined;
   }
 
   private async loadCompetition({ competitionId }: EventFixture): Promise<Competition | undefined> {
@@ -148,7 +150,7 @@ export class SiteOpenEventService {
 /** The ids of the club's scorers, with one entry for each goal. */
 function scorerIdsOf({ statistics }: EventFixture): number[] {
   const goals = sortByMinute(statistics ?? []).filter(isGoal);
-  return goals.flatMap(({ userAccountId }) => userAccountId || []);
+  return goals.map(({ userAccountId }) => userAccountId).filter((id): id is number => !!id);
 }
 
 const hideUnlessAgreed = (contact: Contact | undefined): Contact | undefined =>

@@ -43,16 +43,14 @@ export function analyticsScript({ googleAnalyticsId, googleAnalyticsUA }: SiteSe
   const isValidId = /^[\w-]+$/.test(id);
   if (!isValidId) return '';
 
-  const versionNote = googleAnalyticsId ? '27/6 ' : '';
-  // Clubs with an old "UA" id count their visitors without cookies.
-  const cookieSetting = googleAnalyticsId
-    ? ''
-    : `gtag('consent','default',{'ad_storage': 'denied','analytics_storage': 'denied'});`;
+  const isUniversalAnalytics = !googleAnalyticsId;
+  const tagName = isUniversalAnalytics ? 'Google Analytics' : '27/6 Google Analytics';
+  const denyCookies = "gtag('consent','default',{'ad_storage': 'denied','analytics_storage': 'denied'});";
   return [
-    ` <!-- Global site tag (gtag.js) - ${versionNote}Google Analytics -->`,
+    ` <!-- Global site tag (gtag.js) - ${tagName} -->`,
     `<script async src="https://www.googletagmanager.com/gtag/js?id=${id}"></script>`,
     '<script>window.dataLayer = window.dataLayer || [];function gtag(){dataLayer.push(arguments);}' +
-      `${cookieSetting}gtag('js', new Date());gtag('config', '${id}');</script>`,
+      `${isUniversalAnalytics ? denyCookies : ''}gtag('js', new Date());gtag('config', '${id}');</script>`,
     '',
   ].join('\n');
 }

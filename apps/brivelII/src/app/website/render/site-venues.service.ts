@@ -26,9 +26,10 @@ export class SiteVenuesService {
     const clubVenues = await this.events.getEventFixtureAddresses();
     if (!clubVenues) throw createLoadingError('The venues');
 
+    const isSmallMap = true;
     return shownVenueIds(data, clubVenues).flatMap((id) => {
       const venue = clubVenues.find(({ addressId }) => addressId === id);
-      return venue ? [{ ...venue, mapUrl: this.eventUtils.setUpTheMap(venue, true, club) }] : [];
+      return venue ? [{ ...venue, mapUrl: this.eventUtils.setUpTheMap(venue, isSmallMap, club) }] : [];
     });
   }
 }

@@ -111,7 +111,8 @@ export class LatestNewsComponent extends SitePartComponent {
     const isBrivelSite = club.dravoVoucherId === Environment.brivelDravoVoucherId;
     if (!isBrivelSite || !this.writer.canEditSite(club)) return;
 
-    const news = await this.webDataService.latestNews(this.siteSettings(), true);
+    const withDescriptions = true;
+    const news = await this.webDataService.latestNews(this.siteSettings(), withDescriptions);
     const siteUrl = Environment.publicSite || publicPageUrl(club, '').replace(/\/$/, '');
     await this.writer.writeFile(club, 'homeBlog22.html', blogSlidesHtml(news, siteUrl));
   }
