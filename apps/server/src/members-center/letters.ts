@@ -50,7 +50,8 @@ const createInvitation =
   ({ name, address, club, from, link, isForReader, children }: Invitation) => {
     const { hello, first, second, details, detailsOf } = invitationTexts[language];
     // Text messages only contain one short sentence.
-    if (!address.includes('@')) return { subject: '', text: `${text(from, club)} ${link}` };
+    const isTextMessage = !address.includes('@');
+    if (isTextMessage) return { subject: '', text: `${text(from, club)} ${link}` };
     const action = isForReader ? details : detailsOf(children.join(', '));
     const lines = [hello(name), first(club), second, `${action}: ${link}`];
     return { subject: subject(club), text: lines.join('\n\n') };

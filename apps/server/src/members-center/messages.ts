@@ -18,10 +18,10 @@ export const messageHandlers: Pick<
   sendEmailTemplate: ({ userAccountIds, emailSubject: subject, emailText: text }, session) => {
     refuseUnless(session.isAdministrator, 'Only administrators can do this');
     refuseUnless(subject.trim() && text.trim(), 'An email needs a subject and a text');
-    const readers = membersAmong(userAccountIds, session);
-    const choice = { unlessStopped: 'stopBrivelMailTimestamp' } as const;
-    const emailedUserAccountIds = sendLetter(session, readers, freeTextLetter, { subject, text }, choice);
-    storeLetter(session, { to: readers, reached: emailedUserAccountIds, subject, text });
+    const memberIds = membersAmong(userAccountIds, session);
+    const options = { unlessStopped: 'stopBrivelMailTimestamp' } as const;
+    const emailedUserAccountIds = sendLetter(session, memberIds, freeTextLetter, { subject, text }, options);
+    storeLetter(session, { to: memberIds, reached: emailedUserAccountIds, subject, text });
     return emailedUserAccountIds.length ? { emailedUserAccountIds } : {};
   },
 };
@@ -32,12 +32,14 @@ export function notifyMembers(
   userAccountIds: readonly (UntrustedId | number)[],
   directMessage: { message: string; targetUrl?: string | undefined },
 ): number {
-  const members = reachableMembersAmong(session, userAccountIds).map(({ userAccountId }) => userAccountId);
-  const readers = recipientsOf(session, members);
-  for (const reader of readers) {
-    reader.notify('created', { contentType: 'DirectMessage', directMessage });
+  const reachableMembers = reachableMembersAmong(session, userAccountIds);
+  const memberIds = reachableMembers.map(({ userAccountId }) => userAccountId);
+  const recipients = recipientsOf(session, memberIds);
+  for (const recipient of recipients) {
+    recipient.notify('created', { contentType: 'DirectMessage', directMessage });
   }
-  return new Set(readers.flatMap(({ concernedUserIds }) => concernedUserIds)).size;
+  const reachedIds = new Set(recipients.flatMap(({ concernedUserIds }) => concernedUserIds));
+  return reachedIds.size;
 }
 
 /** The accepted members among these ids, each of them once. */

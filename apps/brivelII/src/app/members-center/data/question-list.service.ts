@@ -22,7 +22,9 @@ export class QuestionListService {
    */
   liveState({ clubOption, isLive }: RegistrationOption, club: ClubRecord): boolean | undefined {
     if (clubOption) return clubOption.isLive;
-    return isTemplateClub(club) ? !!isLive : undefined;
+
+    const canSwitchSuggestions = isTemplateClub(club);
+    return canSwitchSuggestions ? !!isLive : undefined;
   }
 
   /** Adds a suggested question to those of the club. */

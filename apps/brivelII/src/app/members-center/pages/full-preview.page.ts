@@ -57,7 +57,7 @@ const createFormRow = (label: string, text: string, theControl: string): SampleR
   command: { action: 'PARENTWRITE', data: { theString: text, theForm: 'myDetailsForm', theControl } },
 });
 
-/** A team's code is its id as a number with this base. */
+/** A team's code is its id, written in base 29. */
 const TEAM_CODE_BASE = 29;
 const SEARCH_TIMEOUT_MS = 30_000;
 /** How long the frame shows an empty page before the next one. */

@@ -64,8 +64,8 @@ export class LogOutService {
     if (!isConfirmed) return;
 
     stopAskingAboutChanges();
-    // The reload removes the person's data from memory, even if the welcome page can't be downloaded.
     const showToast = true;
+    // The reload removes the person's data from memory, even if the welcome page can't be downloaded.
     const reloadSoon = () => setTimeout(forceReload, RELOAD_DELAY_MS);
     await this.logOutAndOpenWelcomePage(showToast).finally(reloadSoon);
   }

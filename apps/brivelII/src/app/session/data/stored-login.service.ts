@@ -230,8 +230,9 @@ export class StoredLoginService {
   }
 
   private async deleteDraftsOfOthers(userAccountId: number): Promise<void> {
-    const author = await this.takeStoredValue<number>(draftAuthorIdKey);
-    if (author && author !== userAccountId) {
+    const authorId = await this.takeStoredValue<number>(draftAuthorIdKey);
+    const isOtherAuthor = !!authorId && authorId !== userAccountId;
+    if (isOtherAuthor) {
       sessionStorage.removeItem(draftStorageKeys.news);
       await undefinedOnError(this.storage.remove(draftStorageKeys.post));
     }
@@ -291,11 +292,13 @@ export class StoredLoginService {
 
   /** Returns the stored login details. If there are none, `userAccountId` is 0. */
   private async readDetails(): Promise<LoginDetails> {
-    if (this.isNative) {
-      const record = await undefinedOnError(this.readNativeRecord());
-      if (record?.userAccountId && record.userHash) return { ...noLoginDetails, ...record };
-    }
+    const nativeRecord = this.isNative ? await undefinedOnError(this.readNativeRecord()) : undefined;
+    const isNativeRecordComplete = !!nativeRecord?.userAccountId && !!nativeRecord.userHash;
+    return isNativeRecordComplete ? { ...noLoginDetails, ...nativeRecord } : this.readSeparateDetails();
+  }
 
+  /** Reads the login details that are stored under a key for each field. */
+  private async readSeparateDetails(): Promise<LoginDetails> {
     const values = await undefinedOnError(Promise.all(loginDetailKeys.map((key) => this.storage.get(key))));
     const [userAccountId, userHash = '', lastClubCode = '', noPushTokens, isAdminTest] = values ?? [];
     return {

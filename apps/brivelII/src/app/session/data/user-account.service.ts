@@ -867,7 +867,8 @@ export class UserAccountService {
   private async openPageAfterSignIn(): Promise<void> {
     const { returnUrl } = this.router.routerState.snapshot.root.queryParams;
     const wantedPage = inAppPath(returnUrl);
-    if (wantedPage && !visitorPages.test(wantedPage)) {
+    const isForMembers = !!wantedPage && !visitorPages.test(wantedPage);
+    if (isForMembers) {
       await this.navigation.navigateRoot(wantedPage, forwardNavigation);
     } else if (!this.justRegistered) {
       const { club } = this.clubService.getCurrentClub();
@@ -1001,8 +1002,9 @@ export class UserAccountService {
     );
     const timeout = timer(CONNECTION_WARNING_DELAY_MS).pipe(map(() => false));
     const hasConnected = await firstValueFrom(race(connectionOpened, timeout));
-    if (hasConnected || sessionNumber !== this.sessionNumber) return;
-    if (location.pathname.includes('app/join')) return;
+    const hasSessionEnded = sessionNumber !== this.sessionNumber;
+    const isJoiningClub = location.pathname.includes('app/join');
+    if (hasConnected || hasSessionEnded || isJoiningClub) return;
 
     const openAlert = await this.alerts.getTop();
     if (openAlert) return;

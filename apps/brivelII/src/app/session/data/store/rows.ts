@@ -102,11 +102,13 @@ function removeUnwantedFieldsOfInvitee(invitee: Fields): Fields {
 export function mergeRow(storedRow: Fields, newRow: Fields): Fields {
   const { eventUsersData: newInvitees, ...newFields } = newRow;
   const mergedRow = { ...storedRow, ...newFields };
-  const replacesInvitees = !!storedRow['eventUsersData'] && !!newInvitees;
-  if (replacesInvitees) {
+  if (hasManyInvitees(storedRow)) return omitFields(mergedRow, ['eventUsersData']);
+
+  const areInviteesStored = !!storedRow['eventUsersData'];
+  if (areInviteesStored && newInvitees) {
     mergedRow['eventUsersData'] = newInvitees;
   }
-  return hasManyInvitees(storedRow) ? omitFields(mergedRow, ['eventUsersData']) : mergedRow;
+  return mergedRow;
 }
 
 /** Returns an event without its invitees if these are too many to be stored. */
