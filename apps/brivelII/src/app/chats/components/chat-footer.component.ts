@@ -190,13 +190,13 @@ export class ChatFooterComponent {
     };
     return this.sheet.openActionSheet({
       purpose: 'Upload to Chat',
-      ids: { currentChatId: this.conversationId(), currentClubName: this.currentClub().club },
+      targetIds: { currentChatId: this.conversationId(), currentClubName: this.currentClub().club },
       event,
       fileInput,
       insertText: appendText,
       currentClub: this.currentClub(),
       unsentText: this.typedText() + this.preText(),
-      textCallback: appendMarkup,
+      insertMarkup: appendMarkup,
       onPollPosted: () => this.pollSent.emit(),
       onClubDocument: (document) => this.attachClubDocument(document),
     });

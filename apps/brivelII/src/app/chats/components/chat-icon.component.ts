@@ -20,7 +20,7 @@ import { EMPTY, type Observable, switchMap } from 'rxjs';
       <app-contact-label-icon [contactLabel]="label" />
     } @else if (conversation().noImageContact; as contact) {
       <app-user-image [contact]="contact" />
-    } @else if (!hasOwnPicture()) {
+    } @else if (!hasUploadedPicture()) {
       <span class="avatar" aria-hidden="true" [style.--hue]="backgroundHue()">
         @if (conversation().imageData; as picture) {
           <img alt="" [src]="picture" />
@@ -81,7 +81,7 @@ export class ChatIconComponent {
     const displayedLabelId = onlyLabelId ?? eventFixture?.contactLabelIds?.[0];
     return this.labels()?.find(({ contactLabelId }) => contactLabelId === displayedLabelId);
   });
-  protected readonly hasOwnPicture = computed(() => {
+  protected readonly hasUploadedPicture = computed(() => {
     const { image } = this.conversation();
     return !!image && image !== 'groupHTML';
   });

@@ -100,9 +100,9 @@ export class PollMessageComponent {
     event.stopPropagation();
     if (this.dependantsInChat().length) {
       const changedVotes = await this.askForFamilyVotes(event, option);
-      await Promise.all(changedVotes.map((vote) => this.saveVote(option, vote)));
+      await Promise.all(changedVotes.map((vote) => this.saveFamilyVote(option, vote)));
     } else {
-      await this.answerForOneself(option, !option.checked);
+      await this.saveOwnVote(option, !option.checked);
     }
   }
 
@@ -124,9 +124,12 @@ export class PollMessageComponent {
     return changedVotes;
   }
 
-  private async saveVote(option: PollAnswerOption, { userAccountId, checked }: MemberVote): Promise<void> {
+  private async saveFamilyVote(
+    option: PollAnswerOption,
+    { userAccountId, checked }: MemberVote,
+  ): Promise<void> {
     if (userAccountId === this.ownUserAccountId()) {
-      await this.answerForOneself(option, checked);
+      await this.saveOwnVote(option, checked);
     } else {
       const answer = this.createAnswer(option, userAccountId);
       await this.savePollAnswer({ ...answer, checked, dependantAnswer: true });
@@ -143,7 +146,7 @@ export class PollMessageComponent {
     await this.modals.open(pollDetails, { poll, usersMap: this.usersMap() }, modalStyle);
   }
 
-  private async answerForOneself(option: PollAnswerOption, checked: boolean): Promise<void> {
+  private async saveOwnVote(option: PollAnswerOption, checked: boolean): Promise<void> {
     const ownId = this.ownUserAccountId();
     if (checked) {
       await this.savePollAnswer({ ...this.createAnswer(option, ownId), checked });

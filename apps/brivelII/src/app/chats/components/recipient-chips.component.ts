@@ -4,7 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import {
   isChat,
-  isLabel,
+  isTeamOrGroup,
   recipientKey,
   recipientName,
   removeRecipient,
@@ -107,7 +107,7 @@ export class RecipientChipsComponent {
 
   protected iconOf(recipient: Recipient): string {
     if (isChat(recipient)) return 'chatbubbles';
-    if (isLabel(recipient)) return recipient.displayTeam ? 'shirt' : 'people';
+    if (isTeamOrGroup(recipient)) return recipient.displayTeam ? 'shirt' : 'people';
     return 'person';
   }
 

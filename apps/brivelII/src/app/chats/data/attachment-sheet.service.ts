@@ -38,7 +38,7 @@ import { PollsService } from './polls.service';
 export interface AttachmentOptions {
   purpose: 'Upload to Chat' | 'Attach to Email' | 'Add to Post';
   /** The chat, post or folder to which the files are added. */
-  ids: TargetIds;
+  targetIds: TargetIds;
   /** The page's hidden file input. The page passes the selected files to `AttachmentPickerService.fileSelected()`. */
   fileInput: HTMLInputElement;
   currentClub: ClubRecord;
@@ -51,7 +51,7 @@ export interface AttachmentOptions {
   /** The text that the person has typed so far. */
   unsentText?: string;
   /** Receives HTML that is sent together with the typed text, such as a GIF or a link. */
-  textCallback?: (markup: string) => void;
+  insertMarkup?: (markup: string) => void;
   onPollPosted?: () => void;
   /** Receives a document of the club, or "explain" if the club doesn't use documents yet. */
   onClubDocument?: (document: FolderFile | 'explain') => void;
@@ -111,22 +111,22 @@ export class AttachmentSheetService {
   }
 
   /** Takes a photo. Android may close the app while the camera is open, so the chat's id is stored first. */
-  async openCamera(ids: TargetIds): Promise<void> {
-    await this.storage.set(PHOTO_CHAT_KEY, JSON.stringify(ids)).catch(() => undefined);
+  async openCamera(targetIds: TargetIds): Promise<void> {
+    await this.storage.set(PHOTO_CHAT_KEY, JSON.stringify(targetIds)).catch(() => undefined);
     try {
-      await this.takePicture(ids);
+      await this.takePicture(targetIds);
     } finally {
       await this.storage.remove(PHOTO_CHAT_KEY);
     }
   }
 
-  async takePicture(ids: TargetIds): Promise<void> {
+  async takePicture(targetIds: TargetIds): Promise<void> {
     const isAllowed = await this.camera.requestPermissions();
     if (!isAllowed) {
       await this.alerts.showMessage('attach.limited', 'attach.limitedText');
     }
     const photos = await this.camera.takePhoto();
-    this.picker.fileSelected(ids, photos);
+    this.picker.fileSelected(targetIds, photos);
   }
 
   /**
@@ -144,14 +144,14 @@ export class AttachmentSheetService {
     }
   }
 
-  async openGiphySearch(currentUnsent: string, textCallback: (markup: string) => void): Promise<void> {
+  async openGiphySearch(currentUnsent: string, insertMarkup: (markup: string) => void): Promise<void> {
     const result = await this.modals.open(gifSearch, { currentUnsent });
     if (!result) return;
 
     const { title, images } = result.giphy;
     const source = escapeMarkup(images.downsized_medium.url);
     const description = escapeMarkup(title);
-    textCallback(
+    insertMarkup(
       `<img class="brivelPureImage" style="max-width: 100%;" src="${source}" alt="${description}">`,
     );
   }
@@ -205,7 +205,7 @@ export class AttachmentSheetService {
   }
 
   /** For support staff: inserts a link to a page of the app. */
-  async sendBrivelLinks(unsentText: string, textCallback: (markup: string) => void): Promise<void> {
+  async sendBrivelLinks(unsentText: string, insertMarkup: (markup: string) => void): Promise<void> {
     const alert = await this.alerts.create({
       header: 'attach.link.header',
       message: 'attach.link.explain',
@@ -234,13 +234,13 @@ export class AttachmentSheetService {
       await this.toasts.presentToast('attach.link.onlyOne');
       return;
     }
-    textCallback(
+    insertMarkup(
       `<a class="internalLink supportLink" data-href="${escapeMarkup(link)}">${escapeMarkup(text)}</a>`,
     );
   }
 
   /** For support staff: inserts one of the assistant's prepared answers, or opens it to change it. */
-  async loadBotStuff({ event, insertText, textCallback }: AttachmentOptions): Promise<void> {
+  async loadBotStuff({ event, insertText, insertMarkup }: AttachmentOptions): Promise<void> {
     const intents = await this.loader.withLoader(() => this.bot.listIntents());
     if (!intents) return;
 
@@ -260,7 +260,7 @@ export class AttachmentSheetService {
       // The cards of an answer are HTML comments after its text.
       const [text = '', ...cards] = toChatMessage(intent).split(/(?=<!--)/);
       insertText?.(text.trim());
-      textCallback?.(cards.join(''));
+      insertMarkup?.(cards.join(''));
     }
     if (role === 'edit') {
       await this.editIntent(intent);
@@ -289,20 +289,20 @@ export class AttachmentSheetService {
   }
 
   private createMenuButtons(options: AttachmentOptions): MenuButton[] {
-    const { purpose, ids, fileInput, unsentText = '', textCallback, onClubDocument } = options;
+    const { purpose, targetIds, fileInput, unsentText = '', insertMarkup, onClubDocument } = options;
     const { isNative, name: platformName } = this.platform;
     const isTouchDevice = matchMedia('(pointer: coarse)').matches;
     const isEmail = purpose === 'Attach to Email';
     const isForOneChat = purpose === 'Upload to Chat' && !options.broadcast;
     const isSupportUser = this.account.isSupportUser();
-    const isSupportClub = ['support', 'brivel'].includes(ids.currentClubName ?? '');
+    const isSupportClub = ['support', 'brivel'].includes(targetIds.currentClubName ?? '');
 
     const buttons: MenuButton[] = [];
     const addButton = (text: string, icon: string, action: () => unknown) => {
       buttons.push({ text, icon, handler: () => void action() });
     };
     if (!isEmail && isTouchDevice && platformName !== 'ios') {
-      addButton('attach.takePhoto', 'camera', () => this.openCamera(ids));
+      addButton('attach.takePhoto', 'camera', () => this.openCamera(targetIds));
     }
     if (!isEmail && isSupportUser && !isTouchDevice && isSupportClub) {
       addButton('attach.botResponses', 'help-buoy-outline', () => this.loadBotStuff(options));
@@ -311,32 +311,34 @@ export class AttachmentSheetService {
       addButton(isNative ? 'attach.device' : 'attach.folders', 'folder', () => fileInput.click());
     }
     if (Environment.cloudDrive) {
-      addButton('attach.drive', 'cloud-outline', () => this.attachFromCloudDrive(ids));
+      addButton('attach.drive', 'cloud-outline', () => this.attachFromCloudDrive(targetIds));
     }
-    if (isForOneChat && textCallback) {
-      addButton('attach.gif', 'search', () => this.openGiphySearch(unsentText, textCallback));
+    if (isForOneChat && insertMarkup) {
+      addButton('attach.gif', 'search', () => this.openGiphySearch(unsentText, insertMarkup));
     }
     if (isForOneChat) {
-      addButton('createPoll.title', 'list', () => this.createPoll(ids.currentChatId, options.onPollPosted));
+      addButton('createPoll.title', 'list', () =>
+        this.createPoll(targetIds.currentChatId, options.onPollPosted),
+      );
     }
     if (onClubDocument) {
       addButton('attach.clubDocuments', 'folder', () =>
         this.attachClubDocument(options.currentClub, onClubDocument),
       );
     }
-    if (isSupportUser && ids.currentChatId) {
-      const conversationId = ids.currentChatId;
+    if (isSupportUser && targetIds.currentChatId) {
+      const conversationId = targetIds.currentChatId;
       addButton('attach.versions', 'people', () => this.chats.conversationsUsersAppVersions(conversationId));
     }
-    if (isSupportUser && textCallback) {
-      addButton('attach.link.title', 'link', () => this.sendBrivelLinks(unsentText, textCallback));
+    if (isSupportUser && insertMarkup) {
+      addButton('attach.link.title', 'link', () => this.sendBrivelLinks(unsentText, insertMarkup));
     }
     return buttons;
   }
 
-  private async attachFromCloudDrive(ids: TargetIds): Promise<void> {
+  private async attachFromCloudDrive(targetIds: TargetIds): Promise<void> {
     const files = await this.modals.open(cloudDrive, {}, bottomSheet);
-    this.picker.fileSelected(ids, files ?? []);
+    this.picker.fileSelected(targetIds, files ?? []);
   }
 
   private async attachClubDocument(

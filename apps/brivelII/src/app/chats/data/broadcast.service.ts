@@ -13,7 +13,7 @@ import type { Request } from '@common/wire/wire';
 import { ChatService } from './chat.service';
 import { ForwardService } from './forward.service';
 import { escapeTypedText, replaceItalicsIfNotUrlOrEmail } from './message-text';
-import { type ChatRecipient, existingChats, isLabel, type Recipient } from './recipients';
+import { type ChatRecipient, existingChats, isTeamOrGroup, type Recipient } from './recipients';
 
 const EMAIL_TEMPLATE = '/vel/templates/brivel/registration/broadcastEmail/broadcastEmail';
 /** A longer club name is shortened in the subject of an email. */
@@ -55,7 +55,7 @@ export class BroadcastService {
       recipients,
       playersOnly,
     );
-    const teams = recipients.filter(isLabel);
+    const teams = recipients.filter(isTeamOrGroup);
     const areMembersLoaded = !!this.forwarding.allClubsMembers.value;
     if (teams.length && !areMembersLoaded) return undefined;
 

@@ -4,7 +4,7 @@ import {
   archivedOrActiveChats,
   hasOnlyOwnBroadcasts,
   searchConversations,
-  tilesWithoutOpenChat,
+  tilesForEmptyPane,
 } from './chat-list';
 import { describeConversation, type DisplayContext } from './conversation-display';
 
@@ -93,7 +93,7 @@ test.each([
   [9, '8 7 6 5 4 3 2 1'],
 ])('shows the right tiles beside a list of %d chats', (count, places) => {
   const latest = Array.from({ length: count }, (_, at) => chat(at + 1));
-  const shown = tilesWithoutOpenChat(latest).map((tile) =>
+  const shown = tilesForEmptyPane(latest).map((tile) =>
     typeof tile === 'object' ? tile.conversationId : (tile ?? '-'),
   );
   expect(shown.join(' ')).toBe(places);

@@ -129,7 +129,7 @@ const MAX_CHATS_WITH_SUPPORT_TILE = 6;
  * The eight tiles that a wide screen shows while no chat is open: the latest chats, and buttons to start new ones. Empty
  * tiles are undefined.
  */
-export function tilesWithoutOpenChat(
+export function tilesForEmptyPane(
   latestChats: readonly Conversation[],
 ): (Conversation | ChatType | undefined)[] {
   const chatCount = latestChats.length;

@@ -51,11 +51,14 @@ const FULL_DATE_FORMAT = { weekday: 'long', day: 'numeric', month: 'long', year:
 const MAX_DAYS_WITH_WEEKDAY = 5;
 
 /** Finds this season's version of a team or group. Returns undefined if it was deleted. */
-function findCurrentLabel(contactLabelId: number, labels: readonly ContactLabel[]): ContactLabel | undefined {
+function findTeamOfCurrentSeason(
+  contactLabelId: number,
+  labels: readonly ContactLabel[],
+): ContactLabel | undefined {
   const label = labels.find((other) => other.contactLabelId === contactLabelId);
   if (!label) return undefined;
   if (isInCurrentSeason(label)) return isLive(label) ? label : undefined;
-  return label.newSeasonId ? findCurrentLabel(label.newSeasonId, labels) : undefined;
+  return label.newSeasonId ? findTeamOfCurrentSeason(label.newSeasonId, labels) : undefined;
 }
 
 /** Functions for chats, for lists of chats, and for pages that start a chat. */
@@ -188,7 +191,7 @@ export class ChatUtilsService {
   private async confirmSupportChat(user: CurrentUser): Promise<boolean> {
     // This waits for the person's rights, which may not be loaded right after the start.
     const isAdministrator = await this.rights.hasAnyRight('clubAdmin');
-    return isAdministrator || isWaiting(user) || this.supportQuestion.ask(this.supportContact);
+    return isAdministrator || isWaiting(user) || this.supportQuestion.confirmSupportChat(this.supportContact);
   }
 
   /**
@@ -199,7 +202,7 @@ export class ChatUtilsService {
     const { title, sentTo = [], chosen } = savedList;
     const teamIds = chosen?.teamIds ?? [];
     const labels = teamIds.length ? await firstDefinedValue(this.labels.allContactLabels) : [];
-    const teams = teamIds.flatMap((id) => findCurrentLabel(id, labels) ?? []);
+    const teams = teamIds.flatMap((id) => findTeamOfCurrentSeason(id, labels) ?? []);
     // If one of the teams no longer exists, the message goes to everybody who got the previous message to this list.
     const doAllTeamsExist = chosen && teams.length === teamIds.length;
     const members = await this.findMembers(doAllTeamsExist ? chosen.memberIds : sentTo);

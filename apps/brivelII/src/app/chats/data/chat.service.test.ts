@@ -548,7 +548,7 @@ it('reports whether a new device has loaded all chats, and can try again at once
   device.trouble('syncConversations', { refuse: 'Not now' });
   device.enter('saltmarsh');
   for (const expected of [false, true]) {
-    const isComplete = chats.isComplete();
+    const isComplete = chats.ensureAllChatsAreLoaded();
     await vi.advanceTimersByTimeAsync(expected ? 1000 : 8000);
     expect(await isComplete).toBe(expected);
   }

@@ -459,7 +459,7 @@ export class ChatService extends Sending {
     const temporaryChat = this.buildTemporaryConversation(request);
     const isIndividualChat = !request.conversationType;
     if (isIndividualChat) {
-      await this.stored.replace(NEW_CONVERSATION_ID, () => temporaryChat);
+      await this.stored.upsert(NEW_CONVERSATION_ID, () => temporaryChat);
     }
     try {
       return await this.requestConversation(request, temporaryChat, imageData);
@@ -496,7 +496,7 @@ export class ChatService extends Sending {
       localId: undefined,
     };
     const storedChat =
-      this.stored.get(conversationId) ?? (await this.stored.replace(conversationId, () => createdChat));
+      this.stored.get(conversationId) ?? (await this.stored.upsert(conversationId, () => createdChat));
     if (isNew && storedChat.conversationType === 'Group') {
       await this.finishNewGroup(storedChat, request, imageData);
     }

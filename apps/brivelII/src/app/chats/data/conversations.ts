@@ -148,8 +148,8 @@ export abstract class Conversations {
     this.store.isLoaded.pipe(filter((isLoaded) => !isLoaded)).subscribe(() => this.resetState());
     this.currentClubSubscribe();
     this.currentUserSubscribe();
-    this.clubsSubscribe();
-    this.connectionSubscribe();
+    this.reloadWhenClubsChange();
+    this.syncAfterInterruptions();
     this.stored.conversations.subscribe(() => this.updateNewMessageCount());
     this.openChatChecker(this.router.url);
     this.router.events
@@ -173,7 +173,7 @@ export abstract class Conversations {
   }
 
   /** Whether all chats are on the device. On a new device, this loads them first. */
-  async isComplete(): Promise<boolean> {
+  async ensureAllChatsAreLoaded(): Promise<boolean> {
     if (this.isListReady.value) return true;
 
     this.areChatsNeeded.next(true);
@@ -199,7 +199,7 @@ export abstract class Conversations {
 
   /** Stores a conversation. If there is already one with this id, the messages of both are kept. */
   async upsertConversation(conversation: Conversation): Promise<Conversation> {
-    return this.stored.replace(conversation.conversationId, () => conversation);
+    return this.stored.upsert(conversation.conversationId, () => conversation);
   }
 
   /** Reads the id of the open chat from the page's URL. */
@@ -231,7 +231,7 @@ export abstract class Conversations {
       await firstValueFrom(this.clubs.clubsSubscriber.pipe(filter((clubs) => clubs.length > 0)));
 
       const syncTimestamp = await this.chooseSyncTimestamp(full, lastDay);
-      const answer = this.loadChangesOnce(syncTimestamp, noDuplicates);
+      const answer = this.loadChangesOrReuseAnswer(syncTimestamp, noDuplicates);
       this.lastSyncFailed.next(false);
       const conversations = await answer;
       onResult?.(conversations);
@@ -256,7 +256,7 @@ export abstract class Conversations {
   }
 
   /** Loads the changes after a certain time. If the same changes were requested just before, it uses that answer. */
-  private loadChangesOnce(syncTimestamp: number, noDuplicates: boolean): Promise<Conversation[]> {
+  private loadChangesOrReuseAnswer(syncTimestamp: number, noDuplicates: boolean): Promise<Conversation[]> {
     const { syncedClubs, lastSync } = this;
     const hasJoinedClub = !!syncedClubs && this.clubCodes().some((code) => !syncedClubs.includes(code));
     // The chats of a new club may be older than the last sync.
@@ -306,7 +306,7 @@ export abstract class Conversations {
   async mergeConversations(conversations: readonly Conversation[]): Promise<Conversation[]> {
     return Promise.all(
       conversations.map((serverVersion) =>
-        this.stored.replace(serverVersion.conversationId, (storedVersion) =>
+        this.stored.upsert(serverVersion.conversationId, (storedVersion) =>
           mergeServerVersion(serverVersion, storedVersion),
         ),
       ),
@@ -465,7 +465,7 @@ export abstract class Conversations {
   }
 
   /** Loads the chats again when the person joins or leaves a club. */
-  private clubsSubscribe(): void {
+  private reloadWhenClubsChange(): void {
     this.clubs.clubsSubscriber
       .pipe(
         map(() => this.clubCodes().join()),
@@ -483,10 +483,10 @@ export abstract class Conversations {
   }
 
   /** Loads what was missed when the connection is restored, and when the person returns to the app. */
-  private connectionSubscribe(): void {
+  private syncAfterInterruptions(): void {
     const syncIfLoaded = () => {
       if (this.stored.isLoaded) {
-        runInBackground(this.syncAfterInterruption(), 'The chats');
+        runInBackground(this.loadMissedChanges(), 'The chats');
       }
     };
     const isConnected = this.wss.socketConnected.pipe(
@@ -508,7 +508,7 @@ export abstract class Conversations {
       });
   }
 
-  private async syncAfterInterruption(): Promise<void> {
+  private async loadMissedChanges(): Promise<void> {
     await this.wsSyncConversations();
     const unsentMessages = await this.stored.loadUnsentOfAllTabs();
     this.sendUnsentMessages(unsentMessages);
@@ -654,7 +654,7 @@ function mergeServerVersion(
   const storedEntry = storedVersion.userConversationData;
   if (!storedEntry || !serverEntry) return merged;
 
-  merged.userConversationData = latestReceipts(serverEntry, storedEntry);
+  merged.userConversationData = mergeReceipts(serverEntry, storedEntry);
   const hasReadMoreHere = storedEntry.viewedId > serverEntry.viewedId;
   if (hasReadMoreHere) {
     // The server has counted messages as unread that the person has already read on this device.
@@ -678,7 +678,7 @@ function isSameMessage(
 }
 
 /** Combines what the server and this device know about the messages that the person has received and read. */
-function latestReceipts(serverEntry: ConversationUser, storedEntry: ConversationUser): ConversationUser {
+function mergeReceipts(serverEntry: ConversationUser, storedEntry: ConversationUser): ConversationUser {
   const entry = { ...serverEntry };
   if (storedEntry.viewedId > serverEntry.viewedId) {
     entry.viewedId = storedEntry.viewedId;

@@ -42,7 +42,7 @@ export class FilesFirstService {
    * Waits until the files of earlier messages in the chat are sent, or until this takes too long. Returns undefined if
    * there is nothing to wait for.
    */
-  earlierFilesSent({ conversationId, sentLocal }: MessageKey): Promise<unknown> | undefined {
+  waitForEarlierFiles({ conversationId, sentLocal }: MessageKey): Promise<unknown> | undefined {
     const waits: Promise<unknown>[] = [];
     for (const [waitIsOver, pendingMessage] of this.pendingMessages) {
       const isSameChat = pendingMessage.conversationId === conversationId;

@@ -16,9 +16,9 @@ import { ChatService } from './chat.service';
 import {
   type ChatRecipient,
   existingChats,
-  isLabel,
+  findMembersOfTeams,
   isPerson,
-  membersOfLabels,
+  isTeamOrGroup,
   type Recipient,
 } from './recipients';
 
@@ -60,7 +60,7 @@ export class ForwardService {
 
   /** Loads the club's members again if the list is too old. No loading indicator is shown. */
   async refreshMembers(): Promise<void> {
-    const isCurrent = await this.hasCurrentMembers();
+    const isCurrent = await this.canUseLoadedMembers();
     if (!isCurrent) {
       await this.loadAllMembers();
     }
@@ -72,20 +72,20 @@ export class ForwardService {
     playersOnly = false,
   ): Promise<{ userAccounts: Contact[]; userAccountsFromPeople: Contact[] }> {
     const userAccountsFromPeople = recipients.filter(isPerson).map(({ contact }) => contact);
-    const teams = recipients.filter(isLabel);
+    const teams = recipients.filter(isTeamOrGroup);
     if (!teams.length) return { userAccounts: [], userAccountsFromPeople };
 
-    const isCurrent = await this.hasCurrentMembers();
+    const isCurrent = await this.canUseLoadedMembers();
     if (!isCurrent) {
       await this.loader.withLoader(() => this.loadAllMembers());
     }
     const members = this.allClubsMembers.value ?? [];
-    const userAccounts = membersOfLabels(members, teams, this.labels.flattenLabelTree(), playersOnly);
+    const userAccounts = findMembersOfTeams(members, teams, this.labels.flattenLabelTree(), playersOnly);
     return { userAccounts, userAccountsFromPeople };
   }
 
   /** Whether the list of members can still be used. Without a connection, an old list is better than none. */
-  private async hasCurrentMembers(): Promise<boolean> {
+  private async canUseLoadedMembers(): Promise<boolean> {
     if (!this.allClubsMembers.value) return false;
 
     const isRecent = this.membersLoadedAt > Date.now() - MEMBERS_CACHE_MS;
@@ -105,7 +105,7 @@ export class ForwardService {
     // Without the club's members, nobody in the chosen teams would get the message. The person has already seen the
     // error.
     const areMembersLoaded = !!this.allClubsMembers.value;
-    if (recipients.some(isLabel) && !areMembersLoaded) return false;
+    if (recipients.some(isTeamOrGroup) && !areMembersLoaded) return false;
 
     const memberIds = new Set(
       [...userAccounts, ...userAccountsFromPeople].map(({ userAccountId }) => userAccountId),

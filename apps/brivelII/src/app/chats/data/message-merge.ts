@@ -17,9 +17,9 @@ export function unionMessages(
   second: readonly ConversationMessage[],
 ): ConversationMessage[] {
   const union: ConversationMessage[] = [];
-  const positions = new MessagePositions();
+  const positions = new MessageIndexes();
   for (const message of [...first, ...second]) {
-    const index = positions.find(message);
+    const index = positions.findIndex(message);
     if (index === undefined) {
       positions.add(message, union.length);
       union.push(message);
@@ -34,11 +34,11 @@ export function unionMessages(
  * Finds the index of a message in a list. Unsent messages have no id yet, so they are found by their sender and local
  * time.
  */
-class MessagePositions {
+class MessageIndexes {
   private readonly indexById = new Map<number, number>();
   private readonly entriesBySentLocal = new Map<number, { message: ConversationMessage; index: number }[]>();
 
-  find(message: ConversationMessage): number | undefined {
+  findIndex(message: ConversationMessage): number | undefined {
     const { conversationMessageId, sentLocal } = message;
     const index = isSent(message) ? this.indexById.get(conversationMessageId) : undefined;
     if (index !== undefined) return index;
@@ -172,9 +172,9 @@ export function sortBySentAsc(messages: readonly ConversationMessage[]): Convers
     .filter(isSent)
     .sort((first, second) => first.conversationMessageId - second.conversationMessageId);
   const uniqueMessages: ConversationMessage[] = [];
-  const positions = new MessagePositions();
+  const positions = new MessageIndexes();
   for (const message of insertUnsentMessages(sentMessages, messages)) {
-    const isDuplicate = positions.find(message) !== undefined;
+    const isDuplicate = positions.findIndex(message) !== undefined;
     if (!isDuplicate) {
       positions.add(message, uniqueMessages.length);
       uniqueMessages.push(message);

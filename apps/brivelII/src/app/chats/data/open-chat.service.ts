@@ -49,10 +49,14 @@ export class OpenChatService {
   private readonly utils = inject(ChatUtilsService);
 
   /**
-   * Opens the chat with a member or a team. `message` is put into the text field. With `outside`, all open modals are
-   * closed first.
+   * Opens the chat with a member or a team. `message` is put into the text field. With `closesModals`, all open modals
+   * are closed first.
    */
-  async findAndOpenStandardChat(target: number | ContactLabel, outside = false, message = ''): Promise<void> {
+  async findAndOpenStandardChat(
+    target: number | ContactLabel,
+    closesModals = false,
+    message = '',
+  ): Promise<void> {
     if (typeof target !== 'number') {
       await this.searchChatsForTeamChat(target);
       return;
@@ -69,15 +73,15 @@ export class OpenChatService {
       await this.chats.prepareMessage(conversationId, message);
     }
     // A modal with unsaved changes may stay open.
-    const canLeave = !outside || (await this.modals.dismissAll());
+    const canLeave = !closesModals || (await this.modals.dismissAll());
     if (canLeave) {
       await this.openConversation(conversationId);
     }
   }
 
   /** Opens the chat with Brivel's support. `message` is put into the text field. */
-  openSupportChat(outside = true, message = ''): Promise<void> {
-    return this.findAndOpenStandardChat(this.clubs.SUPPORT_USER.userAccountId, outside, message);
+  openSupportChat(closesModals = true, message = ''): Promise<void> {
+    return this.findAndOpenStandardChat(this.clubs.SUPPORT_USER.userAccountId, closesModals, message);
   }
 
   /** Opens the page that the parameters describe. */
@@ -189,7 +193,7 @@ export class OpenChatService {
   /** Makes sure that all chats are on the device. If this fails, it shows an error and returns false. */
   private async loadAllChats(): Promise<boolean> {
     try {
-      const isComplete = await this.loader.withLoader(() => this.chats.isComplete());
+      const isComplete = await this.loader.withLoader(() => this.chats.ensureAllChatsAreLoaded());
       if (!isComplete) {
         void this.toasts.presentToast('chatsPage.notAnswered');
       }

@@ -1,7 +1,7 @@
 import { searchWordsOf } from '@app/shared/data/search-text';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import { expect, test } from 'vitest';
-import { commonSearchQuery, createMemberSearch, membersOfLabels, personRecipient } from './recipients';
+import { commonSearchQuery, createMemberSearch, findMembersOfTeams, personRecipient } from './recipients';
 
 const label = (contactLabelId: number, parentSectionContactLabelId = -1) =>
   ({ contactLabelId, parentSectionContactLabelId }) as ContactLabel;
@@ -24,7 +24,7 @@ test('a section includes everybody on its teams, except people who wait to be ac
     member(23, 2, { address: { waitingData: {}, acceptedById: -1 } }),
   ];
   const reached = (...chosen: ContactLabel[]) =>
-    membersOfLabels(members, chosen, labels).map(({ userAccountId }) => userAccountId);
+    findMembersOfTeams(members, chosen, labels).map(({ userAccountId }) => userAccountId);
   expect(reached(label(1))).toEqual([20, 30]);
   expect(reached(label(3), label(4))).toEqual([30, 40]);
 });

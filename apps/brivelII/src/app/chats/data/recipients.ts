@@ -23,10 +23,10 @@ export type ChatRecipient = Conversation & { sendTo: ConversationUser[] };
 export type Recipient = PersonRecipient | ContactLabel | ChatRecipient;
 
 export const isChat = (recipient: Recipient): recipient is ChatRecipient => 'conversationId' in recipient;
-export const isLabel = (recipient: Recipient): recipient is ContactLabel =>
+export const isTeamOrGroup = (recipient: Recipient): recipient is ContactLabel =>
   'contactLabelId' in recipient && !isChat(recipient);
 export const isPerson = (recipient: Recipient): recipient is PersonRecipient =>
-  !isChat(recipient) && !isLabel(recipient);
+  !isChat(recipient) && !isTeamOrGroup(recipient);
 
 /** The chats among the recipients, except one that is still being created on the server. */
 export const existingChats = (recipients: readonly Recipient[]): ChatRecipient[] =>
@@ -118,13 +118,13 @@ export function chatRecipient(conversation: Conversation, ownUserAccountId: numb
 
 export function recipientKey(recipient: Recipient): string {
   if (isChat(recipient)) return `chat ${recipient.conversationId}`;
-  if (isLabel(recipient)) return `label ${recipient.contactLabelId}`;
+  if (isTeamOrGroup(recipient)) return `label ${recipient.contactLabelId}`;
   return `person ${recipient.userAccountId}`;
 }
 
 export function recipientName(recipient: Recipient): string {
   if (isChat(recipient)) return recipient.title;
-  if (isLabel(recipient)) return recipient.name;
+  if (isTeamOrGroup(recipient)) return recipient.name;
   return fullName(recipient);
 }
 
@@ -134,7 +134,7 @@ export function removeRecipient(recipients: readonly Recipient[], removedRecipie
 }
 
 /** All members of the chosen teams and groups. A section includes all of its teams. */
-export function membersOfLabels(
+export function findMembersOfTeams(
   members: readonly Contact[],
   chosenLabels: readonly ContactLabel[],
   allLabels: readonly ContactLabel[],

@@ -229,8 +229,8 @@ export abstract class Sending extends Messages {
     if (conversation && !broadcast) {
       // If the message may have arrived already, it keeps its id, so that the server doesn't add it twice.
       const sendUuid = message.sendUuid ?? crypto.randomUUID();
-      this.showUnsentMessage({ ...formattedMessage, sendUuid }, conversation);
-      return this.sendAndUpdate(conversation.conversationId, readyMessage, sendUuid, bot);
+      this.addUnsentMessage({ ...formattedMessage, sendUuid }, conversation);
+      return this.sendAndShowResult(conversation.conversationId, readyMessage, sendUuid, bot);
     }
 
     const request = {
@@ -256,7 +256,7 @@ export abstract class Sending extends Messages {
   }
 
   /** Adds an unsent message to its conversation, and stores it on the device. */
-  private showUnsentMessage(message: ConversationMessage, { conversationId }: Conversation): void {
+  private addUnsentMessage(message: ConversationMessage, { conversationId }: Conversation): void {
     const unsentMessage = { ...message, pendingAttachments: [], sendFailed: undefined };
     // Nothing waits for the storage, because the person may close the app right after sending.
     runInBackground(this.stored.storeUnsentMessage(unsentMessage), 'The chats');
@@ -326,7 +326,7 @@ export abstract class Sending extends Messages {
     const message = previousAttempt ?? this.newMessage(POLL_TIME_MESSAGE, conversation);
     this.unfinishedPolls.set(conversationId, message);
     // The poll may be about files that are still being uploaded.
-    await this.filesFirst.earlierFilesSent(message);
+    await this.filesFirst.waitForEarlierFiles(message);
     const isCancelled = !this.unfinishedPolls.has(conversationId);
     if (isCancelled) return undefined;
 
@@ -523,7 +523,7 @@ export abstract class Sending extends Messages {
       const hasFilesToUpload = !!message.pendingAttachments?.length;
       const sending = hasFilesToUpload
         ? this.filesFirst.delayLaterMessages(message, this.sendMessageWithFiles(message))
-        : this.sendAndUpdate(message.conversationId, withServerAttachments(message));
+        : this.sendAndShowResult(message.conversationId, withServerAttachments(message));
       runInBackground(sending, 'The chats');
     }
   }
@@ -555,14 +555,14 @@ export abstract class Sending extends Messages {
    * Sends a message after all earlier ones, and shows the result in its conversation. If the server refuses the message,
    * it is marked as failed.
    */
-  private async sendAndUpdate(
+  private async sendAndShowResult(
     conversationId: number,
     message: ConversationMessage,
     uuid = message.sendUuid,
     bot?: BotOptions,
   ): Promise<SentMessage | undefined> {
     try {
-      const earlierFiles = this.filesFirst.earlierFilesSent(message);
+      const earlierFiles = this.filesFirst.waitForEarlierFiles(message);
       if (earlierFiles) {
         await earlierFiles;
       }

@@ -128,7 +128,7 @@ export class StoredConversationsService {
    * Stores a new version of a conversation, which `createVersion` makes from the current one. The messages of both
    * versions are kept.
    */
-  replace(
+  upsert(
     conversationId: number,
     createVersion: (currentVersion?: Conversation) => Conversation,
   ): Promise<Conversation> {
@@ -140,7 +140,7 @@ export class StoredConversationsService {
       const { messages } = stored.conversation;
       const newMessages = newVersion.messages.filter((message) => !messages.includes(message));
       if (newMessages.length) {
-        await this.mergeIntoPages(stored, newMessages, () => newVersion);
+        await this.addMessages(stored, newMessages, () => newVersion);
       } else {
         await this.saveConversation(stored, { ...newVersion, messages });
       }
@@ -202,7 +202,7 @@ export class StoredConversationsService {
     return this.runAfterPrevious(conversationId, async () => {
       const stored = this.storedConversations.get(conversationId);
       if (stored) {
-        await this.mergeIntoPages(stored, messages, change);
+        await this.addMessages(stored, messages, change);
       }
       return stored?.conversation;
     });
@@ -220,7 +220,7 @@ export class StoredConversationsService {
       const changedMessages = stored.conversation.messages.flatMap((message) => change(message) ?? []);
       if (changedMessages.length) {
         const replacesMessages = true;
-        await this.mergeIntoPages(stored, changedMessages, undefined, replacesMessages);
+        await this.addMessages(stored, changedMessages, undefined, replacesMessages);
       }
       return stored.conversation;
     });
@@ -249,7 +249,7 @@ export class StoredConversationsService {
         stored.conversation.messages.some((other) => !isSent(other) && unsentMessageKey(other) === uuid);
       if (isInConversation()) return false;
 
-      await this.mergeIntoPages(stored, [message]);
+      await this.addMessages(stored, [message]);
       if (isInConversation()) return true;
 
       // The conversation already has the sent version of this message, with which it was merged.
@@ -358,7 +358,7 @@ export class StoredConversationsService {
    * Adds messages to a conversation, and stores it. If a message already exists, the two versions are merged. With
    * `replacesMessages`, the new version replaces the old one completely.
    */
-  private async mergeIntoPages(
+  private async addMessages(
     stored: StoredConversation,
     newMessages: readonly ConversationMessage[],
     change?: ConversationChange,
@@ -376,7 +376,7 @@ export class StoredConversationsService {
     );
 
     const sentMessages = mergedMessages.filter(isSent);
-    const { pages, changedPages } = await this.mergePages(stored, sentMessages, replacesMessages);
+    const { pages, changedPages } = await this.addMessagesToPages(stored, sentMessages, replacesMessages);
     stored.pages = pages;
     const messages = messagesInMemory(pages, [
       ...otherUnsentMessages,
@@ -388,7 +388,7 @@ export class StoredConversationsService {
   }
 
   /** Adds sent messages to their pages. Returns all pages of the conversation, and those that have to be stored. */
-  private async mergePages(
+  private async addMessagesToPages(
     { conversation, pages: currentPages }: StoredConversation,
     sentMessages: readonly ConversationMessage[],
     replacesMessages: boolean,
@@ -401,7 +401,7 @@ export class StoredConversationsService {
     for (const [pageIndex, newMessages] of messagesByPage) {
       // There is no page yet if the messages are older than all others.
       const page = pages[pageIndex];
-      const newPages = await this.mergeIntoPage(conversationId, page, newMessages, replacesMessages);
+      const newPages = await this.addMessagesToPage(conversationId, page, newMessages, replacesMessages);
       changedPages.push(...newPages);
 
       // The new pages stay in memory only if the page that they replace is in memory, or else the page after them.
@@ -418,7 +418,7 @@ export class StoredConversationsService {
   }
 
   /** Adds messages to a page. Returns the new version of the page, or several pages if there are too many messages. */
-  private async mergeIntoPage(
+  private async addMessagesToPage(
     conversationId: number,
     page: MessagePage | undefined,
     newMessages: readonly ConversationMessage[],
@@ -491,8 +491,8 @@ export class StoredConversationsService {
     // When a draft is sent, it has to be removed from the device. Otherwise it would reappear after a restart.
     const isDraftChanged = DRAFT_FIELDS.some((field) => stored.draft[field] !== changed[field]);
     await Promise.all([
-      this.writePages(conversationId, changedPages),
-      this.writeUnsent(previous, current),
+      this.savePages(conversationId, changedPages),
+      this.saveUnsentMessages(previous, current),
       isDraftChanged ? this.storeDraft(conversationId) : undefined,
       this.store.updateStore({
         collectionName: StoreCollection.CONVERSATIONS,
@@ -501,7 +501,7 @@ export class StoredConversationsService {
     ]);
   }
 
-  private async writePages(conversationId: number, pages: MessagePage[]): Promise<void> {
+  private async savePages(conversationId: number, pages: MessagePage[]): Promise<void> {
     if (!pages.length) return;
 
     const rows = pages.map(({ firstMessageId, messages = [] }) => ({
@@ -512,7 +512,7 @@ export class StoredConversationsService {
   }
 
   /** Stores new unsent messages, and removes those that were sent or deleted. */
-  private async writeUnsent(previous: Conversation, current: Conversation): Promise<void> {
+  private async saveUnsentMessages(previous: Conversation, current: Conversation): Promise<void> {
     const collectionName = StoreCollection.UNSENT_MESSAGES;
     const previousMessages = previous.messages.filter((message) => !isSent(message));
     const currentMessages = current.messages.filter((message) => !isSent(message));

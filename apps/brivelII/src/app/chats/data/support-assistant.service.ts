@@ -64,7 +64,7 @@ export class SupportAssistantService {
   private readonly supportMessage = signal('');
   private readonly showSupportMessage = signal(false);
   /** A text below the messages that tells when the support staff will answer. */
-  readonly notice = computed(() => (this.showSupportMessage() ? this.supportMessage() : ''));
+  readonly supportHoursNotice = computed(() => (this.showSupportMessage() ? this.supportMessage() : ''));
 
   private conversation?: Conversation;
   /** True once the assistant has failed to answer too often, so that support staff answer instead. */
@@ -278,9 +278,11 @@ export class SupportAssistantService {
   private async showBotDefaulted(): Promise<void> {
     if (this.isLastMessageSupport()) return;
 
-    const hoursKey = this.isWorkHours() ? 'chatView.bot.isWorkHours' : 'chatView.bot.isNotWorkHours';
+    const hoursKey = this.areSupportStaffWorking()
+      ? 'chatView.bot.isWorkHours'
+      : 'chatView.bot.isNotWorkHours';
     const hours = this.language.text(hoursKey);
-    const lastActive = await this.supportLastActiveText();
+    const lastActive = await this.describeSupportActivity();
     await this.showNotice(`${hours} ${lastActive}`);
   }
 
@@ -291,9 +293,11 @@ export class SupportAssistantService {
     const isStaff = this.account.isSupportUser() || this.clubs.getCurrentClub().club === SUPPORT_CLUB;
     if (!isSupportHere || isStaff) return;
 
-    const replyKey = this.isWorkHours() ? 'chatView.supportQuickReply' : 'chatView.supportLongReply';
+    const replyKey = this.areSupportStaffWorking()
+      ? 'chatView.supportQuickReply'
+      : 'chatView.supportLongReply';
     const replyTime = this.language.text(replyKey);
-    const lastActive = await this.supportLastActiveText();
+    const lastActive = await this.describeSupportActivity();
     await this.showNotice(`${lastActive} ${replyTime}`);
   }
 
@@ -306,7 +310,7 @@ export class SupportAssistantService {
   }
 
   /** Tells when the support staff last used the app. Empty if this isn't known. */
-  private async supportLastActiveText(): Promise<string> {
+  private async describeSupportActivity(): Promise<string> {
     const activities = await this.addressBook.updateUserActivity([this.supportId]).catch(() => []);
     const supportActivity = activities.find(({ userAccountId }) => userAccountId === this.supportId);
     const lastActive = supportActivity?.lastActive ?? 0;
@@ -322,7 +326,7 @@ export class SupportAssistantService {
     return !lastMessage || lastMessage.userAccountId === this.supportId;
   }
 
-  private isWorkHours(): boolean {
+  private areSupportStaffWorking(): boolean {
     const { weekday, hour } = this.dates.getLocal('Europe/London');
     return weekday <= FRIDAY && hour >= WORK_HOURS.start && hour < WORK_HOURS.end;
   }

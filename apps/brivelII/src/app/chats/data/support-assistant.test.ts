@@ -34,14 +34,14 @@ it('lets the assistant answer, and hands over to people after three failures', a
   const { assistant, ask, last } = await open('2026-12-16T11:00Z');
   await ask('How do I add members?');
   expect(last()).toContain('You can add members');
-  expect([assistant.bot()?.attempt, assistant.notice()]).toEqual([0, '']);
+  expect([assistant.bot()?.attempt, assistant.supportHoursNotice()]).toEqual([0, '']);
   for (const attempt of [1, 2, undefined]) {
     await ask('Where is my left boot?');
     expect(assistant.bot()?.attempt).toBe(attempt);
-    expect(assistant.notice()).toContain('chatView.bot.isWorkHours');
+    expect(assistant.supportHoursNotice()).toContain('chatView.bot.isWorkHours');
   }
   await ask('Anybody?');
-  expect(assistant.notice()).toContain('chatView.supportQuickReply');
+  expect(assistant.supportHoursNotice()).toContain('chatView.supportQuickReply');
 });
 
 it.each([
@@ -51,5 +51,5 @@ it.each([
 ])('tells at %s when people will answer', async (time, text) => {
   const { assistant, ask } = await open(time);
   await ask('Where is my left boot?');
-  expect(assistant.notice()).toContain(`chatView.bot.${text}`);
+  expect(assistant.supportHoursNotice()).toContain(`chatView.bot.${text}`);
 });

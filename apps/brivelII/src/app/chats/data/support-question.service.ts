@@ -16,7 +16,7 @@ export class SupportQuestionService {
    * Returns true if the person wants to write to the support. If they prefer the administrators, it opens the list of
    * administrators.
    */
-  async ask({ portraitSource }: Pick<Contact, 'portraitSource'>): Promise<boolean> {
+  async confirmSupportChat({ portraitSource }: Pick<Contact, 'portraitSource'>): Promise<boolean> {
     const text = (key: string) => this.language.text(`chatView.${key}`);
     const picture = portraitSource ? markup`<img src="${portraitSource}" alt="" /><br/>` : '';
     const answer = await this.alerts.ask(

@@ -50,7 +50,7 @@ export class ChooseChatPage extends ModalScreen<number> {
   private readonly chats = inject(ChatService);
   private readonly allConversations = toSignal(this.chats.getViewConversations());
   /** Waits until all chats are loaded, which takes longer on a new device. */
-  protected readonly allChatsLoading = resource({ loader: () => this.chats.isComplete() });
+  protected readonly allChatsLoading = resource({ loader: () => this.chats.ensureAllChatsAreLoaded() });
 
   /** The chats in which the person can write. False if they couldn't be loaded. */
   protected readonly writableChats = computed((): Loadable<Conversation[]> => {

@@ -222,7 +222,7 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
     const hasSeveralTeams = labels.filter(({ displayTeam }) => displayTeam).length > 1;
     await this.sheet.openActionSheet({
       purpose: 'Attach to Email',
-      ids: broadcastTarget,
+      targetIds: broadcastTarget,
       broadcast: true,
       fileInput,
       currentClub: this.currentClub(),

@@ -63,9 +63,9 @@ import {
   createMemberSearch,
   hasRole,
   isChat,
-  isLabel,
   isPaymentFilter,
   isPerson,
+  isTeamOrGroup,
   MEMBER_ROLES,
   PAYMENT_FILTERS,
   personRecipient,
@@ -300,7 +300,7 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
   );
   /** The people and teams that already get the message because of a chosen team, section or chat. */
   private readonly indirectRecipients = computed(() => {
-    const chosenTeams = this.recipients().filter(isLabel);
+    const chosenTeams = this.recipients().filter(isTeamOrGroup);
     const chosenChats = this.recipients().filter(isChat);
     const chosenLabelIds = new Set(chosenTeams.map(({ contactLabelId }) => contactLabelId));
     const labelIdsInSections = (this.labels() ?? [])
@@ -316,7 +316,7 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
   private readonly recipientCountResource = resource({
     params: () => (this.forwardMessage() && this.recipients().length ? this.recipients() : undefined),
     loader: async ({ params: recipients }) => {
-      const hasTeams = recipients.some(isLabel);
+      const hasTeams = recipients.some(isTeamOrGroup);
       // Loads the members without blocking the page. Otherwise the next step would load them and show a loading
       // indicator.
       if (hasTeams) {
@@ -455,7 +455,7 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
       return;
     }
     this.recipients.update((recipients) => [...recipients, recipient]);
-    if (isLabel(recipient) && !this.showSearch()) {
+    if (isTeamOrGroup(recipient) && !this.showSearch()) {
       await this.offerToAddSubGroups(recipient);
     }
   }

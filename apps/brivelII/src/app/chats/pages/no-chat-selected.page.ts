@@ -8,7 +8,7 @@ import { ChatType, type Conversation } from '@common/wire/chats';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatIconComponent } from '../components/chat-icon.component';
-import { archivedOrActiveChats, hasOnlyOwnBroadcasts, tilesWithoutOpenChat } from '../data/chat-list';
+import { archivedOrActiveChats, hasOnlyOwnBroadcasts, tilesForEmptyPane } from '../data/chat-list';
 import { ChatTargetService } from '../data/chat-target.service';
 import { ChatUtilsService } from '../data/chat-utils.service';
 import { ChatService } from '../data/chat.service';
@@ -124,7 +124,7 @@ export class NoChatSelectedComponent {
     const latestChats = activeChats.filter((chat) => !hasOnlyOwnBroadcasts(chat));
     // Waits until the chats are loaded. Otherwise the tiles would move while somebody is about to tap them.
     const hasFinishedLoading = latestChats.length > 0 || this.areChatsReady() || this.hasSyncFailed();
-    return hasFinishedLoading ? tilesWithoutOpenChat(latestChats) : [];
+    return hasFinishedLoading ? tilesForEmptyPane(latestChats) : [];
   });
 
   protected isChatType(tile?: ChatType | Conversation): tile is ChatType {

@@ -546,14 +546,14 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     const hasSeveralTeams = labels.filter(({ displayTeam }) => displayTeam).length > 1;
     await this.sheet.openActionSheet({
       purpose: 'Upload to Chat',
-      ids: { ...broadcastTarget, currentClubName: this.currentClub().club },
+      targetIds: { ...broadcastTarget, currentClubName: this.currentClub().club },
       broadcast: true,
       currentClub: this.currentClub(),
       event,
       fileInput,
       insertText: (text) => this.messageText.set(text),
       unsentText: this.messageText() + this.preparedText(),
-      textCallback: (markup) => this.preparedText.update((previousMarkup) => previousMarkup + markup),
+      insertMarkup: (markup) => this.preparedText.update((previousMarkup) => previousMarkup + markup),
       onClubDocument: hasSeveralTeams ? (document) => this.clubDocsCallback(document) : undefined,
     });
   }

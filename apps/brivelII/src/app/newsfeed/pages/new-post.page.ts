@@ -369,7 +369,7 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
   protected async openActionSheet(event: Event, fileInput: HTMLInputElement): Promise<void> {
     await this.sheet.openActionSheet({
       purpose: 'Add to Post',
-      ids: this.attachmentIds(),
+      targetIds: this.attachmentIds(),
       fileInput,
       currentClub: this.currentClub(),
       event,

@@ -20,8 +20,8 @@ import { SeasonPeriodService } from '../data/season-period.service';
 import {
   type CompType,
   filterMatches,
+  findHeadlines,
   hasCompetitionMatches,
-  headlines,
   incompleteScorecardCounts,
   isCricket,
   type StatType,
@@ -191,7 +191,7 @@ export class PlayerStatsComponent {
     const stats = this.cricketDetails();
     if (!stats) return [];
 
-    return headlines(stats, this.cricketType()).filter(({ count }) => count > 0);
+    return findHeadlines(stats, this.cricketType()).filter(({ count }) => count > 0);
   });
   protected readonly cricketRows = computed(() => {
     const figures = Object.entries(this.cricketDetails()?.[this.cricketType()] ?? {});

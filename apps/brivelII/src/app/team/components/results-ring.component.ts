@@ -1,6 +1,6 @@
 import { Component, computed, input, linkedSignal } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
-import { firstNonZeroOutcome, type Outcome, type Performance } from '../data/season-stats';
+import { firstNonZeroOutcome, type Outcome, type ResultCounts } from '../data/season-stats';
 
 const order: Outcome[] = ['won', 'drawn', 'lost'];
 
@@ -25,9 +25,9 @@ const order: Outcome[] = ['won', 'drawn', 'lost'];
         />
       }
       @if (selectedOutcome(); as outcome) {
-        <text x="18" y="19.5" text-anchor="middle">{{ performance()[outcome] }}</text>
+        <text x="18" y="19.5" text-anchor="middle">{{ resultCounts()[outcome] }}</text>
         <text x="18" y="25" text-anchor="middle" class="what">
-          {{ 'teamPage.stats.' + outcome | translate: { count: performance()[outcome] } }}
+          {{ 'teamPage.stats.' + outcome | translate: { count: resultCounts()[outcome] } }}
         </text>
       }
     </svg>
@@ -39,8 +39,8 @@ const order: Outcome[] = ['won', 'drawn', 'lost'];
           (click)="selectedOutcome.set(outcome)"
         >
           <span [class]="'dot ' + outcome" aria-hidden="true"></span>
-          <strong>{{ performance()[outcome] }}</strong>
-          {{ 'teamPage.stats.' + outcome | translate: { count: performance()[outcome] } }}
+          <strong>{{ resultCounts()[outcome] }}</strong>
+          {{ 'teamPage.stats.' + outcome | translate: { count: resultCounts()[outcome] } }}
         </button>
       }
     </div>
@@ -119,12 +119,12 @@ const order: Outcome[] = ['won', 'drawn', 'lost'];
   `,
 })
 export class ResultsRingComponent {
-  readonly performance = input.required<Performance>();
+  readonly resultCounts = input.required<ResultCounts>();
 
   protected readonly order = order;
-  protected readonly selectedOutcome = linkedSignal(() => firstNonZeroOutcome(this.performance()));
+  protected readonly selectedOutcome = linkedSignal(() => firstNonZeroOutcome(this.resultCounts()));
   protected readonly arcs = computed(() => {
-    const performance = this.performance();
+    const performance = this.resultCounts();
     const arcs: { outcome: Outcome; share: number; from: number }[] = [];
     let from = 0;
     for (const outcome of order) {

@@ -66,19 +66,19 @@ export class StrivoBoxComponent {
   private readonly tutorials = inject(TutorialOpenerService);
   private readonly wss = inject(WebsocketService);
   private readonly contacts = toSignal(this.addressBook.watchViewAddressBook());
-  protected readonly me = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
+  protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
 
   readonly contactLabel = input<ContactLabel>();
   readonly isManager = input(false);
   /** The member on whose page this box appears. Members see their own week there, but not the week of somebody else. */
   readonly contact = input<Contact>();
 
-  protected readonly isShown = computed(() => {
+  protected readonly isVisible = computed(() => {
     const label = this.contactLabel();
     const contact = this.contact();
     if (label) return this.isManager() || isLeagueRunning(label);
 
-    return !contact || contact.userAccountId === this.me().userAccountId;
+    return !contact || contact.userAccountId === this.currentUser().userAccountId;
   });
   protected readonly isLeagueRunning = computed(() => {
     const label = this.contactLabel();
@@ -86,10 +86,10 @@ export class StrivoBoxComponent {
   });
   protected readonly emptyTextKey = computed(() => {
     const label = this.contactLabel();
-    const isHidden = !!label && !canSeeLeague(this.me(), label);
+    const isHidden = !!label && !canSeeLeague(this.currentUser(), label);
     return isHidden ? 'strivo.onlyTeam' : 'strivo.noLeader';
   });
-  protected readonly optedIn = computed(() => takesPartInLeague(this.me().address));
+  protected readonly optedIn = computed(() => takesPartInLeague(this.currentUser().address));
 
   /** On Mondays, the new week has hardly any results, so the previous one is shown. */
   private readonly isMonday = computed(() => new Date(this.dates.now()).getDay() === 1);
@@ -106,8 +106,8 @@ export class StrivoBoxComponent {
       const contacts = this.contacts();
       const monday = this.shownMonday();
       if (!label) {
-        const showsOwnWeek = this.optedIn() && this.isShown();
-        return showsOwnWeek ? { ids: [this.me().userAccountId], monday } : undefined;
+        const showsOwnWeek = this.optedIn() && this.isVisible();
+        return showsOwnWeek ? { ids: [this.currentUser().userAccountId], monday } : undefined;
       }
       if (!contacts || !this.isLeagueRunning()) return undefined;
 
@@ -154,7 +154,7 @@ export class StrivoBoxComponent {
   }
 
   protected async seeMoreStrivo(): Promise<void> {
-    const user = this.me();
+    const user = this.currentUser();
     const inputs = {
       contact: user,
       currentUser: user,
@@ -202,7 +202,7 @@ export class StrivoBoxComponent {
   }
 
   /** Explains the league, and then starts it or connects the phone, if the person has chosen this. */
-  protected async discover(): Promise<void> {
+  protected async explainLeague(): Promise<void> {
     const label = this.contactLabel();
     const canStartLeague = !!label && !this.isLeagueRunning();
     const inputs = { display: canStartLeague ? 'Manager' : 'Player', contactLabel: label } as const;
@@ -241,7 +241,7 @@ export class StrivoBoxComponent {
     fitnessLeagueOptIn?: number;
     fitnessLeagueOptOut: number;
   }) {
-    const { userAccountId, address } = this.me();
+    const { userAccountId, address } = this.currentUser();
     if (!address) return false;
 
     return this.addressBook.updateProfileFields({
@@ -268,7 +268,7 @@ export class StrivoBoxComponent {
 
   /** Loads the team's members, without the signed-in person. */
   private async loadOtherMembers(label: ContactLabel): Promise<Contact[]> {
-    const me = this.me();
+    const me = this.currentUser();
     // Wait until all members are loaded. Otherwise some wouldn't be invited.
     await this.loader.withLoader(() => this.addressBook.waitForAllMembers(), MEMBERS_TIMEOUT_MS);
     const members = leagueMembers(this.contacts() ?? [], label, '');
@@ -277,7 +277,7 @@ export class StrivoBoxComponent {
 
   /** Sends a notification to the members. Returns false if the server refuses. */
   private async inviteMembers(members: Contact[], { contactLabelId, name }: ContactLabel): Promise<boolean> {
-    const coachName = fullName(this.me());
+    const coachName = fullName(this.currentUser());
     try {
       await this.wss.request('sendNotification', {
         userAccountIds: members.map(({ userAccountId }) => userAccountId),

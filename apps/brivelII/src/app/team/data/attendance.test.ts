@@ -2,7 +2,7 @@ import { FOOTBALL } from '@common/sports';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser, MatchStatistic } from '@common/wire/events';
 import { expect, it } from 'vitest';
-import { attendanceRows, attendedEvents, eventsWithAttendance, membersInSeason } from './attendance';
+import { createAttendanceRows, eventsWithAttendance, findPastEvents, membersInSeason } from './attendance';
 import { playerDetail } from './player-detail';
 
 const event = (eventFixtureId: number, eventType: string, startDate = 10) =>
@@ -21,10 +21,14 @@ const invited = new Map([1, 3].map((id) => [id, [place]]));
 
 it('counts attendance at past trainings, and at matches if selections are included', () => {
   const report = (incSelection: boolean) =>
-    attendanceRows([{ userAccountId: 7 } as Contact], attendedEvents(events, incSelection, 50), invited)[0];
+    createAttendanceRows(
+      [{ userAccountId: 7 } as Contact],
+      findPastEvents(events, incSelection, 50),
+      invited,
+    )[0];
   expect(report(false)).toMatchObject({ eventsData: ['attended', undefined], percentage: 50 });
   expect(report(true)).toMatchObject({ eventsData: ['attended', undefined, 'match'], percentage: 67 });
-  expect(attendanceRows([{ userAccountId: 7 } as Contact], [], invited)[0]?.percentage).toBe(0);
+  expect(createAttendanceRows([{ userAccountId: 7 } as Contact], [], invited)[0]?.percentage).toBe(0);
   // At the second training, nobody was marked as present, so the report leaves it out.
   const nobody = new Map([...invited, [2, [{ ...place, selected: -1 }]]]);
   expect(eventsWithAttendance(events, nobody).map(({ eventFixtureId }) => eventFixtureId)).toEqual([1, 3]);

@@ -15,7 +15,7 @@ export interface AttendanceRow {
 }
 
 /** Past trainings, and also past matches if `incSelection` is set. */
-export function attendedEvents(
+export function findPastEvents(
   events: readonly EventFixture[],
   incSelection: boolean,
   now = Date.now(),
@@ -68,7 +68,7 @@ function attendeesOf(
   return invitedUsers.filter(isSelected);
 }
 
-export function attendanceRows(
+export function createAttendanceRows(
   members: readonly Contact[],
   events: readonly EventFixture[],
   invitedByEvent: ReadonlyMap<number, readonly EventUser[]>,

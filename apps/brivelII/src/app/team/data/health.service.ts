@@ -120,13 +120,13 @@ export class HealthService {
   private readonly wss = inject(WebsocketService);
 
   readonly fitnessLoading = new BehaviorSubject(false);
-  readonly canRead = this.platform.isNative;
+  readonly canReadHealthData = this.platform.isNative;
   /** When the phone's health data was last checked automatically, and for which person. */
   private lastCheck = { userAccountId: 0, time: 0 };
   private isPromptOpen = false;
 
   constructor() {
-    if (!this.canRead) return;
+    if (!this.canReadHealthData) return;
 
     const participantChanges = this.account.currentUser.pipe(
       filter(({ userAccountId, address }) => userAccountId > 0 && takesPartInLeague(address)),
@@ -160,7 +160,7 @@ export class HealthService {
    */
   async getHealth(start?: number, end = Date.now()): Promise<FitnessActivity[] | undefined> {
     const isAlreadyRunning = !start && this.fitnessLoading.value;
-    if (!this.canRead || isAlreadyRunning) return undefined;
+    if (!this.canReadHealthData || isAlreadyRunning) return undefined;
 
     this.fitnessLoading.next(true);
     try {
@@ -281,7 +281,7 @@ export class HealthService {
 
   /** Removes the reminder, for example when the person leaves the league. */
   async clearStrivoNotification(): Promise<void> {
-    if (!this.canRead) return;
+    if (!this.canReadHealthData) return;
     await LocalNotifications.cancel({ notifications: [{ id: REMINDER_ID }] }).catch((error: unknown) =>
       console.warn('The phone keeps its reminder', error),
     );

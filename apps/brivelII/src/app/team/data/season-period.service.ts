@@ -42,7 +42,7 @@ export class SeasonPeriodService {
     if (!this.areSeasonsLoaded()) return undefined;
 
     const season = this.season();
-    return season ? this.periodOf(season) : this.lastWeeks();
+    return season ? this.periodOf(season) : this.periodOfLastWeeks();
   });
   private readonly areSeasonsLoaded = signal(false);
 
@@ -57,7 +57,7 @@ export class SeasonPeriodService {
     return { start: Math.min(start, end), end };
   }
 
-  private lastWeeks(): Period {
+  private periodOfLastWeeks(): Period {
     const now = this.dates.getLocal();
     // Start on a Friday, so that the first weekend is complete.
     const start = now.startOf('week').minus({ weeks: DEFAULT_WEEKS, days: 3 });
@@ -140,7 +140,9 @@ export class SeasonPeriodService {
     const teams = liveLabels.filter(({ displayTeam }) => displayTeam);
     if (!clubAdmin) return teams;
 
-    const sections = liveLabels.filter(isSection).map((section) => ({ ...section, displayTeam: true }));
+    const sections = liveLabels
+      .filter(isVisibleSection)
+      .map((section) => ({ ...section, displayTeam: true }));
     return [...sections, ...teams];
   }
 
@@ -158,7 +160,7 @@ export class SeasonPeriodService {
   }
 }
 
-function isSection(label: ContactLabel): boolean {
+function isVisibleSection(label: ContactLabel): boolean {
   const isTopSection = label.parentContactLabelId < 1;
   const isVisible = isTopSection || !!label.displaySubSection;
   return !label.displayTeam && !!label.displayAddressBook && isVisible;

@@ -6,11 +6,11 @@ import { describe, expect, it } from 'vitest';
 import {
   columnKeys,
   countResults,
+  createMemberRows,
   filterMatches,
+  findHeadlines,
+  findHiddenColumns,
   firstNonZeroOutcome,
-  headlines,
-  hiddenColumns,
-  memberRows,
   type VisibleMatches,
 } from './season-stats';
 
@@ -54,13 +54,13 @@ describe('the season of a team', () => {
     const place = { userAccountId: 7, responseType: 'Yes', selected: 5 } as EventUser;
     const cells = (told?: VisibleMatches) => {
       const members = [{ userAccountId: 7 } as Contact];
-      return memberRows(members, matches, new Map([[1, [place]]]), FOOTBALL, told, 50)[0]?.cells;
+      return createMemberRows(members, matches, new Map([[1, [place]]]), FOOTBALL, told, 50)[0]?.cells;
     };
     expect(cells()).toEqual([1, 1, 50, 2, 0, 0, 0, 0]);
     // Only managers can see the team of the second match.
-    const told = { answers: [], teams: matches.slice(0, 1) };
+    const told = { withVisibleAnswers: [], withVisibleTeam: matches.slice(0, 1) };
     expect(cells(told)).toEqual([0, 1, 100, 2, 0, 0, 0, 0]);
-    expect(hiddenColumns(told)).toEqual(['available']);
+    expect(findHiddenColumns(told)).toEqual(['available']);
   });
 });
 
@@ -71,7 +71,7 @@ it('puts a cricketer’s best figures first', () => {
     fielding: { catches: 2, runOuts: 2 },
   } as CricketPlayerStats;
   const ranks = (type: 'batting' | 'bowling' | 'fielding') =>
-    headlines(stats, type).map(({ type: name, count, rank }) => [name, count, rank]);
+    findHeadlines(stats, type).map(({ type: name, count, rank }) => [name, count, rank]);
   expect(ranks('batting')).toEqual([
     ['Runs', 340, 1],
     ['Average', 34, 2],
@@ -80,5 +80,5 @@ it('puts a cricketer’s best figures first', () => {
   expect(ranks('bowling').map(([, , rank]) => rank)).toEqual([1, 2, 2, 4]);
   expect(ranks('fielding')[1]).toEqual(['RunOuts', 2, 1]);
   const more = { ...stats, bowling: { ...stats.bowling, overs: 20.3, wickets: 3 } };
-  expect(headlines(more, 'bowling').find(({ type }) => type === 'SR')?.count).toBe(41);
+  expect(findHeadlines(more, 'bowling').find(({ type }) => type === 'SR')?.count).toBe(41);
 });

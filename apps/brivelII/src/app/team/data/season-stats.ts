@@ -20,7 +20,7 @@ export interface ChosenStats {
   team?: ContactLabel;
 }
 
-export interface Performance extends Record<Outcome, number> {
+export interface ResultCounts extends Record<Outcome, number> {
   played: number;
   /** The number of past matches without a result. */
   noResult: number;
@@ -45,8 +45,8 @@ export function filterMatches(events: readonly EventFixture[], compType: CompTyp
 export const hasCompetitionMatches = (events: readonly EventFixture[]) =>
   filterMatches(events, 'comps').length > 0;
 
-export function countResults(matches: readonly EventFixture[], now = Date.now()): Performance {
-  const performance: Performance = { won: 0, drawn: 0, lost: 0, played: 0, noResult: 0 };
+export function countResults(matches: readonly EventFixture[], now = Date.now()): ResultCounts {
+  const performance: ResultCounts = { won: 0, drawn: 0, lost: 0, played: 0, noResult: 0 };
   for (const match of matches) {
     const outcome = outcomeOf(match);
     if (outcome) {
@@ -70,7 +70,7 @@ export function incompleteScorecardCounts(
   return isIncomplete ? { count: loadedCount, of: scorecards.availableCount } : undefined;
 }
 
-export function firstNonZeroOutcome(performance: Performance): Outcome | undefined {
+export function firstNonZeroOutcome(performance: ResultCounts): Outcome | undefined {
   const outcomes: Outcome[] = ['won', 'drawn', 'lost'];
   return outcomes.find((outcome) => performance[outcome] > 0);
 }
@@ -149,28 +149,30 @@ export interface MemberRow {
   cells: number[];
 }
 
-/**
- * `answers` are the matches for which the signed-in person may see who is available. `teams` are those for which they
- * may see the selected team.
- */
+/** The matches of which the signed-in person may see the details. */
 export interface VisibleMatches {
-  answers: readonly EventFixture[];
-  teams: readonly EventFixture[];
+  /** The matches for which they may see who is available. */
+  withVisibleAnswers: readonly EventFixture[];
+  /** The matches for which they may see who was selected. */
+  withVisibleTeam: readonly EventFixture[];
 }
 
 /**
  * Returns the columns for which the signed-in person can't see any data. They are hidden, because a zero would look
  * like a real result.
  */
-export function hiddenColumns({ answers, teams }: VisibleMatches, now = Date.now()): string[] {
+export function findHiddenColumns(
+  { withVisibleAnswers, withVisibleTeam }: VisibleMatches,
+  now = Date.now(),
+): string[] {
   const columns: string[] = [];
-  if (!answers.length) {
+  if (!withVisibleAnswers.length) {
     columns.push('available');
   }
-  if (!teams.length) {
+  if (!withVisibleTeam.length) {
     columns.push('selected');
   }
-  const hasPastTeam = teams.some((match) => eventStart(match) < now);
+  const hasPastTeam = withVisibleTeam.some((match) => eventStart(match) < now);
   if (!hasPastTeam) {
     columns.push('played');
   }
@@ -181,24 +183,30 @@ export function hiddenColumns({ answers, teams }: VisibleMatches, now = Date.now
  * Returns a row for each member: how often they were available, selected and playing, and their figures from the
  * matches.
  */
-export function memberRows(
+export function createMemberRows(
   members: readonly Contact[],
   matches: readonly EventFixture[],
   invitedByMatch: ReadonlyMap<number, readonly EventUser[]>,
   sportCodeId: number,
-  { answers, teams }: VisibleMatches = { answers: matches, teams: matches },
+  { withVisibleAnswers, withVisibleTeam }: VisibleMatches = {
+    withVisibleAnswers: matches,
+    withVisibleTeam: matches,
+  },
   now = Date.now(),
 ): MemberRow[] {
   const isPast = (match: EventFixture) => eventStart(match) < now;
   const pastMatches = matches.filter(isPast);
-  const matchesWithPastTeam = teams.filter(isPast);
+  const matchesWithPastTeam = withVisibleTeam.filter(isPast);
   return members.map((contact) => {
     const { userAccountId } = contact;
     const findInvitation = ({ eventFixtureId }: EventFixture) =>
       invitedByMatch.get(eventFixtureId)?.find((user) => user.userAccountId === userAccountId);
     const wasAvailable = (match: EventFixture) => findInvitation(match)?.responseType === 'Yes';
     const wasSelected = (match: EventFixture) => isSelected(findInvitation(match));
-    const cells = [answers.filter(wasAvailable).length, teams.filter(wasSelected).length];
+    const cells = [
+      withVisibleAnswers.filter(wasAvailable).length,
+      withVisibleTeam.filter(wasSelected).length,
+    ];
     if (!isCricket(sportCodeId)) {
       const playedCount = matchesWithPastTeam.filter(wasSelected).length;
       cells.push(percentage(playedCount, matchesWithPastTeam.length));
@@ -223,7 +231,7 @@ const BALLS_PER_OVER = 6;
  * Returns a player's figures in the order of the table. Overs are decimal numbers, so four overs and three balls are
  * 4.5.
  */
-export function cricketCells(
+export function createCricketCells(
   { batting, bowling, fielding }: CricketPlayerStats,
   statType: StatType,
 ): number[] {
@@ -252,7 +260,7 @@ export interface Headline {
  * Returns a player's most important figures, with the largest first. Overs are written as in a scorebook, so 20 overs
  * and 3 balls are 20.3.
  */
-export function headlines(stats: CricketPlayerStats, statType: StatType): Headline[] {
+export function findHeadlines(stats: CricketPlayerStats, statType: StatType): Headline[] {
   const figures = importantFigures(stats, statType);
   figures.sort((a, b) => b.count - a.count);
   // Equal figures have the same rank.

@@ -13,7 +13,7 @@ const PHOTO_LOADING_MS = 2000;
 type Podium = Omit<LeaderboardResults, 'contactLabel' | 'dates'>;
 
 /** The best three members of a week. */
-export function podium(rows: readonly LeagueRow[], type: ChartType): Podium {
+export function findWinners(rows: readonly LeagueRow[], type: ChartType): Podium {
   const [first, second, third] = rows;
   const podium: Podium = {};
   if (first && first[type] > 0) {
@@ -46,8 +46,8 @@ export class ShareLeagueService {
     startOfWeek: number,
     application: ApplicationRef,
   ): Promise<void> {
-    const winners = podium(rows, type);
-    const canPublish = await this.checkPublication(winners);
+    const winners = findWinners(rows, type);
+    const canPublish = await this.confirmPublication(winners);
     if (!canPublish) return;
 
     const results = { contactLabel, dates: this.describeWeek(startOfWeek), ...winners };
@@ -65,7 +65,7 @@ export class ShareLeagueService {
    * Checks whether the winners have agreed to be published, and warns if one hasn't. Returns false if the image
    * shouldn't be shared.
    */
-  private checkPublication({ gold, silver, bronze }: Podium): Promise<boolean> {
+  private confirmPublication({ gold, silver, bronze }: Podium): Promise<boolean> {
     const winners = [gold, silver, bronze].flatMap((winner) => winner ?? []);
     const winnersWithPhoto = winners.filter(({ hasProfileImage }) => hasProfileImage);
     const idsOf = (people: Contact[]) => people.map(({ userAccountId }) => userAccountId);

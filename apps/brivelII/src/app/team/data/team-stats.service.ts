@@ -20,14 +20,14 @@ import {
   columnKeys,
   type CompType,
   countResults,
-  cricketCells,
+  createCricketCells,
+  createMemberRows,
   filterMatches,
+  findHiddenColumns,
   hasCompetitionMatches,
-  hiddenColumns,
   incompleteScorecardCounts,
   isCricket,
   type MemberRow,
-  memberRows,
   type StatType,
   type VisibleMatches,
 } from './season-stats';
@@ -72,8 +72,8 @@ function findVisibleMatches(
   };
   const showsTeam = ({ publishOptions }: EventFixture) => !!publishOptions?.teamsheetVisible;
   return {
-    answers: matches.filter((match) => isManaged(match) || showsAnswers(match)),
-    teams: matches.filter((match) => isManaged(match) || showsTeam(match)),
+    withVisibleAnswers: matches.filter((match) => isManaged(match) || showsAnswers(match)),
+    withVisibleTeam: matches.filter((match) => isManaged(match) || showsTeam(match)),
   };
 }
 
@@ -156,7 +156,7 @@ export class TeamStatsService {
     const events = this.clubEvents();
     return events && filterMatches(events, this.compType());
   });
-  readonly performance = computed(() => {
+  readonly resultCounts = computed(() => {
     const matches = this.matches();
     return matches && countResults(matches);
   });
@@ -182,9 +182,9 @@ export class TeamStatsService {
       : new Map<number, EventUser[]>();
     const members = await this.loadPlayers(team, [...invitedByMatch.values()].flat());
     const visibleMatches = findVisibleMatches(matches, invitedByMatch, managedIds);
-    const rows = memberRows(members, matches, invitedByMatch, sportCodeId, visibleMatches);
+    const rows = createMemberRows(members, matches, invitedByMatch, sportCodeId, visibleMatches);
     const table = { columns: columnKeys(sportCodeId, statType), rows };
-    const columnsToHide = matches.length ? hiddenColumns(visibleMatches) : [];
+    const columnsToHide = matches.length ? findHiddenColumns(visibleMatches) : [];
     if (!isCricket(sportCodeId)) return withoutColumns(table, columnsToHide);
 
     const cricketTable = await this.addCricketFigures(table, members, request);
@@ -209,7 +209,7 @@ export class TeamStatsService {
 
     const rowsWithFigures = rows.map((row, index) => {
       const stats = scoredMembers[index]?.stats;
-      const figures = stats ? cricketCells(stats, statType) : [];
+      const figures = stats ? createCricketCells(stats, statType) : [];
       return { ...row, cells: [...row.cells, ...figures] };
     });
     return { columns, rows: rowsWithFigures, isScored, scorecards };

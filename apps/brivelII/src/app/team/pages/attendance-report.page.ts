@@ -42,7 +42,12 @@ import type { EventFixture, EventUser } from '@common/wire/events';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, fromEvent, skip } from 'rxjs';
-import { attendanceRows, attendedEvents, eventsWithAttendance, membersInSeason } from '../data/attendance';
+import {
+  createAttendanceRows,
+  eventsWithAttendance,
+  findPastEvents,
+  membersInSeason,
+} from '../data/attendance';
 import { SeasonPeriodService } from '../data/season-period.service';
 import { isTeamMember } from '../data/team-people';
 
@@ -112,7 +117,7 @@ export class AttendanceReportComponent {
     if (!events) throw new Error('The events are not known');
 
     const includeMatches = true;
-    const pastEvents = this.eventUtils.eventSort(attendedEvents(events, includeMatches));
+    const pastEvents = this.eventUtils.eventSort(findPastEvents(events, includeMatches));
     const eventIds = pastEvents.map(({ eventFixtureId }) => eventFixtureId);
     // Without this data, everybody would seem to have been absent. So if loading fails, the page shows an error.
     const invitedByEvent = eventIds.length
@@ -125,7 +130,7 @@ export class AttendanceReportComponent {
   );
   protected readonly clubEvents = computed((): EventFixture[] | undefined => {
     const data = this.attendanceData();
-    return data && attendedEvents(data.pastEvents, this.incSelection());
+    return data && findPastEvents(data.pastEvents, this.incSelection());
   });
   protected readonly teamMembers = computed(() => {
     const team = this.teamInSeason() ?? this.team();
@@ -139,7 +144,7 @@ export class AttendanceReportComponent {
       ? contacts.filter((contact) => isTeamMember(contact, team))
       : membersInSeason(contacts, team, events, data.invitedByEvent, findContact);
     const sortedMembers = this.contactUtils.sortPlayers(members, team.contactLabelId);
-    const rows = attendanceRows(sortedMembers, events, data.invitedByEvent);
+    const rows = createAttendanceRows(sortedMembers, events, data.invitedByEvent);
     // People who are waiting to be accepted aren't invited to events. Leave them out, unless they were present.
     return rows.filter(({ contact, selectedTotal }) => selectedTotal > 0 || !isWaiting(contact));
   });
@@ -174,7 +179,7 @@ export class AttendanceReportComponent {
         tableElement.scrollLeft = tableElement.scrollWidth;
       }
     });
-    effect(() => this.leaveUnlessManager());
+    effect(() => this.redirectIfNotManager());
   }
 
   /** When the person returns to this page, loads the report again. They may have marked who was present at an event. */
@@ -193,7 +198,7 @@ export class AttendanceReportComponent {
   }
 
   /** Only managers may use this page. Sends everybody else to the page of the team. */
-  private leaveUnlessManager(): void {
+  private redirectIfNotManager(): void {
     const team = this.team();
     const user = this.user();
     if (!team) return;

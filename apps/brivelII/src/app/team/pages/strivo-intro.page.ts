@@ -86,14 +86,18 @@ export class StrivoIntroComponent extends ModalScreen<'connect' | 'start'> {
   }
 
   protected async start(): Promise<void> {
-    const isConfirmed = await this.alerts.confirm('strivo.startTitle', this.startQuestion(), 'strivo.start');
+    const isConfirmed = await this.alerts.confirm(
+      'strivo.startTitle',
+      this.composeStartQuestion(),
+      'strivo.start',
+    );
     if (isConfirmed) {
       await this.close('start');
     }
   }
 
   /** Asks whether to start a league, with "Strivo" and the name of the team in bold type. */
-  private startQuestion(): Markup {
+  private composeStartQuestion(): Markup {
     const teamName = this.contactLabel()?.name ?? '';
     const question = this.language.text('strivo.startText', { name: '|' });
     const [beginning = '', middle = '', end = ''] = question.split(/Strivo|\|/);

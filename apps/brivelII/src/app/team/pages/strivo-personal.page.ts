@@ -71,7 +71,7 @@ export class StrivoPersonalPage {
   private readonly toasts = inject(ToastService);
   private readonly contacts = toSignal(inject(AddressBookService).watchViewAddressBook());
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
-  private readonly me = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
+  private readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
 
   readonly userAccountId = input.required<number>();
   /** The start of the week that the previous page has shown. */
@@ -83,10 +83,10 @@ export class StrivoPersonalPage {
     this.contacts()?.find(({ userAccountId }) => userAccountId === this.userAccountId()),
   );
   protected readonly name = computed(() => {
-    const { firstName, lastName } = this.contact() ?? this.me();
+    const { firstName, lastName } = this.contact() ?? this.currentUser();
     return fullName({ firstName, lastName });
   });
-  protected readonly canSync = computed(() => this.userAccountId() === this.me().userAccountId);
+  protected readonly canSync = computed(() => this.userAccountId() === this.currentUser().userAccountId);
   protected readonly week = new FitnessWeek(this.startOfWeek);
   protected readonly currentTab = signal<PeriodType>('weeks');
   protected readonly chartType = signal<ChartType>('steps');
@@ -196,10 +196,10 @@ export class StrivoPersonalPage {
 
   /** Reads the activity of the shown week from the phone again. */
   protected readonly syncWeek = new Task(async () => {
-    if (!this.health.canRead) return this.explainOnlyInApp();
+    if (!this.health.canReadHealthData) return this.explainOnlyInApp();
 
     const start = this.week.start();
-    const days = await this.readWeek(start);
+    const days = await this.readDaysFromPhone(start);
     const isStillShown = start === this.week.start();
     if (days?.length && isStillShown) {
       this.weekResource.set(days);
@@ -207,7 +207,7 @@ export class StrivoPersonalPage {
   });
 
   /** Reads the seven days from `start` on from the phone. Days in the future are left out. */
-  private readWeek(start: number): Promise<FitnessActivity[] | undefined> {
+  private readDaysFromPhone(start: number): Promise<FitnessActivity[] | undefined> {
     const endOfWeek = startOfDay(start, 7) - 1;
     return this.health.getHealth(start, Math.min(Date.now(), endOfWeek));
   }
@@ -215,10 +215,10 @@ export class StrivoPersonalPage {
   /** The first of the seven days that are being read from the phone again, or 0 if none are. */
   protected readonly syncing = signal(0);
   protected readonly syncDay = new Task(async (day: number) => {
-    if (!this.health.canRead) return this.explainOnlyInApp();
+    if (!this.health.canReadHealthData) return this.explainOnlyInApp();
 
     this.syncing.set(day);
-    const records = await this.readWeek(day);
+    const records = await this.readDaysFromPhone(day);
     this.syncing.set(0);
     if (!records?.length) return;
 

@@ -170,8 +170,8 @@ export class StrivoTeamLeaguePage {
     return rankMembers(members, activity, this.chartType());
   });
 
-  private readonly me = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
-  protected readonly canSeeLeague = computed(() => canSeeLeague(this.me(), this.contactLabel()));
+  private readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
+  protected readonly canSeeLeague = computed(() => canSeeLeague(this.currentUser(), this.contactLabel()));
 
   protected readonly fullName = fullName;
 
