@@ -72,7 +72,7 @@ function refuseUnlessCanEditAnswers(session: Session): void {
 
 function saveIntent({ world }: Session, intentId: string, request: IntentSaveRequest): BotIntent {
   const { displayName, trainingPhrasesParts, messageTexts, payload } = request;
-  refuseUnless(displayName.trim(), 'An answer needs a name');
+  refuseUnless(displayName.trim(), 'Please give the answer a name');
   const trainingPhrases = trainingPhrasesParts.map(({ phrase }) => phrase);
   const [text = ''] = [messageTexts].flat();
   const intent = createIntent(intentId, displayName, trainingPhrases, text, decodeUriSafely(payload));

@@ -223,7 +223,7 @@ function allowedReportChanges(
   const { url } = changes;
   const { srcUrl, tags, isDraft, createdTimestamp } = changes.data;
   const isOwnText = !srcUrl || srcUrl.startsWith(`${url}_template_`);
-  refuseUnless(isOwnText, 'The text of a report lies with it');
+  refuseUnless(isOwnText, 'This text doesn’t belong to the report');
   const authorId = allowedAuthorId(session, changes, storedPage);
   const textFile = `${srcUrl}.json`;
   const text = site.files.get(textFile);

@@ -64,7 +64,7 @@ export const siteFilePaths = (world: World): Paths => ({
     refuseUnless(club && isMember, 'You aren’t in this club');
     const name = fileName.replace(/^\//, '');
     const isValidName = /^[\w+-]+(\/[\w+-]+)*\.\w+$/.test(name);
-    refuseUnless(isValidName, 'This is no name for a file');
+    refuseUnless(isValidName, 'This file name isn’t allowed');
     const isJson = name.endsWith('.json');
     refuseUnless(!isJson || isValidJson(contents), 'This file can’t be read');
     if (isCheckedFile(name)) {
@@ -196,7 +196,7 @@ function contentsFromMember(
 function mergePictureList({ userId }: Session, storedList = '[]', sentList: string): string {
   const storedPictures = JSON.parse(storedList) as SiteImage[];
   const sentPictures = parseJson<SiteImage[]>(sentList);
-  refuseUnless(Array.isArray(sentPictures), 'This is no list of pictures');
+  refuseUnless(Array.isArray(sentPictures), 'This isn’t a list of pictures');
   const isInList = (list: SiteImage[], { uuid }: SiteImage) => list.some((picture) => picture.uuid === uuid);
   const remainingPictures = storedPictures.filter((picture) => {
     const isOwn = picture.uploadedById === userId;

@@ -82,10 +82,10 @@ export class SiteRenderer {
   /** Receives files that the app has drawn. They are published when the whole page is finished. */
   receiveFiles(club: string, pass: Pass | undefined, files: PublishFile[]): string {
     const run = pass && this.runsByPass.get(pass);
-    refuseUnless(run?.club === club, 'Nobody has asked for these files');
+    refuseUnless(run?.club === club, 'We didn’t ask for these files');
     const hasValidName = ({ outputFilename }: PublishFile) =>
       /^\/?[^/.][^\\]*\.(ejs|json)$/.test(outputFilename);
-    refuseUnless(files.every(hasValidName), 'These are no files of a website');
+    refuseUnless(files.every(hasValidName), 'These files don’t belong to a website');
     run.files.push(...files);
     return 'taken';
   }

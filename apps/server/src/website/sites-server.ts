@@ -47,10 +47,10 @@ export const sitesServerPaths = (world: World): Paths => ({
   'POST /sites/': allowUpload(async ({ subpath, body, pass }) => {
     const [club = '', action = ''] = subpath.split('/');
     const site = siteFor(world, club);
-    refuseUnless(site, 'We can’t find this site');
+    refuseUnless(site, 'We can’t find this website');
     // Only the app sends files, when it draws pages for this server. Large requests of anybody else aren’t even parsed.
     if (action === 'files') {
-      refuseUnless(pass?.purpose === 'render', 'Nobody has asked for these files');
+      refuseUnless(pass?.purpose === 'render', 'We didn’t ask for these files');
       return rendererOf(world).receiveFiles(club, pass, parseForm('siteFiles', body));
     }
     const isPublishing = action === 'publish';
@@ -77,7 +77,7 @@ export const sitesServerPaths = (world: World): Paths => ({
         await publishTargets(world, club, site, pass.userAccountId, { targets, publishNow, onlyLists });
         return 'done';
       default:
-        throw new StatusRefusal(404, 'There is nothing like that');
+        throw new StatusRefusal(404, 'Not found');
     }
   }),
   'GET /sites/': async ({ subpath, query, language, pass }) => {

@@ -487,7 +487,7 @@ it('shows each page, its text and its record only to its intended readers', asyn
   expect((await isSent(coach, url))?.authorId).toBe(userAccountId);
   expect(JSON.parse(site.files.get(`${srcUrl}.json`)!).authorId).toBe(userAccountId);
   const menu = { sitesPage: { ...report, authorId, data: { ...data, srcUrl: 'menu' } } };
-  expect(await ask(coach, 'saveSitesPage', menu)).toContain('lies with it');
+  expect(await ask(coach, 'saveSitesPage', menu)).toContain('doesn’t belong to the report');
 
   // The authors can publish the report only once it is public, and nothing else.
   const publish = (page: SitePage) => ask(coach, 'setPagesPublished', { sitesPageIds: [page.sitesPageId] });
