@@ -19,7 +19,7 @@ export function tinyModel(): io.ModelArtifacts {
   const node = [
     placeholder('src', [1, -1, -1, 3]),
     placeholder('downsample_ratio', []),
-    ...states.map((at) => placeholder(`r${at}i`, [])),
+    ...states.map((number) => placeholder(`r${number}i`, [])),
     {
       name: 'axis',
       op: 'Const',
@@ -35,10 +35,10 @@ export function tinyModel(): io.ModelArtifacts {
       input: ['src', 'axis'],
       attr: { ...float, Tidx: { type: 'DT_INT32' }, keep_dims: { b: true } },
     },
-    ...states.map((at) => ({
-      name: `r${at}o`,
+    ...states.map((number) => ({
+      name: `r${number}o`,
       op: 'AddV2',
-      input: [`r${at}i`, 'downsample_ratio'],
+      input: [`r${number}i`, 'downsample_ratio'],
       attr: float,
     })),
   ];

@@ -82,6 +82,7 @@ export class DrillLinkComponent {
     const isVideo = mediaUrl.includes('.mp4');
     const video = isVideo ? { filePathMp4: mediaUrl, expiryStartTime: Date.now() } : noVideo;
     // Remove the previous drill, too. Otherwise its video would stay with the new text.
-    return { drill: undefined, session: undefined, vodix: undefined, ...drill, ...video };
+    const withoutPreviousDrill = { drill: undefined, session: undefined, vodix: undefined };
+    return { ...withoutPreviousDrill, ...drill, ...video };
   }
 }

@@ -229,7 +229,8 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
       locationAddress: null,
       matchLocation: '',
     };
-    const result = await this.openMatchForm(matchOnPost, true);
+    const changesOnlyPost = true;
+    const result = await this.openMatchForm(matchOnPost, changesOnlyPost);
     if (!result?.modifications) return;
 
     // The match may have changed in the calendar while the form was open.
@@ -240,7 +241,9 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
 
   /** Creates a match in the calendar, and uses it for the post. */
   private async createMatch(): Promise<void> {
-    const result = await this.openMatchForm({ eventFixtureId: -1, eventType: 'Fixture' }, false);
+    const newMatch = { eventFixtureId: -1, eventType: 'Fixture' } as const;
+    const changesOnlyPost = false;
+    const result = await this.openMatchForm(newMatch, changesOnlyPost);
     if (result?.eventFixture) {
       await this.changeMatch(result.eventFixture);
     }
@@ -264,21 +267,27 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
     if (newData.Media && isPhotoUnchanged) {
       this.postUpdater().changeSection('Media', newData.Media);
     }
-    const players = sectionOf(this.post(), 'Players')?.data;
-    if (!newData.Players || !players) return;
-
-    // The person may have changed the list of players in the meantime.
     const arePlayersUnchanged = playerIdsOn(this.post()) === playerIdsOn(previousPost);
-    const newPlayers = arePlayersUnchanged
-      ? newData.Players
-      : await this.newPosts.getPlayersForMatch(newMatch, players, previousMatchId ?? -1);
-    this.postUpdater().changeSection('Players', newPlayers);
+    if (newData.Players && arePlayersUnchanged) {
+      this.postUpdater().changeSection('Players', newData.Players);
+    } else if (newData.Players) {
+      await this.updateEditedPlayers(newMatch, previousMatchId);
+    }
   }
 
-  private openMatchForm(eventFixture: EditableFixture, modify: boolean) {
+  /** Updates a list of players that the person has changed while the players of the new match were loading. */
+  private async updateEditedPlayers(newMatch?: EventFixture, previousMatchId = -1): Promise<void> {
+    const players = sectionOf(this.post(), 'Players')?.data;
+    if (players) {
+      const newPlayers = await this.newPosts.getPlayersForMatch(newMatch, players, previousMatchId);
+      this.postUpdater().changeSection('Players', newPlayers);
+    }
+  }
+
+  private openMatchForm(eventFixture: EditableFixture, changesOnlyPost: boolean) {
     const inputs = {
       eventFixture,
-      modify,
+      modify: changesOnlyPost,
       currentClub: this.currentClub(),
       currentUser: this.account.getCurrentUser(),
     };

@@ -38,9 +38,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { filter, firstValueFrom, skip } from 'rxjs';
 import { EditMediaService } from '../data/edit-media.service';
 import { buildMediaCols, isInLibrary, matchesFilter, mediaKindTags } from '../data/media-filter';
-import { findMediaProblem, isVideoItem, mediaStorageUrl } from '../data/media-item';
+import { isVideoItem, mediaStorageUrl, separateRefusedFiles } from '../data/media-item';
 import { isSameTarget, type PickedTag } from '../data/resource-tags';
-import { mediaTools, pendingUploads, shownTags, tagPicker } from '../vimbly.screens';
+import { withToggled } from '../data/with-toggled';
+import { pendingUploads, shownTags, tagPicker } from '../vimbly.screens';
 import { ResourceTagComponent } from './resource-tag.component';
 
 const modalStyle = { cssClass: 'mediaModal', backdropDismiss: false };
@@ -220,19 +221,12 @@ export class MediaLibraryComponent {
   /** Selects an item, or shows its details if the person isn't selecting several items. */
   protected toggleSelected(item: ClubMedia): void {
     const { clubMediaId } = item;
-    if (!this.selectMultiple()) {
+    if (this.selectMultiple()) {
+      this.checked.update((selectedIds) => withToggled(selectedIds, clubMediaId));
+    } else {
       const isOpen = this.preview()?.clubMediaId === clubMediaId;
       this.preview.set(isOpen ? undefined : item);
-      return;
     }
-    this.checked.update((selectedIds) => {
-      const newSelectedIds = new Set(selectedIds);
-      const wasSelected = newSelectedIds.delete(clubMediaId);
-      if (!wasSelected) {
-        newSelectedIds.add(clubMediaId);
-      }
-      return newSelectedIds;
-    });
   }
 
   protected startMultiple(): void {
@@ -259,26 +253,19 @@ export class MediaLibraryComponent {
     if (fileField) {
       fileField.value = '';
     }
-    const refusals: string[] = [];
-    const acceptedFiles: File[] = [];
-    for (const file of pickedFiles) {
-      const problem = findMediaProblem(file);
-      if (problem) {
-        refusals.push(`${file.name}: ${this.language.text(problem)}`);
-      } else {
-        acceptedFiles.push(file);
-      }
-    }
+    const { acceptedFiles, refusals } = separateRefusedFiles(pickedFiles, (key) => this.language.text(key));
     const [firstFile] = acceptedFiles;
-    if (firstFile && pickedFiles.length === 1) {
+    const isSingleFile = pickedFiles.length === 1;
+    if (firstFile && isSingleFile) {
       await this.uploadOne(firstFile);
       return;
     }
 
-    refusals.push(...(await this.uploadSeveral(acceptedFiles)));
-    if (refusals.length) {
+    const uploadRefusals = await this.uploadSeveral(acceptedFiles);
+    const allRefusals = [...refusals, ...uploadRefusals];
+    if (allRefusals.length) {
       await this.modals.whenAllOpened();
-      void this.alerts.showMessage('mediaLibrary.notAdded', refusals.join('\n'));
+      void this.alerts.showMessage('mediaLibrary.notAdded', allRefusals.join('\n'));
     }
   }
 
@@ -296,14 +283,18 @@ export class MediaLibraryComponent {
     };
     const allUploads = Promise.all(files.map(uploadFile));
     // Checking a video takes a moment, and all files may be refused. Open the list of uploads only once one has started.
-    const runningUploads = this.clubMedia.getPendingUploads();
-    const firstStart = firstValueFrom(runningUploads.pipe(filter(({ length }) => length > 0)));
-    const hasStarted = await Promise.race([firstStart.then(() => true), allUploads.then(() => false)]);
+    const hasStarted = await Promise.race([this.waitForRunningUpload(), allUploads.then(() => false)]);
     if (hasStarted) {
       void this.openPending();
     }
     await allUploads;
     return refusals;
+  }
+
+  private async waitForRunningUpload(): Promise<true> {
+    const runningUploads = this.clubMedia.getPendingUploads();
+    await firstValueFrom(runningUploads.pipe(filter(({ length }) => length > 0)));
+    return true;
   }
 
   protected async openPending(): Promise<void> {
@@ -320,15 +311,13 @@ export class MediaLibraryComponent {
   }
 
   private async uploadOne(file: File): Promise<void> {
-    const result = await this.modals.open(mediaTools, { file }, modalStyle);
+    const result = await this.mediaEditor.uploadFile(file);
     await this.refresh.run();
-    const wasDeleted = !!result && 'without' in result;
-    if (!result || wasDeleted) return;
-
-    if ('clubMedia' in result) {
+    if (result?.clubMedia) {
       this.createGraphic.emit(result.clubMedia);
-    } else if (!this.editMode()) {
-      this.preview.set(result);
+    }
+    if (result?.editedItem && !this.editMode()) {
+      this.preview.set(result.editedItem);
     }
   }
 }

@@ -21,10 +21,10 @@ import { Task } from '@app/shared/task';
 import { mediaName } from '@common/media';
 import type { ClubMedia } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
-import { EditMediaService } from '../data/edit-media.service';
+import { type EditedMedia, EditMediaService } from '../data/edit-media.service';
 import { isInLibrary } from '../data/media-filter';
 import { isVideoItem, mediaStorageUrl } from '../data/media-item';
-import { clubMediaPicker, mediaTools } from '../vimbly.screens';
+import { clubMediaPicker } from '../vimbly.screens';
 
 /** The width of an item with its margin, in pixels. */
 const ITEM_WIDTH = 118;
@@ -103,7 +103,8 @@ export class MediaShelfComponent {
 
   protected async openLibrary(): Promise<void> {
     const item = await this.modals.open(clubMediaPicker, { editMode: true }, modalStyle);
-    if (item?.clubMediaId && item.created) {
+    const isItemChosen = !!item?.clubMediaId && !!item.created;
+    if (isItemChosen) {
       this.chosen.emit(item);
     } else {
       void this.refresh.run();
@@ -127,11 +128,7 @@ export class MediaShelfComponent {
 
   protected async editMedia(event: Event, item: ClubMedia): Promise<void> {
     const result = await this.mediaEditor.editMedia(event, item);
-    const editedItem = this.forGraphic() ? result?.editedItem : undefined;
-    const itemToUse = result?.clubMedia ?? editedItem;
-    if (itemToUse) {
-      this.chosen.emit(itemToUse);
-    }
+    this.useInGraphic(result);
   }
 
   /** Uploads a file. The field is emptied, so that the person can choose the same file again. */
@@ -142,12 +139,17 @@ export class MediaShelfComponent {
     }
     if (!file || !this.mediaEditor.acceptsFile(file)) return;
 
-    const result = await this.modals.open(mediaTools, { file }, modalStyle);
-    if (result && 'clubMedia' in result) {
-      this.chosen.emit(result.clubMedia);
-    } else if (result && 'clubMediaId' in result && this.forGraphic()) {
-      this.chosen.emit(result);
-    }
+    const result = await this.mediaEditor.uploadFile(file);
+    this.useInGraphic(result);
     void this.refresh.run();
+  }
+
+  /** Emits the item if the person wants to use it in a graphic, or has edited it while creating one. */
+  private useInGraphic(result: EditedMedia | undefined): void {
+    const editedItem = this.forGraphic() ? result?.editedItem : undefined;
+    const itemToUse = result?.clubMedia ?? editedItem;
+    if (itemToUse) {
+      this.chosen.emit(itemToUse);
+    }
   }
 }

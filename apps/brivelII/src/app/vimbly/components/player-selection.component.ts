@@ -100,9 +100,7 @@ export class PlayerSelectionComponent extends VimblySectionScreen<'Profile'> imp
 
   /** Changes the texts or the picture of the player, and optionally fields of the post itself. */
   protected modify(playerChanges: Partial<VimblyPlayer>, postChanges: Partial<VimblyPost> = {}): void {
-    const { sections } = this.postUpdater().value;
-    const data = sections[this.sectionIndex()]?.data as { modifications?: VimblyPlayer };
-    const player = data.modifications;
+    const player = this.data().modifications;
     if (player) {
       this.update({ modifications: { ...player, ...playerChanges } }, postChanges);
     }

@@ -35,7 +35,8 @@ export class SampleGalleryComponent {
   readonly makeOwn = output();
 
   protected async playSample(sampleIndex: number): Promise<void> {
-    if (await this.vimbly.showPreview(sampleIndex)) {
+    const wantsToMakeOwn = await this.vimbly.showPreview(sampleIndex);
+    if (wantsToMakeOwn) {
       this.makeOwn.emit();
     }
   }

@@ -1,8 +1,9 @@
 import { Component, computed, effect, type ElementRef, inject, input, viewChild } from '@angular/core';
-import { Environment } from '@common/environment';
+
 import { drawTemplate, type Modifications, templates } from '@common/posts/templates';
 import type { ClubRecord } from '@common/wire/session';
 import type { VimblyPost } from '@common/wire/vimbly';
+import { findOwnTemplate } from '../data/preview-player';
 import { RenderModificationsService } from '../data/render-modifications.service';
 import { templateIdOf } from '../data/rendering.service';
 import { showDrawing } from '../data/show-drawing';
@@ -46,8 +47,7 @@ export class StillPosterComponent {
     const post = this.post();
     const club = this.club();
     const templateId = post ? templateIdOf(post) : this.template();
-    const replacedIds = Environment.renderService.templates;
-    const template = templates.find(({ id }) => (replacedIds[id] ?? id) === templateId);
+    const template = findOwnTemplate(templateId);
     if (!template) return undefined;
 
     const modifications =

@@ -188,8 +188,9 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
   private createRow(person: VimblyTeamsheetPerson, list: ListName, index: number) {
     const { userAccountId = 0 } = person;
     const areMembersLoaded = !!this.members();
+    const noFetch = true;
     const member =
-      areMembersLoaded && userAccountId ? this.addressBook.getContactSync(userAccountId, true) : undefined;
+      areMembersLoaded && userAccountId ? this.addressBook.getContactSync(userAccountId, noFetch) : undefined;
     // People who were added only to this post aren't members of the club.
     const contact = member ?? person.contact;
     const portrait = contact ?? { ...person, userAccountId };
@@ -202,9 +203,9 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
    */
   private updateSquadTitle(): void {
     const contacts = this.listedPeople().map(({ contact }) => contact);
-    const places = contacts.flatMap((contact) => (contact?.addressLabels ?? []).filter(isLive));
+    const memberships = contacts.flatMap((contact) => (contact?.addressLabels ?? []).filter(isLive));
     const countPlayers = ({ contactLabelId }: ContactLabel) =>
-      places.filter((place) => place.contactLabelId === contactLabelId).length;
+      memberships.filter((membership) => membership.contactLabelId === contactLabelId).length;
     const teams = (this.labels() ?? []).filter((label) => label.displayTeam && isLive(label));
     const teamsWithPlayers = teams.filter((team) => countPlayers(team) > 0);
     const { title = '' } = sectionOf(this.post(), 'Layout')?.data ?? {};
@@ -262,8 +263,9 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
 
   private async loadInvitedMembers(eventFixtureId: number) {
     const invitedUsers = await this.events.loadInvitedOrStored(eventFixtureId);
+    const noFetch = true;
     return invitedUsers.flatMap((user) => {
-      const contact = this.addressBook.getContactSync(user.userAccountId, true);
+      const contact = this.addressBook.getContactSync(user.userAccountId, noFetch);
       return contact ? { ...user, contact } : [];
     });
   }

@@ -140,8 +140,9 @@ export class VimblyBrandingComponent extends VimblySectionScreen<'Branding'> {
       highlight: currentColours.secondary,
       highlightContrast: currentColours.secondaryContrast,
     };
+    const allowHighlightContrast = true;
     const scannedColours = await this.previewVisibility.whileHidden(() =>
-      this.colourScanService.go(branding, 'bgColor', true),
+      this.colourScanService.go(branding, 'bgColor', allowHighlightContrast),
     );
     if (!scannedColours) return;
 

@@ -145,8 +145,8 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
     const fixtures = needsResults ? found.fixtures.filter(hasMatchResult) : found.fixtures;
     const rows = addMatchesOfNewDays(
       createFixtureRows(data.eventsList ?? [], fixtures),
-      this.fixtures.getDayBoundary(previousRange.startDate ?? ''),
-      this.fixtures.getDayBoundary(previousRange.endDate ?? '', true),
+      this.fixtures.getStartOfDay(previousRange.startDate ?? ''),
+      this.fixtures.getEndOfDay(previousRange.endDate ?? ''),
       this.post().format,
     );
     this.update({ eventsList: toEventEntries(rows) }, { updateThumb: true });

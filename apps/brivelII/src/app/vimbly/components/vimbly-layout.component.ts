@@ -36,8 +36,10 @@ export class VimblyLayoutComponent extends VimblySectionScreen<'Layout'> {
   );
 
   protected changeField(field: keyof VimblyLayoutData, value: string | number | null | undefined): void {
-    if ((this.data()[field] ?? '') !== (value ?? '')) {
-      this.update({ [field]: value ?? '' });
+    const previousValue = this.data()[field] ?? '';
+    const newValue = value ?? '';
+    if (newValue !== previousValue) {
+      this.update({ [field]: newValue });
     }
   }
 }

@@ -116,13 +116,17 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
 
   /** Changes the settings of the single picture or video, or of one in the list. */
   protected changeSettings(changes: Partial<VimblyMediaSettings>, listIndex?: number): void {
+    const newSettings = { ...this.getSettings(listIndex), ...changes };
     if (listIndex === undefined) {
-      const currentSettings = { ...mediaSettings(), ...this.data().mediaSettings };
-      this.change({ mediaSettings: { ...currentSettings, ...changes } });
+      this.change({ mediaSettings: newSettings });
     } else {
-      const currentSettings = this.mediaItems()[listIndex]?.mediaSettings ?? mediaSettings();
-      this.changeItem(listIndex, { mediaSettings: { ...currentSettings, ...changes } });
+      this.changeItem(listIndex, { mediaSettings: newSettings });
     }
+  }
+
+  private getSettings(listIndex?: number): VimblyMediaSettings {
+    if (listIndex === undefined) return { ...mediaSettings(), ...this.data().mediaSettings };
+    return this.mediaItems()[listIndex]?.mediaSettings ?? mediaSettings();
   }
 
   protected async addMedia(file: File, listIndex?: number): Promise<void> {
@@ -178,9 +182,8 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
     const media = this.getMedia(listIndex);
     if (!media) return;
 
-    const place = listIndex === undefined ? this.data() : this.mediaItems()[listIndex];
-    const previousMask = place?.mediaSettings?.maskFilename;
-    const result = await this.mediaDialogs.editMask(media, previousMask, this.post(), this.currentClub());
+    const { maskFilename } = this.getSettings(listIndex);
+    const result = await this.mediaDialogs.editMask(media, maskFilename, this.post(), this.currentClub());
     if (result) {
       this.changeSettings({ maskFilename: result === 'delete' ? undefined : result }, listIndex);
     }
@@ -231,23 +234,21 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
     if (this.post().playMode === 'imagePause' && isVideo(clubMedia)) {
       postChanges.playMode = 'play';
     }
-    const currentSettings = { ...mediaSettings(), ...this.data().mediaSettings };
     const sectionChanges = {
       clubMedia,
-      mediaSettings: { ...currentSettings, maskFilename: undefined },
+      mediaSettings: { ...this.getSettings(), maskFilename: undefined },
       mediaPlacement: this.getDefaultPlacement(clubMedia),
     };
     this.change(sectionChanges, postChanges);
   }
 
   private useMediaInList(clubMedia: ClubMedia, index: number): void {
-    const currentItem = this.mediaItems()[index];
-    const currentSettings = currentItem?.mediaSettings ?? mediaSettings();
+    const currentCaption = this.mediaItems()[index]?.caption;
     this.changeItem(index, {
       clubMedia,
       isVideo: isVideo(clubMedia),
-      caption: currentItem?.caption || this.getDefaultCaption(clubMedia),
-      mediaSettings: { ...currentSettings, maskFilename: undefined },
+      caption: currentCaption || this.getDefaultCaption(clubMedia),
+      mediaSettings: { ...this.getSettings(index), maskFilename: undefined },
     });
   }
 
@@ -255,13 +256,16 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
   private getDefaultPlacement(clubMedia: ClubMedia): Placement {
     const { type, format } = this.post();
     if (type === 'fixtures') return 'Background';
-    const fitsInBackground = format !== 'Reel' || type === 'results';
-    return !clubMedia.bgRemoved && fitsInBackground ? 'Background' : 'Foreground';
+    const hasBackgroundLayer = format !== 'Reel' || type === 'results';
+    const isCutOutPerson = clubMedia.bgRemoved;
+    return hasBackgroundLayer && !isCutOutPerson ? 'Background' : 'Foreground';
   }
 
   /** In Brivel's own club, the caption shows which club the item comes from. */
   private getDefaultCaption({ dravoVoucherId }: ClubMedia): string {
-    return this.currentClub().club === 'brivel' ? String(dravoVoucherId) : '';
+    const isBrivelClub = this.currentClub().club === 'brivel';
+    const clubNumberOfItem = String(dravoVoucherId);
+    return isBrivelClub ? clubNumberOfItem : '';
   }
 
   /** Removes a video whose format no template supports. */

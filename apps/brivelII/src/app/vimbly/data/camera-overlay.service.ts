@@ -5,6 +5,9 @@ const MODEL_URL = './assets/vimbly/video-matting/model/model.json';
 /** The first reply takes long, because the worker has to load the model. */
 const REPLY_TIMEOUT_MS = 30_000;
 
+const isCutOutFrame = (reply?: MattingReply): reply is CutOutFrame =>
+  typeof reply === 'object' && 'imgDataOut' in reply;
+
 /**
  * Removes the background from the camera's picture or from a video. The worker that does this is loaded when it is
  * first needed.
@@ -72,9 +75,9 @@ export class CameraOverlayService {
     if (!frame) return false;
 
     const reply = await this.sendRequest({ img: { data: frame.data, width, height }, currentTime });
-    if (!reply || typeof reply === 'string' || !('imgDataOut' in reply)) return false;
+    if (!isCutOutFrame(reply)) return false;
 
-    const person = (reply as CutOutFrame).imgDataOut;
+    const person = reply.imgDataOut;
     Object.assign(personCanvas, { width: person.width, height: person.height });
     const personImage = new ImageData(person.data, person.width, person.height);
     personCanvas.getContext('2d')?.putImageData(personImage, 0, 0);
@@ -89,7 +92,8 @@ export class CameraOverlayService {
 
   /** Sends requests to the worker one after another. Returns undefined if there is no reply in time. */
   private sendRequest(request: MattingRequest): Promise<MattingReply | undefined> {
-    const reply = this.lastReply.then(() => this.waitForReply(request));
+    const previousReply = this.lastReply;
+    const reply = previousReply.then(() => this.waitForReply(request));
     this.lastReply = reply;
     return reply;
   }

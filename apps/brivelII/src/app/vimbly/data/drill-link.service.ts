@@ -39,7 +39,8 @@ export class DrillLinkService {
   }
 
   private async findCoachingVideo(address: string): Promise<DrillMedia | undefined> {
-    const [, assetId = ''] = /([^/]+?)(?:\?ft.*)?$/.exec(address) ?? [];
+    const pageAddress = address.replace(/\?ft.*$/, '');
+    const assetId = pageAddress.split('/').at(-1) ?? '';
     const url = `${Environment.drills.videoSite}/api/asset/published`;
     const { asset } = await firstValueFrom(
       this.http.postJsonContent<{ asset?: JsonRecord }>(url, { assetId }),

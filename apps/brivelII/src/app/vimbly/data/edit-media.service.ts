@@ -11,7 +11,7 @@ import { mediaName } from '@common/media';
 import type { ClubMedia } from '@common/wire/media';
 import type { VimblyMediaBase, VimblyMediaSettings } from '@common/wire/vimbly';
 import { alignMedia, mediaMenu, mediaTools } from '../vimbly.screens';
-import { findMediaProblem } from './media-item';
+import { findMediaProblem, type MediaToolsResult } from './media-item';
 
 /**
  * The result of editing an item: `clubMedia` to create a graphic from, `done` if it was edited, or the id of an item
@@ -21,6 +21,13 @@ export interface EditedMedia {
   clubMedia?: ClubMedia;
   editedItem?: ClubMedia;
   without?: number;
+}
+
+const modalStyle = { cssClass: 'mediaModal', backdropDismiss: false };
+
+function toEditedMedia(result: MediaToolsResult | undefined): EditedMedia | undefined {
+  const isItem = !!result && 'clubMediaId' in result;
+  return isItem ? { editedItem: result } : result;
 }
 
 /** Edits and deletes items of the media library. */
@@ -61,13 +68,17 @@ export class EditMediaService {
 
   /** Opens the tools for an item. The background of a walk-on video is removed immediately. */
   async editClubMedia(media: ClubMedia, fromWalkOn = false): Promise<EditedMedia | undefined> {
-    const result = await this.modals.open(
-      mediaTools,
-      { media, fromWalkOn },
-      { cssClass: 'mediaModal', backdropDismiss: false },
-    );
-    if (!result || !('clubMediaId' in result)) return result;
-    return fromWalkOn ? { clubMedia: result } : { editedItem: result };
+    const result = await this.modals.open(mediaTools, { media, fromWalkOn }, modalStyle);
+    const editedMedia = toEditedMedia(result);
+    // A walk-on video is filmed for a graphic.
+    const videoForGraphic = fromWalkOn ? editedMedia?.editedItem : undefined;
+    return videoForGraphic ? { clubMedia: videoForGraphic } : editedMedia;
+  }
+
+  /** Opens the tools for a new file, which upload it. */
+  async uploadFile(file: File): Promise<EditedMedia | undefined> {
+    const result = await this.modals.open(mediaTools, { file }, modalStyle);
+    return toEditedMedia(result);
   }
 
   /** Opens the page to position an item. Returns the new settings, or undefined if the person cancels. */
@@ -77,7 +88,6 @@ export class EditMediaService {
     base?: VimblyMediaBase,
   ): Promise<VimblyMediaSettings | undefined> {
     const inputs = { clubMedia, mediaSettings, base };
-    const modalStyle = { cssClass: 'mediaModal', backdropDismiss: false };
     const result = await this.modals.open(alignMedia, inputs, modalStyle);
     return result?.updated;
   }

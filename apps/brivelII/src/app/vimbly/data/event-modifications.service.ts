@@ -84,7 +84,8 @@ export class EventModificationsService {
   guessCalendarTexts(textsOnPost: MatchTexts, currentTexts: MatchTexts): MatchTexts {
     const { startDate, matchTime, homeFixture, location } = textsOnPost;
     const guessedTexts = { ...currentTexts, startDate, matchTime, homeFixture, location };
-    if (hasScore(textsOnPost)) return guessedTexts;
+    const mayHaveTypedScore = hasScore(textsOnPost);
+    if (mayHaveTypedScore) return guessedTexts;
 
     const { homeScore, awayScore, statistics } = textsOnPost;
     return { ...guessedTexts, homeScore, awayScore, statistics };

@@ -76,7 +76,8 @@ export abstract class FirstTemplateScreen<Texts extends { dateSuffix: boolean }>
     const colours = { ...clubColours(this.currentClub().branding), ...websiteColours };
     const branding: VimblySection = { type: 'Branding', data: { colours } };
     const post = createTemporaryPost(type, format, [...sections, branding]);
-    return this.renderer.buildModifications(post, this.currentClub(), false);
+    const forPreview = false;
+    return this.renderer.buildModifications(post, this.currentClub(), forPreview);
   }
 
   /** For example "Sat 13th Jun" */

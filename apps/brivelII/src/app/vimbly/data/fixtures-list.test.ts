@@ -19,9 +19,9 @@ it('keeps the order, the subtitles and the removed matches when other days are l
     createFixtureRow(match(3)),
     createFixtureRow(match(1)),
   ]);
-  const { rows, others } = createFixtureRows(chosen, [match(1), match(2), match(3)]);
+  const { rows, unlistedFixtures } = createFixtureRows(chosen, [match(1), match(2), match(3)]);
   expect(ids(rows)).toEqual(['Men', 3, 1]);
-  expect(others).toEqual([match(2)]);
+  expect(unlistedFixtures).toEqual([match(2)]);
   // A match that isn't loaded is removed from the list.
   expect(ids(createFixtureRows(chosen, [match(1)]).rows)).toEqual(['Men', 1]);
   // If the days are completely different, all of their matches are listed.
@@ -38,7 +38,7 @@ it('adds the matches of new days, but not those that were removed from the other
   expect(ids(addMatchesOfNewDays(list, 10, 20, 'Post'))).toEqual([1, 'Men', 3, 4, 5]);
   const full = {
     rows: Array.from({ length: 11 }, (_, at) => createFixtureRow(match(at + 10))),
-    others: loaded,
+    unlistedFixtures: loaded,
   };
   expect(ids(addMatchesOfNewDays(full, 10, 20, 'Post'))).toHaveLength(12);
   expect(ids(addMatchesOfNewDays(full, 10, 20, 'Post')).slice(1)).toEqual(ids(full.rows));

@@ -27,20 +27,20 @@ export const MAX_ROWS = { Post: 12, other: 16 };
 export const maxRowsIn = (format: string): number => (format === 'Post' ? MAX_ROWS.Post : MAX_ROWS.other);
 
 /**
- * Creates the rows of the editor from the entries of a post, with the latest data of the matches. `others` are the loaded
+ * Creates the rows of the editor from the entries of a post, with the latest data of the matches. Also returns the loaded
  * matches that aren't on the post. If none of the loaded matches are on the post, all of them are added.
  */
 export function createFixtureRows(
   entries: readonly VimblyEventEntry[],
   loadedFixtures: readonly VimblyFixture[],
-): { rows: FixtureListRow[]; others: VimblyFixture[] } {
+): { rows: FixtureListRow[]; unlistedFixtures: VimblyFixture[] } {
   const idsOnPost = new Set(entries.map(({ eventFixturedId }) => eventFixturedId));
-  const others = loadedFixtures.filter(({ eventFixtureId }) => !idsOnPost.has(eventFixtureId));
-  const isNoneOnPost = others.length === loadedFixtures.length;
+  const unlistedFixtures = loadedFixtures.filter(({ eventFixtureId }) => !idsOnPost.has(eventFixtureId));
+  const isNoneOnPost = unlistedFixtures.length === loadedFixtures.length;
   if (isNoneOnPost) {
     const subtitles = entries.filter(({ type }) => type === 'subtitle');
     const subtitleRows = subtitles.map(({ subtitle }) => createSubtitleRow(subtitle));
-    return { rows: [...subtitleRows, ...loadedFixtures.map(createFixtureRow)], others: [] };
+    return { rows: [...subtitleRows, ...loadedFixtures.map(createFixtureRow)], unlistedFixtures: [] };
   }
 
   const fixturesById = new Map(loadedFixtures.map((fixture) => [fixture.eventFixtureId, fixture]));
@@ -49,7 +49,7 @@ export function createFixtureRows(
     const fixture = fixturesById.get(eventFixturedId);
     return fixture ? createFixtureRow(fixture) : [];
   });
-  return { rows, others };
+  return { rows, unlistedFixtures };
 }
 
 /**
@@ -57,18 +57,21 @@ export function createFixtureRows(
  * that the person has removed aren't added again.
  */
 export function addMatchesOfNewDays(
-  { rows, others }: ReturnType<typeof createFixtureRows>,
+  { rows, unlistedFixtures }: ReturnType<typeof createFixtureRows>,
   previousStart: number,
   previousEnd: number,
   format: string,
 ): FixtureListRow[] {
   const maxRows = maxRowsIn(format);
   const freeRows = Math.max(0, maxRows - rows.length);
-  const isBefore = ({ startDate }: VimblyFixture) => startDate < previousStart;
-  const isAfter = ({ startDate }: VimblyFixture) => startDate > previousEnd;
-  const newMatches = others.filter((fixture) => isBefore(fixture) || isAfter(fixture)).slice(0, freeRows);
-  const rowsBefore = newMatches.filter(isBefore).map(createFixtureRow);
-  const rowsAfter = newMatches.filter((fixture) => !isBefore(fixture)).map(createFixtureRow);
+  const isBeforePreviousDays = ({ startDate }: VimblyFixture) => startDate < previousStart;
+  const isAfterPreviousDays = ({ startDate }: VimblyFixture) => startDate > previousEnd;
+  const matchesOfNewDays = unlistedFixtures.filter(
+    (fixture) => isBeforePreviousDays(fixture) || isAfterPreviousDays(fixture),
+  );
+  const matchesToAdd = matchesOfNewDays.slice(0, freeRows);
+  const rowsBefore = matchesToAdd.filter(isBeforePreviousDays).map(createFixtureRow);
+  const rowsAfter = matchesToAdd.filter(isAfterPreviousDays).map(createFixtureRow);
   return [...rowsBefore, ...rows, ...rowsAfter].slice(0, maxRows);
 }
 

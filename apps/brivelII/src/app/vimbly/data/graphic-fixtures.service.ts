@@ -31,10 +31,22 @@ const SEARCH_DAYS = 35;
 const TEAMS_TIMEOUT_MS = 3000;
 
 const DAY_FORMAT = 'yyyy-MM-dd';
+/** The number of the weekday. Monday is 1. */
+const SATURDAY = 6;
 
 /** Whether the public can visit a match: no draft, not cancelled, and not the sample match of a new club. */
 const isOpenToPublic = (event: EventFixture) =>
   isPublicEvent(event) && !isCancelled(event) && !isDemoVenue(event.locationAddress);
+
+/** The team that plays a match. In a new season, a team continues as a copy, so use the copy. */
+function findCurrentTeam(
+  { contactLabelIds }: EventFixture,
+  labelById: ReadonlyMap<number, ContactLabel>,
+): ContactLabel | undefined {
+  const originalTeam = labelById.get(contactLabelIds[0] ?? -1);
+  const copyForNewSeason = originalTeam?.newSeasonId ? labelById.get(originalTeam.newSeasonId) : undefined;
+  return copyForNewSeason ?? originalTeam;
+}
 
 /** Finds the club's matches for graphics. */
 @Injectable({ providedIn: 'root' })
@@ -47,16 +59,20 @@ export class GraphicFixturesService {
 
   /** The matches between two days, such as "2026-06-13". Returns false if the server refused. */
   async getMatchesBetween(startDate: string, endDate: string): Promise<FoundFixtures | false> {
-    const startTime = this.getDayBoundary(startDate);
-    const endTime = this.getDayBoundary(endDate, true);
+    const startTime = this.getStartOfDay(startDate);
+    const endTime = this.getEndOfDay(endDate);
     const matches = await this.events.getClubEvents(startTime, endTime, ['Fixture'], []);
-    return matches && this.prepareForGraphic(matches.filter(isOpenToPublic));
+    if (!matches) return false;
+    return this.prepareForGraphic(matches.filter(isOpenToPublic));
   }
 
-  /** The time at which a day begins in the club's time zone, or at which it ends if `isEnd` is true. */
-  getDayBoundary(day: string, isEnd = false): number {
-    const date = this.dates.fromISO(day);
-    return Number(isEnd ? date.endOf('day') : date.startOf('day'));
+  /** The time at which a day begins in the club's time zone. */
+  getStartOfDay(day: string): number {
+    return this.dates.fromISO(day).startOf('day').toMillis();
+  }
+
+  getEndOfDay(day: string): number {
+    return this.dates.fromISO(day).endOf('day').toMillis();
   }
 
   /** The matches of the coming weeks, or of the past weeks. */
@@ -81,8 +97,8 @@ export class GraphicFixturesService {
   /** The next weekend, or the latest one that has begun if `isPast` is true. */
   getWeekend(isPast: boolean): { startDate: string; endDate: string } {
     const today = this.dates.getLocal();
-    const daysSinceSaturday = (today.weekday + 1) % 7;
-    const daysUntilSaturday = (13 - today.weekday) % 7;
+    const daysSinceSaturday = (today.weekday - SATURDAY + 7) % 7;
+    const daysUntilSaturday = (SATURDAY - today.weekday + 7) % 7;
     const saturday = isPast
       ? today.minus({ days: daysSinceSaturday })
       : today.plus({ days: daysUntilSaturday });
@@ -114,17 +130,27 @@ export class GraphicFixturesService {
 
   /** The last or the next match of the teams that the person manages, or else of the team that they play in. */
   async getOwnMatch(isPlayed: boolean): Promise<EventFixture | undefined> {
+    const ownTeamIds = await this.getOwnTeamIds();
+    const events = await firstDefinedValue(this.events.viewEvents);
+    const publicMatches = events.filter((event) => event.eventType === 'Fixture' && isOpenToPublic(event));
+    const ownMatches = publicMatches.filter(({ contactLabelIds }) =>
+      contactLabelIds.some((teamId) => ownTeamIds.includes(teamId)),
+    );
+    const now = Date.now();
+    const playedOrComingMatches = ownMatches.filter((match) =>
+      isPlayed ? eventStart(match) < now : eventStart(match) > now,
+    );
+    return this.eventUtils.eventSort(playedOrComingMatches, isPlayed)[0];
+  }
+
+  /** The ids of the teams that the person manages, or else of the team that they play in. */
+  private async getOwnTeamIds(): Promise<number[]> {
     const { addressLabels } = await this.waitForCurrentUser();
     const managedTeams = await firstDefinedValue(this.labels.getTeamsIManage(addressLabels));
-    const teams = managedTeams.length ? managedTeams : [await this.getOwnTeam()];
-    const teamIds = new Set(teams.map((team) => team?.contactLabelId));
-    const events = await firstDefinedValue(this.events.viewEvents);
-    const ownMatches = events.filter((event) => {
-      const isOfOwnTeam = event.contactLabelIds.some((id) => teamIds.has(id));
-      const isWanted = isPlayed ? eventStart(event) < Date.now() : eventStart(event) > Date.now();
-      return event.eventType === 'Fixture' && isOpenToPublic(event) && isOfOwnTeam && isWanted;
-    });
-    return this.eventUtils.eventSort(ownMatches, isPlayed)[0];
+    if (managedTeams.length) return managedTeams.map(({ contactLabelId }) => contactLabelId);
+
+    const ownTeam = await this.getOwnTeam();
+    return ownTeam ? [ownTeam.contactLabelId] : [];
   }
 
   /** A team that the person manages, or else one that they play in. */
@@ -152,21 +178,20 @@ export class GraphicFixturesService {
 
   /** Adds what a graphic shows about each match, such as the name of its team. */
   async prepareForGraphic(events: EventFixture[]): Promise<FoundFixtures> {
-    const allLabels = labelsById(await firstDefinedValue(this.labels.allContactLabels));
+    const allLabels = await firstDefinedValue(this.labels.allContactLabels);
+    const labelById = labelsById(allLabels);
+    const fixtures: VimblyFixture[] = [];
     const sections = new Map<number, ContactLabel>();
     const sectionIdByMatch = new Map<number, number>();
-    const fixtures = events.map((event) => {
-      const originalTeam = allLabels.get(event.contactLabelIds[0] ?? -1);
-      // In a new season, a team continues as a copy. Use the copy.
-      const copiedTeam = originalTeam?.newSeasonId ? allLabels.get(originalTeam.newSeasonId) : undefined;
-      const team = copiedTeam ?? originalTeam;
-      const section = team && allLabels.get(team.parentSectionContactLabelId);
+    for (const event of events) {
+      const team = findCurrentTeam(event, labelById);
+      fixtures.push(this.toGraphicFixture(event, team));
+      const section = team && labelById.get(team.parentSectionContactLabelId);
       if (section) {
         sections.set(section.contactLabelId, section);
         sectionIdByMatch.set(event.eventFixtureId, section.contactLabelId);
       }
-      return this.toGraphicFixture(event, team);
-    });
+    }
     return {
       fixtures: this.eventUtils.eventSort(fixtures),
       sections: [...sections.values()],
@@ -176,14 +201,16 @@ export class GraphicFixturesService {
 
   private toGraphicFixture(event: EventFixture, team?: ContactLabel): VimblyFixture {
     const club = this.account.clubService.getCurrentClub();
-    const isCricket = isCricketMatch(event, calcSportCode(club, team && [team]));
+    const sportCodeId = calcSportCode(club, team && [team]);
+    const isCricket = isCricketMatch(event, sportCodeId);
     const hasResult = hasMatchResult(event);
+    const hasSimpleScore = hasResult && !isCricket;
     const fixture: VimblyFixture = {
       ...event,
       eventUsersData: undefined,
       opponent: opponentOf(event),
-      showScore: hasResult && !isCricket,
-      hasScore: hasResult && !isCricket,
+      showScore: hasSimpleScore,
+      hasScore: hasSimpleScore,
       result: hasResult ? this.getResultText(event, isCricket) : null,
       contactLabels: team ? [{ contactLabelId: team.contactLabelId, name: team.name }] : [],
     };
@@ -202,6 +229,8 @@ export class GraphicFixturesService {
     const sentence = this.eventUtils.calcFixtureResult(event);
     if (!sentence) return null;
     if (!isCricket) return sentence;
-    return { won: 'win', drawn: '', lost: 'loss' }[outcomeOf(event) ?? 'drawn'];
+    const outcome = outcomeOf(event);
+    if (outcome === 'won') return 'win';
+    return outcome === 'lost' ? 'loss' : '';
   }
 }

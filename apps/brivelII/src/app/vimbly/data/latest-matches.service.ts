@@ -5,7 +5,13 @@ import { SponsorsService } from '@app/website/data/sponsors.service';
 import { isExistingEvent } from '@common/events';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
-import type { VimblyEventsSectionData, VimblyPost, VimblySponsor } from '@common/wire/vimbly';
+import type {
+  EventInfoModifications,
+  VimblyEventsSectionData,
+  VimblyFixture,
+  VimblyPost,
+  VimblySponsor,
+} from '@common/wire/vimbly';
 import {
   concatMap,
   distinctUntilChanged,
@@ -60,8 +66,11 @@ export class LatestMatchesService {
   private looksTheSame(firstPost: VimblyPost, secondPost: VimblyPost, club: ClubRecord): boolean {
     // Ignore the ids of rows, because they are new each time.
     const withoutIds = (key: string, value: unknown) => (key === 'id' ? '' : value);
-    const describe = (post: VimblyPost) =>
-      JSON.stringify(this.renderer.buildModifications(post, club, true), withoutIds);
+    const forPreview = true;
+    const describe = (post: VimblyPost) => {
+      const modifications = this.renderer.buildModifications(post, club, forPreview);
+      return JSON.stringify(modifications, withoutIds);
+    };
     return describe(firstPost) === describe(secondPost);
   }
 
@@ -84,32 +93,38 @@ export class LatestMatchesService {
     const match = matchFromServer.pipe(
       switchMap((event) => (event ? this.events.getEvent(eventFixtureId) : EMPTY)),
     );
-    const matchChanges = match.pipe(
-      concatMap(async (event) =>
-        event && isExistingEvent(event) ? this.createMatchChange(event) : noChange,
-      ),
-    );
+    const matchChanges = match.pipe(concatMap((event) => this.createMatchChange(event)));
     // Only a new post contains the match itself. Its players have just been loaded.
     const isNewPost = !!sectionOf(updater.value, 'EventInfo')?.data.eventFixture;
     if (isNewPost) return matchChanges;
     return merge(matchChanges, from(this.loadPlayersChange(eventFixtureId, updater.value)));
   }
 
-  private async createMatchChange(event: EventFixture): Promise<PostChange> {
+  private async createMatchChange(event: EventFixture | false | undefined): Promise<PostChange> {
+    if (!event || !isExistingEvent(event)) return noChange;
     const latestTexts = await this.matchTexts.getEventModifications(event);
-    return (post) => {
-      const { eventFixtureId, modifications, fromCalendar } = sectionOf(post, 'EventInfo')?.data ?? {};
-      if (eventFixtureId !== event.eventFixtureId || !modifications) return post;
+    return (post) => this.updateMatch(post, event, latestTexts);
+  }
 
-      const previousTexts = fromCalendar ?? this.matchTexts.guessCalendarTexts(modifications, latestTexts);
-      // The team may have been deleted, so keep its previous name.
-      const currentTexts = { ...latestTexts, teamName: latestTexts.teamName || previousTexts.teamName };
-      return withChangedSection(post, 'EventInfo', {
-        eventFixture: event,
-        modifications: this.matchTexts.mergeOwnChanges(previousTexts, modifications, currentTexts),
-        fromCalendar: currentTexts,
-      });
-    };
+  /** Updates the match of a post. The person's own changes to its texts are kept. */
+  private updateMatch(
+    post: VimblyPost,
+    event: EventFixture,
+    latestTexts: EventInfoModifications,
+  ): VimblyPost {
+    const { eventFixtureId, modifications, fromCalendar } = sectionOf(post, 'EventInfo')?.data ?? {};
+    const isAboutEvent = eventFixtureId === event.eventFixtureId;
+    if (!isAboutEvent || !modifications) return post;
+
+    const previousTexts = fromCalendar ?? this.matchTexts.guessCalendarTexts(modifications, latestTexts);
+    // The team may have been deleted, so keep its previous name.
+    const teamName = latestTexts.teamName || previousTexts.teamName;
+    const currentTexts = { ...latestTexts, teamName };
+    return withChangedSection(post, 'EventInfo', {
+      eventFixture: event,
+      modifications: this.matchTexts.mergeOwnChanges(previousTexts, modifications, currentTexts),
+      fromCalendar: currentTexts,
+    });
   }
 
   /** Removes players who were dropped from the team, and adds those who were picked since. */
@@ -158,18 +173,10 @@ export class LatestMatchesService {
     const found = await this.fixtures.getMatchesBetween(startDate, endDate || startDate);
     if (!found) return noChange;
 
-    const fixturesById = new Map(found.fixtures.map((fixture) => [fixture.eventFixtureId, fixture]));
     return (post) => {
       const currentList = sectionOf(post, 'Events')?.data;
       const hasChosenOtherDays = currentList?.startDate !== startDate || currentList.endDate !== endDate;
-      if (hasChosenOtherDays) return post;
-
-      const eventsList = (currentList.eventsList ?? []).flatMap((entry) => {
-        if (entry.type === 'subtitle') return entry;
-        const eventFixture = fixturesById.get(entry.eventFixturedId ?? -1);
-        return eventFixture ? { ...entry, eventFixture } : [];
-      });
-      return withChangedSection(post, 'Events', { eventsList });
+      return hasChosenOtherDays ? post : withLatestMatches(post, found.fixtures);
     };
   }
 
@@ -185,17 +192,33 @@ export class LatestMatchesService {
    * them there.
    */
   private async loadSponsorsChange(club: ClubRecord): Promise<PostChange> {
-    const { headline = [], secondary = [] } = (await this.sponsors.getCachedSponsors(club)) ?? {};
-    const clubSponsors = new Map([...headline, ...secondary].map((sponsor) => [sponsor.uuid, sponsor]));
-    return (post) => {
-      const { sponsorsList = [] } = sectionOf(post, 'Sponsors')?.data ?? {};
-      const updatedSponsors = sponsorsList.map((sponsor) => {
-        const { sponsorName, sponsorImage } = clubSponsors.get(sponsor.uuid) ?? sponsor;
-        return { ...sponsor, sponsorName, sponsorImage };
-      });
-      return withChangedSection(post, 'Sponsors', { sponsorsList: updatedSponsors });
-    };
+    const clubSponsors = await this.sponsors.getCachedSponsors(club);
+    if (!clubSponsors) return noChange;
+    const { headline, secondary } = clubSponsors;
+    return (post) => withLatestSponsors(post, [...headline, ...secondary]);
   }
 }
 
 const noChange: PostChange = (post) => post;
+
+/** Updates the matches that a post lists. Those that are no longer among the given matches are removed. */
+function withLatestMatches(post: VimblyPost, latestMatches: readonly VimblyFixture[]): VimblyPost {
+  const { eventsList = [] } = sectionOf(post, 'Events')?.data ?? {};
+  const matchById = new Map(latestMatches.map((match) => [match.eventFixtureId, match]));
+  const updatedList = eventsList.flatMap((entry) => {
+    if (entry.type === 'subtitle') return entry;
+    const latestMatch = matchById.get(entry.eventFixturedId ?? -1);
+    return latestMatch ? { ...entry, eventFixture: latestMatch } : [];
+  });
+  return withChangedSection(post, 'Events', { eventsList: updatedList });
+}
+
+function withLatestSponsors(post: VimblyPost, clubSponsors: readonly VimblySponsor[]): VimblyPost {
+  const { sponsorsList = [] } = sectionOf(post, 'Sponsors')?.data ?? {};
+  const updatedSponsors = sponsorsList.map((sponsor) => {
+    const latestSponsor = clubSponsors.find(({ uuid }) => uuid === sponsor.uuid) ?? sponsor;
+    const { sponsorName, sponsorImage } = latestSponsor;
+    return { ...sponsor, sponsorName, sponsorImage };
+  });
+  return withChangedSection(post, 'Sponsors', { sponsorsList: updatedSponsors });
+}

@@ -35,7 +35,8 @@ function drawStroke(context: CanvasRenderingContext2D, { width, points }: Stroke
   context.moveTo(...firstPoint);
   // A single tap draws a dot: a line that ends where it starts.
   const isDot = !otherPoints.length;
-  for (const point of isDot ? [firstPoint] : otherPoints) {
+  const lineEnds = isDot ? [firstPoint] : otherPoints;
+  for (const point of lineEnds) {
     context.lineTo(...point);
   }
   context.stroke();

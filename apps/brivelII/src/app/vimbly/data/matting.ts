@@ -6,6 +6,7 @@ import {
   disposeVariables,
   div,
   expandDims,
+  floorDiv,
   getKernel,
   type KernelConfig,
   mul,
@@ -102,26 +103,35 @@ export class Matting {
   private async removeBackground({ img, currentTime }: VideoFrame): Promise<CutOutFrame | object> {
     const { model, downsampleRatio } = this;
     if (!model || !downsampleRatio) return {};
-    if (img.data.length !== 4 * img.width * img.height) throw new Error('The picture has another size');
+    const bytesPerPixel = 4;
+    const hasRightSize = img.data.length === bytesPerPixel * img.width * img.height;
+    if (!hasRightSize) throw new Error('The picture has another size');
     if (!this.modelStates.length) throw new Error('No film has begun');
 
-    const src = toModelInput(img);
-    const [r1i, r2i, r3i, r4i] = this.modelStates as [Tensor, Tensor, Tensor, Tensor];
+    const picture = toModelInput(img);
     try {
-      const inputs = { src, r1i, r2i, r3i, r4i, downsample_ratio: downsampleRatio };
-      const results = await model.executeAsync(inputs, modelOutputs);
-      const [colours, opacity, ...newStates] = results as [Tensor, Tensor, ...Tensor[]];
-      const pixels = joinChannels(colours, opacity);
-      const [height = 0, width = 0] = pixels.shape;
-      const values = await pixels.data();
-      for (const tensor of [pixels, colours, opacity, ...this.modelStates]) {
-        tensor.dispose();
-      }
-      this.modelStates = newStates;
-      return { imgDataOut: { data: new Uint8ClampedArray(values), width, height }, currentTime };
+      const person = await this.cutOutPerson(model, downsampleRatio, picture);
+      const [height = 0, width = 0] = person.shape;
+      const pixels = await person.data();
+      person.dispose();
+      return { imgDataOut: { data: new Uint8ClampedArray(pixels), width, height }, currentTime };
     } finally {
-      src.dispose();
+      picture.dispose();
     }
+  }
+
+  /** Runs the model, and keeps its new states for the next frame. The result has transparent pixels. */
+  private async cutOutPerson(model: GraphModel, downsampleRatio: Tensor, picture: Tensor): Promise<Tensor> {
+    const [r1i, r2i, r3i, r4i] = this.modelStates as [Tensor, Tensor, Tensor, Tensor];
+    const inputs = { src: picture, r1i, r2i, r3i, r4i, downsample_ratio: downsampleRatio };
+    const results = await model.executeAsync(inputs, modelOutputs);
+    const [colours, opacity, ...newStates] = results as [Tensor, Tensor, ...Tensor[]];
+    const person = joinChannels(colours, opacity);
+    for (const tensor of [colours, opacity, ...this.modelStates]) {
+      tensor.dispose();
+    }
+    this.modelStates = newStates;
+    return person;
   }
 }
 
@@ -131,7 +141,10 @@ const modKernel: KernelConfig = {
   backendName: 'wasm',
   kernelFunc: ({ inputs }) => {
     const { a, b } = inputs as unknown as { a: Tensor; b: Tensor };
-    return tidy(() => sub(a, mul(div(a, b), b)));
+    return tidy(() => {
+      const dividedPart = mul(floorDiv(a, b), b);
+      return sub(a, dividedPart);
+    });
   },
 };
 
@@ -141,15 +154,17 @@ function toModelInput({ data, width, height }: VideoFrame['img']): Tensor {
     const bytes = new Uint8Array(data.buffer, data.byteOffset, data.length);
     const pixels = tensor3d(bytes, [height, width, 4], 'int32');
     const colours = slice(pixels, [0, 0, 0], [height, width, 3]);
-    return div<Tensor>(cast(expandDims(colours, 0), 'float32'), 255);
+    const listOfOneFrame = expandDims(colours, 0);
+    return div<Tensor>(cast(listOfOneFrame, 'float32'), 255);
   });
 }
 
 /** Joins the colours and the opacity of each pixel, as numbers from 0 to 255. */
 function joinChannels(colours: Tensor, opacity: Tensor): Tensor {
   const pixelAxis = 2;
-  return tidy(() => {
-    const channels = [colours, opacity].map((channel) => cast(mul(squeeze(channel, [0]), 255), 'int32'));
-    return concat(channels, pixelAxis);
-  });
+  const toBytes = (channel: Tensor) => {
+    const channelOfFrame = squeeze(channel, [0]);
+    return cast(mul(channelOfFrame, 255), 'int32');
+  };
+  return tidy(() => concat([toBytes(colours), toBytes(opacity)], pixelAxis));
 }

@@ -27,6 +27,27 @@ export function findMediaProblem({ type, size, name }: File): string | undefined
   return problem && uploadProblemKey(problem, type);
 }
 
+/**
+ * Separates the files that the library accepts from those that it doesn't. `refusals` has a line of text for each of the
+ * latter, with its name and the reason.
+ */
+export function separateRefusedFiles(
+  files: readonly File[],
+  translate: (key: string) => string,
+): { acceptedFiles: File[]; refusals: string[] } {
+  const acceptedFiles: File[] = [];
+  const refusals: string[] = [];
+  for (const file of files) {
+    const problem = findMediaProblem(file);
+    if (problem) {
+      refusals.push(`${file.name}: ${translate(problem)}`);
+    } else {
+      acceptedFiles.push(file);
+    }
+  }
+  return { acceptedFiles, refusals };
+}
+
 /** The text for a failed upload. */
 export const uploadErrorMessage = (error: unknown): string =>
   error instanceof Error ? error.message : 'upload.refused';
@@ -41,10 +62,12 @@ export function pictureUrlOf(item: MediaItem): string {
   if (isVideoItem(item) && previewImage) return mediaStorageUrl(previewImage);
 
   const hasNoThumbnailYet = thumbnailStatus === 'makingThumbs' || thumbnailStatus === 'making-thumbs';
-  if (hasNoThumbnailYet && !isVideoItem(item) && originalFileLocation) {
-    return mediaStorageUrl(originalFileLocation);
-  }
-  return thumbsDirectory ? mediaStorageUrl(`${thumbsDirectory}/b.${thumbnailExt || 'png'}`) : '';
+  const mustShowOriginal = hasNoThumbnailYet && !isVideoItem(item);
+  if (mustShowOriginal && originalFileLocation) return mediaStorageUrl(originalFileLocation);
+  if (!thumbsDirectory) return '';
+
+  const extension = thumbnailExt || 'png';
+  return mediaStorageUrl(`${thumbsDirectory}/b.${extension}`);
 }
 
 /** Adds a kind to an item's kinds, or removes it. They are stored as a text such as "ACTION,WALKON". */

@@ -19,7 +19,7 @@ import type { NewsfeedPost } from '@common/wire/newsfeed';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { BehaviorSubject, combineLatest, distinctUntilChanged, map, type Observable, skip } from 'rxjs';
 import { mediaUpload } from '../vimbly.screens';
-import { findMediaProblem } from './media-item';
+import { separateRefusedFiles } from './media-item';
 import { PickedMediaService } from './picked-media.service';
 import {
   type CollectionData,
@@ -120,36 +120,38 @@ export class MediaService {
   /** Adds picked files. If some can't be used, an alert names them, and the others are still uploaded. */
   async addMedia(files: readonly File[]): Promise<void> {
     const { club } = this.clubs.getCurrentClub();
-    const refusals: string[] = [];
-    const refuse = (file: File, reason: string) =>
-      refusals.push(`${file.name}: ${this.language.text(reason)}`);
-    const acceptedFiles: File[] = [];
-    for (const file of files) {
-      const problem = findMediaProblem(file);
-      if (problem) {
-        refuse(file, problem);
-      } else {
-        acceptedFiles.push(file);
-      }
-    }
+    const translate = (key: string) => this.language.text(key);
+    const { acceptedFiles, refusals } = separateRefusedFiles(files, translate);
     const newItems = this.addItems(club, acceptedFiles);
     // Process the files one after another, because a phone can't hold forty large photos in memory.
     for (const [key, file] of newItems) {
-      const wasRemoved = !this.findItem(key);
-      if (wasRemoved) continue;
-      const preview = await this.filePreviews.createPreview(file);
-      if ('fault' in preview) {
-        refuse(file, preview.fault);
-        this.removeItem(key);
-      } else {
-        this.changeItem(key, preview);
-        void this.startUpload(key, file);
+      const problem = await this.previewAndUpload(key, file);
+      if (problem) {
+        refusals.push(`${file.name}: ${translate(problem)}`);
       }
     }
     if (!refusals.length) return;
 
     await this.modals.whenAllOpened();
     void this.alerts.showMessage('mediaLibrary.notAdded', refusals.join('\n'));
+  }
+
+  /**
+   * Shows the preview of an item, and starts its upload. If the file can't be read, the item is removed, and the
+   * translation key of the reason is returned.
+   */
+  private async previewAndUpload(key: string, file: File): Promise<string | undefined> {
+    const wasRemoved = !this.findItem(key);
+    if (wasRemoved) return undefined;
+
+    const preview = await this.filePreviews.createPreview(file);
+    if ('fault' in preview) {
+      this.removeItem(key);
+      return preview.fault;
+    }
+    this.changeItem(key, preview);
+    void this.startUpload(key, file);
+    return undefined;
   }
 
   theCaption(caption: string): void {
@@ -164,12 +166,20 @@ export class MediaService {
   /** Changes the tags of one item, or of the whole collection if there is no key. */
   updateCheckedList(displayTags: readonly PickedTag[], itemKey?: string): void {
     if (itemKey) {
-      this.changeItem(itemKey, { displayTags });
-      this.storeCollection(itemKey);
+      this.setItemTags(itemKey, displayTags);
     } else {
-      const { club } = this.clubs.getCurrentClub();
-      this.changeCollection(club, () => ({ displayTags }));
+      this.setCollectionTags(displayTags);
     }
+  }
+
+  private setItemTags(key: string, displayTags: readonly PickedTag[]): void {
+    this.changeItem(key, { displayTags });
+    this.storeCollection(key);
+  }
+
+  private setCollectionTags(displayTags: readonly PickedTag[]): void {
+    const { club } = this.clubs.getCurrentClub();
+    this.changeCollection(club, () => ({ displayTags }));
   }
 
   /** Removes an item. Its upload is cancelled, or its file is deleted from the library. */
@@ -194,11 +204,17 @@ export class MediaService {
   /** Removes the item of an upload that was cancelled elsewhere. */
   removeUpload(upload: ClubMediaUpload): void {
     // Without a connection, the upload has no id yet, so find the item by its file.
-    const [keyOfFile] = [...this.files].find(([, file]) => file === upload.file) ?? [];
-    const key = this.itemKeys.get(upload) ?? keyOfFile;
+    const key = this.itemKeys.get(upload) ?? this.findKeyOfFile(upload.file);
     if (key) {
       this.removeItem(key);
     }
+  }
+
+  private findKeyOfFile(searchedFile: Blob | undefined): string | undefined {
+    for (const [key, file] of this.files) {
+      if (file === searchedFile) return key;
+    }
+    return undefined;
   }
 
   uploadOf(key: string): ClubMediaUpload | undefined {
@@ -223,17 +239,25 @@ export class MediaService {
     const collection = this.collections.value.get(club);
     if (!collection?.data.tempPostItems.length) return;
 
+    this.markAsReadyToPublish(collection);
+    this.retryFailedUploads(collection);
+    await this.publishIfComplete(club);
+  }
+
+  private markAsReadyToPublish(collection: PostUpload): void {
     this.uploadFailed.delete(collection.uuid);
     this.setCollection({ ...collection, publishing: true });
     this.storeCollection();
     this.uploadStatus.next('show-banner');
-    for (const { key, error } of collection.data.tempPostItems) {
+  }
+
+  private retryFailedUploads({ data }: PostUpload): void {
+    for (const { key, error } of data.tempPostItems) {
       const hasFailed = !!error || this.uploads.get(key)?.status === 'FAILED';
       if (hasFailed) {
         void this.retry(key);
       }
     }
-    await this.publishIfComplete(club);
   }
 
   /** Offers to continue with collections that weren't published before the app was closed. */
@@ -260,7 +284,8 @@ export class MediaService {
     const storedCollections = (await this.store.getCollectionData(POST_UPLOADS)) as unknown as PostUpload[];
     const unpublishedCollections: PostUpload[] = [];
     for (const collection of storedCollections) {
-      if (await isUnlocked(collection.uuid)) {
+      const isOpenElsewhere = await isOpenInOtherWindow(collection.uuid);
+      if (!isOpenElsewhere) {
         unpublishedCollections.push({ ...collection, club });
       }
     }
@@ -304,29 +329,37 @@ export class MediaService {
   /** Finds out what has happened to each file since the app was closed. */
   private async restoreItems({ club, data, uuid }: PostUpload): Promise<void> {
     const unfinishedUploads = [...(await this.clubMedia.loadUnfinishedUploads())];
-    const itemsWithoutUpload = data.tempPostItems.filter((item) => {
-      if (isUploaded(item)) return false;
+    const itemsWithoutUpload: TempPostItem[] = [];
+    for (const item of data.tempPostItems) {
+      if (isUploaded(item)) continue;
+
       const upload = takeUploadOf(item, uuid, unfinishedUploads);
-      if (!upload) return true;
-
-      this.trackUpload(item.key, upload);
-      if (upload.file) {
-        void this.restorePreview(item.key, upload.file);
+      if (upload) {
+        this.restoreUpload(item.key, upload);
+      } else {
+        itemsWithoutUpload.push(item);
       }
-      return false;
-    });
-    if (!itemsWithoutUpload.length) {
-      this.storeCollection();
-      return;
     }
+    if (itemsWithoutUpload.length) {
+      await this.restoreFromLibrary(itemsWithoutUpload, data);
+      this.stopPublishingWithMissingFiles(club);
+    }
+    this.storeCollection();
+  }
 
-    await this.restoreFromLibrary(itemsWithoutUpload, data);
+  private restoreUpload(itemKey: string, upload: ClubMediaUpload): void {
+    this.trackUpload(itemKey, upload);
+    if (upload.file) {
+      void this.restorePreview(itemKey, upload.file);
+    }
+  }
+
+  /** If some photos are missing, the person has to decide whether to publish the post. */
+  private stopPublishingWithMissingFiles(club: string): void {
     const collection = this.collections.value.get(club);
-    // If some photos are missing, the person has to decide whether to publish the post.
     if (collection?.data.tempPostItems.some(({ missing }) => missing)) {
       this.setCollection({ ...collection, publishing: false });
     }
-    this.storeCollection();
   }
 
   /** Looks for the files in the library, where they may have arrived. Those that aren't there are marked as missing. */
@@ -336,18 +369,16 @@ export class MediaService {
     const uploadedMedia = ownMedia.filter(({ mediaDirectory }) => mediaDirectory);
     for (const item of items) {
       const mediaWithSameId = uploadedMedia.find(({ clubMediaId }) => clubMediaId === item.clubMediaId);
+      const unusedMedia = uploadedMedia.filter(({ clubMediaId }) => !usedIds.has(clubMediaId));
       // A file that was picked without a connection has no id, and may have been uploaded later. Then its name and size
       // are the same.
-      const media =
-        mediaWithSameId ??
-        uploadedMedia.find(
-          (candidate) => !usedIds.has(candidate.clubMediaId) && isSameAsStored(item, candidate),
-        );
-      usedIds.add(media?.clubMediaId);
-      this.changeItem(
-        item.key,
-        media ? withLibraryData(item, media) : { clubMediaId: undefined, progress: 0, missing: true },
-      );
+      const media = mediaWithSameId ?? unusedMedia.find((candidate) => isSameAsStored(item, candidate));
+      if (media) {
+        usedIds.add(media.clubMediaId);
+        this.changeItem(item.key, withLibraryData(item, media));
+      } else {
+        this.changeItem(item.key, { clubMediaId: undefined, progress: 0, missing: true });
+      }
     }
   }
 
@@ -387,26 +418,37 @@ export class MediaService {
    */
   private addItems(club: string, files: readonly File[]): [key: string, file: File][] {
     const previousItems = this.collections.value.get(club)?.data.tempPostItems ?? [];
-    const missingItems = previousItems.filter(({ missing }) => missing);
+    const missingItems = new Set(previousItems.filter(({ missing }) => missing));
     const newItems: TempPostItem[] = [];
-    const filesWithKeys = files.map((file): [string, File] => {
-      let item = missingItems.find((missingItem) => isSameFile(missingItem, file));
-      if (item) {
-        missingItems.splice(missingItems.indexOf(item), 1);
+    const fileByKey = new Map<string, File>();
+    for (const file of files) {
+      const missingItem = [...missingItems].find((item) => isSameFile(item, file));
+      if (missingItem) {
+        missingItems.delete(missingItem);
+        fileByKey.set(missingItem.key, file);
       } else {
-        item = createItem(file);
-        newItems.push(item);
+        const newItem = createItem(file);
+        newItems.push(newItem);
+        fileByKey.set(newItem.key, file);
       }
-      this.files.set(item.key, file);
-      return [item.key, file];
-    });
-    const pickedKeys = new Set(filesWithKeys.map(([key]) => key));
+    }
+    this.addItemsToCollection(club, newItems, fileByKey);
+    return [...fileByKey];
+  }
+
+  private addItemsToCollection(
+    club: string,
+    newItems: readonly TempPostItem[],
+    fileByKey: ReadonlyMap<string, File>,
+  ): void {
+    for (const [key, file] of fileByKey) {
+      this.files.set(key, file);
+    }
     const markAsPicked = (item: TempPostItem) =>
-      pickedKeys.has(item.key) ? { ...item, missing: false } : item;
+      fileByKey.has(item.key) ? { ...item, missing: false } : item;
     this.changeCollection(club, ({ tempPostItems }) => ({
       tempPostItems: [...tempPostItems.map(markAsPicked), ...newItems],
     }));
-    return filesWithKeys;
   }
 
   /** Uploads the file of an item. */
@@ -422,8 +464,8 @@ export class MediaService {
         : await this.clubMedia.uploadImgSelected(file, collection.uuid);
       if (!upload) throw new RequestError(this.language.text('mediaLibrary.wrongType'));
 
-      const isStillWanted = !!this.findItem(key) && upload.club === collection.club;
-      if (!isStillWanted) {
+      const isStillNeeded = !!this.findItem(key) && upload.club === collection.club;
+      if (!isStillNeeded) {
         void this.clubMedia.cancelUpload(upload);
         return;
       }
@@ -463,9 +505,9 @@ export class MediaService {
   }
 
   private handleUploadResult(upload: ClubMediaUpload, clubMedia: ClubMedia | undefined): void {
-    const key = this.itemKeys.get(upload);
-    const collection = key && this.findCollection(key);
-    const item = key && this.findItem(key);
+    const key = this.itemKeys.get(upload) ?? '';
+    const collection = this.findCollection(key);
+    const item = this.findItem(key);
     if (!collection || !item) return;
 
     if (clubMedia) {
@@ -495,38 +537,50 @@ export class MediaService {
     const isAlreadyHandled = this.publishingCollections.has(uuid) || this.uploadFailed.has(uuid);
     if (!this.isInCurrentClub(collection) || isAlreadyHandled) return;
 
-    this.publishingCollections.add(uuid);
-    let deletedCount = 0;
+    const deletedCount = await this.publishCollection(collection);
+    if (deletedCount) {
+      void this.toasts.presentToast(this.language.text('mediaUpload.deleted', { count: deletedCount }));
+      await this.publishIfComplete(club);
+    }
+  }
+
+  /**
+   * Publishes the post. If some photos were deleted from the library, they are only removed from the collection, and their
+   * number is returned, to try again.
+   */
+  private async publishCollection(collection: PostUpload): Promise<number> {
+    this.publishingCollections.add(collection.uuid);
     try {
       const post = await this.startNewsfeedPost(collection);
       await this.updateTags(collection, post);
       await this.updatePostItems(collection, post);
       await this.doPublish(collection, post);
+      return 0;
     } catch (error) {
-      deletedCount = await this.handlePublishingError(collection, error);
+      return await this.removeDeletedItemsOrShowError(collection, error);
     } finally {
-      this.publishingCollections.delete(uuid);
+      this.publishingCollections.delete(collection.uuid);
     }
-    if (!deletedCount) return;
-
-    void this.toasts.presentToast(this.language.text('mediaUpload.deleted', { count: deletedCount }));
-    await this.publishIfComplete(club);
   }
 
   /**
    * The server refuses a post if some of its photos were deleted from the library. Then they are removed from the
    * collection, and their number is returned, to try again. Any other error is shown.
    */
-  private async handlePublishingError(collection: PostUpload, error: unknown): Promise<number> {
+  private async removeDeletedItemsOrShowError(collection: PostUpload, error: unknown): Promise<number> {
     if (!(error instanceof RequestError)) {
       console.error('An error occurred:', error);
     }
     if (!this.isInCurrentClub(collection)) return 0;
 
     const isRefused = error instanceof RequestError && error.reason === 'refused';
-    const deletedCount = isRefused ? await this.removeDeletedItems(collection).catch(() => 0) : 0;
+    if (!isRefused) {
+      await this.showErrorMessage(collection);
+      return 0;
+    }
+    const deletedCount = await this.removeDeletedItems(collection).catch(() => 0);
     if (!deletedCount) {
-      await this.showErrorMessage(collection, isRefused ? error.message : undefined);
+      await this.showErrorMessage(collection, error.message);
     }
     return deletedCount;
   }
@@ -593,8 +647,8 @@ export class MediaService {
   private async updatePostItems({ data, newsfeedPost }: PostUpload, post: NewsfeedPost): Promise<void> {
     // On a reused post, also save empty captions, because the previous attempt may have saved a text that the person
     // has deleted since.
-    const isNewPost = newsfeedPost?.newsfeedPostId !== post.newsfeedPostId;
-    const itemsToSave = data.tempPostItems.filter(({ caption }) => !isNewPost || caption.trim());
+    const mayHaveOldCaptions = newsfeedPost?.newsfeedPostId === post.newsfeedPostId;
+    const itemsToSave = data.tempPostItems.filter(({ caption }) => caption.trim() || mayHaveOldCaptions);
     await Promise.all(
       itemsToSave.map(async ({ clubMediaId = 0, caption }) => {
         const postItem = post.postItems.find((item) => item.clubMediaId === clubMediaId);
@@ -619,9 +673,7 @@ export class MediaService {
       await topModal.dismiss();
     }
     // Don't wait for the answer, so that the next collection can continue.
-    void this.offerToViewPost(collection).then((wantsToView) =>
-      wantsToView ? newsfeed.openPost(newsfeedPostId) : undefined,
-    );
+    void this.offerToViewPost(collection, () => newsfeed.openPost(newsfeedPostId));
   }
 
   /** Starts a new collection. It contains files that were picked while the previous one was being published. */
@@ -636,14 +688,17 @@ export class MediaService {
     return tempPostItems;
   }
 
-  private offerToViewPost({ data }: PostUpload): Promise<boolean> {
+  private async offerToViewPost({ data }: PostUpload, openPost: () => Promise<unknown>): Promise<void> {
     const pictureUrl = `${Environment.mediaStorage}/${data.tempPostItems[0]?.thumbsDirectory}/d.png`;
-    return this.alerts.confirm(
+    const wantsToView = await this.alerts.confirm(
       'mediaUpload.done',
       markup`<img src="${pictureUrl}" alt="">`,
       'mediaUpload.view',
       'mediaUpload.dismiss',
     );
+    if (wantsToView) {
+      await openPost();
+    }
   }
 
   /** Tells the person once that publishing failed. `reason` is the server's explanation. */
@@ -652,10 +707,7 @@ export class MediaService {
 
     this.uploadFailed.add(collection.uuid);
     this.uploadStatus.next('failed');
-    const currentCollection = this.collections.value.get(collection.club);
-    if (currentCollection?.uuid === collection.uuid) {
-      this.setCollection({ ...currentCollection, publishing: false });
-    }
+    this.stopPublishing(collection);
     const wantsToOpen = await this.alerts.confirm(
       'Error Saving Post',
       'Please open the post to edit and try again',
@@ -669,6 +721,13 @@ export class MediaService {
     if (topModal?.id !== UPLOAD_MODAL) {
       // Don't wait until the modal is closed, because the person may publish again from there.
       void this.createModal();
+    }
+  }
+
+  private stopPublishing({ club, uuid }: PostUpload): void {
+    const currentCollection = this.collections.value.get(club);
+    if (currentCollection?.uuid === uuid) {
+      this.setCollection({ ...currentCollection, publishing: false });
     }
   }
 
@@ -838,11 +897,11 @@ const lockNameOf = (uuid: string) => `post-${uuid}`;
 
 /** Locks a collection as long as this window is open, so that no other window offers to continue with it. */
 function lockCollection(uuid: string): void {
-  const neverEnding = () => new Promise(() => undefined);
-  void navigator.locks?.request(lockNameOf(uuid), neverEnding);
+  const keepLockForever = () => new Promise(() => undefined);
+  void navigator.locks?.request(lockNameOf(uuid), keepLockForever);
 }
 
-async function isUnlocked(uuid: string): Promise<boolean> {
-  if (!navigator.locks) return true;
-  return navigator.locks.request(lockNameOf(uuid), { ifAvailable: true }, (lock) => !!lock);
+async function isOpenInOtherWindow(uuid: string): Promise<boolean> {
+  if (!navigator.locks) return false;
+  return navigator.locks.request(lockNameOf(uuid), { ifAvailable: true }, (lock) => !lock);
 }

@@ -9,8 +9,8 @@ export function calculateMotion({
   acceleration,
   rotationRate,
 }: Pick<DeviceMotionEvent, 'acceleration' | 'rotationRate'>) {
-  const { x = 0, y = 0, z = 0 } = acceleration ?? {};
-  const { alpha = 0, beta = 0, gamma = 0 } = rotationRate ?? {};
+  const { x, y, z } = acceleration ?? {};
+  const { alpha, beta, gamma } = rotationRate ?? {};
   const accX = limitMotion((x ?? 0) + (gamma ?? 0) + (alpha ?? 0));
   const accY = limitMotion((y ?? 0) + (beta ?? 0) + (alpha ?? 0));
   return { accX, accY, accMag: Math.abs(accX) + Math.abs(accY) + Math.abs(z ?? 0) };

@@ -28,6 +28,7 @@ import { firstValueFrom } from 'rxjs';
 import { EventModificationsService } from './event-modifications.service';
 import { createFixtureRow, MAX_ROWS, toEventEntries } from './fixtures-list';
 import { GraphicFixturesService } from './graphic-fixtures.service';
+import { addPeople } from './organised-lists';
 import { teamsheetEntryOf } from './player-search';
 import { PostMatchService } from './post-match.service';
 import { sectionOf } from './sections';
@@ -95,7 +96,7 @@ export class NewPostService {
       reelTemplateId: templateId(type, 'Reel', start.theme),
       showFormatOptions: true,
       playMode: 'play',
-      imageTimeoffset: defaultImageTime(type),
+      imageTimeoffset: defaultImageSecond(type),
       durationBeforeSponsors: 10,
       durationWithoutSponsors: 10,
       directory: null,
@@ -215,7 +216,15 @@ export class NewPostService {
     // If nobody is picked for the match yet, a squad lists the whole team.
     const teamId = event && type === 'squad' ? event.contactLabelIds[0] : team?.contactLabelId;
     const players = pickedPlayers.length ? pickedPlayers : await this.getTeamPlayers(teamId);
-    if (type !== 'squad' || !clubMedia) return players;
+    const showsPlayersMedia = type === 'squad';
+    return showsPlayersMedia && clubMedia ? this.addMediaToTaggedPlayer(players, clubMedia) : players;
+  }
+
+  /** Adds a photo or video to the player whom it shows. If they aren't on the list, they are added, too. */
+  private async addMediaToTaggedPlayer(
+    players: VimblyTeamsheetPerson[],
+    clubMedia: ClubMedia,
+  ): Promise<VimblyTeamsheetPerson[]> {
     const taggedPerson = await this.findTaggedPerson(clubMedia);
     if (!taggedPerson) return players;
 
@@ -226,7 +235,8 @@ export class NewPostService {
     };
     const isTaggedPerson = (player: VimblyTeamsheetPerson) =>
       player.userAccountId === taggedPerson.userAccountId;
-    if (!players.some(isTaggedPerson)) return [...players, personWithMedia];
+    const isOnList = players.some(isTaggedPerson);
+    if (!isOnList) return [...players, personWithMedia];
     return players.map((player) => (isTaggedPerson(player) ? { ...player, ...personWithMedia } : player));
   }
 
@@ -290,19 +300,29 @@ export class NewPostService {
   ): Promise<Partial<MatchData>> {
     const { type } = previousPost;
     const previousMatchId = sectionOf(previousPost, 'EventInfo')?.data.eventFixtureId ?? -1;
-    const players = type === 'teamsheet' ? sectionOf(previousPost, 'Players')?.data : undefined;
-    if (players) return { Players: await this.getPlayersForMatch(newMatch, players, previousMatchId) };
+    const players = sectionOf(previousPost, 'Players')?.data;
+    if (type === 'teamsheet' && players) {
+      return { Players: await this.getPlayersForMatch(newMatch, players, previousMatchId) };
+    }
+    const media = sectionOf(previousPost, 'Media')?.data;
+    if (type !== 'result' || !media) return {};
 
-    const media = type === 'result' ? sectionOf(previousPost, 'Media')?.data : undefined;
-    if (!media) return {};
-    // If there was a match, but no photo, the person has removed the photo.
-    const canReplacePhoto = media.clubMedia
-      ? await this.wasAddedForMatch(media.clubMedia, previousPost, previousMatchId)
-      : previousMatchId < 1;
-    if (!canReplacePhoto) return {};
-
+    const hasChosenPhoto = await this.hasPersonChosenPhoto(media.clubMedia, previousPost, previousMatchId);
+    if (hasChosenPhoto) return {};
     const photo = newMatch && (await this.findMatchPhoto(newMatch));
     return { Media: this.createMediaSection(type, photo).data as VimblyMediaSectionData };
+  }
+
+  /** Whether the person has chosen the photo of the post themselves, or has removed the one of the match. */
+  private async hasPersonChosenPhoto(
+    photo: ClubMedia | undefined,
+    post: VimblyPost,
+    matchId: number,
+  ): Promise<boolean> {
+    const hasMatch = matchId > 0;
+    if (!photo) return hasMatch;
+    const wasAddedAutomatically = await this.wasAddedForMatch(photo, post, matchId);
+    return !wasAddedAutomatically;
   }
 
   /** The players of a post after its match has changed. The person may have edited the list before. */
@@ -316,20 +336,30 @@ export class NewPostService {
       const previousPlayers = await this.getPickedPlayers({ eventFixtureId: previousMatchId });
       pickedIds = userIdsOf(previousPlayers);
     }
-    const isEdited = !isUnedited({ ...players, pickedIds });
     const { pickedFor = previousMatchId } = players;
-    if (!newMatch) return isEdited ? { pickedIds, pickedFor } : createUneditedList([]);
+    const listedPlayers = { ...players, pickedIds, pickedFor };
+    if (newMatch) return this.replacePickedPlayers(listedPlayers, newMatch);
+    return isUnedited(listedPlayers) ? createUneditedList([]) : { pickedIds, pickedFor };
+  }
 
+  /** Replaces the players who were picked for the previous match with those of the new one. */
+  private async replacePickedPlayers(
+    players: VimblyPlayersData & { pickedIds: number[]; pickedFor: number },
+    newMatch: EventFixture,
+  ): Promise<MatchData['Players']> {
+    const { teamsheet = [], subStaff = [], pickedIds, pickedFor } = players;
+    const listedIds = userIdsOf([...teamsheet, ...subStaff]);
     // A player whom the person removed for the previous match may play in this one.
-    const listedIds = userIdsOf([...(players.teamsheet ?? []), ...(players.subStaff ?? [])]);
     const listedPickedIds = pickedIds.filter((id) => listedIds.includes(id));
-    const hasOnlyOwnChoices = listedIds.length > 0 && !listedPickedIds.length;
-    if (hasOnlyOwnChoices) return { pickedIds: undefined, pickedFor: undefined };
+    const wereAllAddedByHand = listedIds.length > 0 && !listedPickedIds.length;
+    if (wereAllAddedByHand) return { pickedIds: undefined, pickedFor: undefined };
 
     const newPlayers = await this.getPickedPlayers(newMatch);
-    // Keep an edited list until the same team is picked for the new match.
-    if (!newPlayers.length && isEdited && (await this.isOfSameTeam(newMatch, pickedFor))) {
-      return { pickedIds: listedPickedIds, pickedFor };
+    const isNobodyPickedYet = !newPlayers.length;
+    if (isNobodyPickedYet && !isUnedited(players)) {
+      // Keep an edited list until the same team is picked for the new match.
+      const isSameTeam = await this.isOfSameTeam(newMatch, pickedFor);
+      if (isSameTeam) return { pickedIds: listedPickedIds, pickedFor };
     }
     return updatePickedPlayers({ ...players, pickedIds: listedPickedIds }, newPlayers);
   }
@@ -408,7 +438,8 @@ export class NewPostService {
 
     const playsInTeam = ({ addressLabels }: Contact) =>
       addressLabels.some(
-        (place) => isLive(place) && place.contactLabelId === teamId && place.clubRole.isPlayer,
+        (membership) =>
+          isLive(membership) && membership.contactLabelId === teamId && membership.clubRole.isPlayer,
       );
     await this.waitForMembers();
     const members = this.addressBook
@@ -445,7 +476,7 @@ export class NewPostService {
 }
 
 /** The second of the video at which its image is taken. */
-function defaultImageTime(type: VimblyPostType): number {
+function defaultImageSecond(type: VimblyPostType): number {
   // As an image, a reel shows its title over the first photo.
   if (type === 'polaroidReel' || type === 'drillReel') return 2;
   return type === 'squad' ? 2.5 : 7.5;
@@ -453,11 +484,14 @@ function defaultImageTime(type: VimblyPostType): number {
 
 /** The picked players, without drivers, scorers and other helpers. If nobody is picked yet, those of the draft. */
 export function filterPickedPlayers(invitedPeople: readonly EventUser[]): EventUser[] {
-  const players = invitedPeople.filter(
-    ({ userType, roleInTeam }) => roleOfUserType(userType)?.player ?? roleInTeam !== 'Guardian',
-  );
+  const players = invitedPeople.filter(isInvitedAsPlayer);
   const pickedPlayers = players.filter(isSelected);
   return pickedPlayers.length ? pickedPlayers : players.filter(isDraftSelected);
+}
+
+function isInvitedAsPlayer({ userType, roleInTeam }: EventUser): boolean {
+  const roleInEvent = roleOfUserType(userType);
+  return roleInEvent ? roleInEvent.player : roleInTeam !== 'Guardian';
 }
 
 /** Creates a list of players that the person hasn't edited. */
@@ -482,19 +516,24 @@ export function updatePickedPlayers(
   newPickedIds = userIdsOf(newPlayers),
 ): MatchData['Players'] {
   const { teamsheet = [], subStaff = [], pickedIds: previousPickedIds = [] } = players;
-  const listedIds = userIdsOf([...teamsheet, ...subStaff]);
-  const isNotDropped = ({ userAccountId = 0 }: VimblyTeamsheetPerson) =>
-    !previousPickedIds.includes(userAccountId) || newPickedIds.includes(userAccountId);
-  const isNew = ({ userAccountId = 0 }: VimblyTeamsheetPerson) =>
-    !previousPickedIds.includes(userAccountId) && !listedIds.includes(userAccountId);
-  const newTeamsheet = [...teamsheet.filter(isNotDropped), ...newPlayers.filter(isNew)];
+  const wasPicked = ({ userAccountId = 0 }: VimblyTeamsheetPerson) =>
+    previousPickedIds.includes(userAccountId);
+  const isPickedNow = ({ userAccountId = 0 }: VimblyTeamsheetPerson) => newPickedIds.includes(userAccountId);
+  const withoutDroppedPlayers = (people: readonly VimblyTeamsheetPerson[]) =>
+    people.filter((person) => isPickedNow(person) || !wasPicked(person));
+  const remainingLists = {
+    teamsheet: withoutDroppedPlayers(teamsheet),
+    subStaff: withoutDroppedPlayers(subStaff),
+  };
+  const addedPlayers = newPlayers.filter((player) => !wasPicked(player));
+  const newTeamsheet = addPeople(remainingLists, addedPlayers);
   // If only the app has changed the list, it still counts as unedited.
   const pickedIds = isUnedited(players)
     ? [...new Set([...userIdsOf(newTeamsheet), ...newPickedIds])]
     : newPickedIds;
   return {
     teamsheet: newTeamsheet,
-    subStaff: subStaff.filter(isNotDropped),
+    subStaff: remainingLists.subStaff,
     pickedIds,
     pickedFor: undefined,
   };

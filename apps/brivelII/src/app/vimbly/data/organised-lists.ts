@@ -17,21 +17,23 @@ export function moveRows<Row, Name extends string>(
 ): Record<Name, Row[]> {
   const draggedRow = lists[from.list][from.index] as Row;
   const listNames = Object.keys(lists) as Name[];
-  const movedRows = isSelected(draggedRow)
-    ? listNames.flatMap((name) => lists[name].filter(isSelected))
-    : [draggedRow];
+  const allRows = listNames.flatMap((name) => lists[name]);
+  const movedRows = isSelected(draggedRow) ? allRows.filter(isSelected) : [draggedRow];
   const isNotMoved = (row: Row) => !movedRows.includes(row);
   // The rows are inserted before the first row behind the target that doesn't move itself.
-  const targetRows = lists[to.list].filter((row) => row !== draggedRow);
-  const nextRow = targetRows.slice(to.index).find(isNotMoved);
+  const rowsBehindTarget = lists[to.list].filter((row) => row !== draggedRow).slice(to.index);
+  const nextRow = rowsBehindTarget.find(isNotMoved);
 
-  const newLists = Object.fromEntries(
-    listNames.map((name) => [name, lists[name].filter(isNotMoved)]),
-  ) as Record<Name, Row[]>;
-  const targetList = newLists[to.list];
-  const insertAt = nextRow === undefined ? targetList.length : targetList.indexOf(nextRow);
-  targetList.splice(insertAt, 0, ...movedRows);
+  const remainingRows = listNames.map((name) => [name, lists[name].filter(isNotMoved)]);
+  const newLists = Object.fromEntries(remainingRows) as Record<Name, Row[]>;
+  newLists[to.list] = insertRows(newLists[to.list], movedRows, nextRow);
   return newLists;
+}
+
+/** Inserts rows before `nextRow`, or at the end if it is missing. */
+function insertRows<Row>(rows: readonly Row[], newRows: readonly Row[], nextRow?: Row): Row[] {
+  const index = nextRow === undefined ? rows.length : rows.indexOf(nextRow);
+  return [...rows.slice(0, index), ...newRows, ...rows.slice(index)];
 }
 
 type TeamsheetLists = Pick<VimblyPlayersData, 'teamsheet' | 'subStaff'>;
@@ -60,14 +62,13 @@ export function mergeTeamChanges<EditedLists extends Required<TeamsheetLists>>(
 ): EditedLists {
   const originalIds = userIdsOn(original);
   const currentIds = userIdsOn(current);
-  const editedIds = userIdsOn(edited);
-  const isNotDropped = ({ userAccountId = 0 }: VimblyTeamsheetPerson) =>
-    !originalIds.has(userAccountId) || currentIds.has(userAccountId);
-  const isNew = ({ userAccountId = 0 }: VimblyTeamsheetPerson) =>
-    currentIds.has(userAccountId) && !originalIds.has(userAccountId) && !editedIds.has(userAccountId);
-  return {
-    ...edited,
-    teamsheet: [...edited.teamsheet.filter(isNotDropped), ...(current.teamsheet ?? []).filter(isNew)],
-    subStaff: edited.subStaff.filter(isNotDropped),
-  };
+  const wasDroppedByCoach = ({ userAccountId = 0 }: VimblyTeamsheetPerson) =>
+    originalIds.has(userAccountId) && !currentIds.has(userAccountId);
+  const wasAddedByCoach = ({ userAccountId = 0 }: VimblyTeamsheetPerson) =>
+    currentIds.has(userAccountId) && !originalIds.has(userAccountId);
+
+  const teamsheet = edited.teamsheet.filter((person) => !wasDroppedByCoach(person));
+  const subStaff = edited.subStaff.filter((person) => !wasDroppedByCoach(person));
+  const addedPlayers = (current.teamsheet ?? []).filter(wasAddedByCoach);
+  return { ...edited, teamsheet: addPeople({ teamsheet, subStaff }, addedPlayers), subStaff };
 }

@@ -1,5 +1,6 @@
 import { initials } from '@app/shared/data/person';
 import type { VimblyFormat, VimblyPlayersData, VimblyTeamsheetPerson } from '@common/wire/vimbly';
+import { HIDDEN_POSITION } from './teamsheet-names';
 
 /** A part of a template for the render service: a text, a picture, a video or a group of them. */
 export interface RenderElement {
@@ -23,14 +24,14 @@ export interface RowStyle {
   describePhoto: (person: VimblyTeamsheetPerson) => Record<string, unknown> | undefined;
 }
 
-/** Stored as the position of staff whose role isn't shown on the design. */
-const HIDDEN_POSITION = '!hidden';
+/** Keeps a column in its place if there is no text for it. */
+const EMPTY_COLUMN = ' ';
 /** The distance between two rows of players, in percent. */
 const ROW_DISTANCE = 6.2;
 const WHITE = 'rgba(255,255,255,1)';
 
 /** Marks a text to be drawn in light letters. */
-const lightText = (text: string) => (text ? `[weight 300]${text}[/weight]` : '');
+export const lightText = (text: string) => (text ? `[weight 300]${text}[/weight]` : '');
 
 /** For example "[weight 300]Noor[/weight] Haddad (C)" */
 export function formatName(
@@ -42,13 +43,10 @@ export function formatName(
   const { firstName, lastName } = shortenName(person, settings);
   const isFirstNameLight = settings.nameFormat === 'fullNames' && highlightSurname && !!person.lastName;
   const captainMark = person.isCaptain ? `(${captainLetter})` : '';
-  const { afters = '' } = person;
-  const separator = captainMark && afters ? ' ' : '';
+  const additions = [captainMark, person.afters ?? ''].filter(Boolean);
   const formattedFirstName = isFirstNameLight ? lightText(firstName) : firstName;
-  const additions = highlightSurname
-    ? `${lightText(captainMark)}${separator}${lightText(afters)}`
-    : `${captainMark}${separator}${afters}`;
-  return `${formattedFirstName} ${lastName} ${additions}`;
+  const formattedAdditions = highlightSurname ? additions.map(lightText) : additions;
+  return `${formattedFirstName} ${lastName} ${formattedAdditions.join(' ')}`;
 }
 
 /** Leaves out one part of the name, or replaces it with its initials. People with only one name keep it. */
@@ -68,10 +66,10 @@ export function formatNumberOrRole(
   { shirtNumber, position, isStaff }: VimblyTeamsheetPerson,
   displayCol: Settings['displayCol'],
 ): string {
-  const role = position && position !== HIDDEN_POSITION ? position.toUpperCase() : ' ';
-  if (isStaff && role !== ' ') return role;
-  if (displayCol === 'blank') return ' ';
-  return displayCol === 'shirtNo' ? shirtNumber || ' ' : role;
+  const role = position && position !== HIDDEN_POSITION ? position.toUpperCase() : EMPTY_COLUMN;
+  if (isStaff && role !== EMPTY_COLUMN) return role;
+  if (displayCol === 'blank') return EMPTY_COLUMN;
+  return displayCol === 'shirtNo' ? shirtNumber || EMPTY_COLUMN : role;
 }
 
 /** Creates a row for each player. */
@@ -93,112 +91,137 @@ export function playerRows(people: readonly VimblyTeamsheetPerson[], style: RowS
   });
 }
 
+const playerNumberStyle = {
+  dynamic: true,
+  x: 0,
+  width: '6.7208%',
+  x_anchor: '0%',
+  y_anchor: '0%',
+  x_alignment: '100%',
+  y_alignment: '100%',
+  font_family: 'Roboto Condensed',
+  font_weight: '300',
+  font_size: '2.5925 vmin',
+  line_height: '100%',
+};
+const playerNumberLayout = {
+  post: { y: '9', height: '82.0315%' },
+  reel: { y: '24', height: '46.7045%' },
+};
+
 function createPlayerNumber(
   person: VimblyTeamsheetPerson,
   index: number,
   { settings, format }: RowStyle,
 ): RenderElement {
-  const isPost = format === 'Post';
   const numberOrRole = formatNumberOrRole({ ...person, isStaff: false }, settings.displayCol);
   return {
     ...createText(`PlayerNumber${index}`, 1, numberOrRole),
-    dynamic: true,
-    x: 0,
-    y: isPost ? '9' : '24',
-    width: '6.7208%',
-    height: isPost ? '82.0315%' : '46.7045%',
-    x_anchor: '0%',
-    y_anchor: '0%',
-    x_alignment: '100%',
-    y_alignment: '100%',
-    font_family: 'Roboto Condensed',
-    font_weight: '300',
-    font_size: '2.5925 vmin',
-    line_height: '100%',
+    ...playerNumberStyle,
+    ...playerNumberLayout[format === 'Post' ? 'post' : 'reel'],
   };
 }
+
+const playerNameStyle = {
+  dynamic: true,
+  x_anchor: '0%',
+  y_anchor: '0%',
+  font_family: 'Saira Extra Condensed',
+  font_weight: '600',
+  line_height: '100%',
+  text_transform: 'uppercase',
+};
+const playerNameLayout = {
+  post: { y: -10, width: '89.7121%', height: '100%', font_size: '3.7036 vmin' },
+  reel: { y: -11, width: '128.5514%', height: '156.576%', font_size: '5 vmin' },
+};
 
 function createPlayerName(
   person: VimblyTeamsheetPerson,
   index: number,
   { settings, format, captainLetter }: RowStyle,
 ): RenderElement {
-  const isPost = format === 'Post';
+  const hasNumbers = settings.displayCol !== 'blank';
   return {
     ...createText(`PlayerName${index}`, 2, formatName(person, settings, captainLetter)),
-    dynamic: true,
-    x: settings.displayCol === 'blank' ? '10' : 59.8881,
-    y: isPost ? -10 : -11,
-    width: isPost ? '89.7121%' : '128.5514%',
-    height: isPost ? '100%' : '156.576%',
-    x_anchor: '0%',
-    y_anchor: '0%',
-    font_family: 'Saira Extra Condensed',
-    font_weight: '600',
-    font_size: isPost ? '3.7036 vmin' : '5 vmin',
-    line_height: '100%',
-    text_transform: 'uppercase',
+    ...playerNameStyle,
+    ...playerNameLayout[format === 'Post' ? 'post' : 'reel'],
+    x: hasNumbers ? 59.8881 : '10',
   };
 }
 
 /** Creates a row for each substitute or member of staff. */
 export function staffRows(people: readonly VimblyTeamsheetPerson[], style: RowStyle): RenderElement[] {
-  return people.map((person, index) => {
-    const position = style.format === 'Post' ? { y: 28.5 * index - 100 } : { y: 50 * index, y_anchor: '0%' };
-    return {
-      ...createComposition(`PlayerRow${index}`, index + 1),
-      ...position,
-      elements: [
-        createStaffName(person, index, style),
-        createStaffRole(person, index, style),
-        ...createPhoto(index, style.describePhoto(person)),
-      ],
-    };
-  });
+  return people.map((person, index) => ({
+    ...createComposition(`PlayerRow${index}`, index + 1),
+    ...positionOfStaffRow(index, style.format),
+    elements: [
+      createStaffName(person, index, style),
+      createStaffRole(person, index, style),
+      ...createPhoto(index, style.describePhoto(person)),
+    ],
+  }));
 }
+
+function positionOfStaffRow(index: number, format: VimblyFormat): { y: number; y_anchor?: string } {
+  const rowDistance = format === 'Post' ? 28.5 : 50;
+  const distanceFromFirstRow = rowDistance * index;
+  return format === 'Post' ? { y: distanceFromFirstRow - 100 } : { y: distanceFromFirstRow, y_anchor: '0%' };
+}
+
+const staffNameStyle = {
+  id: '900a7666-5f35-4a9a-b5db-b61c72d702ed',
+  y: 0,
+  x_anchor: '0%',
+  y_anchor: '0%',
+  y_alignment: '100%',
+  font_family: 'Roboto Condensed',
+  font_weight: '300',
+  text_transform: 'uppercase',
+};
+const staffNameSize = {
+  post: { font_size: 24 },
+  reel: { width: '105.7479%', height: '21.8047%' },
+};
 
 function createStaffName(
   person: VimblyTeamsheetPerson,
   index: number,
   { settings, format, captainLetter }: RowStyle,
 ): RenderElement {
-  const hasNoNumbers = settings.displayCol === 'blank';
-  const layout =
-    format === 'Post'
-      ? { x: hasNoNumbers && !person.isStaff ? -26 : 0, font_size: 24 }
-      : { x: hasNoNumbers ? 0 : 39.6039, width: '105.7479%', height: '21.8047%' };
+  const hasNumbers = settings.displayCol !== 'blank';
+  const xInPost = hasNumbers || person.isStaff ? 0 : -26;
+  const xInReel = hasNumbers ? 39.6039 : 0;
   return {
     ...createText(`PlayerName${index}`, 1, formatName(person, settings, captainLetter)),
-    id: '900a7666-5f35-4a9a-b5db-b61c72d702ed',
-    y: 0,
-    x_anchor: '0%',
-    y_anchor: '0%',
-    y_alignment: '100%',
-    ...layout,
-    font_family: 'Roboto Condensed',
-    font_weight: '300',
-    text_transform: 'uppercase',
+    ...staffNameStyle,
+    ...staffNameSize[format === 'Post' ? 'post' : 'reel'],
+    x: format === 'Post' ? xInPost : xInReel,
   };
 }
+
+const staffRoleStyle = {
+  id: '019b181d-9737-45c9-927a-164d918cfa0b',
+  x_anchor: '100%',
+  y_anchor: '0%',
+  x_alignment: '100%',
+  font_family: 'Roboto Condensed',
+  font_weight: '300',
+};
+const staffRoleLayout = {
+  post: { x: -8, y: 4.0001, font_size: 19 },
+  reel: { x: 30.9791, y: 9.4913, width: '7.3769%', height: '15.3662%', y_alignment: '100%' },
+};
 
 function createStaffRole(
   person: VimblyTeamsheetPerson,
   index: number,
   { settings, format }: RowStyle,
 ): RenderElement {
-  const layout =
-    format === 'Post'
-      ? { x: -8, y: 4.0001, font_size: 19 }
-      : { x: 30.9791, y: 9.4913, width: '7.3769%', height: '15.3662%', y_alignment: '100%' };
   return {
     ...createText(`PlayerNumber${index}`, 2, formatNumberOrRole(person, settings.displayCol)),
-    id: '019b181d-9737-45c9-927a-164d918cfa0b',
-    x_anchor: '100%',
-    y_anchor: '0%',
-    x_alignment: '100%',
-    ...layout,
-    font_family: 'Roboto Condensed',
-    font_weight: '300',
+    ...staffRoleStyle,
+    ...staffRoleLayout[format === 'Post' ? 'post' : 'reel'],
   };
 }
 

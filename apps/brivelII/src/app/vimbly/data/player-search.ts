@@ -58,9 +58,12 @@ export function searchPlayers(
  * without any team are included, because they may still join one.
  */
 export function hasRoleBesidesGuardian({ addressLabels }: Contact, teams?: readonly ContactLabel[]): boolean {
-  const places = addressLabels.filter(isLive);
-  const otherRoles = places.filter(({ clubRole }) => clubRole.name !== 'Guardian');
-  if (!teams) return !places.length || otherRoles.length > 0;
+  const memberships = addressLabels.filter(isLive);
+  const otherRoles = memberships.filter(({ clubRole }) => clubRole.name !== 'Guardian');
+  if (!teams) {
+    const mayStillJoinTeam = !memberships.length;
+    return mayStillJoinTeam || otherRoles.length > 0;
+  }
 
   const currentTeams = teams.filter((team) => isLive(team) && isInCurrentSeason(team));
   const teamIds = new Set(currentTeams.map(({ contactLabelId }) => contactLabelId));

@@ -14,6 +14,7 @@ export type PostChoice = 'open' | 'copy' | 'delete';
 
 /** Brivel's own club, whose staff can see the posts of all clubs. */
 const PRODUCT_CLUB = 'brivel';
+const KEY_OF_ALL_POSTS: [authorId: number, dravoVoucherId: number] = [-1, -1];
 /** The shortest time between two repairs of thumbnails. */
 const REPAIR_INTERVAL_MS = 3000;
 const IMAGE_TIMEOUT_MS = 20_000;
@@ -49,7 +50,11 @@ export class PostListService {
   /** Loads the posts of the current club. They are undefined until they are loaded. */
   watchPosts(): Observable<VimblyPost[] | undefined> {
     return this.account.clubService.currentClubChanges.pipe(
-      switchMap(() => this.posts.allSocialPostsSub(...this.getListKey(), true)),
+      switchMap(() => {
+        const [authorId, dravoVoucherId] = this.getListKey();
+        const refresh = true;
+        return this.posts.allSocialPostsSub(authorId, dravoVoucherId, refresh);
+      }),
     );
   }
 
@@ -104,7 +109,8 @@ export class PostListService {
     };
     try {
       const { vimblyPost } = await this.posts.saveVimblyPost(copy);
-      await this.builder.openBuilder(vimblyPost, undefined, true);
+      const thumbnailOnly = true;
+      await this.builder.openBuilder(vimblyPost, undefined, thumbnailOnly);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       if (isWorthReporting(error)) {
@@ -140,7 +146,7 @@ export class PostListService {
   /** The author and the club of the posts to list. Brivel's own staff see all posts, which is -1 for both. */
   private getListKey(): [authorId: number, dravoVoucherId: number] {
     const { club, dravoVoucherId } = this.account.clubService.getCurrentClub();
-    if (club === PRODUCT_CLUB) return [-1, -1];
+    if (club === PRODUCT_CLUB) return KEY_OF_ALL_POSTS;
     return [this.account.getCurrentUser().userAccountId, dravoVoucherId];
   }
 }

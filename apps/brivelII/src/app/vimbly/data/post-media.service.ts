@@ -57,7 +57,8 @@ export class PostMediaService {
     socialPost: VimblyPost,
     currentClub: ClubRecord,
   ): Promise<string | undefined> {
-    const clubMediaUrl = this.clubMedia.isSafariSwapper(true, item);
+    const forPreview = true;
+    const clubMediaUrl = this.clubMedia.isSafariSwapper(forPreview, item);
     const inputs = { clubMediaUrl, mask, mimeType: item.mimeType, socialPost, currentClub };
     return this.previewVisibility.whileHidden(() => this.modals.open(editMask, inputs, modalStyle));
   }

@@ -167,7 +167,8 @@ export class PostSaver {
     const currentPost = this.updater.value;
     const mergedPost = mergePosts(sentPost, currentPost, savedPost);
     // If `updateThumb` was set while the post was being saved, it is meant for the next save.
-    const updateThumb = currentPost.updateThumb && this.hasChange;
+    const hasChangedSince = this.hasChange;
+    const updateThumb = currentPost.updateThumb && hasChangedSince;
     this.showServerChanges({ ...mergedPost, updateThumb });
   }
 

@@ -28,6 +28,12 @@ export async function createPlayer(host: HTMLElement): Promise<PreviewPlayer> {
   return new ServicePlayer(host, publicToken);
 }
 
+/** Finds one of the app's own templates. An installation can give them other ids for the render service. */
+export function findOwnTemplate(templateId: string | undefined): Template | undefined {
+  const replacedIds = Environment.renderService.templates;
+  return templates.find(({ id }) => (replacedIds[id] ?? id) === templateId);
+}
+
 /** How long each frame is shown. */
 const FRAME_MS = 1000 / 30;
 /** A frame may be drawn a little earlier, because browsers don't draw at exact times. */
@@ -46,8 +52,7 @@ class DrawnPlayer implements PreviewPlayer {
   constructor(private readonly host: HTMLElement) {}
 
   async loadTemplate(templateId: string): Promise<void> {
-    const replacedIds = Environment.renderService.templates;
-    this.template = templates.find(({ id }) => (replacedIds[id] ?? id) === templateId);
+    this.template = findOwnTemplate(templateId);
     this.drawFrame();
   }
 

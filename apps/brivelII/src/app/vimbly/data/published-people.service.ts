@@ -34,7 +34,7 @@ export function photographedMemberIds(post: Pick<VimblyPost, 'sections'>): numbe
   const tags = mediaOnPost(post).flatMap(({ resourceTags }) => resourceTags ?? []);
   const memberTags = tags.filter(({ targetType }) => targetType === 'USER_ACCOUNT');
   const taggedIds = memberTags.map(({ targetId }) => Number(targetId));
-  const profileId = profile?.clubMedia && profile.baseUserAccountId;
+  const profileId = profile?.clubMedia ? profile.baseUserAccountId : undefined;
   return distinctIds([profileId, ...playerIds, ...taggedIds]);
 }
 
@@ -42,8 +42,8 @@ function mediaOnPost(post: Pick<VimblyPost, 'sections'>): ClubMedia[] {
   const profile = sectionOf(post, 'Profile')?.data.modifications;
   const media = sectionOf(post, 'Media')?.data;
   const singleItem = media?.mediaPlacement === 'None' ? undefined : media?.clubMedia;
-  const places = [profile, ...playersOnPost(post), ...(media?.mediaList ?? [])];
-  const items = [...places.map((place) => place?.clubMedia), singleItem];
+  const partsWithMedia = [profile, ...playersOnPost(post), ...(media?.mediaList ?? [])];
+  const items = [...partsWithMedia.map((part) => part?.clubMedia), singleItem];
   return items.filter((item) => !!item);
 }
 

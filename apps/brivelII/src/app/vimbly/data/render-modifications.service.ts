@@ -183,9 +183,11 @@ export class RenderModificationsService {
 
     let member = contact;
     if (!member && userAccountId) {
-      member = this.addressBook.getContactSync(userAccountId, true);
+      const noFetch = true;
+      member = this.addressBook.getContactSync(userAccountId, noFetch);
     }
-    if (!member?.hasProfileImage || !member.portraitSource || hasRefusedPhotos(member)) return undefined;
+    const canShowPortrait = !!member?.hasProfileImage && !hasRefusedPhotos(member);
+    if (!canShowPortrait || !member?.portraitSource) return undefined;
     return { source: this.toAbsoluteUrl(member.portraitSource) };
   }
 
@@ -194,10 +196,12 @@ export class RenderModificationsService {
     if (!player) return {};
 
     const { clubMedia, mediaSettings, firstName, lastName } = player;
+    // If the person has only one name, it is shown in the large font.
+    const textInSmallFont = lastName ? firstName : '';
+    const textInLargeFont = lastName || firstName;
     const texts = {
-      // If the person has only one name, it is shown in the large font.
-      'firstName.text': lastName && firstName,
-      'lastName.text': lastName || firstName,
+      'firstName.text': textInSmallFont,
+      'lastName.text': textInLargeFont,
       'shirtNumber.text': player.shirtNumber ?? '',
       'tagLine.text': player.tagLine ?? '',
     };
@@ -262,27 +266,51 @@ export class RenderModificationsService {
   private describeMediaSection(post: VimblyPost, forPreview: boolean): Modifications {
     const data = sectionOf(post, 'Media')?.data;
     if (!data) return {};
-    if (data.multipleMaxLength) return this.describeMediaList(data, forPreview);
+    const hasSeveralItems = !!data.multipleMaxLength;
+    if (hasSeveralItems) return this.describeMediaList(data, forPreview);
+    const isDrillVideo = !!data.filePathMp4 && !data.clubMedia;
+    if (isDrillVideo) return this.describeDrillVideo(data);
 
-    const { mediaPlacement, clubMedia, mediaSettings, filePathMp4 } = data;
-    if (filePathMp4 && !clubMedia) {
-      return {
-        'Media.visible': 'true',
-        'Media.source': this.toAbsoluteUrl(filePathMp4),
-        ...describePosition('Media', true, mediaSettings),
-      };
+    switch (data.mediaPlacement) {
+      case 'None':
+        return showLayers({ media: false, background: false });
+      case 'Foreground':
+        return data.showAsPolaroid
+          ? this.describePolaroid(post, data, forPreview)
+          : this.describeForeground(data, forPreview);
+      case 'Background':
+        return this.describeBackground(data, forPreview);
+      default:
+        return { 'Media.visible': 'false' };
     }
-    if (mediaPlacement === 'None') return showLayers({ media: false, background: false });
-    if (mediaPlacement === 'Foreground') {
-      if (data.showAsPolaroid) return this.describePolaroid(post, data, forPreview);
-      const media = clubMedia && this.describeMedia('Media', clubMedia, mediaSettings, forPreview);
-      return { ...showLayers({ media: true, background: false }), ...media };
-    }
-    if (mediaPlacement === 'Background' && clubMedia) {
-      const media = this.describeMedia('BackgroundImage', clubMedia, mediaSettings, forPreview);
-      return { ...showLayers({ media: false, background: true }), ...media };
-    }
-    return { 'Media.visible': 'false' };
+  }
+
+  /** Describes a video from the drill library, which isn't an item of the club's media library. */
+  private describeDrillVideo({ filePathMp4 = '', mediaSettings }: VimblyMediaSectionData): Modifications {
+    const isVideo = true;
+    return {
+      'Media.visible': 'true',
+      'Media.source': this.toAbsoluteUrl(filePathMp4),
+      ...describePosition('Media', isVideo, mediaSettings),
+    };
+  }
+
+  private describeForeground(
+    { clubMedia, mediaSettings }: VimblyMediaSectionData,
+    forPreview: boolean,
+  ): Modifications {
+    const layers = showLayers({ media: true, background: false });
+    if (!clubMedia) return layers;
+    return { ...layers, ...this.describeMedia('Media', clubMedia, mediaSettings, forPreview) };
+  }
+
+  private describeBackground(
+    { clubMedia, mediaSettings }: VimblyMediaSectionData,
+    forPreview: boolean,
+  ): Modifications {
+    if (!clubMedia) return { 'Media.visible': 'false' };
+    const layers = showLayers({ media: false, background: true });
+    return { ...layers, ...this.describeMedia('BackgroundImage', clubMedia, mediaSettings, forPreview) };
   }
 
   /** Describes a picture or video in a white frame, like an instant photo. */
@@ -440,7 +468,8 @@ function describeCaptions(post: VimblyPost): Modifications {
 /** The score with the club's team first, for example "3–1". */
 function formatEventScore(event: VimblyFixture): string {
   const scores = [scoreText(event.homeScore), scoreText(event.awayScore)];
-  if (event.homeFixture === 'Away') {
+  const isClubAway = event.homeFixture === 'Away';
+  if (isClubAway) {
     scores.reverse();
   }
   return hasMatchResult(event) && scores.some(Boolean) ? scores.join('–') : '';
@@ -448,16 +477,15 @@ function formatEventScore(event: VimblyFixture): string {
 
 /** Creates captions that appear one after another. */
 function createCaptionRows(captions: readonly VimblyCaption[]): RenderElement[] {
+  const rows: RenderElement[] = [];
   let startTime = 0;
-  return captions.flatMap(({ caption, duration, height }, index) => {
-    if (!caption.trim()) return [];
-    const row = {
-      ...createText(`Caption${index}`, index + 1, caption),
-      time: `${startTime} s`,
-      duration,
-      rows: height,
-    };
+  for (const [index, { caption, duration, height }] of captions.entries()) {
+    const isEmpty = !caption.trim();
+    if (isEmpty) continue;
+
+    const text = createText(`Caption${index}`, index + 1, caption);
+    rows.push({ ...text, time: `${startTime} s`, duration, rows: height });
     startTime += duration;
-    return row;
-  });
+  }
+  return rows;
 }

@@ -45,10 +45,10 @@ export class RenderRequest implements RenderFields {
 
   /** The address that returns the generated picture. */
   getDirectUrlParams(): string {
-    const givenFields = Object.entries(this).filter(
+    const definedFields = Object.entries(this).filter(
       ([key, value]) => value !== undefined && key !== 'API_URL' && key !== 'modifications',
     );
-    const parameters = givenFields.map(([key, value]) => queryParameter(key, value));
+    const parameters = definedFields.map(([key, value]) => queryParameter(key, value));
     return [this.API_URL, ...parameters, this.buildModifications()].join('&');
   }
 }

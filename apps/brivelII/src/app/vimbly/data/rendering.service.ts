@@ -137,8 +137,9 @@ export class RenderingService {
     post: VimblyPost,
     club: ClubRecord,
   ): Pick<RenderFields, 'template_id' | 'modifications'> {
+    const forPreview = false;
     const modifications = {
-      ...this.renderer.buildModifications(post, club, false),
+      ...this.renderer.buildModifications(post, club, forPreview),
       output_format: undefined,
     };
     return { template_id: templateIdOf(post), modifications };

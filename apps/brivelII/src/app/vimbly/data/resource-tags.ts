@@ -18,6 +18,9 @@ export interface PickedTag extends Partial<ResourceTag> {
 
 type Post = Pick<NewsfeedPost, 'newsfeedPostId' | 'postItems'>;
 
+/** Used as the id of the post while there is no post yet. */
+const MISSING_POST_ID = 1;
+
 export const memberTag = ({ userAccountId, firstName, lastName }: Contact): PickedTag => ({
   userAccountId,
   firstName,
@@ -105,11 +108,16 @@ function tagNamesOf({ userAccountId, firstName, lastName, label }: PickedTag): P
 /** The photo or post to which a tag belongs. */
 function taggedResourceOf(tag: PickedTag, post?: Post): Pick<ResourceTag, 'resourceId' | 'resourceType'> {
   const { resourceId, resourceType, clubMediaId, fromVimbly } = tag;
-  if (resourceId && resourceType) return { resourceId, resourceType };
-  if (tag.targetType === 'Filter') return { resourceId: -1, resourceType: 'FILTER' };
-  if (fromVimbly) return { resourceId: clubMediaId, resourceType: 'CLUB_MEDIA' };
-  if (!clubMediaId) return { resourceId: post?.newsfeedPostId ?? 1, resourceType: 'NEWSFEED_POST' };
-
+  const isSavedTag = resourceId && resourceType;
+  if (isSavedTag) return { resourceId, resourceType };
+  const isFilter = tag.targetType === 'Filter';
+  if (isFilter) return { resourceId: -1, resourceType: 'FILTER' };
+  const isForLibraryItem = fromVimbly;
+  if (isForLibraryItem) return { resourceId: clubMediaId, resourceType: 'CLUB_MEDIA' };
+  const isForWholePost = !clubMediaId;
+  if (isForWholePost) {
+    return { resourceId: post?.newsfeedPostId ?? MISSING_POST_ID, resourceType: 'NEWSFEED_POST' };
+  }
   const postItem = post?.postItems.find((item) => item.clubMediaId === clubMediaId);
   return { resourceId: postItem?.postItemId, resourceType: 'POST_ITEM' };
 }

@@ -19,8 +19,9 @@ export const canRotateSponsors = ({ format, playMode }: VimblyPost) =>
 
 /** "Static" shows all sponsors at once, and "Roller" one after another. */
 export function sponsorPlacementOf(post: VimblyPost): 'Static' | 'Roller' {
+  if (!canRotateSponsors(post)) return 'Static';
   const chosenPlacement = sectionOf(post, 'Sponsors')?.data.sponsorPlacement;
-  return (canRotateSponsors(post) && chosenPlacement) || 'Static';
+  return chosenPlacement || 'Static';
 }
 
 /** The section that still needs to be filled in before the post can be generated, if there is one. */

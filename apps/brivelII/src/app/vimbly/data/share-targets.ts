@@ -26,6 +26,7 @@ export function findRecentSocial(posts: readonly VimblyPost[], network: string):
 
 /** The accounts for each network to which the post is shared, or empty ones if none were entered yet. */
 export function socialHandlesOf({ socialHandles }: VimblyPost): VimblyPost['socialHandles'] {
-  if (socialHandles?.['facebook']) return socialHandles;
+  const areAlreadyCreated = !!socialHandles?.['facebook'];
+  if (areAlreadyCreated) return socialHandles;
   return Object.fromEntries(socialOptions.map(({ label }) => [label, { onOff: false, detail: '' }]));
 }

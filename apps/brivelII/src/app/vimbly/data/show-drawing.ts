@@ -9,7 +9,7 @@ const SVG = 'http://www.w3.org/2000/svg';
 const tagOrText = /<(\/?)([\w]+)((?: [\w:-]+="[^"]*")*)(\/?)>|([^<]+)/g;
 const htmlEntities: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', '#39': "'" };
 const decodeEntities = (text: string) =>
-  text.replace(/&([\w#]+);/g, (all, name: string) => htmlEntities[name] ?? all);
+  text.replace(/&([\w#]+);/g, (entity, name: string) => htmlEntities[name] ?? entity);
 
 /** In a drawing, a video is an image whose address ends with a time in seconds. */
 const videoAddressPattern = /^(.+)#t=([\d.]+)$/;
@@ -20,26 +20,26 @@ const videoAddressPattern = /^(.+)#t=([\d.]+)$/;
  */
 export function showDrawing(host: Element, svg: string, isPlaying = false): void {
   // The position in each element that is still open. The innermost one comes last.
-  const positions: Position[] = [{ parent: host, nextNode: host.firstChild }];
+  const openPositions: Position[] = [{ parent: host, nextNode: host.firstChild }];
   for (const [, isEndTag, tag, attributes = '', isSelfClosing, text] of svg.matchAll(tagOrText)) {
-    const position = positions.at(-1);
+    const position = openPositions.at(-1);
     if (!position) return;
 
-    if (isEndTag) {
+    if (text) {
+      updateText(position, decodeEntities(text));
+    } else if (isEndTag) {
       removeWithFollowing(position.nextNode);
-      positions.pop();
+      openPositions.pop();
     } else if (tag) {
       const element = updateElement(position, tag, attributes, isPlaying);
       if (!isSelfClosing) {
-        positions.push({ parent: element, nextNode: element.firstChild });
+        openPositions.push({ parent: element, nextNode: element.firstChild });
       } else if (tag !== 'image') {
         removeWithFollowing(element.firstChild);
       }
-    } else if (text) {
-      updateText(position, decodeEntities(text));
     }
   }
-  removeWithFollowing(positions[0]?.nextNode ?? null);
+  removeWithFollowing(openPositions[0]?.nextNode ?? null);
 }
 
 /** Shows a text at this position. An existing text is reused. */

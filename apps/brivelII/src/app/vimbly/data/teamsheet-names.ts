@@ -1,6 +1,9 @@
 import type { Contact } from '@common/wire/contacts';
 import type { VimblyTeamsheetPerson } from '@common/wire/vimbly';
 
+/** Stored as the position of staff whose role isn't shown on the design. */
+export const HIDDEN_POSITION = '!hidden';
+
 export const fullNameOf = ({ fullName, firstName, lastName }: VimblyTeamsheetPerson): string =>
   fullName?.trim() || [firstName, lastName].filter(Boolean).join(' ');
 

@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { Environment } from '@common/environment';
 import { firstValueFrom } from 'rxjs';
+import { lightText } from './player-rows';
 
 /** The data of a drill that is needed to find its video. */
 export interface Drill {
@@ -18,6 +19,8 @@ export interface Drill {
 
 /** A smaller file isn't a video, but an error message. */
 const MIN_VIDEO_BYTES = 1000;
+const UPLOAD_TYPE = 'AWSU';
+const TRANSCODED_STATUS = '202';
 const typesWithPngThumbnail = ['ADUP', 'VMP4', 'CHLK', 'ANIM'];
 
 /** Helpers that several sections of the builder use. */
@@ -33,7 +36,9 @@ export class VimblyBuilderUtilsService {
   styleSplitIfExtras(text: string): string {
     const bracketIndex = text.indexOf('(');
     if (bracketIndex < 0) return text;
-    return `${text.slice(0, bracketIndex)}[weight 300]${text.slice(bracketIndex)}[/weight]`;
+    const name = text.slice(0, bracketIndex);
+    const extras = text.slice(bracketIndex);
+    return `${name}${lightText(extras)}`;
   }
 
   async getUrl({ drill }: { drill?: Drill }, isLowQuality = false): Promise<string> {
@@ -49,7 +54,8 @@ export class VimblyBuilderUtilsService {
     const folder = Environment.mediaHost + baseDir;
     for (const path of ['/mp4/master/', '/mp4/']) {
       const videoUrl = `${folder}${path}${fileName}.mp4`;
-      if (await this.isLargeEnoughForVideo(videoUrl)) return videoUrl;
+      const isVideo = await this.isLargeEnoughForVideo(videoUrl);
+      if (isVideo) return videoUrl;
     }
     const pictureExtension = typesWithPngThumbnail.includes(fileType) ? 'png' : 'gif';
     return `${folder}/thumbs/${fileName}.${pictureExtension}`;
@@ -58,14 +64,16 @@ export class VimblyBuilderUtilsService {
   /** Asks for an address of the video that expires after some time. Returns undefined if there is none. */
   private async getTemporaryUrl(drill: Drill, isLowQuality: boolean): Promise<string | undefined> {
     const { oldPracticeCode = '', customPracticeId = '', videoThumbnail, customType, mimeType } = drill;
-    const isUploadedVideo =
-      !!videoThumbnail && !!customType?.includes('AWSU') && !!mimeType?.includes('video');
-    const isTranscoded = !!drill.transcodingStatus?.includes('202');
+    const isUpload = !!customType?.includes(UPLOAD_TYPE);
+    const isUploadedVideo = isUpload && !!videoThumbnail && !!mimeType?.includes('video');
+    const isTranscoded = !!drill.transcodingStatus?.includes(TRANSCODED_STATUS);
+    const hasOptimisedVersions = !!oldPracticeCode || isUploadedVideo || isTranscoded;
+    const expiryMinutes = '15';
     const query = new URLSearchParams({
       opc: oldPracticeCode,
       cpId: oldPracticeCode ? '' : String(customPracticeId),
-      em: '15',
-      optimisedVersions: String(!!oldPracticeCode || isUploadedVideo || isTranscoded),
+      em: expiryMinutes,
+      optimisedVersions: String(hasOptimisedVersions),
     });
     const request = this.http.get<{ expiringUrl?: string; mp4LowExpiringUrl?: string } | null>(
       `/drills/Sketch/GetEmbedableTempUrl.do?${query}`,

@@ -82,11 +82,13 @@ export class VimblyBuilderService {
   ): Promise<{ vimblyPost: VimblyPost } | undefined> {
     const club = await this.waitForClub();
     const backup = restore ? await this.findUnsavedNewPost(club.dravoVoucherId) : undefined;
-    let post = backup?.socialPost;
-    if (!post && type) {
-      post = await this.createPost(type, start);
+    if (backup) {
+      const thumbnailOnly = false;
+      return this.openBuilder(withClubColours(backup.socialPost, club), club, thumbnailOnly, backup);
     }
-    return post && this.openBuilder(withClubColours(post, club), club, false, backup);
+    if (!type) return undefined;
+    const post = await this.createPost(type, start);
+    return this.openBuilder(post, club);
   }
 
   /** The person's latest post on this device that was never saved. */
@@ -196,7 +198,8 @@ export class VimblyBuilderService {
   }
 
   async sectionComponent(type: VimblySectionType): Promise<Type<VimblySectionScreen<never>> | undefined> {
-    return (await sectionScreens[type]?.()) as Type<VimblySectionScreen<never>> | undefined;
+    const component = await sectionScreens[type]?.();
+    return component as Type<VimblySectionScreen<never>> | undefined;
   }
 
   /** Shows the generated image or video. If the person wants to change it, the builder opens. */
@@ -234,8 +237,9 @@ export class VimblyBuilderService {
     );
     if (!recording) return {};
 
+    const fromWalkOn = true;
     const editedMedia = await this.previewVisibility.whileHidden(() =>
-      this.mediaEditor.editClubMedia(recording.clubMedia, true),
+      this.mediaEditor.editClubMedia(recording.clubMedia, fromWalkOn),
     );
     return editedMedia?.clubMedia ? { clubMedia: editedMedia.clubMedia } : {};
   }
@@ -251,8 +255,9 @@ export class VimblyBuilderService {
     const otherPosts = [latestBackup, ...olderBackups].filter(
       (storedBackup) => storedBackup.socialPost && storedBackup.key !== key,
     );
-    const [first, ...others] = backup ? [{ ...backup, key }, ...otherPosts] : otherPosts;
-    await this.backUpLocalFields({ ...first, others }, dravoVoucherId);
+    const newBackups = backup ? [{ ...backup, key }, ...otherPosts] : otherPosts;
+    const [newestBackup, ...others] = newBackups;
+    await this.backUpLocalFields({ ...newestBackup, others }, dravoVoucherId);
   }
 
   async backUpLocalFields(fields: BuilderBackup, dravoVoucherId: number): Promise<void> {

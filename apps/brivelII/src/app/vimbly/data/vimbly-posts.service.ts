@@ -68,11 +68,11 @@ export class VimblyPostsService {
   }
 
   private reloadLists(): void {
-    const withoutCache = 0;
+    const cacheMs = 0;
     for (const [key, { value: posts }] of this.lists) {
       const [authorId = -1, dravoVoucherId = -1] = key.split('_').map(Number);
       if (posts?.length) {
-        void this.findVimblyPosts(authorId, dravoVoucherId, withoutCache);
+        void this.findVimblyPosts(authorId, dravoVoucherId, cacheMs);
       }
     }
   }
@@ -162,23 +162,18 @@ export class VimblyPostsService {
    */
   async saveVimblyPost(post: VimblyPost, base?: VimblyPost): Promise<{ vimblyPost: VimblyPost }> {
     const club = this.getClubCode(post);
-    let postToSave = postToSend(post);
-    let previousPost = base;
-    for (;;) {
-      const answer = await this.wss.request('saveVimblyPost', { vimblyPost: postToSave }, { club });
-      const serverPost = answer.vimblyPost;
-      if (!answer.isOutdated) {
-        this.updateInLists(serverPost);
-        return { vimblyPost: serverPost };
-      }
-      // Somebody else has changed the post. Add their changes, and try again.
-      if (previousPost) {
-        postToSave = postToSend(mergePosts(previousPost, postToSave, serverPost));
-        previousPost = serverPost;
-      } else {
-        postToSave = { ...postToSave, modified: serverPost.modified };
-      }
+    const postToSave = postToSend(post);
+    const answer = await this.wss.request('saveVimblyPost', { vimblyPost: postToSave }, { club });
+    const serverPost = answer.vimblyPost;
+    if (!answer.isOutdated) {
+      this.updateInLists(serverPost);
+      return { vimblyPost: serverPost };
     }
+
+    // Somebody else has changed the post. Add their changes, and try again.
+    if (!base) return this.saveVimblyPost({ ...postToSave, modified: serverPost.modified });
+    const mergedPost = mergePosts(base, postToSave, serverPost);
+    return this.saveVimblyPost(mergedPost, serverPost);
   }
 
   /** Deletes a post after a confirmation. Returns its id if it was deleted. */

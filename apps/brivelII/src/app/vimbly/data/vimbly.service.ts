@@ -107,12 +107,12 @@ export class VimblyService {
   }
 
   /** Generates an image from a template without a post. The push "vimblyGenerate" reports the result. */
-  generateImage(...order: RenderOrder): Promise<void> {
-    return this.generate(order);
+  generateImage(...renderOrder: RenderOrder): Promise<void> {
+    return this.generate(...renderOrder);
   }
 
-  generateVideo(...order: RenderOrder): Promise<void> {
-    return this.generate(order);
+  generateVideo(...renderOrder: RenderOrder): Promise<void> {
+    return this.generate(...renderOrder);
   }
 
   /** The texts and choices that the first version of Vimbly has stored on the device for a club. */
@@ -152,8 +152,14 @@ export class VimblyService {
     return JSON.parse(storedText) as Record<number, Record<string, unknown>>;
   }
 
-  private async generate(order: RenderOrder): Promise<void> {
-    const [renderRequest, sharingInfo, graphicType, , , mimeType] = order;
+  private async generate(
+    renderRequest: RenderRequest,
+    sharingInfo: SharingInfo | undefined,
+    graphicType: string,
+    _formatType: string,
+    _flag: boolean,
+    mimeType: 'image/png' | 'video/mp4',
+  ): Promise<void> {
     const postType = postTypeByName[graphicType];
     const typeName = postType ? this.language.text(`Vimbly.builder.title.${postType}`) : graphicType;
     const requestedAt = Date.now();

@@ -160,10 +160,15 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   }
 
   protected async checkChecked(person: Candidate): Promise<void> {
-    if (this.single()) {
+    const isOnlyOneNeeded = this.single();
+    if (isOnlyOneNeeded) {
       await this.close({ selected: person });
-      return;
+    } else {
+      this.toggleChosen(person);
     }
+  }
+
+  private toggleChosen(person: Candidate): void {
     if (this.isChosen(person)) {
       this.remove(person.userAccountId);
     } else {
@@ -256,15 +261,18 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   }
 
   private async selectNewMember(member: Contact): Promise<void> {
-    this.loadedMembers.update(
-      (loaded) =>
-        loaded && {
-          allMembers: [...loaded.allMembers, member],
-          nearbyMembers: [...loaded.nearbyMembers, member],
-        },
-    );
+    this.addToLoadedMembers(member);
     if (!this.isChosen(member)) {
       await this.checkChecked(member);
+    }
+  }
+
+  private addToLoadedMembers(member: Contact): void {
+    const loadedMembers = this.loadedMembers();
+    if (loadedMembers) {
+      const allMembers = [...loadedMembers.allMembers, member];
+      const nearbyMembers = [...loadedMembers.nearbyMembers, member];
+      this.loadedMembers.set({ allMembers, nearbyMembers });
     }
   }
 
@@ -307,17 +315,24 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   private async setUpTeamsList(): Promise<void> {
     const { addressLabels } = this.currentUser();
     const idOfTeamToFill = this.addingToTeam()?.contactLabelId;
+    const allKinds = true;
+    const wholeTree = this.rights().clubAdmin;
     const managedLabels = await firstDefinedValue(
-      this.labelService.getTeamsIManage(addressLabels, true, undefined, this.rights().clubAdmin),
+      this.labelService.getTeamsIManage(addressLabels, allKinds, undefined, wholeTree),
     );
     const currentTeams = managedLabels.filter(
       (label) => label.displayTeam && isLive(label) && isInCurrentSeason(label),
     );
     const teams = currentTeams.filter(({ contactLabelId }) => contactLabelId !== idOfTeamToFill);
     this.teamsList.set(teams);
+    this.chooseFirstList(teams);
+  }
 
+  /** Chooses what the page shows first: the people who are invited to the event, a team, or the search. */
+  private chooseFirstList(teams: readonly ContactLabel[]): void {
     const hasInvitedPeople = this.eventUsers().length > 0;
-    if (this.startWithSearch() || (!teams.length && !hasInvitedPeople)) {
+    const hasNothingToList = !teams.length && !hasInvitedPeople;
+    if (this.startWithSearch() || hasNothingToList) {
       this.isSearch.set(true);
     } else if (!hasInvitedPeople) {
       const eventTeamIds = this.eventFixture()?.contactLabelIds ?? [];
@@ -343,7 +358,9 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   private getMembersOfTeam(team: ContactLabel): Contact[] {
     const { allMembers = [] } = this.loadedMembers() ?? {};
     const teamMembers = allMembers.filter(({ addressLabels }) =>
-      addressLabels.some((place) => isLive(place) && place.contactLabelId === team.contactLabelId),
+      addressLabels.some(
+        (membership) => isLive(membership) && membership.contactLabelId === team.contactLabelId,
+      ),
     );
     return this.withoutHiddenGuardians(teamMembers, [team]);
   }

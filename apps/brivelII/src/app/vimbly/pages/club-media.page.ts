@@ -57,7 +57,9 @@ export class ClubMediaPage {
   private openViewer(item: ClubMedia): Promise<void> {
     const title = mediaName(item);
     if (isVideoItem(item)) {
-      const source = mediaStorageUrl(this.clubMedia.isSafariSwapper(true, item));
+      const forPreview = true;
+      const videoPath = this.clubMedia.isSafariSwapper(forPreview, item);
+      const source = mediaStorageUrl(videoPath);
       return this.modals.open(videoPlayer, { source, poster: pictureUrlOf(item), title });
     }
     const imageSource = item.thumb ?? mediaStorageUrl(`${item.thumbsDirectory}/original.png`);

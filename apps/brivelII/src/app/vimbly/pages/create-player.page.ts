@@ -35,13 +35,17 @@ import { map } from 'rxjs';
 import { MediaDropComponent } from '../components/media-drop.component';
 import { mediaSettings } from '../data/new-post.service';
 import { PostMediaService } from '../data/post-media.service';
-import { type DesignPerson, fullNameOf, type PlayerResult, renamePerson } from '../data/teamsheet-names';
+import {
+  type DesignPerson,
+  fullNameOf,
+  HIDDEN_POSITION,
+  type PlayerResult,
+  renamePerson,
+} from '../data/teamsheet-names';
 import { teamList } from '../vimbly.screens';
 
 type InviteType = 'Player' | 'Guardian' | 'Manager';
 
-/** Stored as the position of staff whose role isn't shown on the design. */
-const HIDDEN_POSITION = '!hidden';
 const BRITISH_COUNTRIES = ['England', 'Wales', 'Scotland'];
 
 /** Creates a new member of the club, or edits a person on a design. */
@@ -187,8 +191,10 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     const { countryName = '' } = this.account.getCurrentUser();
     const { club, countryCode } = this.account.clubService.getCurrentClub();
     const isBritish = BRITISH_COUNTRIES.includes(countryName);
-    if (!this.modify() && !countryCode && this.rights().clubAdmin && isBritish) {
-      await this.account.updateClubWS({ countryCode: 'gb' }, club, 'nowhere');
+    const canSetCountry = this.isCreatingMember() && this.rights().clubAdmin;
+    if (canSetCountry && !countryCode && isBritish) {
+      const toastPlace = 'nowhere';
+      await this.account.updateClubWS({ countryCode: 'gb' }, club, toastPlace);
     }
   }
 
@@ -280,27 +286,28 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
   }
 
   private getEditedPerson(): VimblyTeamsheetPerson & DesignPerson {
-    const { playerName, shirtNo, position, afters, tagLine } = this.form.getRawValue();
+    const typedTexts = this.form.getRawValue();
     const previousPerson = { firstName: '', lastName: '', ...this.person() };
-    const person: VimblyTeamsheetPerson & DesignPerson = renamePerson(previousPerson, playerName);
-    const hasPositionField = !this.isSquad() || !!previousPerson.isStaff;
-    if (hasPositionField && previousPerson.position !== HIDDEN_POSITION) {
-      person.position = position;
+    const person: VimblyTeamsheetPerson & DesignPerson = renamePerson(previousPerson, typedTexts.playerName);
+    if (this.hasPositionField(previousPerson)) {
+      person.position = typedTexts.position;
     }
     if (this.showAfters()) {
-      person.afters = afters;
-    }
-    if (this.isSquad()) {
-      person.tagLine = tagLine;
-      person.clubMedia = this.media();
-      person.mediaSettings = this.settings();
-    } else {
-      person.shirtNumber = shirtNo;
+      person.afters = typedTexts.afters;
     }
     if (this.isWebsite()) {
       person.useProfileImage = this.useProfileImage();
     }
-    return person;
+    if (!this.isSquad()) return { ...person, shirtNumber: typedTexts.shirtNo };
+
+    const { tagLine } = typedTexts;
+    return { ...person, tagLine, clubMedia: this.media(), mediaSettings: this.settings() };
+  }
+
+  /** Whether the person's position can be edited. In a squad, only staff have one. */
+  private hasPositionField({ isStaff, position }: DesignPerson): boolean {
+    const isPositionHidden = position === HIDDEN_POSITION;
+    return !isPositionHidden && (!this.isSquad() || !!isStaff);
   }
 
   /** Whether the parent already has a child with this name. A duplicate would get every invitation twice. */
@@ -334,21 +341,13 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
   }
 
   private async createMember(): Promise<void> {
-    const { playerName, shirtNo, position, email, mobile } = this.form.getRawValue();
+    const { playerName, shirtNo, position } = this.form.getRawValue();
+    const contactDetails = this.getContactDetails();
     const { firstName, lastName } = splitMemberName(playerName);
     const name = fullName({ firstName, lastName });
     const inviteType = this.inviteType();
     const role = await this.findClubRole(inviteType);
-    const roleId = role?.clubRoleId ?? -1;
-    const [firstTeam, ...otherTeams] = this.teams();
-    const contactDetails: Pick<NewContact, 'email' | 'mobileNumber'> = { email: email.trim() };
-    if (mobile) {
-      contactDetails.mobileNumber = mobile.e164Number;
-    }
-
-    // Children often use their parents' address, so the address may already belong to somebody else.
-    const addressOwner = this.addressBook.findMemberByContactDetails(contactDetails);
-    const otherOwner = addressOwner && fullName(addressOwner) !== name ? addressOwner : undefined;
+    const otherOwner = this.findOtherAddressOwner(contactDetails, name);
     if (otherOwner?.address.contactAccount && inviteType === 'Guardian') {
       return this.explainParentInvitation(name, otherOwner);
     }
@@ -370,11 +369,39 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     if (this.showNumber()) {
       newMember.address = { position: { shirtNo, position } };
     }
+    const guardian = wayToAdd === 'linked' ? parent : undefined;
+    await this.inviteMember(newMember, role?.clubRoleId ?? -1, guardian);
+  }
+
+  private getContactDetails(): Pick<NewContact, 'email' | 'mobileNumber'> {
+    const { email, mobile } = this.form.getRawValue();
+    const contactDetails: Pick<NewContact, 'email' | 'mobileNumber'> = { email: email.trim() };
+    if (mobile) {
+      contactDetails.mobileNumber = mobile.e164Number;
+    }
+    return contactDetails;
+  }
+
+  /**
+   * Finds another member with the same email address or phone number. Children often use those of their parents.
+   */
+  private findOtherAddressOwner(
+    contactDetails: Pick<NewContact, 'email' | 'mobileNumber'>,
+    newMemberName: string,
+  ): Contact | undefined {
+    const addressOwner = this.addressBook.findMemberByContactDetails(contactDetails);
+    const isOtherPerson = !!addressOwner && fullName(addressOwner) !== newMemberName;
+    return isOtherPerson ? addressOwner : undefined;
+  }
+
+  /** Invites a new member, adds them to the chosen teams, and closes the page. */
+  private async inviteMember(newMember: NewContact, roleId: number, guardian?: Contact): Promise<void> {
+    const [firstTeam, ...otherTeams] = this.teams();
     const member = await this.addressBook.inviteUser(newMember, firstTeam?.contactLabelId ?? -1, roleId);
     if (!member) return;
 
-    if (parent && wayToAdd === 'linked') {
-      await this.addressBook.addGuardian(member.userAccountId, parent.userAccountId);
+    if (guardian) {
+      await this.addressBook.addGuardian(member.userAccountId, guardian.userAccountId);
     }
     for (const { contactLabelId } of otherTeams) {
       await this.roles.addMember(member.userAccountId, contactLabelId, roleId);

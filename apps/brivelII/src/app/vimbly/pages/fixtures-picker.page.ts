@@ -23,6 +23,7 @@ import {
   toEventEntries,
 } from '../data/fixtures-list';
 import { GraphicFixturesService } from '../data/graphic-fixtures.service';
+import { withToggled } from '../data/with-toggled';
 import { sortByMenu } from '../vimbly.screens';
 
 /** Selects and sorts the matches for a post. */
@@ -100,7 +101,8 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
     this.fixturesNot.set([]);
     this.hasLoadFailed.set(false);
     const found = await this.fixtures.getMatchesBetween(this.from(), this.to());
-    if (loadNumber !== this.lastLoadNumber) return;
+    const isOutdated = loadNumber !== this.lastLoadNumber;
+    if (isOutdated) return;
     if (!found) {
       this.hasLoadFailed.set(true);
       return;
@@ -109,9 +111,9 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
     this.loadedFixtures = found.fixtures;
     this.sections.set(found.sections);
     this.sectionIdByMatch.set(found.sectionIdByMatch);
-    const { rows, others } = createFixtureRows(this.allSelectedEntries, this.loadedFixtures);
+    const { rows, unlistedFixtures } = createFixtureRows(this.allSelectedEntries, found.fixtures);
     this.rows.set(rows);
-    this.fixturesNot.set(others);
+    this.fixturesNot.set(unlistedFixtures);
   }
 
   /** Updates the selection with the shown rows, and keeps the selected matches of other days. */
@@ -135,14 +137,7 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
 
   /** Hides the matches of a section, or shows them again. */
   protected selectSections({ contactLabelId }: ContactLabel): void {
-    this.hiddenSectionIds.update((hiddenIds) => {
-      const newHiddenIds = new Set(hiddenIds);
-      const wasHidden = newHiddenIds.delete(contactLabelId);
-      if (!wasHidden) {
-        newHiddenIds.add(contactLabelId);
-      }
-      return newHiddenIds;
-    });
+    this.hiddenSectionIds.update((hiddenIds) => withToggled(hiddenIds, contactLabelId));
   }
 
   /** Removes a row from the list. */
@@ -180,16 +175,22 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
     this.rows.set(rows);
   }
 
-  /** Sorts all matches and restores the removed ones. Subtitles move to the top. */
+  /** Lets the person choose how to sort the matches. */
   protected async sortByMenu(event: Event): Promise<void> {
     event.stopPropagation();
     const sortKey = await this.modals.open(sortByMenu, {}, { openedBy: event });
-    if (!sortKey) return;
+    if (sortKey) {
+      this.sortAllMatches(sortKey);
+    }
+  }
 
+  /** Sorts all matches and restores the removed ones. Subtitles move to the top. */
+  private sortAllMatches(sortKey: 'date' | 'name'): void {
     const subtitles = (this.rows() ?? []).filter(({ type }) => type === 'subtitle');
     const sortedMatches = sortFixtures(this.loadedFixtures, sortKey).map(createFixtureRow);
     this.rows.set([...subtitles, ...sortedMatches]);
-    this.fixturesNot.set([]);
+    const removedFixtures: VimblyFixture[] = [];
+    this.fixturesNot.set(removedFixtures);
   }
 
   /** Closes the page with the visible rows as the new selection. */

@@ -68,7 +68,8 @@ export class MediaCollectionComponent extends ModalScreen<void> {
 
   /** Opens the page with all items. On a wide screen they are already visible, so it only scrolls to the given item. */
   protected async openAll(itemKey?: string): Promise<void> {
-    if (this.isLarge()) {
+    const areAllVisible = this.isLarge();
+    if (areAllVisible) {
       const item = document.getElementById(`media-${itemKey}`);
       item?.scrollIntoView({ behavior: 'smooth', block: 'center' });
     } else {

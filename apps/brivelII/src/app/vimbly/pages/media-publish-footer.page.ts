@@ -85,7 +85,11 @@ export class MediaPublishFooterComponent extends ModalScreen<void> {
   /** Publishes the post. If it has no tags, the person has to confirm this first. */
   protected async checkForTags(): Promise<void> {
     const hasTags = this.newsfeedPost().displayTags.length > 0;
-    if (hasTags || (await this.confirmPublishingWithoutTags())) {
+    let mayPublish = hasTags;
+    if (!hasTags) {
+      mayPublish = await this.confirmPublishingWithoutTags();
+    }
+    if (mayPublish) {
       await this.publish();
     }
   }

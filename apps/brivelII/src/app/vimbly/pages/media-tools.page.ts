@@ -110,7 +110,10 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   );
   protected readonly canStab = computed(() => !this.item().metadata?.includes('serverStabilized'));
 
-  private pendingSave?: { timer: ReturnType<typeof setTimeout>; save: () => Promise<void> };
+  private pendingSave?: {
+    changes: Pick<ClubMedia, 'clubMediaId'> & Partial<ClubMedia>;
+    timer: ReturnType<typeof setTimeout>;
+  };
   /** The fields that the person has changed. Only these are saved, because others may have been changed elsewhere. */
   private readonly changedFields = new Set<EditableField>();
 
@@ -347,7 +350,8 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     const { originalFileName, tags } = this.item();
     this.item.update((item) => ({ ...upload.getClubMedia(), ...item }));
     // The name and tags couldn't be saved before the item existed.
-    if (originalFileName !== file.name || tags) {
+    const wasRenamedOrTagged = originalFileName !== file.name || !!tags;
+    if (wasRenamedOrTagged) {
       this.saveLater('originalFileName', 'tags');
     }
     this.currentUpload.set(upload);
@@ -380,15 +384,22 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   /** Prepares an item of the library: its upload may be incomplete, or its background may have to be removed. */
   private async prepareItem(item: ClubMedia): Promise<void> {
     const isUnregistered = !item.mediaDirectory && item.thumbnailStatus !== 'processing';
-    if (isUnregistered && (await isFileInMediaStorage(item))) {
-      // The file was uploaded, but the server doesn't know it.
-      const registeredItem = await this.clubMedia.fixUploadSuccess(item).catch(() => undefined);
-      if (registeredItem) {
-        this.applyServerUpdate(registeredItem);
-      }
+    if (isUnregistered) {
+      await this.registerUploadedFile(item);
     }
     if (this.removeBg() || this.fromWalkOn()) {
       await this.removeBackground.run();
+    }
+  }
+
+  /** Tells the server about a file that was uploaded, but that it doesn't know. */
+  private async registerUploadedFile(item: ClubMedia): Promise<void> {
+    const isUploaded = await isFileInMediaStorage(item);
+    if (!isUploaded) return;
+
+    const registeredItem = await this.clubMedia.fixUploadSuccess(item).catch(() => undefined);
+    if (registeredItem) {
+      this.applyServerUpdate(registeredItem);
     }
   }
 
@@ -405,11 +416,11 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   private async saveTags(selectedTags: readonly PickedTag[]): Promise<void> {
     const { clubMediaId } = this.getItem();
     const previousTags = this.displayTags();
-    const isIn = (tags: readonly PickedTag[], tag: PickedTag) =>
-      tags.some((otherTag) => isSameTarget(otherTag, tag));
-    const removedTags = previousTags.filter((tag) => !isIn(selectedTags, tag));
-    const keptTags = previousTags.filter((tag) => isIn(selectedTags, tag));
-    const newTags = selectedTags.filter((tag) => !isIn(previousTags, tag));
+    const hasTag = (tags: readonly PickedTag[], searchedTag: PickedTag) =>
+      tags.some((tag) => isSameTarget(tag, searchedTag));
+    const removedTags = previousTags.filter((tag) => !hasTag(selectedTags, tag));
+    const keptTags = previousTags.filter((tag) => hasTag(selectedTags, tag));
+    const newTags = selectedTags.filter((tag) => !hasTag(previousTags, tag));
 
     const tagsToSave = getTagArray(newTags.map((tag) => ({ ...tag, clubMediaId, fromVimbly: true })));
     const savedTags = tagsToSave.length ? await this.clubMedia.addMediaTags(tagsToSave) : [];
@@ -444,36 +455,40 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     for (const field of fields) {
       this.changedFields.add(field);
     }
-    const changes = this.getChangedFields();
     if (!clubMediaId) return;
 
-    const save = async () => {
-      this.pendingSave = undefined;
-      try {
-        await this.clubMedia.saveChangesClubMedia({ clubMediaId, ...changes });
-        if (!this.pendingSave) {
-          this.changedFields.clear();
-        }
-        this.saveError.set('');
-      } catch (error) {
-        // Saving is tried again with the next change, or when the page is closed.
-        this.pendingSave ??= pendingSave;
-        throw error;
-      }
-    };
-    const saveAndShowError = () =>
-      save().catch((error: unknown) => {
-        if (!(error instanceof RequestError)) throw error;
-        this.saveError.set(error.message);
-      });
-    const pendingSave = { save, timer: setTimeout(() => void saveAndShowError(), SAVE_DELAY_MS) };
-    this.pendingSave = pendingSave;
+    const changes = { clubMediaId, ...this.getChangedFields() };
+    const timer = setTimeout(() => void this.saveAndShowError(), SAVE_DELAY_MS);
+    this.pendingSave = { changes, timer };
   }
 
+  private async saveAndShowError(): Promise<void> {
+    try {
+      await this.saveNow();
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      this.saveError.set(error.message);
+    }
+  }
+
+  /** Saves the pending changes immediately, if there are any. */
   private async saveNow(): Promise<void> {
     const { pendingSave } = this;
+    if (!pendingSave) return;
+
     this.cancelPendingSave();
-    await pendingSave?.save();
+    try {
+      await this.clubMedia.saveChangesClubMedia(pendingSave.changes);
+      const hasNewChanges = !!this.pendingSave;
+      if (!hasNewChanges) {
+        this.changedFields.clear();
+      }
+      this.saveError.set('');
+    } catch (error) {
+      // Saving is tried again with the next change, or when the page is closed.
+      this.pendingSave ??= pendingSave;
+      throw error;
+    }
   }
 
   private cancelPendingSave(): void {

@@ -28,14 +28,12 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { tallSheet } from '../data/looks';
 import { mediaStorageUrl } from '../data/media-item';
 import { type ListPosition, moveRows } from '../data/organised-lists';
-import { fullNameOf, type OrganisedTeamsheet } from '../data/teamsheet-names';
+import { fullNameOf, HIDDEN_POSITION, type OrganisedTeamsheet } from '../data/teamsheet-names';
+import { withToggled } from '../data/with-toggled';
 import { createPlayer } from '../vimbly.screens';
 
 type Lists = Pick<OrganisedTeamsheet, 'teamsheet' | 'subStaff'>;
 type ListName = keyof Lists;
-
-/** Stored as the position of staff whose role isn't shown on the design. */
-const HIDDEN_POSITION = '!hidden';
 
 /** The id of a row. It stays the same while the person's data is edited, so that the row isn't created again. */
 const ROW_ID = Symbol('row');
@@ -125,14 +123,7 @@ export class OrganiseTeamsheetComponent extends FormScreen<OrganisedTeamsheet> {
 
   protected toggleSelected(person: VimblyTeamsheetPerson): void {
     const rowId = this.getRowId(person);
-    this.selectedRowIds.update((selectedIds) => {
-      const newSelectedIds = new Set(selectedIds);
-      const wasSelected = newSelectedIds.delete(rowId);
-      if (!wasSelected) {
-        newSelectedIds.add(rowId);
-      }
-      return newSelectedIds;
-    });
+    this.selectedRowIds.update((selectedIds) => withToggled(selectedIds, rowId));
   }
 
   protected dropPerson(drop: CdkDragDrop<ListName>): void {

@@ -243,8 +243,7 @@ export class ResizeVideoComponent implements OnDestroy {
     const smallPreview = this.cropPreview().nativeElement;
     const fullSizePreview = this.canvasPreview().nativeElement;
     if (!width) {
-      // Setting the width also clears the previous video's picture.
-      smallPreview.width = 400;
+      smallPreview.getContext('2d')?.clearRect(0, 0, smallPreview.width, smallPreview.height);
       return;
     }
     if (video.readyState < video.HAVE_CURRENT_DATA) return;

@@ -233,23 +233,30 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<DesignText
   /** Restores the texts that the person has changed. Texts of the event are only used if it hasn't changed since. */
   private async checkBackUp(): Promise<void> {
     const storedFields = await this.loadStoredFields();
-    const restoredTexts: Partial<Record<Field, string>> = {};
-    const clubName = storedFields['clubName'];
-    if (clubName) {
-      restoredTexts.clubName = String(clubName);
-    }
-    const teamName = storedFields[this.getTeamNameKey()];
-    if (typeof teamName === 'string' && teamName) {
-      restoredTexts.teamName = teamName;
-    }
-    const lastEvent = storedFields['lastEvent'] as LastEvent | undefined;
-    if (lastEvent?.eventFixtureId === this.event().eventFixtureId) {
-      Object.assign(restoredTexts, this.getRestorableTexts(lastEvent));
-      this.eventUrl.set(lastEvent.shareData?.eventUrl);
-    }
-    this.texts.update((texts) => ({ ...texts, ...restoredTexts }));
+    this.restoreNames(storedFields);
+    this.restoreEventTexts(storedFields['lastEvent'] as LastEvent | undefined);
     if (storedFields['formatType'] === 'Reel') {
       this.formatType.set('Reel');
+    }
+  }
+
+  /** Restores the person's own names for the club and the team. */
+  private restoreNames(storedFields: Record<string, unknown>): void {
+    const clubName = storedFields['clubName'];
+    const teamName = storedFields[this.getTeamNameKey()];
+    if (clubName) {
+      this.texts.update((texts) => ({ ...texts, clubName: String(clubName) }));
+    }
+    if (teamName && typeof teamName === 'string') {
+      this.texts.update((texts) => ({ ...texts, teamName }));
+    }
+  }
+
+  private restoreEventTexts(lastEvent: LastEvent | undefined): void {
+    const isSameEvent = lastEvent?.eventFixtureId === this.event().eventFixtureId;
+    if (isSameEvent) {
+      this.texts.update((texts) => ({ ...texts, ...this.getRestorableTexts(lastEvent) }));
+      this.eventUrl.set(lastEvent.shareData?.eventUrl);
     }
   }
 
@@ -257,9 +264,10 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<DesignText
   private getRestorableTexts(lastEvent: LastEvent): Partial<Record<Field, string>> {
     const originalTexts = this.originalTexts();
     const restorableTexts: Partial<Record<Field, string>> = {};
-    for (const [name, { text, instead }] of Object.entries(lastEvent.written)) {
+    for (const [name, { text, instead: replacedText }] of Object.entries(lastEvent.written)) {
       const field = name as Field;
-      if (originalTexts[field] === instead) {
+      const isEventTextUnchanged = originalTexts[field] === replacedText;
+      if (isEventTextUnchanged) {
         restorableTexts[field] = text;
       }
     }

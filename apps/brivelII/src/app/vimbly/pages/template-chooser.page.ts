@@ -149,8 +149,8 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
     const event = this.match();
     // A result that the person can't save in the calendar is only used for the post.
     const isSavedInCalendar = !!event && this.eventRights.canManage(event);
-    const inCalendar = isSavedInCalendar ? event : this.event();
-    void this.close({ type, clubMedia: this.selectedMedia(), event, eventInCalendar: inCalendar });
+    const eventInCalendar = isSavedInCalendar ? event : this.event();
+    void this.close({ type, clubMedia: this.selectedMedia(), event, eventInCalendar });
   }
 
   protected open(post: VimblyPost): void {

@@ -58,6 +58,11 @@ import { VimblyService } from '../data/vimbly.service';
 /** How long after the builder has opened it shows a hint, and loads its sections in advance. */
 const PREPARATION_DELAY_MS = 1000;
 
+/** The size of the finished images and videos, in pixels. */
+const POST_WIDTH = 1080;
+const REEL_HEIGHT = 1280;
+const EMAIL_WIDTH = 540;
+
 const sectionIcons: Record<VimblySectionType, string> = {
   Profile: 'person-outline',
   EventInfo: 'shirt-outline',
@@ -358,7 +363,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
 
   /** Shows how large the preview is, compared to the finished image or video. */
   protected onSizeChange({ width, height }: { width: number; height: number }): void {
-    const relativeSize = this.post().format === 'Reel' ? height / 1280 : width / 1080;
+    const relativeSize = this.post().format === 'Reel' ? height / REEL_HEIGHT : width / POST_WIDTH;
     this.scale.set(`${Math.round(relativeSize * 100)}%`);
   }
 
@@ -389,7 +394,8 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   }
 
   private async saveAndGenerate(): Promise<void> {
-    const isSaved = await this.saver().saveAll(true);
+    const isBeforeGenerating = true;
+    const isSaved = await this.saver().saveAll(isBeforeGenerating);
     if (!isSaved) {
       this.showGenerationError(this.saver().saveError());
       return;
@@ -404,7 +410,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     }
 
     this.saver().refreshThumbnail();
-    const width = this.drillReelType() === 'DrillEmail' ? 540 : 1080;
+    const width = this.drillReelType() === 'DrillEmail' ? EMAIL_WIDTH : POST_WIDTH;
     const title = this.getSharingTitle();
     await this.rendering.generate(this.post(), this.currentClub(), title, this.imageTime(), width);
   }
@@ -462,16 +468,16 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     this.desktopSection.next('');
     this.changeDetector.detectChanges();
     const saver = this.saver();
-    let { isSaved } = saver;
-    if (!isSaved) {
-      isSaved = await this.saveWithSpinner(saver);
-    }
+    const isSaved = await this.saveRemainingChanges(saver);
     if (isSaved) {
       // Update the thumbnail for the list of posts.
       saver.refreshThumbnail();
       return true;
     }
+    return this.confirmLeavingUnsaved(saver);
+  }
 
+  private async confirmLeavingUnsaved(saver: PostSaver): Promise<boolean> {
     const isStoredOnDevice = this.account.getCurrentUser().rememberUser !== false;
     const explanation = isStoredOnDevice ? 'Vimbly.builder.notSaved.kept' : 'Vimbly.builder.notSaved.message';
     const wantsToLeave = await this.alerts.confirm(
@@ -486,7 +492,8 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     return wantsToLeave;
   }
 
-  private async saveWithSpinner(saver: PostSaver): Promise<boolean> {
+  private async saveRemainingChanges(saver: PostSaver): Promise<boolean> {
+    if (saver.isSaved) return true;
     try {
       return await this.loader.withLoader(() => saver.saveAll());
     } catch (error) {

@@ -279,11 +279,12 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
 
     const text = this.sharingText();
     const message = this.savesFiles ? undefined : text;
-    const copying = this.clipboard.write({ string: text }, message);
-    this.downloadMessage = await copying.then(
-      () => 'downloadedCopied' as const,
-      () => 'downloaded' as const,
-    );
+    try {
+      await this.clipboard.write({ string: text }, message);
+      this.downloadMessage = 'downloadedCopied';
+    } catch {
+      // The message then only reports the download.
+    }
   }
 
   private async shareOrSave(file: File): Promise<void> {

@@ -219,7 +219,8 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
     clearInterval(this.recordingTimer);
     const { recordingNumber } = this;
     const file = await this.camera.stopRecordVideo();
-    if (recordingNumber !== this.recordingNumber) return;
+    const hasStartedAgain = recordingNumber !== this.recordingNumber;
+    if (hasStartedAgain) return;
 
     this.videoRecording.set(false);
     const isEmpty = !file?.size;
@@ -413,7 +414,8 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
     const width = this.liveVideo().nativeElement.videoWidth;
     try {
       const upload = await this.clubMedia.uploadImageFile(file, width, undefined, undefined, 'WALKON');
-      if (recordingNumber !== this.recordingNumber) return;
+      const hasStartedAgain = recordingNumber !== this.recordingNumber;
+      if (hasStartedAgain) return;
 
       if (upload) {
         this.showUpload(upload);
