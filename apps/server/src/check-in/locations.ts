@@ -17,11 +17,14 @@ import { stringOrEmpty } from '../values';
 import { areaState, type World } from '../world';
 import { demoCheckIns } from './demo';
 
+/** The id that a check-in has if the person isn’t a member of the club. */
+const VISITOR_ID = 0;
+
 /** The longest name, email address or phone number in a check-in. */
-export const MAX_CONTACT_LENGTH = 200;
+const MAX_CONTACT_LENGTH = 200;
 
 export interface StoredCheckIn extends CheckInReportRow {
-  /** The id of the venue. Its name may change later. */
+  /** The id of the venue, whose name may change later. */
   addressId?: number;
   /** When the person opened the form, by the clock of their device. */
   startedAt?: number;
@@ -93,45 +96,64 @@ export function checkInAtVenue(world: World, data: SentCheckIn, userId: number):
   const location = findVenueByCheckInCode(world, data.kestroUrl);
   refuseUnless(location, 'We can’t find this check-in location');
   const { calendar, venue } = location;
-  const { name, number, checkIn = 0 } = data;
-  refuseUnless(typeof name === 'string' && name.trim(), 'A check-in needs a name');
+  refuseUnless(typeof data.name === 'string' && data.name.trim(), 'A check-in needs a name');
   const isVisitor = isMissingId(data.userAccountId);
-  const userAccountId = isVisitor ? 0 : findOwnOrDependantId(calendar, userId, data.userAccountId);
-  const event = todaysEvents(location).find(({ eventFixtureId: id }) => matchesId(data.eventFixtureId, id));
+  const userAccountId = isVisitor ? VISITOR_ID : findOwnOrDependantId(calendar, userId, data.userAccountId);
+  const event = todaysEvents(location).find(({ eventFixtureId }) =>
+    matchesId(data.eventFixtureId, eventFixtureId),
+  );
   refuseUnless(event || isMissingId(data.eventFixtureId), 'This event doesn’t take place here today');
-  const { eventFixtureId = 0 } = event ?? {};
+
   const newCheckIn: StoredCheckIn = {
+    ...sentDetails(data),
     userAccountId,
-    name: stringOrEmpty(name, MAX_CONTACT_LENGTH).trim(),
-    email: stringOrEmpty(data.email, MAX_CONTACT_LENGTH),
-    number: stringOrEmpty(number, MAX_CONTACT_LENGTH),
-    mobileNumber: stringOrEmpty(number, MAX_CONTACT_LENGTH),
-    eventFixtureId,
+    name: stringOrEmpty(data.name, MAX_CONTACT_LENGTH).trim(),
+    eventFixtureId: event?.eventFixtureId ?? 0,
     checkInTime: Date.now(),
-    symptomFree: data.symptomFree === true,
-    riskAware: data.riskAware === true,
     clubMarketing: data.clubMarketing === true,
-    ehParticipation: data.ehParticipation === true,
     venueName: venue.venueName,
     addressId: venue.addressId,
     selfCheckIn: data.who === 'myself',
     managerCheckIn: false,
     checkInType: userId ? 'APP' : 'WEB',
-    startedAt: checkIn,
+    startedAt: data.checkIn ?? 0,
   };
-  // The person may send the form again, with corrections. Then the first check-in is replaced.
+  // The person may have sent the form before, and corrected it since.
   const checkIns = checkInsOf(world)(calendar.club);
-  const previousCheckIn = checkIns.find((known) => isSameCheckIn(known, newCheckIn, isVisitor));
-  const wasAtEvent = previousCheckIn?.eventFixtureId === eventFixtureId;
-  if (previousCheckIn) {
-    Object.assign(previousCheckIn, { ...newCheckIn, checkInTime: previousCheckIn.checkInTime });
-  } else {
-    checkIns.push(newCheckIn);
-  }
-  if (event && !wasAtEvent) {
+  const previousCheckIn = checkIns.find((checkIn) => isSameCheckIn(checkIn, newCheckIn, isVisitor));
+  const isNewAtEvent = !!event && previousCheckIn?.eventFixtureId !== event.eventFixtureId;
+  replaceOrAddCheckIn(checkIns, previousCheckIn, newCheckIn);
+  if (isNewAtEvent) {
     pushAttendance(calendar, event);
   }
   return toReportRow(calendar, newCheckIn);
+}
+
+/** The contact details and the answers about health that a person has sent with a check-in. */
+export function sentDetails(data: SentCheckIn) {
+  const number = stringOrEmpty(data.number, MAX_CONTACT_LENGTH);
+  return {
+    email: stringOrEmpty(data.email, MAX_CONTACT_LENGTH),
+    number,
+    mobileNumber: number,
+    symptomFree: data.symptomFree === true,
+    riskAware: data.riskAware === true,
+    ehParticipation: data.ehParticipation === true,
+  };
+}
+
+/** Stores a check-in. If it replaces a previous one, the time of arrival stays the same. */
+function replaceOrAddCheckIn(
+  checkIns: StoredCheckIn[],
+  previousCheckIn: StoredCheckIn | undefined,
+  newCheckIn: StoredCheckIn,
+): void {
+  if (previousCheckIn) {
+    const { checkInTime } = previousCheckIn;
+    Object.assign(previousCheckIn, { ...newCheckIn, checkInTime });
+  } else {
+    checkIns.push(newCheckIn);
+  }
 }
 
 /**
@@ -146,7 +168,7 @@ function isSameCheckIn(previous: StoredCheckIn, next: StoredCheckIn, isVisitor: 
 
   // A parent may bring two children who aren’t members of this club. Both have the parent’s phone number, so only their
   // names tell them apart.
-  const isChildFromElsewhere = !isVisitor && userAccountId === 0;
+  const isChildFromElsewhere = !isVisitor && userAccountId === VISITOR_ID;
   if (isChildFromElsewhere) return false;
 
   const hasSameNumber = !!number && previous.number === number;
@@ -168,7 +190,7 @@ export function pushAttendance({ world, club }: Calendar, event: StoredEvent): v
 export function toReportRow(calendar: Calendar, checkIn: StoredCheckIn): CheckInReportRow {
   const member = calendar.world.membership(calendar.club, checkIn.userAccountId);
   const isAcceptedMember = !!member && !member.waiting;
-  const userAccountId = isAcceptedMember ? checkIn.userAccountId : 0;
+  const userAccountId = isAcceptedMember ? checkIn.userAccountId : VISITOR_ID;
   const row = { ...checkIn, userAccountId, startedAt: undefined, addressId: undefined };
   const event = calendar.events.get(row.eventFixtureId);
   return event ? { ...row, eventFixture: venueEvent(calendar, event) } : row;
@@ -180,7 +202,7 @@ export function toReportRow(calendar: Calendar, checkIn: StoredCheckIn): CheckIn
 function todaysEvents({ venue, calendar }: { venue: EventVenue; calendar: Calendar }): StoredEvent[] {
   const zone = calendar.world.clubs.get(calendar.club)?.timezone;
   const today = DateTime.now().setZone(zone).startOf('day');
-  const isToday = (event: StoredEvent) => {
+  const takesPlaceToday = (event: StoredEvent) => {
     const start = eventStart(event);
     const beganEarlier = start < today.toMillis();
     if (beganEarlier) return !hasEnded(event, today.toMillis());
@@ -189,13 +211,13 @@ function todaysEvents({ venue, calendar }: { venue: EventVenue; calendar: Calend
   const isAtVenue = (event: StoredEvent) => event.locationAddress?.addressId === venue.addressId;
   const isPublished = (event: StoredEvent) => !isCancelled(event) && !event.publishOptions?.draftEvent;
   return [...calendar.events.values()]
-    .filter((event) => isAtVenue(event) && isToday(event) && isPublished(event))
+    .filter((event) => isAtVenue(event) && takesPlaceToday(event) && isPublished(event))
     .sort((one, other) => eventStart(one) - eventStart(other));
 }
 
 /**
- * Returns the requested id if it belongs to the person, or to a dependant of theirs in this club. Otherwise it returns 0,
- * which stands for a visitor.
+ * Returns the requested id if it belongs to the person, or to a dependant of theirs in this club. Everybody else counts as
+ * a visitor.
  */
 function findOwnOrDependantId(
   { world, club }: Calendar,
@@ -206,5 +228,5 @@ function findOwnOrDependantId(
 
   const dependants = world.members(club).filter(({ guardianIds }) => guardianIds.includes(userId));
   const requestedDependant = dependants.find((member) => matchesId(requestedId, member.userAccountId));
-  return requestedDependant?.userAccountId ?? 0;
+  return requestedDependant?.userAccountId ?? VISITOR_ID;
 }

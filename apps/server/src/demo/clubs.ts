@@ -46,7 +46,7 @@ export function seedClubs(world: World): void {
   addCricket(world, tern.club, people.wren);
 }
 
-type MainCharacters = ReturnType<typeof addMainCharacters>;
+type MainCharacters = ReturnType<typeof createMainPeople>;
 
 /** Fills in the settings that the largest demo club has chosen. */
 function addSettings(club: StoredClub): void {
@@ -145,6 +145,9 @@ function addSupport(world: World) {
   world.joinClub(club, userAccountId);
 }
 
+/** The fields of a demo person who has no photo. */
+const withoutPortrait = { portraitSource: '', hasProfileImage: false };
+
 /** The country of the demo’s people. */
 export const ENGLAND = { countryId: 1000, countryName: 'England' };
 
@@ -175,11 +178,19 @@ function addClub(world: World, club: string, title: string, [bgColor, highlight]
 
 /** Adds the teams of the largest demo club, and the people whom tests and screenshots name. */
 function addMainCharacters(world: World, club: string) {
-  const createPerson = (firstName: string, lastName: string, gender: string, years: number, more = {}) => {
-    const email = `${toEmailName(firstName)}@club.example`;
-    return addPerson(world, { firstName, lastName, email, gender, dob: birthdayAtAge(years), ...more });
-  };
+  const teams = addMainTeams(world, club);
+  const people = createMainPeople(world);
+  addMainMembers(world, club, teams, people);
+  addWaitingMembers(world, club, teams, people);
+  for (const child of [people.sami, people.laila]) {
+    child.parentIds = [people.noor.userAccountId];
+  }
+  return people;
+}
 
+type MainTeams = ReturnType<typeof addMainTeams>;
+
+function addMainTeams(world: World, club: string) {
   const seniors = world.addTeam({ club, name: 'Seniors', kind: 'section', parentId: 0 }).teamId;
   const juniors = world.addTeam({ club, name: 'Juniors', kind: 'section', parentId: 0 }).teamId;
   const add = (name: string, parentId: number, kind: Team['kind'] = 'team') =>
@@ -195,55 +206,64 @@ function addMainCharacters(world: World, club: string) {
   const committee = add('Committee', 0, 'group');
   const social = add('Social committee', 0, 'group');
   const tour = add('Tour committee', 0, 'group');
+  return { mens1, mens2, womens1, womens2, veterans, otters, committee, social, tour };
+}
 
-  const noor = createPerson('Noor', 'Haddad', 'Female', 38, { occupation: 'Paramedic' });
-  const sami = createPerson('Sami', 'Haddad', 'Male', 11.4, { email: '' });
-  const laila = createPerson('Laila', 'Haddad', 'Female', 8.2, { email: '' });
-  const seun = createPerson('Oluwaseun', 'Adébáyò-Fairweather', 'Male', 34, { occupation: 'Teacher' });
-  const maelle = createPerson('Maëlle', 'Kowalczyk', 'Female', 31);
-  const gwen = createPerson('Gwenllian', 'Prys-Abercrombie', 'Female', 61, { occupation: 'Retired' });
-  const bo = createPerson('Bo', 'Li', 'Male', 29, { occupation: 'Accountant' });
-  const jo = createPerson('Jó', 'Baptista', 'Female', 24, { portraitSource: '', hasProfileImage: false });
-  const wren = createPerson('Wren', 'Ito', 'Female', 27);
-  const mateusz = createPerson('Mateusz', 'Łuczak', 'Male', 42, {
-    portraitSource: '',
-    hasProfileImage: false,
-  });
-  const inigo = createPerson('Íñigo', 'Etxeberria', 'Male', 11, {
-    portraitSource: '',
-    hasProfileImage: false,
-  });
-  const priyanka = createPerson('Priyanka', 'Venkataraghavan', 'Female', 22, {
-    portraitSource: '',
-    hasProfileImage: false,
-  });
-  const tomasz = createPerson('Tomasz', 'Quill', 'Male', 19);
+function createMainPeople(world: World) {
+  const create = (firstName: string, lastName: string, gender: string, years: number, more = {}) => {
+    const email = `${toEmailName(firstName)}@club.example`;
+    return addPerson(world, { firstName, lastName, email, gender, dob: birthdayAtAge(years), ...more });
+  };
+  return {
+    noor: create('Noor', 'Haddad', 'Female', 38, { occupation: 'Paramedic' }),
+    sami: create('Sami', 'Haddad', 'Male', 11.4, { email: '' }),
+    laila: create('Laila', 'Haddad', 'Female', 8.2, { email: '' }),
+    seun: create('Oluwaseun', 'Adébáyò-Fairweather', 'Male', 34, { occupation: 'Teacher' }),
+    maelle: create('Maëlle', 'Kowalczyk', 'Female', 31),
+    gwen: create('Gwenllian', 'Prys-Abercrombie', 'Female', 61, { occupation: 'Retired' }),
+    bo: create('Bo', 'Li', 'Male', 29, { occupation: 'Accountant' }),
+    jo: create('Jó', 'Baptista', 'Female', 24, withoutPortrait),
+    wren: create('Wren', 'Ito', 'Female', 27),
+    mateusz: create('Mateusz', 'Łuczak', 'Male', 42, withoutPortrait),
+    inigo: create('Íñigo', 'Etxeberria', 'Male', 11, withoutPortrait),
+    priyanka: create('Priyanka', 'Venkataraghavan', 'Female', 22, withoutPortrait),
+    tomasz: create('Tomasz', 'Quill', 'Male', 19),
+  };
+}
 
+/** Adds all main characters whom the club has accepted to their teams. */
+function addMainMembers(world: World, club: string, teams: MainTeams, people: MainCharacters): void {
+  const { mens1, mens2, womens1, womens2, veterans, otters, committee, social, tour } = teams;
   const join = (account: Account, ...roles: [Team, Role][]) => joinTeams(world, club, account, ...roles);
-  const parentIds = [noor.userAccountId];
-  join(gwen, [committee, 'Manager'], [veterans, 'Player']).isAdministrator = true;
-  join(bo, [mens1, 'Player'], [committee, 'Member']).isTreasurer = true;
-  join(maelle, [womens2, 'Manager'], [social, 'Member'], [tour, 'Member']);
-  join(seun, [otters, 'Coach'], [mens1, 'Player']);
-  join(noor, [womens2, 'Player'], [otters, 'Guardian']);
-  join(sami, [otters, 'Player']).guardianIds = parentIds;
-  join(jo, [womens1, 'Player'], [womens2, 'Player']);
-  join(wren, [womens2, 'Player']);
-  join(mateusz, [mens1, 'Player'], [veterans, 'Player'], [mens2, 'Manager']);
-  join(tomasz);
-  const addWaitingPerson = (account: Account, team: Team, daysAgo: number, message: string) => {
-    const member = join(account, [team, 'Player']);
+  join(people.gwen, [committee, 'Manager'], [veterans, 'Player']).isAdministrator = true;
+  join(people.bo, [mens1, 'Player'], [committee, 'Member']).isTreasurer = true;
+  join(people.maelle, [womens2, 'Manager'], [social, 'Member'], [tour, 'Member']);
+  join(people.seun, [otters, 'Coach'], [mens1, 'Player']);
+  join(people.noor, [womens2, 'Player'], [otters, 'Guardian']);
+  join(people.sami, [otters, 'Player']).guardianIds = [people.noor.userAccountId];
+  join(people.jo, [womens1, 'Player'], [womens2, 'Player']);
+  join(people.wren, [womens2, 'Player']);
+  join(people.mateusz, [mens1, 'Player'], [veterans, 'Player'], [mens2, 'Manager']);
+  join(people.tomasz);
+}
+
+/** Adds people who are still waiting for the club to accept them. */
+function addWaitingMembers(
+  world: World,
+  club: string,
+  { otters, womens1 }: MainTeams,
+  { noor, laila, inigo, priyanka }: MainCharacters,
+): void {
+  const addWaitingMember = (account: Account, team: Team, daysAgo: number, message: string) => {
+    const member = joinTeams(world, club, account, [team, 'Player']);
     member.joined = daysFromToday(-daysAgo, 18, 20);
     member.waiting = { since: member.joined, teamId: team.teamId, message };
+    return member;
   };
-  addWaitingPerson(laila, otters, 1, 'Laila would like to play with her brother');
-  addWaitingPerson(inigo, otters, 3, '');
-  addWaitingPerson(priyanka, womens1, 5, 'I played for my university, on the left');
-  world.membership(club, laila.userAccountId)!.guardianIds = parentIds;
-  for (const child of [sami, laila]) {
-    child.parentIds = [...parentIds];
-  }
-  return { noor, sami, laila, seun, maelle, gwen, wren };
+  const lailasMessage = 'Laila would like to play with her brother';
+  addWaitingMember(laila, otters, 1, lailasMessage).guardianIds = [noor.userAccountId];
+  addWaitingMember(inigo, otters, 3, '');
+  addWaitingMember(priyanka, womens1, 5, 'I played for my university, on the left');
 }
 
 type Role = Parameters<World['assignToTeam']>[2];
@@ -364,10 +384,10 @@ class DemoMembers {
     const { dice } = this;
     const chosenGender = gender ?? (dice.chance(0.5) ? 'Female' : 'Male');
     const name = this.chooseName(chosenGender, lastName);
-    const hasNoPortrait = dice.chance(0.35);
+    const hasPortrait = !dice.chance(0.35);
     return addPerson(this.world, {
       ...name,
-      ...(hasNoPortrait && { portraitSource: '', hasProfileImage: false }),
+      ...(hasPortrait ? {} : withoutPortrait),
       gender: chosenGender,
       dob: birthdayAtAge(age + dice.roll() * 0.5),
       lastActive: daysFromToday(0) - dice.between(0, 60) * DAY_MS,
@@ -399,10 +419,13 @@ function genderOfPlayers(teamName: string): string | undefined {
   return undefined;
 }
 
+/** The age of children in the year before “Year 1”. */
+const AGE_BEFORE_YEAR_1 = 5;
+
 /** The age of a team’s players according to its name, or 0 for adults. */
 function ageOfPlayers(teamName: string): number {
   const [, maxAge, schoolYear] = /Under (\d+)|Year (\d+)/.exec(teamName) ?? [];
   if (maxAge) return Number(maxAge);
-  if (schoolYear) return Number(schoolYear) + 5;
+  if (schoolYear) return Number(schoolYear) + AGE_BEFORE_YEAR_1;
   return /Mini/.test(teamName) ? 9 : 0;
 }

@@ -22,14 +22,13 @@ function drawPage(heading: string, paragraphs: string[], [red, green, blue]: num
   const headingLines = wrapText(heading, 42);
   const textLines = paragraphs.flatMap((paragraph) => [...wrapText(paragraph, 82), '']);
   const textTop = 700 - headingLines.length * 26;
-  return [
-    `${red} ${green} ${blue} rg 0 800 595 42 re f`,
-    `0.1 g BT /Bold 22 Tf 60 740 Td 26 TL ${headingLines.map(showTextLine).join(' ')} ET`,
-    `BT /Plain 12 Tf 60 ${textTop} Td 17 TL ${textLines.map(showTextLine).join(' ')} ET`,
-  ].join('\n');
+  const drawColouredBar = `${red} ${green} ${blue} rg 0 800 595 42 re f`;
+  const drawHeading = `0.1 g BT /Bold 22 Tf 60 740 Td 26 TL ${headingLines.map(showTextLine).join(' ')} ET`;
+  const drawText = `BT /Plain 12 Tf 60 ${textTop} Td 17 TL ${textLines.map(showTextLine).join(' ')} ET`;
+  return [drawColouredBar, drawHeading, drawText].join('\n');
 }
 
-/** Joins the objects of a PDF to a file. At its end, a table says where each object begins. */
+/** Joins the objects of a PDF to a file. The file ends with a table that says where each object begins. */
 function joinObjects(objects: string[]): Buffer {
   let file = '%PDF-1.4\n';
   const tableRows: string[] = [];
@@ -47,11 +46,11 @@ function joinObjects(objects: string[]): Buffer {
 const showTextLine = (line: string) => `(${escapePdfText(line)}) Tj T*`;
 
 /** Converts text into the character set of PDF’s standard fonts. */
-const escapePdfText = (text: string) =>
-  text
-    .replace(/[’‘“”–—•…€]/g, (sign) => String.fromCharCode(winAnsiCodes[sign] ?? 0))
-    .replace(/[^\x20-\xff]/gu, '')
-    .replace(/[\\()]/g, '\\$&');
+function escapePdfText(text: string): string {
+  const convertedText = text.replace(/[’‘“”–—•…€]/g, (sign) => String.fromCharCode(winAnsiCodes[sign] ?? 0));
+  const supportedText = convertedText.replace(/[^\x20-\xff]/gu, '');
+  return supportedText.replace(/[\\()]/g, '\\$&');
+}
 
 const winAnsiCodes: Record<string, number> = {
   '’': 0x92,

@@ -5,16 +5,23 @@ export function daysFromToday(days: number, hours = 0, minutes = 0): number {
   return date.setHours(hours, minutes, 0, 0);
 }
 
+const SEED_STEP = 0x6d2b79f5;
+
+/** Mixes the bits of a number, so that similar numbers have very different results, from 0 up to 2 ** 32. */
+function mixBits(seed: number): number {
+  let mixed = Math.imul(seed ^ (seed >>> 15), 1 | seed);
+  mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
+  return (mixed ^ (mixed >>> 14)) >>> 0;
+}
+
 /** Creates random numbers. The same seed always gives the same numbers, so the demo data doesn’t change. */
 export class Dice {
   constructor(private seed: number) {}
 
   /** Returns a number from 0 up to 1. */
   roll(): number {
-    this.seed = (this.seed + 0x6d2b79f5) | 0;
-    let mixed = Math.imul(this.seed ^ (this.seed >>> 15), 1 | this.seed);
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
+    this.seed = (this.seed + SEED_STEP) | 0;
+    return mixBits(this.seed) / 2 ** 32;
   }
 
   /** Returns a whole number from `from` to `to`, both included. */

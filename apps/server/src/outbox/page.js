@@ -1,71 +1,92 @@
 // Requests the messages that are newer than the last one. The server answers as soon as there is one.
-const list = document.getElementById('letters');
-const time = new Intl.DateTimeFormat(undefined, { timeStyle: 'short' });
+const RETRY_DELAY_MS = 1000;
+const letterList = document.getElementById('letters');
+const timeFormat = new Intl.DateTimeFormat(undefined, { timeStyle: 'short' });
 
 document.getElementById('day').addEventListener('click', () => fetch('/outbox/day', { method: 'POST' }));
 
-let last = 0;
+let lastShownId = 0;
 for (;;) {
   try {
-    const answer = await fetch(`/outbox/letters?after=${last}`);
-    if (!answer.ok) throw new Error('The server is starting');
-    const { letters, restarted } = await answer.json();
-    if (restarted) list.replaceChildren();
-    for (const letter of letters) list.prepend(card(letter));
-    last = letters.at(-1)?.id ?? (restarted ? 0 : last);
-    document.getElementById('nothing').hidden = list.childElementCount > 0;
+    await showNewLetters();
   } catch {
-    await new Promise((again) => setTimeout(again, 1000));
+    await new Promise((resolve) => setTimeout(resolve, RETRY_DELAY_MS));
   }
 }
 
-function card({ to, by, sentAt, subject, text, lotteryPicture, lotteryUrl, sponsors = [] }) {
-  const head = element(
-    'p',
-    'to',
-    element('span', 'clip', `${by === 'mail' ? 'Email' : 'Text message'} to ${to}`),
-  );
-  head.append(element('time', '', time.format(sentAt)));
-  return element(
-    'li',
-    'card',
-    head,
-    subject && element('h2', '', subject),
-    element('p', 'text', ...linked(text)),
-    lotteryPicture && lotteryInvitation(lotteryPicture, lotteryUrl),
-    sponsors.length && element('p', 'sponsors', ...sponsors.map(sponsorOf)),
-  );
+async function showNewLetters() {
+  const answer = await fetch(`/outbox/letters?after=${lastShownId}`);
+  if (!answer.ok) throw new Error('The server is starting');
+
+  const { letters, hasServerRestarted } = await answer.json();
+  if (hasServerRestarted) {
+    letterList.replaceChildren();
+    lastShownId = 0;
+  }
+  for (const letter of letters) {
+    letterList.prepend(createCard(letter));
+    lastShownId = letter.id;
+  }
+  document.getElementById('nothing').hidden = letterList.childElementCount > 0;
 }
 
-function sponsorOf({ name, picture, link }) {
-  const logo = picture ? Object.assign(new Image(), { src: picture, alt: name }) : name;
-  const made = element(link ? 'a' : 'span', '', logo);
-  if (/^https?:/.test(link)) made.href = link;
-  return made;
+function createCard({ to, by, sentAt, subject, text, lotteryPicture, lotteryUrl, sponsors = [] }) {
+  const type = by === 'mail' ? 'Email' : 'Text message';
+  const receiver = createElement('span', 'clip', `${type} to ${to}`);
+  const time = createElement('time', '', timeFormat.format(sentAt));
+  const card = createElement('li', 'card', createElement('p', 'to', receiver, time));
+  if (subject) {
+    card.append(createElement('h2', '', subject));
+  }
+  card.append(createElement('p', 'text', ...withLinks(text)));
+  if (lotteryPicture) {
+    card.append(createLotteryInvitation(lotteryPicture, lotteryUrl));
+  }
+  if (sponsors.length) {
+    card.append(createElement('p', 'sponsors', ...sponsors.map(createSponsor)));
+  }
+  return card;
 }
 
-function lotteryInvitation(picture, url) {
-  const link = element(
-    'a',
-    'invitation',
-    Object.assign(new Image(), { src: picture, alt: 'The club’s lottery' }),
-  );
-  if (/^https?:/.test(url)) link.href = url;
-  return link;
+function createSponsor({ name, picture, link }) {
+  const logo = picture ? createImage(picture, name) : name;
+  const sponsor = createElement(link ? 'a' : 'span', '', logo);
+  setWebAddress(sponsor, link);
+  return sponsor;
+}
+
+function createLotteryInvitation(picture, url) {
+  const invitation = createElement('a', 'invitation', createImage(picture, 'The club’s lottery'));
+  setWebAddress(invitation, url);
+  return invitation;
+}
+
+function createImage(src, alt) {
+  return Object.assign(new Image(), { src, alt });
+}
+
+/** Only web addresses become links, because others could run a script. */
+function setWebAddress(link, url) {
+  if (/^https?:/.test(url)) {
+    link.href = url;
+  }
 }
 
 /** Creates an element. Strings are inserted as text, so that nothing a person typed becomes HTML. */
-function element(name, className, ...content) {
-  const made = document.createElement(name);
-  made.className = className;
-  made.append(...content.filter(Boolean));
-  return made;
+function createElement(name, className, ...content) {
+  const element = document.createElement(name);
+  element.className = className;
+  element.append(...content);
+  return element;
 }
 
-function linked(text) {
+/** Divides a text into its links and the text between them. */
+function withLinks(text) {
   return text.split(/(https?:\/\/\S+)/).map((part, index) => {
-    if (index % 2 === 0) return part;
-    const link = element('a', '', part);
+    const isLink = index % 2 === 1;
+    if (!isLink) return part;
+
+    const link = createElement('a', '', part);
     link.href = part;
     return link;
   });

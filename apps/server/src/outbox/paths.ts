@@ -30,11 +30,13 @@ export const outboxPaths = (world: World): Paths => ({
   'GET /outbox/letters': async ({ query }) => {
     const { letters } = world.outbox;
     const lastShownId = Number(query.get('after'));
-    const restarted = lastShownId > letters.length;
-    if (lastShownId === letters.length) {
+    const hasServerRestarted = lastShownId > letters.length;
+    const isUpToDate = lastShownId === letters.length;
+    if (isUpToDate) {
       await nextLetterOrTimeout(world.outbox);
     }
-    return { restarted, letters: letters.filter(({ id }) => restarted || id > lastShownId) };
+    const newLetters = hasServerRestarted ? letters : letters.filter(({ id }) => id > lastShownId);
+    return { hasServerRestarted, letters: newLetters };
   },
 });
 

@@ -22,6 +22,14 @@ import { isSamePerson } from './same-person';
 
 export const isAcceptedMember = (member?: Member): boolean => !!member && !member.waiting;
 
+/** The email address and phone number that move from a child’s account to a parent’s new account. */
+interface MovedDetails {
+  /** Those that the parent has proven to be theirs. */
+  confirmedDetails: readonly string[];
+  /** Whether the club had already stored one of them for the child. It then lets the parent in without waiting. */
+  isParentExpected: boolean;
+}
+
 /**
  * Finds or creates the accounts of the people in a registration form. People are authenticated if they have signed in,
  * have proven that an account is theirs, or have just got a new account. The others are children whom an authenticated
@@ -84,35 +92,29 @@ export class FamilyAccounts {
 
     const isChildWithoutProof = needsGuardian(account) && !person.userHash;
     refuseUnless(isChildWithoutProof, 'Please confirm first that this account is yours');
-    // Only another club has named this person as the child’s parent. So the child gets a new account for this club.
-    return this.findOrCreateAccount(withoutSignInDetailsOf(account, person));
+    return this.findOrCreateSeparateAccount(account, person);
+  }
+
+  /**
+   * If only another club has named the sender as a child’s parent, the sender can’t use the child’s account. The child
+   * then gets a separate account for this club.
+   */
+  private findOrCreateSeparateAccount(existingAccount: Account, child: RegistrationPerson): Account {
+    return this.findOrCreateAccount(withoutSignInDetailsOf(existingAccount, child));
   }
 
   /** Finds the account of a child whom the parents have registered before. For all others, creates an account. */
   private findChildOrCreateAccount(person: RegistrationPerson): Account {
     const previousAccount = this.findPreviouslyCreatedAccount(person);
-    const accountWithSameDetails = this.findOtherAccountWithDetails(person, previousAccount);
-    const confirmedDetails = accountWithSameDetails
-      ? this.moveSignInDetailsFromChild(accountWithSameDetails, person)
-      : [];
+    const movedDetails = this.moveSignInDetailsFromChild(person, previousAccount);
 
-    const otherOwner = this.findOtherAccountWithDetails(person, previousAccount);
     const registeredChild = previousAccount ? undefined : this.findRegisteredChild(person);
-    refuseUnless(
-      !otherOwner || otherOwner === registeredChild,
-      'There is already an account with this phone number or email address',
-    );
-    if (registeredChild) return this.registerChild(registeredChild, person);
-
-    const account = this.createAccount(person, previousAccount, confirmedDetails);
-    const isExpectedParent =
-      !!accountWithSameDetails &&
-      confirmedDetails.length > 0 &&
-      this.isAcceptedInClub(accountWithSameDetails);
-    if (isExpectedParent) {
-      this.expectedParentIds.add(account.userAccountId);
-    }
-    return account;
+    const ownerOfDetails = this.findOtherAccountWithDetails(person, previousAccount);
+    const belongsToStranger = !!ownerOfDetails && ownerOfDetails !== registeredChild;
+    refuseUnless(!belongsToStranger, 'There is already an account with this phone number or email address');
+    return registeredChild
+      ? this.registerChild(registeredChild, person)
+      : this.createAccount(person, previousAccount, movedDetails);
   }
 
   /** Finds somebody else’s account that has the phone number or email address of a person in the form. */
@@ -132,7 +134,7 @@ export class FamilyAccounts {
   private createAccount(
     person: RegistrationPerson,
     previousAccount: Account | undefined,
-    confirmedDetails: readonly string[],
+    { confirmedDetails, isParentExpected }: MovedDetails,
   ): Account {
     const { world } = this;
     const email = plainEmail(person.email);
@@ -143,14 +145,13 @@ export class FamilyAccounts {
     for (const addressOrNumber of confirmedDetails) {
       recordConfirmation(world, account, addressOrNumber, account.userAccountId);
     }
+    if (isParentExpected) {
+      this.expectedParentIds.add(account.userAccountId);
+    }
     this.createdAccounts.push(account);
     this.accountsWithEditableParents.add(account);
     this.markAsAuthenticated(account.userAccountId);
     return account;
-  }
-
-  private isAcceptedInClub({ userAccountId }: Account): boolean {
-    return isAcceptedMember(this.world.membership(this.form.club, userAccountId));
   }
 
   /**
@@ -170,19 +171,17 @@ export class FamilyAccounts {
 
   /**
    * Clubs often enter a child with the email address or phone number of a parent. If this parent registers and can sign
-   * in to the child’s account, the address and number move to the parent’s own account. Returns those that the parent
-   * has proven to be theirs.
+   * in to the child’s account, the address and number move to the parent’s own account.
    */
-  private moveSignInDetailsFromChild(childsAccount: Account, parent: RegistrationPerson): string[] {
-    const { world, form, userId } = this;
-    const { userAccountId } = childsAccount;
-    const child = form.players.find((player) => player !== parent && player.userAccountId === userAccountId);
-    if (!child) return [];
-
-    const canSignInAsChild =
-      userId === userAccountId || world.ownerOf(child.userHash ?? '') === userAccountId;
-    const birthday = childsAccount.dob || child.dateOfBirth;
-    if (!canSignInAsChild || isAdult(ageOf(birthday))) return [];
+  private moveSignInDetailsFromChild(
+    parent: RegistrationPerson,
+    parentsAccount: Account | undefined,
+  ): MovedDetails {
+    const { world, form } = this;
+    const childsAccount = this.findOtherAccountWithDetails(parent, parentsAccount);
+    if (!childsAccount || !this.canSignInAsChild(childsAccount, parent)) {
+      return { confirmedDetails: [], isParentExpected: false };
+    }
 
     const [parentsEmail, parentsNumber] = signInDetailsOf(parent);
     const childsDetails = addressesAndNumbersOf(childsAccount);
@@ -196,7 +195,18 @@ export class FamilyAccounts {
     childsAccount.mobiles = childsAccount.mobiles.filter(
       ({ number }) => plainPhoneNumber(number) !== parentsNumber,
     );
-    return confirmedDetails;
+    const isChildAccepted = isAcceptedMember(world.membership(form.club, childsAccount.userAccountId));
+    return { confirmedDetails, isParentExpected: isChildAccepted && confirmedDetails.length > 0 };
+  }
+
+  /** Whether the account belongs to a child in this form, and the sender has proven that they can sign in to it. */
+  private canSignInAsChild({ userAccountId, dob }: Account, parent: RegistrationPerson): boolean {
+    const { world, form, userId } = this;
+    const child = form.players.find((player) => player !== parent && player.userAccountId === userAccountId);
+    if (!child) return false;
+
+    const canSignIn = userId === userAccountId || world.ownerOf(child.userHash ?? '') === userAccountId;
+    return canSignIn && !isAdult(ageOf(dob || child.dateOfBirth));
   }
 
   /** Finds a child whom the parents have registered before, perhaps in an earlier season. */
@@ -250,19 +260,25 @@ export class FamilyAccounts {
   }
 
   private isChildOfAuthenticatedParent(account: Account): boolean {
-    const { world, authenticatedIds, form } = this;
-    const { userAccountId, parentIds, lastActive } = account;
     if (!needsGuardian(account)) return false;
-    if (world.parentIdsOf(userAccountId).some((id) => authenticatedIds.has(id))) return true;
 
-    const isUnclaimed = !parentIds && !addressesAndNumbersOf(account).length && lastActive < 0;
-    if (!isUnclaimed) return false;
+    const parentIds = this.world.parentIdsOf(account.userAccountId);
+    const hasAuthenticatedParent = parentIds.some((id) => this.authenticatedIds.has(id));
+    return hasAuthenticatedParent || this.isUnusedAccountFromOtherClub(account);
+  }
 
-    // Nobody has used this account yet, so only a club says who the child’s guardians are. The first of them who
-    // registers the child in another club may use the account there, too.
-    const otherMemberships = world
+  /**
+   * Whether another club has created the account for a child, and nobody has used it yet. The first guardian whom that
+   * club names may then use the account in this club, too.
+   */
+  private isUnusedAccountFromOtherClub(account: Account): boolean {
+    const { userAccountId, parentIds, lastActive } = account;
+    const isUnused = !parentIds && !addressesAndNumbersOf(account).length && lastActive < 0;
+    if (!isUnused) return false;
+
+    const otherMemberships = this.world
       .openedMembershipsOf(userAccountId)
-      .filter(({ club }) => club !== form.club);
+      .filter(({ club }) => club !== this.form.club);
     return otherMemberships.some((member) => this.hasAuthenticatedGuardian(member));
   }
 
@@ -271,10 +287,11 @@ export class FamilyAccounts {
     const { world, form, authenticatedIds } = this;
     const member = world.membership(form.club, account.userAccountId);
     if (!member || !mayNeedGuardian(account)) return false;
-    if (!member.detailsTypedByClub) return this.hasAuthenticatedGuardian(member);
 
-    // The family hasn’t opened this club yet, and a stranger may have created it. So another club has to name the same
-    // guardian.
+    const hasFamilyOpenedClub = !member.detailsTypedByClub;
+    if (hasFamilyOpenedClub) return this.hasAuthenticatedGuardian(member);
+
+    // A stranger may have created this club. So another club has to name the same guardian.
     return [...authenticatedIds].some((id) => isGuardianInTwoClubs(world, member, id));
   }
 
@@ -301,10 +318,11 @@ export class FamilyAccounts {
     const isNamingFirstGuardian = !guardianIds.length && authenticatedIds.has(userAccountId);
     if (isNamingFirstGuardian) return true;
 
-    return [...authenticatedIds].some((id) => {
+    const isAdministrator = (id: number) => {
       const member = world.membership(form.club, id);
       return !!member && !member.waiting && member.isAdministrator;
-    });
+    };
+    return [...authenticatedIds].some(isAdministrator);
   }
 }
 

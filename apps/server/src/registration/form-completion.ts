@@ -1,7 +1,7 @@
 import { daysFromToday } from '../demo/tools';
 import { areaState, type Member, type World } from '../world';
 
-/** When each member last answered all questions of the club, by address id. -1 asks a member to do it again. */
+/** When each member last answered all questions of the club, by address id. -1 means that they have to do it again. */
 export const formCompletionTimesOf = areaState(() => new Map<number, number>());
 
 /** Returns when a member last answered all questions of the club, or -1 if the app has to ask them. */
@@ -11,7 +11,8 @@ export function formCompletedAt(world: World, { addressId, userAccountId, joined
 
   const isNewMember = joined > daysFromToday(-30);
   const hasToAnswer = isNewMember || isDemoPersonWithoutAnswers(world, userAccountId);
-  return hasToAnswer ? -1 : daysFromToday(-60);
+  const demoCompletionTime = daysFromToday(-60);
+  return hasToAnswer ? -1 : demoCompletionTime;
 }
 
 /** Some people in the demo haven’t answered any question yet. They are recognised by their first name. */

@@ -128,7 +128,8 @@ function replaceOrAdd(
  */
 function editableQuestions(session: Session): RegistrationOption[] {
   const { clubAdmin, noTeamAdmin } = session.rights;
-  refuseUnless(clubAdmin && !noTeamAdmin, 'Only administrators can do this');
+  const canEditForm = clubAdmin && !noTeamAdmin;
+  refuseUnless(canEditForm, 'Only administrators can do this');
 
   const { questionsByClub } = questionsAndAnswersOf(session.world);
   const clubQuestions = questionsByClub.get(session.club) ?? copySuggestedQuestions(session);

@@ -27,7 +27,6 @@ interface SavedForm {
   /** The form as it was sent. */
   text: string;
   result: RegistrationSaveResult;
-  /** The accounts that the form has created. */
   createdAccounts: readonly Account[];
 }
 
@@ -119,7 +118,7 @@ function findTeamOrClub(world: World, code: string): TeamRegistrationData {
   return registrationData;
 }
 
-/** In the links to teams, the team’s id is written with 29 different characters, so that it is shorter. */
+/** Links to teams contain the team’s id in base 29, because it is shorter than a decimal number. */
 const TEAM_CODE_BASE = 29;
 
 function findLinkedTeam(world: World, code: string): Team | undefined {

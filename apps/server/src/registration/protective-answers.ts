@@ -39,8 +39,8 @@ export function isChildsOwnChange(
 }
 
 /**
- * Returns what is stored when a child changes an answer. Protective answers stay, but the child may add medical
- * information. If the parents have refused photos in the profile, the child can’t allow them here.
+ * Returns what is stored when a child changes an answer. Medical information and refusals of photos stay, but the child
+ * may add medical information. If the parents have refused photos in the profile, the child can’t allow them here.
  */
 export function mergeChildsAnswer(
   question: RegistrationOption,
@@ -74,11 +74,15 @@ function addToProtectiveAnswer(
   return hasNewInfo ? { ...answer, textValue } : previousAnswer;
 }
 
-/** Turns a “yes” into a “no”. If it confirmed a declaration, nobody confirms the declaration any more. */
+/** The `userValue` of a declaration that nobody has confirmed. */
+export const NOBODY = 0;
+
+/** Turns a “yes” to photos into a “no”. If the question is a declaration, it then counts as unconfirmed. */
 function toRefusal(answer: RegistrationAnswer): RegistrationAnswer {
   const refusal = { ...answer, booleanValue: false };
-  if (refusal.userValue) {
-    refusal.userValue = 0;
+  const confirmedById = answer.userValue;
+  if (confirmedById) {
+    refusal.userValue = NOBODY;
   }
   return refusal;
 }
@@ -107,8 +111,8 @@ export function addEarlierDetails(
 }
 
 /**
- * Turns an earlier protective answer into the kind that the club asks for now, such as a yes or no. The earlier text is
- * kept, too.
+ * Turns earlier medical information or a refusal of photos into the type of answer that the club asks for now, such as a
+ * yes or no. The earlier text is kept, too.
  */
 function convertToCurrentType(
   question: RegistrationOption,

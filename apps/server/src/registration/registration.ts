@@ -94,7 +94,7 @@ export class Registration {
 
     const registrant = this.findRegistrant(family);
     this.sendLetters(family, registrant);
-    // People who register in a browser aren’t signed in there, so the app can’t note this itself.
+    // The app can’t record this itself, because people who register in a browser aren’t signed in there.
     if (registrant.gender) {
       storeUserAction(world, registrant.userAccountId, 'hasCompletedProfile');
     }
@@ -157,10 +157,11 @@ export class Registration {
     return this.clubSettings.waitingRoom !== false;
   }
 
-  /** Whether the children of this family don’t have to wait, because a guardian is an accepted member already. */
+  /** Whether the family’s children join the club at once, because a guardian is an accepted member already. */
   private mayChildrenSkipWaitingRoom({ guardianIds, acceptedMemberIds }: Family): boolean {
     const isAllowedByClub = this.clubSettings.waitingRoomNewDependentsSkip !== false;
-    return isAllowedByClub && guardianIds.some((id) => acceptedMemberIds.has(id));
+    const hasAcceptedGuardian = guardianIds.some((id) => acceptedMemberIds.has(id));
+    return isAllowedByClub && hasAcceptedGuardian;
   }
 
   /** Puts the guardians on the teams of their new children. Guardians who also play are entered as players. */
@@ -226,8 +227,9 @@ export class Registration {
     // The other parent may have registered the same child. An administrator has to merge the two records in that case.
     const isDuplicate = isChild && this.hasNamesake(account);
     const mustWait = isDuplicate || !skipsWaitingRoom;
-    // In the waiting room, people can already be on a team, because an administrator decides about them anyway.
-    const groupIds = chosenGroupIds.filter((id) => this.isOpenGroup(id) || (mustWait && this.isTeam(id)));
+    const groupIds = chosenGroupIds.filter((id) =>
+      mustWait ? this.canJoinWhileWaiting(id) : this.isOpenGroup(id),
+    );
     return this.addToClub(account.userAccountId, mustWait, groupIds, 'Player');
   }
 
@@ -247,6 +249,11 @@ export class Registration {
     return this.openGroupIds.has(groupId);
   }
 
+  /** In the waiting room, people can be on any team, because an administrator still decides about them. */
+  private canJoinWhileWaiting(groupId: number): boolean {
+    return this.isOpenGroup(groupId) || this.isTeam(groupId);
+  }
+
   private isTeam(groupId: number): boolean {
     return this.labels.some(({ contactLabelId, displayTeam }) => contactLabelId === groupId && displayTeam);
   }
@@ -258,7 +265,7 @@ export class Registration {
     child.parentIds = [...new Set([...parentIds, ...guardianIds])];
   }
 
-  /** Puts somebody who was in the club before on more teams. Returns those whose managers have to agree first. */
+  /** Puts a member on more teams. Returns the teams whose managers have to agree first. */
   private joinMoreGroups(
     member: Member,
     chosenGroupIds: readonly number[],
@@ -267,14 +274,12 @@ export class Registration {
     const { world } = this;
     const canJoinOpenGroups = isEnteredByClub(world, member) || skipsWaitingRoom;
     markAsSelfRegistered(world, member);
-    const canJoinAtOnce = (groupId: number) => {
-      if (member.waiting) return this.isOpenGroup(groupId) || this.isTeam(groupId);
-      return canJoinOpenGroups && this.isOpenGroup(groupId);
-    };
-    const groupIds = member.waiting
-      ? chosenGroupIds
-      : chosenGroupIds.filter((id) => !this.isDefaultGroup(id));
-    return joinMoreTeams(world, member, groupIds, canJoinAtOnce);
+    if (member.waiting) {
+      return joinMoreTeams(world, member, chosenGroupIds, (id) => this.canJoinWhileWaiting(id));
+    }
+
+    const groupIds = chosenGroupIds.filter((id) => !this.isDefaultGroup(id));
+    return joinMoreTeams(world, member, groupIds, (id) => canJoinOpenGroups && this.isOpenGroup(id));
   }
 
   /**
@@ -498,9 +503,9 @@ export class Registration {
     const { world, form } = this;
     const { userAccountId, lastName } = account;
     const isReturning = this.familyAccounts.returningUserIds.has(userAccountId);
-    // Only the surname may differ. Otherwise, these are somebody else’s details.
-    const isOwnEntry = isSamePerson(account, { ...person, lastName });
-    if (!isReturning || !isOwnEntry || !isAdult(ageOf(account.dob))) return;
+    // If more than the surname differs, somebody else’s details were entered.
+    const hasSameFirstNameAndBirthday = isSamePerson(account, { ...person, lastName });
+    if (!isReturning || !hasSameFirstNameAndBirthday || !isAdult(ageOf(account.dob))) return;
 
     account.lastName = person.lastName || lastName;
     const newDetails: Partial<Pick<Account, 'email' | 'mobiles'>> = {};

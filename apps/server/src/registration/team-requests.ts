@@ -48,7 +48,7 @@ export function markAsSelfRegistered(world: World, { addressId }: Member): void 
  * are notified.
  */
 function notifyTeamManagers(world: World, applicant: Member, teamIds: readonly number[]): void {
-  const { club, userAccountId } = applicant;
+  const { club, userAccountId: applicantId } = applicant;
   const otherMembers = world.members(club).filter((member) => !member.waiting && member !== applicant);
   const administrators = otherMembers.filter(({ isAdministrator }) => isAdministrator);
   const teams = labelsOf(world, club).filter(({ contactLabelId }) => teamIds.includes(contactLabelId));
@@ -57,17 +57,10 @@ function notifyTeamManagers(world: World, applicant: Member, teamIds: readonly n
       roles.some(({ teamId, isManager }) => teamId === contactLabelId && isManager),
     );
     const recipients = managers.length ? managers : administrators;
-    const contactLabel = { contactLabelId, name, displayTeam };
-    const content = { contentType: 'ContactLabel', contactLabel };
-    for (const recipient of recipients) {
-      notificationsOf(world).add(
-        recipient.userAccountId,
-        club,
-        'asked',
-        [userAccountId],
-        Date.now(),
-        content,
-      );
+    const team = { contactLabelId, name, displayTeam };
+    const content = { contentType: 'ContactLabel', contactLabel: team };
+    for (const { userAccountId: recipientId } of recipients) {
+      notificationsOf(world).add(recipientId, club, 'asked', [applicantId], Date.now(), content);
     }
   }
 }

@@ -30,10 +30,10 @@ export async function setUp() {
   };
   /** Asks somebody to pay for a product. `by` is the person who sends the request. */
   const charge = async (product: Product, payer: string, { by = payer, amount = 0 } = {}) => {
-    const target = id(payer);
-    const item = { userAccountId: target, notes: '', ...(amount && { amount }) };
+    const payerId = id(payer);
+    const item = { userAccountId: payerId, notes: '', ...(amount && { amount }) };
     const { stripeInvoices } = await ask(by, 'createInvoices', {
-      targetUserAccountId: target,
+      targetUserAccountId: payerId,
       eventFixtureId: -1,
       description: 'Test',
       paymentDueDate: -1,

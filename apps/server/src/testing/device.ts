@@ -87,6 +87,9 @@ export async function signIn(
   };
 }
 
+/** The name under which the server sends a push. It differs from that of the request. */
+const pushName = (method: string) => `b_${method}`;
+
 /** Receives the pushes for this device, until its app ends. Other devices still get theirs. */
 function receivePushes(world: World, ownConnection: SignedInUser, online: BehaviorSubject<boolean>) {
   const { userId } = ownConnection;
@@ -99,7 +102,7 @@ function receivePushes(world: World, ownConnection: SignedInUser, online: Behavi
     const isConnected = isRunning && online.value && excludedConnection !== ownConnection;
     const isForUser = !userIds || userIds.includes(userId);
     if (isConnected && isForUser) {
-      pushed.next({ method: `b_${method}`, club, broadcastData: JSON.parse(JSON.stringify(data)) });
+      pushed.next({ method: pushName(method), club, broadcastData: JSON.parse(JSON.stringify(data)) });
     }
   };
   const endApp = () => {
@@ -201,7 +204,7 @@ function fakeWebsocketService(
     },
     pushes: (method: string, { everyClub = false } = {}) =>
       pushed.pipe(
-        filter((frame) => frame.method === `b_${method}`),
+        filter((frame) => frame.method === pushName(method)),
         filter((frame) => everyClub || frame.club === clubs.getCurrentClub().club),
         map(({ broadcastData }) => broadcastData),
       ),

@@ -36,6 +36,14 @@ export const club = 'saltmarsh';
 const dravoVoucherId = 1;
 const addressBookId = 101;
 
+/** Ids that no demo record has. */
+const DISCUSSION_ID = 70_000;
+const PRIVATE_COMMENT_ID = 70_000;
+const REPORTED_COMMENT_ID = 70_001;
+const SKETCH_ID = 90_000;
+const EVENT_BATCH_ID = 90_000;
+const INVOICE_ID_OFFSET = 90_000;
+
 /** A mother and her son, and other people of their club. */
 function findPeople(world: World) {
   const [noor, sami] = [world.personNamed('Noor Haddad'), world.personNamed('Sami Haddad')];
@@ -90,7 +98,7 @@ function addDraftMatch({ world, child, childsRole, coachId }: People) {
     cancelledDate: -1,
     deletedDate: -1,
     creatorId: coachId,
-    batchId: 90_000,
+    batchId: EVENT_BATCH_ID,
     contactLabelIds: [childsRole.teamId],
     description: 'secret-plan',
     notes: 'secret-tactics',
@@ -109,7 +117,7 @@ function addDraftMatch({ world, child, childsRole, coachId }: People) {
 /** Adds an unpaid invoice, a paid one and a donation. */
 function addInvoices({ world, noor: { userAccountId } }: People) {
   const ledger = ledgerOf(world)(club);
-  const stripeInvoiceId = world.nextId('stripeInvoice') + 90_000;
+  const stripeInvoiceId = world.nextId('stripeInvoice') + INVOICE_ID_OFFSET;
   const [paidInvoiceId, donationInvoiceId] = [stripeInvoiceId + 1, stripeInvoiceId + 2];
   const invoice = { ...ledger.findInvoices()[0]!, stripeInvoiceId, userAccountId, notes: 'secret-bill' };
   const donation = { ...invoice.invoiceProducts[0]!, stripeProductTypeId: ProductType.Donation };
@@ -145,10 +153,18 @@ function findProducts(world: World, clubSeasonId: number) {
 }
 
 /** Adds what a monthly payment needs: the club’s accounts, a card, a mandate and a statement. */
-function addMonthlyPayment(
-  { world, noor: { userAccountId }, mothersSession }: People,
-  { ledger, stripeInvoiceId }: ReturnType<typeof addInvoices>,
-) {
+function addMonthlyPayment(people: People, invoices: ReturnType<typeof addInvoices>) {
+  const { mothersSession, noor } = people;
+  const accountIds = switchOnMonthlyPayments(people);
+  const wallet = walletOfMember(mothersSession, noor.userAccountId);
+  const { stripeCardId } = wallet.defaultCard!;
+  const mandate = addMandate(people);
+  const autoPayStatementId = addStatement(people, invoices);
+  connectAccounting(people);
+  return { ...accountIds, wallet, stripeCardId, ...mandate, autoPayStatementId };
+}
+
+function switchOnMonthlyPayments({ world }: People) {
   const { cardAccounts, debitAccounts } = clubAccountsOf(world).ofClub(club);
   const [{ stripeConnectedAccountId }, { goCardlessAccountId }] = [cardAccounts[0]!, debitAccounts[0]!];
   const monthlyPayments = {
@@ -161,21 +177,35 @@ function addMonthlyPayment(
     value: `STRIPE:${stripeConnectedAccountId}`,
   };
   actionsAndAttributesOf(world).attributes.set(monthlyPayments.attributeId, monthlyPayments);
-  const wallet = walletOfMember(mothersSession, userAccountId);
-  const { stripeCardId } = wallet.defaultCard!;
+  return { stripeConnectedAccountId, goCardlessAccountId };
+}
+
+function addMandate({ world, noor: { userAccountId } }: People) {
   const mandates = mandatesOf(world);
   const mandateForm = mandates.createMandate(userAccountId, 'secret-mandate');
   const { goCardlessMandateId } = mandates.findByForm(mandateForm);
   mandates.activateMandate(mandateForm);
-  const statement = [...statementsOf(world).values()].find(({ failed }) => failed > 0)!;
-  const { autoPayStatementId } = statement;
+  return { mandates, goCardlessMandateId };
+}
+
+/** Adds a statement with the mother’s unpaid invoice, whose payment has failed. Returns its id. */
+function addStatement(
+  { world, noor: { userAccountId } }: People,
+  { ledger, stripeInvoiceId }: ReturnType<typeof addInvoices>,
+): number {
+  const failedStatement = [...statementsOf(world).values()].find(({ failed }) => failed > 0)!;
+  const { autoPayStatementId } = failedStatement;
   statementsOf(world).set(autoPayStatementId, {
-    ...statement,
+    ...failedStatement,
     userAccountId,
     dravoVoucherId,
     disputed: -1,
     stripeInvoices: [ledger.saveProgress(stripeInvoiceId, { autoPayStatementId })],
   });
+  return autoPayStatementId;
+}
+
+function connectAccounting({ world, noor: { userAccountId } }: People): void {
   const accountCode = {
     partnerAccountCodeId: 1,
     paymentType: 'CASH',
@@ -188,15 +218,6 @@ function addMonthlyPayment(
     connectedById: userAccountId,
     accountCodes: [accountCode],
   });
-  return {
-    stripeConnectedAccountId,
-    goCardlessAccountId,
-    wallet,
-    stripeCardId,
-    mandates,
-    goCardlessMandateId,
-    autoPayStatementId,
-  };
 }
 
 /** Adds a chat between the mother and the coach, with a poll. */
@@ -217,7 +238,7 @@ function addPost({ world, noor: { userAccountId }, coachId }: People) {
   const entry = [...feedOf(world).values()].find(({ post }) => post.addressBookId === addressBookId)!;
   const { newsfeedPostId } = entry.post;
   const comment = {
-    commentId: 70_000,
+    commentId: PRIVATE_COMMENT_ID,
     userAccountId,
     creatorId: userAccountId,
     timestamp: 1,
@@ -226,13 +247,22 @@ function addPost({ world, noor: { userAccountId }, coachId }: People) {
     flaggedAdvertisement: '',
     flaggedInappropriate: '',
   };
-  const discussion = { discussionId: 70_000, userAccountIds: [userAccountId, coachId], postItemId: -1 };
+  const discussion = {
+    discussionId: DISCUSSION_ID,
+    userAccountIds: [userAccountId, coachId],
+    postItemId: -1,
+  };
   entry.discussions = [{ ...discussion, comments: [comment] }];
-  const reportedComment = { ...comment, commentId: 70_001, comment: 'x', flaggedAdvertisement: '1' };
+  const reportedComment = {
+    ...comment,
+    commentId: REPORTED_COMMENT_ID,
+    comment: 'x',
+    flaggedAdvertisement: '1',
+  };
   Object.assign(entry.post, { userAccountId, comments: [reportedComment] });
   const [item] = entry.post.postItems as [(typeof entry.post.postItems)[0]];
   const { postItemId } = item;
-  item.sketchData = { customPracticeId: 90_000, externalFilePath: 'x' } as never;
+  item.sketchData = { customPracticeId: SKETCH_ID, externalFilePath: 'x' } as never;
   return { entry, newsfeedPostId, reportedComment, postItemId };
 }
 
@@ -542,8 +572,8 @@ function requestFields(records: Records) {
     postItemId,
     kestroUrl,
     newsfeedPostId,
-    commentId: 70_000,
-    discussionId: 70_000,
+    commentId: PRIVATE_COMMENT_ID,
+    discussionId: DISCUSSION_ID,
     clubMediaId,
     clubMediaIds: [clubMediaId],
     vimblyPostId,
@@ -669,7 +699,7 @@ function requestExamples(records: Records) {
     dropFromEvent: forChild,
     editClubSeason: { startDate: Date.now(), endDate: Date.now() + 1e10 },
     editConcession: { stripeConcessionId: [...shop.concessions.keys()][0], concessionType: 'x' },
-    getEmbeddableTempUrl: { customPracticeId: 90_000 },
+    getEmbeddableTempUrl: { customPracticeId: SKETCH_ID },
     getSessionEntityJson: { sessionEntityId: uploads.document.sessionEntityId },
     getPredictedMatchFeeProducts: { baseStripeInvoiceProductId: stripeInvoiceProductId },
     inviteUser: { firstName: 'x', email: 'x@people.example' },

@@ -15,13 +15,17 @@ export function trackRecords(world: World): () => number[] {
 const MAX_DEPTH = 4;
 
 /** Finds all maps in a value, also those within other objects. */
-function findMaps(value: unknown, depth = MAX_DEPTH, visited = new Set<unknown>()): Map<unknown, unknown>[] {
+function findMaps(
+  value: unknown,
+  remainingDepth = MAX_DEPTH,
+  visited = new Set<unknown>(),
+): Map<unknown, unknown>[] {
   const isObject = !!value && typeof value === 'object' && !(value instanceof World);
-  if (!isObject || visited.has(value) || !depth) return [];
+  if (!isObject || visited.has(value) || remainingDepth === 0) return [];
 
   visited.add(value);
   const innerValues = value instanceof Map ? [...value.values()] : Object.values(value);
-  const innerMaps = innerValues.flatMap((innerValue) => findMaps(innerValue, depth - 1, visited));
+  const innerMaps = innerValues.flatMap((innerValue) => findMaps(innerValue, remainingDepth - 1, visited));
   return value instanceof Map ? [value, ...innerMaps] : innerMaps;
 }
 
@@ -29,8 +33,14 @@ function findMaps(value: unknown, depth = MAX_DEPTH, visited = new Set<unknown>(
 function exists(record: unknown): boolean {
   if (record === undefined) return false;
 
-  const isDeleted = (value: unknown) =>
-    ['deleted', 'deletedDate', 'deletedTimestamp'].some((name) => Object(value)[name] > 0);
-  const { post, record: innerRecord } = Object(record) as { post?: unknown; record?: unknown };
-  return ![record, post, innerRecord].some(isDeleted);
+  const { post, record: innerRecord } = fieldsOf(record);
+  return ![record, post, innerRecord].some(isMarkedAsDeleted);
 }
+
+function isMarkedAsDeleted(record: unknown): boolean {
+  const { deleted, deletedDate, deletedTimestamp } = fieldsOf(record);
+  return [deleted, deletedDate, deletedTimestamp].some((time) => Number(time) > 0);
+}
+
+/** The fields of a record. Numbers and texts have none. */
+const fieldsOf = (record: unknown) => Object(record) as Record<string, unknown>;

@@ -1,7 +1,7 @@
 import type { Method } from '@common/wire/wire';
 import { type Shape, shapesOfTypes } from '../shapes';
 
-/** The values for missing fields. */
+/** The simplest value of each type, for missing fields. */
 const emptyValues: Record<string, unknown> = { string: '', number: 0, boolean: false };
 
 /** Adds the missing fields to a request, so that it fits the type of its method. So a test can call all methods. */
@@ -50,14 +50,22 @@ export function completeRequest<Asked extends object>(method: Method, fields: ob
     if (typeof shape !== 'object') return shape === 'unknown' || typeof value === shape;
     if ('any' in shape) return shape.any.some((index) => fits(shapes[index]!, value));
     if ('values' in shape) return shape.values.includes(value);
-    if (!value || typeof value !== 'object' || Array.isArray(value) !== 'list' in shape) return false;
+    if ('list' in shape) return Array.isArray(value);
+    return (
+      isRecord(value) && Object.entries(value).every(([name, field]) => hasAllowedValue(shape, name, field))
+    );
+  }
 
-    const hasOtherValue = ([name, fieldValue]: [string, unknown]) => {
-      const field = 'fields' in shape && shape.fields[name] && shapes[shape.fields[name].shape];
-      return field && typeof field === 'object' && 'values' in field && !field.values.includes(fieldValue);
-    };
-    return !Object.entries(value).some(hasOtherValue);
+  /** Whether a field has one of its fixed values. Fields without fixed values can have any. */
+  function hasAllowedValue({ fields }: RecordShape, name: string, value: unknown): boolean {
+    const field = fields[name];
+    const fieldShape = field && shapes[field.shape];
+    const hasFixedValues = typeof fieldShape === 'object' && 'values' in fieldShape;
+    return !hasFixedValues || fieldShape.values.includes(value);
   }
 }
 
-const isRecord = (value: unknown) => !!value && typeof value === 'object' && !Array.isArray(value);
+type RecordShape = Extract<Shape, { fields: object }>;
+
+const isRecord = (value: unknown): value is object =>
+  !!value && typeof value === 'object' && !Array.isArray(value);
