@@ -95,6 +95,17 @@ export class CreatoPlayerComponent {
 
   private async createPlayer(destroyRef: DestroyRef): Promise<void> {
     const poster = this.poster().nativeElement;
+    this.watchSize(poster, destroyRef);
+    const player = await createPlayer(poster);
+    if (destroyRef.destroyed) {
+      player.dispose();
+    } else {
+      this.player.set(player);
+      destroyRef.onDestroy(() => player.dispose());
+    }
+  }
+
+  private watchSize(poster: HTMLElement, destroyRef: DestroyRef): void {
     const resizeObserver = new ResizeObserver(([entry]) => {
       const { width = 0, height = 0 } = entry?.contentRect ?? {};
       if (width) {
@@ -103,13 +114,6 @@ export class CreatoPlayerComponent {
     });
     resizeObserver.observe(poster);
     destroyRef.onDestroy(() => resizeObserver.disconnect());
-    const player = await createPlayer(poster);
-    if (destroyRef.destroyed) {
-      player.dispose();
-    } else {
-      this.player.set(player);
-      destroyRef.onDestroy(() => player.dispose());
-    }
   }
 
   private async loadTemplate(player: PreviewPlayer, template: string): Promise<void> {

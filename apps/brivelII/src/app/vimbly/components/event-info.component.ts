@@ -267,10 +267,11 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
     if (newData.Media && isPhotoUnchanged) {
       this.postUpdater().changeSection('Media', newData.Media);
     }
+    if (!newData.Players) return;
     const arePlayersUnchanged = playerIdsOn(this.post()) === playerIdsOn(previousPost);
-    if (newData.Players && arePlayersUnchanged) {
+    if (arePlayersUnchanged) {
       this.postUpdater().changeSection('Players', newData.Players);
-    } else if (newData.Players) {
+    } else {
       await this.updateEditedPlayers(newMatch, previousMatchId);
     }
   }

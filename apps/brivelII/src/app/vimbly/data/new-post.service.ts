@@ -171,8 +171,9 @@ export class NewPostService {
     title?: string,
   ): VimblySection {
     // Cricket has no "full time", so it needs another headline.
-    const isCricketResult =
-      type === 'result' && isCricketMatch(event ?? { homeScore: null, awayScore: null }, sportCodeId);
+    const matchWithoutScore = { homeScore: null, awayScore: null };
+    const isCricket = isCricketMatch(event ?? matchWithoutScore, sportCodeId);
+    const isCricketResult = type === 'result' && isCricket;
     const headlineKey = isCricketResult ? 'cricket' : type;
     const headline = this.language.text(`Vimbly.builder.headlines.${headlineKey}`);
     const hasBaseHeadline = type !== 'fixtures' && type !== 'results' && type !== 'squad';
@@ -214,10 +215,10 @@ export class NewPostService {
   ): Promise<VimblyTeamsheetPerson[]> {
     const pickedPlayers = event ? await this.getPickedPlayers(event) : [];
     // If nobody is picked for the match yet, a squad lists the whole team.
-    const teamId = event && type === 'squad' ? event.contactLabelIds[0] : team?.contactLabelId;
+    const isSquad = type === 'squad';
+    const teamId = isSquad && event ? event.contactLabelIds[0] : team?.contactLabelId;
     const players = pickedPlayers.length ? pickedPlayers : await this.getTeamPlayers(teamId);
-    const showsPlayersMedia = type === 'squad';
-    return showsPlayersMedia && clubMedia ? this.addMediaToTaggedPlayer(players, clubMedia) : players;
+    return isSquad && clubMedia ? this.addMediaToTaggedPlayer(players, clubMedia) : players;
   }
 
   /** Adds a photo or video to the player whom it shows. If they aren't on the list, they are added, too. */
@@ -389,13 +390,7 @@ export class NewPostService {
 
   /** The latest photo of a match, or of its team since the match. Gives up after a short time. */
   private async findMatchPhoto(match: EventFixture): Promise<ClubMedia | undefined> {
-    const loading = this.clubMedia.loadAllItems().catch(() => undefined);
-    const loadedItems = await withTimeout(loading, PHOTO_TIMEOUT_MS);
-    const items = loadedItems ?? (await firstValueFrom(this.clubMedia.allMediaSub())) ?? [];
-    const photos = items.filter(
-      ({ mimeType, mediaDirectory }) => mimeType.startsWith('image/') && mediaDirectory,
-    );
-    const newestFirst = photos.sort((first, second) => second.created - first.created);
+    const newestFirst = await this.loadNewestPhotos();
     const showsAnyOf = (photo: ClubMedia, type: string, ids: number[]) =>
       photo.resourceTags.some(({ targetType, targetId }) => targetType === type && ids.includes(targetId));
     const photoOfMatch = newestFirst.find((photo) =>
@@ -405,6 +400,17 @@ export class NewPostService {
 
     const photosSinceMatch = newestFirst.filter(({ created }) => created > eventStart(match));
     return photosSinceMatch.find((photo) => showsAnyOf(photo, 'CONTACT_LABEL', match.contactLabelIds));
+  }
+
+  /** Loads the photos of the media library, with the newest first. After a timeout, the known ones are used. */
+  private async loadNewestPhotos(): Promise<ClubMedia[]> {
+    const loading = this.clubMedia.loadAllItems().catch(() => undefined);
+    let items = await withTimeout(loading, PHOTO_TIMEOUT_MS);
+    items ??= await firstValueFrom(this.clubMedia.allMediaSub());
+    const photos = (items ?? []).filter(
+      ({ mimeType, mediaDirectory }) => mimeType.startsWith('image/') && mediaDirectory,
+    );
+    return photos.sort((first, second) => second.created - first.created);
   }
 
   /** The weekend's matches, as many as fit on a post. If there are none, those of the week are used. */

@@ -7,6 +7,7 @@ import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { Environment } from '@common/environment';
 import { hasRefusedPhotos } from '@common/members';
 import { hasMatchResult, isGoal, parseCricketScore, scoreText } from '@common/scores';
+import type { MatchStatistic } from '@common/wire/events';
 import type { ClubMedia } from '@common/wire/media';
 import type { ClubRecord } from '@common/wire/session';
 import type {
@@ -93,14 +94,8 @@ export class RenderModificationsService {
     { statistics = [] }: EventInfoModifications,
     nameSettings: VimblyEventInfoData,
   ): string {
-    const minutesByName = new Map<string, string[]>();
-    for (const goal of statistics.filter(isGoal)) {
-      const scorer = goal.userAccountId ? this.addressBook.getContactSync(goal.userAccountId) : undefined;
-      if (!scorer) continue;
-      const name = formatName(scorer, nameSettings, '').trim().replace(/\s+/g, ' ');
-      const minutes = minutesByName.get(name) ?? [];
-      minutesByName.set(name, [...minutes, String(goal.time)]);
-    }
+    const goals = statistics.filter(isGoal);
+    const minutesByName = this.groupMinutesByScorer(goals, nameSettings);
     // Non-breaking spaces keep a name and its minutes on one line.
     const space = '\u00a0';
     const scorers = [...minutesByName].map(([name, minutes]) => {
@@ -108,6 +103,23 @@ export class RenderModificationsService {
       return [name, knownMinutes].filter(Boolean).join(space);
     });
     return scorers.join(`${space}· `);
+  }
+
+  /** The minutes of the goals, by the name of the player who scored them. */
+  private groupMinutesByScorer(
+    goals: readonly MatchStatistic[],
+    nameSettings: VimblyEventInfoData,
+  ): Map<string, string[]> {
+    const minutesByName = new Map<string, string[]>();
+    for (const { userAccountId, time } of goals) {
+      const scorer = userAccountId ? this.addressBook.getContactSync(userAccountId) : undefined;
+      if (!scorer) continue;
+
+      const name = formatName(scorer, nameSettings, '').trim().replace(/\s+/g, ' ');
+      const previousMinutes = minutesByName.get(name) ?? [];
+      minutesByName.set(name, [...previousMinutes, String(time)]);
+    }
+    return minutesByName;
   }
 
   /** Describes a list of matches. */

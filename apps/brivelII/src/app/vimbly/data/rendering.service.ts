@@ -112,24 +112,28 @@ export class RenderingService {
   /** Looks for the result in the list of posts. If it is there, or if there will be none, tracking ends. */
   private async checkProgress(post: VimblyPost, startedAt: number): Promise<void> {
     const { vimblyPostId, userAccountId, dravoVoucherId } = post;
-    if (this.clubs.getCurrentClub().dravoVoucherId !== dravoVoucherId) return;
+    const isOfCurrentClub = this.clubs.getCurrentClub().dravoVoucherId === dravoVoucherId;
+    if (!isOfCurrentClub) return;
     const isListLoaded = await this.posts.findVimblyPosts(userAccountId, dravoVoucherId);
     if (!isListLoaded) return;
 
     const posts = await firstDefinedValue(this.posts.allSocialPostsSub(userAccountId, dravoVoucherId));
     const latestPost = posts.find((listedPost) => listedPost.vimblyPostId === vimblyPostId);
-    const isDeleted = !latestPost;
-    if (isDeleted) {
-      this.progress.decreaseProgress(vimblyPostId);
-      return;
-    }
     const isOverdue = Date.now() - startedAt >= MAX_GENERATION_MS;
-    const mustWait = latestPost.status === 'Generating' && !isOverdue;
+    const mustWait = latestPost?.status === 'Generating' && !isOverdue;
     if (mustWait || !this.progress.isGenerating(vimblyPostId)) return;
 
     this.progress.decreaseProgress(vimblyPostId);
-    const hasResult = latestPost.generatedClubMediaId !== post.generatedClubMediaId;
-    const error = hasResult ? undefined : this.language.text('Vimbly.builder.notMade.reason');
+    const isDeleted = !latestPost;
+    if (!isDeleted) {
+      this.reportMissedResult(post, latestPost);
+    }
+  }
+
+  /** Reports the result that the list of posts contains. If the post has no new image or video, generating has failed. */
+  private reportMissedResult(previousPost: VimblyPost, latestPost: VimblyPost): void {
+    const hasFailed = latestPost.generatedClubMediaId === previousPost.generatedClubMediaId;
+    const error = hasFailed ? this.language.text('Vimbly.builder.notMade.reason') : undefined;
     this.progress.missedResults.next({ vimblyPost: latestPost, error });
   }
 

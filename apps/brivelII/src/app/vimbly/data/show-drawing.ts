@@ -124,8 +124,8 @@ function showVideoFrame(frame: Element, videoUrl: string, time: number, isPlayin
   if (!isPlaying && !video.paused) {
     video.pause();
   }
-  const tolerance = isPlaying ? 0.4 : 0.05;
-  if (difference > tolerance && !video.seeking) {
+  const toleranceSeconds = isPlaying ? 0.4 : 0.05;
+  if (difference > toleranceSeconds && !video.seeking) {
     video.currentTime = time;
   }
 }

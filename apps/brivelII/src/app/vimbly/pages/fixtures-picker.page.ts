@@ -60,7 +60,8 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
   /** True if the matches couldn't be loaded. The previous selection is kept. */
   protected readonly hasLoadFailed = signal(false);
   /** The matches that the person has removed from the list. They can be added again. */
-  protected readonly fixturesNot = signal<readonly VimblyFixture[]>([]);
+  private readonly removedFixtures = signal<readonly VimblyFixture[]>([]);
+  protected readonly fixturesNot = this.removedFixtures.asReadonly();
   protected readonly sections = signal<readonly ContactLabel[]>([]);
   protected readonly hiddenSectionIds = signal<ReadonlySet<number>>(new Set());
   private readonly sectionIdByMatch = signal<ReadonlyMap<number, number>>(new Map());
@@ -98,7 +99,7 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
     this.lastLoadNumber++;
     const loadNumber = this.lastLoadNumber;
     this.rows.set(undefined);
-    this.fixturesNot.set([]);
+    this.removedFixtures.set([]);
     this.hasLoadFailed.set(false);
     const found = await this.fixtures.getMatchesBetween(this.from(), this.to());
     const isOutdated = loadNumber !== this.lastLoadNumber;
@@ -113,7 +114,7 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
     this.sectionIdByMatch.set(found.sectionIdByMatch);
     const { rows, unlistedFixtures } = createFixtureRows(this.allSelectedEntries, found.fixtures);
     this.rows.set(rows);
-    this.fixturesNot.set(unlistedFixtures);
+    this.removedFixtures.set(unlistedFixtures);
   }
 
   /** Updates the selection with the shown rows, and keeps the selected matches of other days. */
@@ -144,16 +145,14 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
   protected notFix(removedRow: FixtureListRow): void {
     this.rows.update((rows) => rows?.filter((row) => row !== removedRow));
     if (removedRow.type === 'fixture') {
-      this.fixturesNot.update((removedFixtures) => [...removedFixtures, removedRow.fixture]);
+      this.removedFixtures.update((fixtures) => [...fixtures, removedRow.fixture]);
     }
   }
 
   /** Adds a match that was removed from the list before. */
   protected addFix(addedFixture: VimblyFixture): void {
     this.rows.update((rows = []) => [...rows, createFixtureRow(addedFixture)]);
-    this.fixturesNot.update((removedFixtures) =>
-      removedFixtures.filter((fixture) => fixture !== addedFixture),
-    );
+    this.removedFixtures.update((fixtures) => fixtures.filter((fixture) => fixture !== addedFixture));
   }
 
   protected addSubTitle(): void {
@@ -189,8 +188,7 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
     const subtitles = (this.rows() ?? []).filter(({ type }) => type === 'subtitle');
     const sortedMatches = sortFixtures(this.loadedFixtures, sortKey).map(createFixtureRow);
     this.rows.set([...subtitles, ...sortedMatches]);
-    const removedFixtures: VimblyFixture[] = [];
-    this.fixturesNot.set(removedFixtures);
+    this.removedFixtures.set([]);
   }
 
   /** Closes the page with the visible rows as the new selection. */

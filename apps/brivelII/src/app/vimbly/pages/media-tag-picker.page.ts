@@ -184,10 +184,11 @@ export class MediaTagPickerComponent
   /** The teams and groups to which the person and their dependants belong. */
   private getFamilyTeams(liveLabelsById: ReadonlyMap<number, ContactLabel>): ContactLabel[] {
     const family = (this.members() ?? []).filter(({ userAccountId }) => this.familyIds().has(userAccountId));
-    return family
-      .flatMap(({ addressLabels }) => addressLabels.filter(isLive))
-      .flatMap(({ contactLabelId }) => liveLabelsById.get(contactLabelId) ?? [])
-      .filter(({ displayTeam, displayRegistration }) => displayTeam || !displayRegistration);
+    const memberships = family.flatMap(({ addressLabels }) => addressLabels.filter(isLive));
+    const labels = memberships.flatMap(({ contactLabelId }) => liveLabelsById.get(contactLabelId) ?? []);
+    const isTeamOrGroup = ({ displayTeam, displayRegistration }: ContactLabel) =>
+      displayTeam || !displayRegistration;
+    return labels.filter(isTeamOrGroup);
   }
   private readonly taggableEvents = computed(() => {
     const { addressBookId: clubId } = this.club();

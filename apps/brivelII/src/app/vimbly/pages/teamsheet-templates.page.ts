@@ -331,6 +331,8 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<DesignText
 function getLocationText({ locationAddress, matchLocation }: VimblyFixture): string {
   const { venueName = '' } = locationAddress ?? {};
   if (!venueName) return ' ';
-  const areBothShort = venueName.length < 12 && !!matchLocation && matchLocation.length < 10;
-  return areBothShort ? `${venueName}, ${matchLocation}` : `${venueName} `;
+  const isVenueShort = venueName.length < 12;
+  const isLocationShort = !!matchLocation && matchLocation.length < 10;
+  const fitBothOnLine = isVenueShort && isLocationShort;
+  return fitBothOnLine ? `${venueName}, ${matchLocation}` : `${venueName} `;
 }
