@@ -42,7 +42,7 @@ function createModalForPane() {
   const pane = inject(ChatProfileComponent);
   const { nativeElement: element } =
     inject<ElementRef<HTMLElement & Pick<HTMLIonModalElement, 'canDismiss'>>>(ElementRef);
-  const dismiss = async (data?: unknown, role?: string): Promise<boolean> => {
+  const closePane = async (data?: unknown, role?: string): Promise<boolean> => {
     let canClose = true;
     if (typeof element.canDismiss === 'function') {
       canClose = await element.canDismiss(data, role);
@@ -52,5 +52,5 @@ function createModalForPane() {
     }
     return canClose;
   };
-  return Object.assign(element, { dismiss });
+  return Object.assign(element, { dismiss: closePane });
 }

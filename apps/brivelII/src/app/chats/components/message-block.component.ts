@@ -88,12 +88,13 @@ export class MessageBlockComponent {
     const isNearby = entry.isIntersecting;
     const { height } = entry.boundingClientRect;
     // While another page covers the chat, its elements have no height, and their positions don't show what is nearby.
-    const isChatVisible = !!height && !!entry.rootBounds?.height;
-    if (isChatVisible && this.isRendered() && !isNearby) {
+    const isChatCovered = !height || !entry.rootBounds?.height;
+    if (isChatCovered && !isNearby) return;
+
+    const willBeRemoved = this.isRendered() && !isNearby;
+    if (willBeRemoved) {
       this.measuredHeight.set(height);
     }
-    if (isChatVisible || isNearby) {
-      this.isObservedNearby.set(isNearby);
-    }
+    this.isObservedNearby.set(isNearby);
   }
 }

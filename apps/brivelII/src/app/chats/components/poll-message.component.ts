@@ -149,13 +149,15 @@ export class PollMessageComponent {
   private async saveOwnVote(option: PollAnswerOption, checked: boolean): Promise<void> {
     const ownId = this.ownUserAccountId();
     if (checked) {
-      await this.savePollAnswer({ ...this.createAnswer(option, ownId), checked });
+      const newAnswer = this.createAnswer(option, ownId);
+      await this.savePollAnswer({ ...newAnswer, checked });
       return;
     }
+
     const answers = answersForOption(option, this.poll()?.pollAnswers ?? []);
-    const previousAnswer = answers.find(({ userAccountId }) => userAccountId === ownId);
-    if (previousAnswer) {
-      await this.savePollAnswer({ ...previousAnswer, checked });
+    const answerToRemove = answers.find(({ userAccountId }) => userAccountId === ownId);
+    if (answerToRemove) {
+      await this.savePollAnswer({ ...answerToRemove, checked });
     }
   }
 

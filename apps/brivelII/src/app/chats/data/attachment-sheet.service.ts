@@ -96,8 +96,10 @@ export class AttachmentSheetService {
   async openActionSheet(options: AttachmentOptions): Promise<void> {
     const { purpose, broadcast, fileInput } = options;
     const buttons = this.createMenuButtons(options);
-    const needsMenu = buttons.length > 1 || (buttons.length === 1 && broadcast);
-    if (!needsMenu) {
+    const hasSeveralButtons = buttons.length > 1;
+    // The heading of the menu says that the file goes to many people.
+    const needsBroadcastHeading = !!broadcast && buttons.length > 0;
+    if (!hasSeveralButtons && !needsBroadcastHeading) {
       fileInput.click();
       return;
     }
@@ -121,8 +123,8 @@ export class AttachmentSheetService {
   }
 
   async takePicture(targetIds: TargetIds): Promise<void> {
-    const isAllowed = await this.camera.requestPermissions();
-    if (!isAllowed) {
+    const hasAllPermissions = await this.camera.requestPermissions();
+    if (!hasAllPermissions) {
       await this.alerts.showMessage('attach.limited', 'attach.limitedText');
     }
     const photos = await this.camera.takePhoto();
@@ -206,6 +208,22 @@ export class AttachmentSheetService {
 
   /** For support staff: inserts a link to a page of the app. */
   async sendBrivelLinks(unsentText: string, insertMarkup: (markup: string) => void): Promise<void> {
+    const { text = '', link: path = '' } = await this.askForLink();
+    const isPathMissing = path.length < 2;
+    if (isPathMissing) return;
+
+    const alreadyHasLink = unsentText.includes('internalLink');
+    if (alreadyHasLink) {
+      await this.toasts.presentToast('attach.link.onlyOne');
+      return;
+    }
+    insertMarkup(
+      `<a class="internalLink supportLink" data-href="${escapeMarkup(path)}">${escapeMarkup(text)}</a>`,
+    );
+  }
+
+  /** Asks for the text and the path of a link. Returns an empty object if the person cancels. */
+  private async askForLink(): Promise<{ text?: string; link?: string }> {
     const alert = await this.alerts.create({
       header: 'attach.link.header',
       message: 'attach.link.explain',
@@ -221,22 +239,10 @@ export class AttachmentSheetService {
     });
     await alert.present();
     const { role, data } = await alert.onDidDismiss<{ values?: { text: string; link: string } }>();
-    if (role !== 'send' && role !== 'help') return;
+    if (role === 'help') return { text: this.language.text('attach.link.help'), link: FEATURES_PAGE };
 
-    const helpLink = { text: this.language.text('attach.link.help'), link: FEATURES_PAGE };
-    const chosenLink = role === 'help' ? helpLink : data?.values;
-    const { text = '', link = '' } = chosenLink ?? {};
-    const isEmptyLink = link.length < 2;
-    if (isEmptyLink) return;
-
-    const alreadyHasLink = unsentText.includes('internalLink');
-    if (alreadyHasLink) {
-      await this.toasts.presentToast('attach.link.onlyOne');
-      return;
-    }
-    insertMarkup(
-      `<a class="internalLink supportLink" data-href="${escapeMarkup(link)}">${escapeMarkup(text)}</a>`,
-    );
+    const typedLink = data?.values ?? {};
+    return role === 'send' ? typedLink : {};
   }
 
   /** For support staff: inserts one of the assistant's prepared answers, or opens it to change it. */
@@ -244,6 +250,23 @@ export class AttachmentSheetService {
     const intents = await this.loader.withLoader(() => this.bot.listIntents());
     if (!intents) return;
 
+    const { action, intent } = await this.showIntentList(intents, event);
+    if (intent && action === 'send') {
+      // The cards of an answer are HTML comments after its text.
+      const [text = '', ...cards] = toChatMessage(intent).split(/(?=<!--)/);
+      insertText?.(text.trim());
+      insertMarkup?.(cards.join(''));
+    }
+    if (intent && action === 'edit') {
+      await this.editIntent(intent);
+    }
+  }
+
+  /** Lists the prepared answers. Returns the chosen one, and whether to send or to edit it. */
+  private async showIntentList(
+    intents: BotIntent[],
+    event: Event | undefined,
+  ): Promise<{ action?: string; intent?: BotIntent }> {
     const component = await intentList();
     const popover = await this.popovers.create({
       component,
@@ -254,24 +277,14 @@ export class AttachmentSheetService {
     });
     await popover.present();
     const { role, data: intent } = await popover.onDidDismiss<BotIntent>();
-    if (!intent) return;
-
-    if (role === 'send') {
-      // The cards of an answer are HTML comments after its text.
-      const [text = '', ...cards] = toChatMessage(intent).split(/(?=<!--)/);
-      insertText?.(text.trim());
-      insertMarkup?.(cards.join(''));
-    }
-    if (role === 'edit') {
-      await this.editIntent(intent);
-    }
+    return { action: role, intent };
   }
 
   private async editIntent(intent: BotIntent): Promise<void> {
-    const { displayName } = intent;
     const editIntentId = intentId(intent);
-    const blockData = { isBlockEdit: true, blockData: { displayName, intentId: editIntentId } };
-    await this.modals.open(faqChatbot, { editIntentId, blockData }, sidePanel);
+    const answerToEdit = { displayName: intent.displayName, intentId: editIntentId };
+    const inputs = { editIntentId, blockData: { isBlockEdit: true, blockData: answerToEdit } };
+    await this.modals.open(faqChatbot, inputs, sidePanel);
   }
 
   private async addRestoredPhotos(photos: File[]): Promise<void> {
@@ -282,56 +295,86 @@ export class AttachmentSheetService {
     const ids = JSON.parse(storedIds) as TargetIds;
     const { currentChatId = BROADCAST_CHAT_ID } = ids;
     // An unsent broadcast or email is lost when the app closes, so there is nothing to add the photo to.
-    if (currentChatId === BROADCAST_CHAT_ID) return;
+    const wasForLostBroadcast = currentChatId === BROADCAST_CHAT_ID;
+    if (wasForLostBroadcast) return;
 
     this.picker.fileSelected(ids, photos);
     await this.router.navigateByUrl(`/app/chats/open/${currentChatId}`);
   }
 
   private createMenuButtons(options: AttachmentOptions): MenuButton[] {
-    const { purpose, targetIds, fileInput, unsentText = '', insertMarkup, onClubDocument } = options;
-    const { isNative, name: platformName } = this.platform;
-    const isTouchDevice = matchMedia('(pointer: coarse)').matches;
-    const isEmail = purpose === 'Attach to Email';
-    const isForOneChat = purpose === 'Upload to Chat' && !options.broadcast;
-    const isSupportUser = this.account.isSupportUser();
-    const isSupportClub = ['support', 'brivel'].includes(targetIds.currentClubName ?? '');
+    return [
+      ...this.createFileButtons(options),
+      ...this.createContentButtons(options),
+      ...this.createSupportButtons(options),
+    ];
+  }
 
+  /** The buttons for files from the device or from a cloud drive. */
+  private createFileButtons(options: AttachmentOptions): MenuButton[] {
+    const { purpose, targetIds, fileInput } = options;
     const buttons: MenuButton[] = [];
-    const addButton = (text: string, icon: string, action: () => unknown) => {
-      buttons.push({ text, icon, handler: () => void action() });
-    };
-    if (!isEmail && isTouchDevice && platformName !== 'ios') {
-      addButton('attach.takePhoto', 'camera', () => this.openCamera(targetIds));
-    }
-    if (!isEmail && isSupportUser && !isTouchDevice && isSupportClub) {
-      addButton('attach.botResponses', 'help-buoy-outline', () => this.loadBotStuff(options));
-    }
-    if (!isEmail) {
-      addButton(isNative ? 'attach.device' : 'attach.folders', 'folder', () => fileInput.click());
+    // The page for emails has its own button for files.
+    if (purpose !== 'Attach to Email') {
+      if (this.canTakePhoto()) {
+        buttons.push(menuButton('attach.takePhoto', 'camera', () => this.openCamera(targetIds)));
+      }
+      if (this.canUsePreparedAnswers(targetIds)) {
+        const openAnswers = () => this.loadBotStuff(options);
+        buttons.push(menuButton('attach.botResponses', 'help-buoy-outline', openAnswers));
+      }
+      const filesText = this.platform.isNative ? 'attach.device' : 'attach.folders';
+      buttons.push(menuButton(filesText, 'folder', () => fileInput.click()));
     }
     if (Environment.cloudDrive) {
-      addButton('attach.drive', 'cloud-outline', () => this.attachFromCloudDrive(targetIds));
+      buttons.push(menuButton('attach.drive', 'cloud-outline', () => this.attachFromCloudDrive(targetIds)));
     }
+    return buttons;
+  }
+
+  private canTakePhoto(): boolean {
+    return isTouchDevice() && this.platform.name !== 'ios';
+  }
+
+  /** Support staff can use the assistant's answers on a computer, in the clubs for the support. */
+  private canUsePreparedAnswers({ currentClubName = '' }: TargetIds): boolean {
+    const isSupportClub = ['support', 'brivel'].includes(currentClubName);
+    return this.account.isSupportUser() && isSupportClub && !isTouchDevice();
+  }
+
+  /** The buttons for GIFs, polls and documents of the club. */
+  private createContentButtons(options: AttachmentOptions): MenuButton[] {
+    const { purpose, targetIds, unsentText = '', insertMarkup, onClubDocument } = options;
+    const isForOneChat = purpose === 'Upload to Chat' && !options.broadcast;
+    const buttons: MenuButton[] = [];
     if (isForOneChat && insertMarkup) {
-      addButton('attach.gif', 'search', () => this.openGiphySearch(unsentText, insertMarkup));
+      const searchGif = () => this.openGiphySearch(unsentText, insertMarkup);
+      buttons.push(menuButton('attach.gif', 'search', searchGif));
     }
     if (isForOneChat) {
-      addButton('createPoll.title', 'list', () =>
-        this.createPoll(targetIds.currentChatId, options.onPollPosted),
-      );
+      const createPoll = () => this.createPoll(targetIds.currentChatId, options.onPollPosted);
+      buttons.push(menuButton('createPoll.title', 'list', createPoll));
     }
     if (onClubDocument) {
-      addButton('attach.clubDocuments', 'folder', () =>
-        this.attachClubDocument(options.currentClub, onClubDocument),
-      );
+      const chooseDocument = () => this.attachClubDocument(options.currentClub, onClubDocument);
+      buttons.push(menuButton('attach.clubDocuments', 'folder', chooseDocument));
     }
-    if (isSupportUser && targetIds.currentChatId) {
-      const conversationId = targetIds.currentChatId;
-      addButton('attach.versions', 'people', () => this.chats.conversationsUsersAppVersions(conversationId));
+    return buttons;
+  }
+
+  private createSupportButtons(options: AttachmentOptions): MenuButton[] {
+    if (!this.account.isSupportUser()) return [];
+
+    const { targetIds, unsentText = '', insertMarkup } = options;
+    const { currentChatId } = targetIds;
+    const buttons: MenuButton[] = [];
+    if (currentChatId) {
+      const showVersions = () => this.chats.conversationsUsersAppVersions(currentChatId);
+      buttons.push(menuButton('attach.versions', 'people', showVersions));
     }
-    if (isSupportUser && insertMarkup) {
-      addButton('attach.link.title', 'link', () => this.sendBrivelLinks(unsentText, insertMarkup));
+    if (insertMarkup) {
+      const insertLink = () => this.sendBrivelLinks(unsentText, insertMarkup);
+      buttons.push(menuButton('attach.link.title', 'link', insertLink));
     }
     return buttons;
   }
@@ -353,3 +396,11 @@ export class AttachmentSheetService {
     }
   }
 }
+
+const isTouchDevice = () => matchMedia('(pointer: coarse)').matches;
+
+const menuButton = (text: string, icon: string, action: () => unknown): MenuButton => ({
+  text,
+  icon,
+  handler: () => void action(),
+});

@@ -13,7 +13,7 @@ import type { Request } from '@common/wire/wire';
 import { ChatService } from './chat.service';
 import { ForwardService } from './forward.service';
 import { escapeTypedText, replaceItalicsIfNotUrlOrEmail } from './message-text';
-import { type ChatRecipient, existingChats, isTeamOrGroup, type Recipient } from './recipients';
+import { type ChatRecipient, existingChats, isPerson, isTeamOrGroup, type Recipient } from './recipients';
 
 const EMAIL_TEMPLATE = '/vel/templates/brivel/registration/broadcastEmail/broadcastEmail';
 /** A longer club name is shortened in the subject of an email. */
@@ -51,24 +51,19 @@ export class BroadcastService {
     recipients: readonly Recipient[],
     playersOnly = false,
   ): Promise<BroadcastRecipients | undefined> {
-    const { userAccounts, userAccountsFromPeople } = await this.forwarding.calcUserAccounts(
-      recipients,
-      playersOnly,
-    );
-    const teams = recipients.filter(isTeamOrGroup);
-    const areMembersLoaded = !!this.forwarding.allClubsMembers.value;
-    if (teams.length && !areMembersLoaded) return undefined;
+    const userAccountIds = await this.forwarding.findMemberIds(recipients, this.senderId, playersOnly);
+    if (!userAccountIds) return undefined;
 
-    const memberIds = new Set(userAccountIdsOf([...userAccounts, ...userAccountsFromPeople]));
-    memberIds.delete(this.senderId);
     const chats = existingChats(recipients);
     const idsInChats = chats.flatMap(({ sendTo }) => userAccountIdsOf(sendTo));
-    const everybody = new Set([...memberIds, ...idsInChats]);
+    const everybody = new Set([...userAccountIds, ...idsInChats]);
+    const teams = recipients.filter(isTeamOrGroup);
+    const individuallyChosenMembers = recipients.filter(isPerson).map(({ contact }) => contact);
     return {
-      userAccountIds: [...memberIds],
+      userAccountIds,
       chats,
       linkedTeamIds: teams.map(({ contactLabelId }) => contactLabelId),
-      chosenIds: userAccountIdsOf(userAccountsFromPeople),
+      chosenIds: userAccountIdsOf(individuallyChosenMembers),
       peopleCount: everybody.size,
     };
   }
@@ -104,18 +99,10 @@ export class BroadcastService {
       ? await this.sendToMembers(message, recipients, options)
       : undefined;
 
-    // Nobody gets the email twice, even if they are in several of the chats.
-    const emailedIds = new Set(userAccountIds);
-    const emailRecipientsIn = ({ sendTo }: ChatRecipient) => {
-      const newIds = userAccountIdsOf(sendTo).filter((id) => !emailedIds.has(id));
-      for (const id of newIds) {
-        emailedIds.add(id);
-      }
-      return options.copyViaEmail ? newIds : undefined;
-    };
     const { preUploadedAttachments = [], attachments } = message;
     const chatMessage = { ...message, attachments: [...attachments, ...preUploadedAttachments] };
-    const refusal = await this.forwarding.sendToChats(chats, chatMessage, emailRecipientsIn);
+    const emailIdsByChat = options.copyViaEmail ? findEmailRecipients(chats, userAccountIds) : undefined;
+    const refusal = await this.forwarding.sendToChats(chats, chatMessage, emailIdsByChat);
     const isSentToNobody = refusal?.isByAllChats && !userAccountIds.length;
     if (isSentToNobody) throw new RequestError(refusal.text);
 
@@ -130,15 +117,17 @@ export class BroadcastService {
     { userAccountIds, linkedTeamIds, chosenIds }: BroadcastRecipients,
     options: BroadcastList,
   ): Promise<SentMessage | undefined> {
+    const conversation = undefined;
     const showSentIndicator = true;
     const isBroadcast = true;
+    const bot = undefined;
     return this.chats.sendMessageMkII(
       message,
-      undefined,
+      conversation,
       showSentIndicator,
       isBroadcast,
       userAccountIds,
-      undefined,
+      bot,
       { ...options, linkedTeamIds, chosenIds },
     );
   }
@@ -195,6 +184,26 @@ export class BroadcastService {
 
 const userAccountIdsOf = (people: readonly { userAccountId: number }[]) =>
   people.map(({ userAccountId }) => userAccountId);
+
+/**
+ * Finds the members of each chat who get a copy by email. Nobody gets it twice, even if they are in several chats or
+ * among the members who get the message individually (`emailedIds`).
+ */
+function findEmailRecipients(
+  chats: readonly ChatRecipient[],
+  emailedIds: readonly number[],
+): Map<ChatRecipient, number[]> {
+  const allEmailedIds = new Set(emailedIds);
+  const emailIdsByChat = new Map<ChatRecipient, number[]>();
+  for (const chat of chats) {
+    const newIds = userAccountIdsOf(chat.sendTo).filter((id) => !allEmailedIds.has(id));
+    emailIdsByChat.set(chat, newIds);
+    for (const id of newIds) {
+      allEmailedIds.add(id);
+    }
+  }
+  return emailIdsByChat;
+}
 
 /** Turns a typed text into HTML. The placeholder "!{firstName}" stays if the recipient's name is unknown. */
 function formatEmailText(text: string, firstName: string): string {

@@ -53,16 +53,23 @@ export class ChatAttachmentsService {
     const { bot, preUploadedAttachments = [], onShown } = options;
     const message = { ...this.chats.newMessage(text, chat), preUploadedAttachments };
     const files = this.prepareUpload(message, chat, options.files);
-    const isEmpty = !text && !files.length && !preUploadedAttachments.length;
-    if (isEmpty) return;
-
-    if (!files.length) {
+    const hasContent = !!text || preUploadedAttachments.length > 0;
+    if (files.length) {
+      await this.sendWithFiles(message, files, chat, options);
+    } else if (hasContent) {
       const sending = this.sendToChat(message, chat, bot);
       onShown?.();
       await sending;
-      return;
     }
+  }
 
+  /** Shows a message in the chat, and sends it when its files are uploaded. */
+  private async sendWithFiles(
+    message: ConversationMessage,
+    files: PendingFile[],
+    chat: Conversation,
+    { bot, onShown }: MessageOptions,
+  ): Promise<void> {
     const pendingMessage = {
       ...message,
       // With this id the server recognises the message if it is sent again after a restart.
@@ -105,12 +112,8 @@ export class ChatAttachmentsService {
       return;
     }
 
-    // Another tab may still be sending the message, with files that aren't stored on the device. This waits for that
-    // tab.
-    let isStillUnsent = false;
-    await this.sendInOneTab(message, async () => {
-      isStillUnsent = true;
-    });
+    // Another tab may still be sending the message, with files that aren't stored on the device.
+    const isStillUnsent = await this.waitForOtherTabs(message);
     if (!isStillUnsent) return;
 
     const files = chat ? await this.readStoredFiles(message) : [];
@@ -140,15 +143,18 @@ export class ChatAttachmentsService {
 
   /** Returns the files to upload with this message: `files`, or by default those that are attached in the chat. */
   private prepareUpload(message: ConversationMessage, chat: Conversation, files?: File[]): PendingFile[] {
-    const { sentLocal } = message;
-    // The time of the message serves as the id for `files`. So they don't mix with files that the person is attaching in
-    // the chat.
-    const ids = { currentChatId: files ? sentLocal : chat.conversationId };
-    if (files) {
-      this.picker.fileSelected(ids, files);
-    }
+    const { sentLocal: uploadId } = message;
     const { club } = this.chats.clubOf(chat);
-    return this.picker.assignFilesToUpload(ids, sentLocal, club);
+    if (!files) {
+      const filesInChat = { currentChatId: chat.conversationId };
+      return this.picker.assignFilesToUpload(filesInChat, uploadId, club);
+    }
+
+    // The id of the upload replaces the chat's id, so that `files` don't mix with files that the person is attaching in
+    // the chat.
+    const separateFiles = { currentChatId: uploadId };
+    this.picker.fileSelected(separateFiles, files);
+    return this.picker.assignFilesToUpload(separateFiles, uploadId, club);
   }
 
   private async uploadNewFiles(
@@ -241,14 +247,22 @@ export class ChatAttachmentsService {
       return;
     }
 
-    const { sentLocal } = message;
-    await navigator.locks.request(`${unsentFilesFolder}/${sentLocal}`, async () => {
-      const messages = this.findChatOf(message)?.messages ?? [];
-      const isStillUnsent = messages.some((other) => other.sentLocal === sentLocal && !isSent(other));
-      if (isStillUnsent) {
+    await navigator.locks.request(lockName(message), async () => {
+      if (this.isStillUnsent(message)) {
         await send();
       }
     });
+  }
+
+  /** Waits until no other tab is sending this message. Returns true if it is still unsent then. */
+  private async waitForOtherTabs(message: ConversationMessage): Promise<boolean> {
+    if (!navigator.locks) return true;
+    return navigator.locks.request(lockName(message), async () => this.isStillUnsent(message));
+  }
+
+  private isStillUnsent(message: ConversationMessage): boolean {
+    const messages = this.findChatOf(message)?.messages ?? [];
+    return messages.some((other) => other.sentLocal === message.sentLocal && !isSent(other));
   }
 
   private async uploadAndSend(
@@ -256,19 +270,8 @@ export class ChatAttachmentsService {
     chat: Conversation,
     bot?: BotOptions,
   ): Promise<void> {
-    let uploadedFiles: Attachment[];
-    try {
-      uploadedFiles = await this.picker.uploadAttachments(message.sentLocal);
-    } catch (error) {
-      if (!(error instanceof UploadError || error instanceof RequestError)) throw error;
-
-      // The upload continues when the person is signed in again.
-      if (isSignedOutError(error)) return;
-
-      await this.chats.messageFailed(message);
-      void this.toasts.presentError(FILE_ERROR_TOAST, 'chat.fileFailed', 'chat.cantSendTitle');
-      return;
-    }
+    const uploadedFiles = await this.uploadFiles(message);
+    if (!uploadedFiles) return;
 
     const attachments = [...message.attachments, ...uploadedFiles.map(withOriginalPicture)];
     // The person may have removed all files during the upload.
@@ -283,6 +286,22 @@ export class ChatAttachmentsService {
     await sending;
   }
 
+  /** Uploads the files of a message. If this fails, marks the message as failed and returns undefined. */
+  private async uploadFiles(message: ConversationMessage): Promise<Attachment[] | undefined> {
+    try {
+      return await this.picker.uploadAttachments(message.sentLocal);
+    } catch (error) {
+      if (!(error instanceof UploadError || error instanceof RequestError)) throw error;
+
+      // If the person was signed out, the upload continues when they are signed in again.
+      if (!isSignedOutError(error)) {
+        await this.chats.messageFailed(message);
+        void this.toasts.presentError(FILE_ERROR_TOAST, 'chat.fileFailed', 'chat.cantSendTitle');
+      }
+      return undefined;
+    }
+  }
+
   private async sendToChat(
     message: ConversationMessage,
     chat: Conversation,
@@ -293,6 +312,9 @@ export class ChatAttachmentsService {
     await this.chats.sendMessageMkII(message, chat, showSentIndicator, isBroadcast, undefined, bot);
   }
 }
+
+/** The name of the lock for sending a message. The browser gives it to one tab at a time. */
+const lockName = ({ sentLocal }: ConversationMessage) => `${unsentFilesFolder}/${sentLocal}`;
 
 function isSignedOutError(error: Error): boolean {
   if (!(error instanceof RequestError)) return false;

@@ -1,7 +1,8 @@
 import type { Conversation, ConversationMessage, ConversationUser } from '@common/wire/chats';
 import { expect, test } from 'vitest';
 import {
-  archivedOrActiveChats,
+  findActiveChats,
+  findArchivedChats,
   hasOnlyOwnBroadcasts,
   searchConversations,
   tilesForEmptyPane,
@@ -36,8 +37,8 @@ test('sorts chats without messages by when they began or the person joined, and 
     // The founder's own entry is created a moment after the chat.
     chat(6, own({ joinedDateTimestamp: 19, userAccountId: 3 })),
   ];
-  expect(ids(archivedOrActiveChats(chats))).toEqual([2, 5, 4, 1, 6]);
-  expect(ids(archivedOrActiveChats(chats, true))).toEqual([3]);
+  expect(ids(findActiveChats(chats))).toEqual([2, 5, 4, 1, 6]);
+  expect(ids(findArchivedChats(chats))).toEqual([3]);
 });
 
 test.each([

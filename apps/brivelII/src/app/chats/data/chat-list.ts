@@ -40,15 +40,18 @@ export function unsentState({ messages }: Conversation): 'failed' | 'waiting' | 
   return unsentMessages.some(({ sendFailed }) => sendFailed) ? 'failed' : 'waiting';
 }
 
-/** Returns either the archived chats or all others, with the latest first. */
-export function archivedOrActiveChats(
-  conversations: readonly Conversation[],
-  archived = false,
-): Conversation[] {
-  return conversations
-    .filter((conversation) => isArchivedConversation(conversation) === archived)
-    .sort((first, second) => lastActivityTimestamp(second) - lastActivityTimestamp(first));
+/** The chats that aren't archived, with the latest first. */
+export function findActiveChats(conversations: readonly Conversation[]): Conversation[] {
+  return sortByActivity(conversations.filter((conversation) => !isArchivedConversation(conversation)));
 }
+
+/** The archived chats, with the latest first. */
+export function findArchivedChats(conversations: readonly Conversation[]): Conversation[] {
+  return sortByActivity(conversations.filter(isArchivedConversation));
+}
+
+const sortByActivity = (conversations: Conversation[]): Conversation[] =>
+  conversations.sort((first, second) => lastActivityTimestamp(second) - lastActivityTimestamp(first));
 
 /**
  * Searches chats by title, messages or id. `foundChatIds` has the ids of further chats that contain the text, in
@@ -124,6 +127,9 @@ const NEW_CHAT_TILES = [
   { type: ChatType.BROADCAST, maxChats: 4 },
 ];
 const MAX_CHATS_WITH_SUPPORT_TILE = 6;
+const MAX_CHAT_TILES = 8;
+/** If the person has fewer chats, empty tiles fill up the row. */
+const MIN_CHAT_TILES = 3;
 
 /**
  * The eight tiles that a wide screen shows while no chat is open: the latest chats, and buttons to start new ones. Empty
@@ -133,14 +139,13 @@ export function tilesForEmptyPane(
   latestChats: readonly Conversation[],
 ): (Conversation | ChatType | undefined)[] {
   const chatCount = latestChats.length;
-  const [latestChat, secondChat] = latestChats;
-  const olderChats = latestChats.slice(2, 8).reverse();
+  // The latest chat comes last, next to the buttons for new chats.
+  const chatTiles: (Conversation | undefined)[] = latestChats.slice(0, MAX_CHAT_TILES).reverse();
+  while (chatTiles.length < MIN_CHAT_TILES) {
+    const emptyTile = undefined;
+    chatTiles.unshift(emptyTile);
+  }
+  const supportTiles = chatCount <= MAX_CHATS_WITH_SUPPORT_TILE ? [ChatType.SUPPORT] : [];
   const newChatTiles = NEW_CHAT_TILES.filter(({ maxChats }) => chatCount <= maxChats);
-  return [
-    ...(chatCount <= MAX_CHATS_WITH_SUPPORT_TILE ? [ChatType.SUPPORT] : []),
-    ...(olderChats.length ? olderChats : [undefined]),
-    secondChat,
-    latestChat,
-    ...newChatTiles.map(({ type }) => type),
-  ];
+  return [...supportTiles, ...chatTiles, ...newChatTiles.map(({ type }) => type)];
 }

@@ -17,24 +17,29 @@ export class ChatTargetService {
   async openTarget(target: ChatTarget | undefined): Promise<void> {
     if (!target) return;
 
-    const isMemberOrTeam = typeof target === 'number' || !('subject' in target || 'eventFixtureId' in target);
-    if (isMemberOrTeam) {
-      await this.chatOpener.findAndOpenStandardChat(target);
-    } else {
+    const isGroupOrMatch = typeof target === 'object' && ('subject' in target || 'eventFixtureId' in target);
+    if (isGroupOrMatch) {
       await this.createAndOpen(target);
+    } else {
+      await this.chatOpener.findAndOpenStandardChat(target);
     }
   }
 
   private async createAndOpen(input: ConversationInput): Promise<void> {
     const creation = this.chats.createOrFindConversation(input);
+    await this.showSpinnerDuring(creation);
+    const conversation = await creation;
+    if (conversation) {
+      await this.chatOpener.openConversation(conversation.conversationId);
+    }
+  }
+
+  /** Shows a spinner while a chat is being created, but not longer than `LOADER_TIMEOUT_MS`. */
+  private async showSpinnerDuring(creation: Promise<unknown>): Promise<void> {
     try {
       await this.loader.withLoader(() => creation, LOADER_TIMEOUT_MS, { spinner: 'bubbles' });
     } catch (error) {
       if (!(error instanceof TimeOutError)) throw error;
-    }
-    const conversation = await creation;
-    if (conversation) {
-      await this.chatOpener.openConversation(conversation.conversationId);
     }
   }
 }

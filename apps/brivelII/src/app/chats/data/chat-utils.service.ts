@@ -61,6 +61,14 @@ function findTeamOfCurrentSeason(
   return label.newSeasonId ? findTeamOfCurrentSeason(label.newSeasonId, labels) : undefined;
 }
 
+/** Reads a parameter after the "#" in a URL, such as "chatId" in "#chatId=5&detail=1". */
+function readHashParameter(url: string, name: string): string | null {
+  const textAfterHash = url.slice(url.indexOf('#') + 1);
+  const parameters = textAfterHash.split('&').map((parameter) => parameter.split('='));
+  const [, value] = parameters.filter(([key]) => key === name).at(-1) ?? [];
+  return value === undefined ? null : decodeURIComponent(value);
+}
+
 /** Functions for chats, for lists of chats, and for pages that start a chat. */
 @Injectable({ providedIn: 'root' })
 export class ChatUtilsService {
@@ -191,7 +199,8 @@ export class ChatUtilsService {
   private async confirmSupportChat(user: CurrentUser): Promise<boolean> {
     // This waits for the person's rights, which may not be loaded right after the start.
     const isAdministrator = await this.rights.hasAnyRight('clubAdmin');
-    return isAdministrator || isWaiting(user) || this.supportQuestion.confirmSupportChat(this.supportContact);
+    if (isAdministrator || isWaiting(user)) return true;
+    return this.supportQuestion.confirmSupportChat(this.supportContact);
   }
 
   /**
@@ -199,15 +208,22 @@ export class ChatUtilsService {
    * the club.
    */
   async writeToSavedList(user: CurrentUser, savedList: Conversation): Promise<void> {
-    const { title, sentTo = [], chosen } = savedList;
+    const { title, sentTo: previousRecipientIds = [], chosen } = savedList;
     const teamIds = chosen?.teamIds ?? [];
-    const labels = teamIds.length ? await firstDefinedValue(this.labels.allContactLabels) : [];
-    const teams = teamIds.flatMap((id) => findTeamOfCurrentSeason(id, labels) ?? []);
+    const teams = await this.findCurrentTeams(teamIds);
     // If one of the teams no longer exists, the message goes to everybody who got the previous message to this list.
     const doAllTeamsExist = chosen && teams.length === teamIds.length;
-    const members = await this.findMembers(doAllTeamsExist ? chosen.memberIds : sentTo);
+    const members = await this.findMembers(doAllTeamsExist ? chosen.memberIds : previousRecipientIds);
     const hasRecipients = members.length > 0 || teams.length > 0;
     await this.startBroadcast(user, hasRecipients ? { title, members, teams } : undefined);
+  }
+
+  /** Finds this season's versions of these teams. Teams that were deleted are left out. */
+  private async findCurrentTeams(teamIds: readonly number[]): Promise<ContactLabel[]> {
+    if (!teamIds.length) return [];
+
+    const allTeams = await firstDefinedValue(this.labels.allContactLabels);
+    return teamIds.flatMap((id) => findTeamOfCurrentSeason(id, allTeams) ?? []);
   }
 
   /** Finds the members with these ids, without those who have left the club. */
@@ -239,8 +255,8 @@ export class ChatUtilsService {
     if (this.rights.rights().clubAdmin || isSupportUser) return true;
 
     // In a club without teams, `getTeamsIManage()` would never emit anything.
-    const isManager = user.addressLabels?.some((place) => isLive(place) && place.clubRole.isManager);
-    if (!isManager) return false;
+    const hasManagerRole = user.addressLabels?.some((role) => isLive(role) && role.clubRole.isManager);
+    if (!hasManagerRole) return false;
 
     const includeSections = true;
     const managedTeams = await firstDefinedValue(
@@ -257,17 +273,22 @@ export class ChatUtilsService {
     const day = this.dayOf(message, zone);
     const previousMessage = messages[index - 1];
     const isFirstOfDay = !previousMessage || !this.dayOf(previousMessage, zone).hasSame(day, 'day');
-    if (!isFirstOfDay) return '';
+    return isFirstOfDay ? this.describeDay(message, zone) : '';
+  }
 
+  /** Describes the day of a message, for example as "Today" or "Tuesday". */
+  private describeDay(message: ConversationMessage, zone?: string): string {
+    const day = this.dayOf(message, zone);
     // The current day is read each time, because a chat may stay open past midnight.
     const today = zone
       ? this.dates.getLocal(zone).startOf('day')
       : this.dates.fromMillis(this.dates.startOfToday());
     const daysAgo = Math.round(today.diff(day, 'days').days);
-    if (daysAgo < 2) return this.dates.dayDivider(message.sentTimestamp);
+    const isTodayOrYesterday = daysAgo < 2;
+    if (isTodayOrYesterday) return this.dates.dayDivider(message.sentTimestamp);
 
-    const dayName =
-      daysAgo <= MAX_DAYS_WITH_WEEKDAY ? day.toFormat(WEEKDAY_FORMAT) : day.toLocaleString(FULL_DATE_FORMAT);
+    const isThisWeek = daysAgo <= MAX_DAYS_WITH_WEEKDAY;
+    const dayName = isThisWeek ? day.toFormat(WEEKDAY_FORMAT) : day.toLocaleString(FULL_DATE_FORMAT);
     return dayName.charAt(0).toLocaleUpperCase() + dayName.slice(1);
   }
 
@@ -283,8 +304,8 @@ export class ChatUtilsService {
     let dayStart = 0;
     let dayEnd = 0;
     messages.forEach(({ sentTimestamp }, index) => {
-      const isSameDay = sentTimestamp >= dayStart && sentTimestamp < dayEnd;
-      if (isSameDay) return;
+      const isSameDayAsPrevious = sentTimestamp >= dayStart && sentTimestamp < dayEnd;
+      if (isSameDayAsPrevious) return;
 
       const day = this.dates.fromMillis(sentTimestamp).startOf('day');
       dayStart = day.toMillis();
@@ -335,23 +356,23 @@ export class ChatUtilsService {
   }
 
   /**
-   * Adds a line with the current status to a conversation, such as who is typing. After `STATUS_TIME`, `callback`
+   * Adds a line with the current status to a conversation, such as who is typing. After `STATUS_TIME`, `onStatusEnd`
    * receives the conversation without this line.
    */
   timeOutStatus(
     conversationId: number,
     conversations: readonly Conversation[],
-    callback: (conversation: Conversation) => void,
+    onStatusEnd: (conversation: Conversation) => void,
   ): Conversation | undefined {
     const conversation = conversations.find((other) => other.conversationId === conversationId);
     if (!conversation) return undefined;
 
     const withoutStatus = { ...conversation, info: undefined };
-    const { statusJSON } = conversation;
-    if (!statusJSON) return withoutStatus;
+    const { statusJSON: status } = conversation;
+    if (!status) return withoutStatus;
 
-    setTimeout(() => callback(withoutStatus), this.STATUS_TIME);
-    const message = `${statusJSON.firstName} ${statusJSON.text}`;
+    setTimeout(() => onStatusEnd(withoutStatus), this.STATUS_TIME);
+    const message = `${status.firstName} ${status.text}`;
     return { ...conversation, info: { message, style: 'alert' } };
   }
 
@@ -422,11 +443,7 @@ export class ChatUtilsService {
 
   /** Reads a parameter after the "#" in the page's URL. */
   findGetParameter(name: string): string | null {
-    const { href } = location;
-    const parameters = href.slice(href.indexOf('#') + 1).split('&');
-    const pairs = parameters.map((parameter) => parameter.split('='));
-    const [, value] = pairs.filter(([key]) => key === name).at(-1) ?? [];
-    return value === undefined ? null : decodeURIComponent(value);
+    return readHashParameter(location.href, name);
   }
 
   countChar(text: string, pattern: string): number {

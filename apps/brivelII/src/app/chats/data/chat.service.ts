@@ -4,7 +4,6 @@ import { HttpService } from '@app/platform/data/http.service';
 import { markup } from '@app/platform/data/markup';
 import { SUPPORT_CLUB } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
-import { runInBackground } from '@app/session/data/quietly';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
 import { toastOnError } from '@app/session/data/toast-on-error';
 import { RequestError } from '@app/session/data/websocket.service';
@@ -52,8 +51,8 @@ const DEFAULT_TEAM_CHAT_DESCRIPTION = 'chatPages.defaultTeamChat';
 const CREATE_CHAT_TIMEOUT_MS = 15_000;
 const CREATE_ERROR_TOAST = 'chat-refused';
 const MAX_LOCAL_ID = 100_000;
-/** The time of the last message to the support if there was none. */
-const NEVER = 1;
+/** `lastChatWithSupport()` returns this time if nobody has written to the support yet. */
+const NO_MESSAGE_TIMESTAMP = 1;
 
 /**
  * All chats of the signed-in person, in all their clubs. If the server refuses a request, the person sees the reason.
@@ -78,7 +77,7 @@ export class ChatService extends Sending {
       .subscribe(({ conversationId, conversationUsers }) => {
         const isOnDevice = !!this.stored.get(conversationId);
         if (isOnDevice) {
-          runInBackground(this.updateParticipants(conversationId, conversationUsers), 'The chats');
+          this.runInBackground(this.updateParticipants(conversationId, conversationUsers));
         } else if (this.stored.isLoaded && !this.adminLogin) {
           void this.getConversationWs(conversationId);
         }
@@ -138,8 +137,10 @@ export class ChatService extends Sending {
     const supportChats = chats.filter(({ conversationUsers }) =>
       conversationUsers.some(({ userAccountId }) => userAccountId === supportId),
     );
-    const lastTimestamps = supportChats.map(({ latestMessage }) => latestMessage?.sentTimestamp ?? NEVER);
-    return Math.max(NEVER, ...lastTimestamps);
+    const lastTimestamps = supportChats.map(
+      ({ latestMessage }) => latestMessage?.sentTimestamp ?? NO_MESSAGE_TIMESTAMP,
+    );
+    return Math.max(NO_MESSAGE_TIMESTAMP, ...lastTimestamps);
   }
 
   async updateConversation(title: string, description: string, conversationId: number): Promise<boolean> {
@@ -294,14 +295,9 @@ export class ChatService extends Sending {
 
   /** Deletes a message for everybody. It reappears if the server refuses. */
   async markAsDeleted(message: ConversationMessage, conversation: Conversation): Promise<boolean> {
-    const { conversationId } = conversation;
     const { conversationMessageId } = message;
-    const changeMessage = (changes: Partial<ConversationMessage>) =>
-      this.stored.changeMessages(conversationId, (other) =>
-        other.conversationMessageId === conversationMessageId ? { ...other, ...changes } : undefined,
-      );
     const deletorId = this.account.getCurrentUser().userAccountId;
-    await changeMessage({ deleted: Date.now(), deletorId });
+    await this.changeMessage(message, conversation, { deleted: Date.now(), deletorId });
 
     const request = this.wss.request(
       'deleteMessage',
@@ -309,13 +305,25 @@ export class ChatService extends Sending {
       this.clubOf(conversation),
     );
     const answer = await toastOnError(this.toasts, request);
+    const notDeleted = { deleted: -1, deletorId: undefined };
     const changedChat = answer
-      ? await this.stored.mergeMessages(conversationId, [answer.conversationMessage])
-      : await changeMessage({ deleted: -1, deletorId: undefined });
+      ? await this.stored.mergeMessages(conversation.conversationId, [answer.conversationMessage])
+      : await this.changeMessage(message, conversation, notDeleted);
     if (changedChat) {
-      runInBackground(this.loadMissingContent(changedChat), 'The chats');
+      this.runInBackground(this.loadMissingContent(changedChat));
     }
     return !!answer;
+  }
+
+  private changeMessage(
+    { conversationMessageId }: ConversationMessage,
+    { conversationId }: Conversation,
+    changes: Partial<ConversationMessage>,
+  ): Promise<Conversation | undefined> {
+    return this.stored.changeMessages(conversationId, (message) => {
+      const isChangedMessage = message.conversationMessageId === conversationMessageId;
+      return isChangedMessage ? { ...message, ...changes } : undefined;
+    });
   }
 
   /**
@@ -337,28 +345,36 @@ export class ChatService extends Sending {
     }
   }
 
-  /** Loads everything that is linked to a record. The answer is cached for a minute, unless `noCache` is set. */
+  /**
+   * Loads everything that is linked to a record. If this was done in the last minute, returns the same answer again,
+   * unless `ignoresCache` is set.
+   */
   async getResources(
     targetId: number,
     targetType: string,
-    noCache = false,
-    refresh = false,
+    ignoresCache = false,
+    refreshOnServer = false,
   ): Promise<ResourceTag[]> {
-    const request = { targets: [{ targetType, targetId }], refresh };
+    const request = { targets: [{ targetType, targetId }], refresh: refreshOnServer };
     const cacheKey = `${targetType}_${targetId}`;
-    const maxAgeMs = noCache ? 0 : RESOURCES_CACHE_MS;
+    const maxAgeMs = ignoresCache ? 0 : RESOURCES_CACHE_MS;
     const { resources } = await this.cache.request('getResources', request, cacheKey, maxAgeMs);
     return resources;
   }
 
   updateClubConversationLastMessageUsersMap(conversations: readonly Conversation[]): Map<number, Contact> {
+    return this.findLatestAuthors(conversations);
+  }
+
+  /** Finds the authors of the latest messages in groups, by their `conversationUserId`. The person is left out. */
+  private findLatestAuthors(conversations: readonly Conversation[]): Map<number, Contact> {
     const noFetch = true;
     const authorsById = new Map<number, Contact>();
     for (const { conversationUsers, latestMessage, userConversationData } of conversations) {
       const authorId = latestMessage?.conversationUserId;
       const isOwnMessage = authorId === userConversationData?.conversationUserId;
-      const hasSeveralOthers = conversationUsers.filter(isInConversation).length > 2;
-      if (!authorId || isOwnMessage || !hasSeveralOthers) continue;
+      const isGroup = conversationUsers.filter(isInConversation).length > 2;
+      if (!authorId || isOwnMessage || !isGroup) continue;
 
       const author = conversationUsers.find((user) => user.conversationUserId === authorId);
       const contact = author && this.addressBook.getContactSync(author.userAccountId, noFetch);
@@ -401,17 +417,21 @@ export class ChatService extends Sending {
   private findChatWith(userAccountId: number): Conversation | undefined {
     const isSupport = userAccountId === this.clubs.SUPPORT_USER.userAccountId;
     const { addressBookId } = isSupport ? this.clubs.SUPPORT_USER : this.clubs.getCurrentClub();
-    return this.stored.list.find((chat) => {
-      const isIndividualChat = chat.conversationType === 'Standard' && !chat.broadcast;
-      const isCreated = chat.conversationId > 0;
-      if (!isIndividualChat || !isCreated || chat.addressBookId !== addressBookId) return false;
-
-      const partner = findOwnChatPartner(chat, this.account.getCurrentUser());
-      return partner?.userAccountId === userAccountId && isInConversation(partner);
-    });
+    return this.stored.list.find(
+      (chat) => chat.addressBookId === addressBookId && this.isIndividualChatWith(userAccountId, chat),
+    );
   }
 
-  /** Starts a chat with a member. The lists already show it while the server creates it. */
+  private isIndividualChatWith(userAccountId: number, chat: Conversation): boolean {
+    const isIndividualChat = chat.conversationType === 'Standard' && !chat.broadcast;
+    const isCreated = chat.conversationId > 0;
+    if (!isIndividualChat || !isCreated) return false;
+
+    const partner = findOwnChatPartner(chat, this.account.getCurrentUser());
+    return partner?.userAccountId === userAccountId && isInConversation(partner);
+  }
+
+  /** Starts a chat with a member or with the support. The lists already show it while the server creates it. */
   private async processCreateFindSingle(userAccountId: number): Promise<Conversation | undefined> {
     const isSupport = userAccountId === this.clubs.SUPPORT_USER.userAccountId;
     const contact = isSupport ? this.utils.supportContact : await this.utils.missingContact(userAccountId);
@@ -419,15 +439,24 @@ export class ChatService extends Sending {
       void this.toasts.presentToast('chatView.noSuchMember');
       return undefined;
     }
+    return this.startIndividualChat(contact, isSupport);
+  }
 
-    // The support doesn't have to be in this list, because the server adds it.
-    const isInSupportClub = this.clubs.getCurrentClub().club === SUPPORT_CLUB;
-    const ownIds = isInSupportClub ? [] : [this.account.getCurrentUser().userAccountId];
-    const partnerIds = isSupport ? [] : [userAccountId];
+  private startIndividualChat(contact: Contact, isSupport: boolean): Promise<Conversation | undefined> {
+    // The support isn't in this list, because the server adds it to the chat. In the support's own club, the signed-in
+    // person writes as the support.
+    const userAccountIds: number[] = [];
+    const isWritingAsSupport = this.clubs.getCurrentClub().club === SUPPORT_CLUB;
+    if (!isWritingAsSupport) {
+      userAccountIds.push(this.account.getCurrentUser().userAccountId);
+    }
+    if (!isSupport) {
+      userAccountIds.push(contact.userAccountId);
+    }
     const options: Partial<NewConversation> = {
       title: fullName(contact),
       image: contact.portraitSource,
-      userAccountIds: [...ownIds, ...partnerIds],
+      userAccountIds,
     };
     if (isSupport) {
       options.club = SUPPORT_CLUB;
@@ -504,7 +533,8 @@ export class ChatService extends Sending {
   }
 
   private recordNewChat({ contactLabelIds, checkExisting }: NewConversation): void {
-    if (contactLabelIds && !checkExisting) {
+    const isAutomaticChat = checkExisting;
+    if (contactLabelIds && !isAutomaticChat) {
       this.userActions.record('createTeamChat');
     }
     this.userActions.recordOnce('startedChat');

@@ -205,9 +205,7 @@ export abstract class Conversations {
   /** Reads the id of the open chat from the page's URL. */
   openChatChecker(address: string): void {
     this.areChatsNeeded.next(address.startsWith('/app/chats'));
-    const [, parameter, path] = /chatId=(.*)$|chats\/open(?:-md)?\/([^?]*)/.exec(address) ?? [];
-    const [conversationId] = (parameter ?? path ?? '').split('/');
-    this.openChatIdSubject.next(Number(conversationId) || undefined);
+    this.openChatIdSubject.next(findChatIdInUrl(address));
   }
 
   /**
@@ -246,27 +244,38 @@ export abstract class Conversations {
   }
 
   /** The time after which changes have to be loaded. See `wsSyncConversations()` for the parameters. */
-  private async chooseSyncTimestamp(full: boolean, lastDay: boolean): Promise<number> {
+  private async chooseSyncTimestamp(isFullSync: boolean, includesLastDay: boolean): Promise<number> {
     const storedSyncTime = await this.store.getGlobalSyncTime(SyncTimeKey.conversationsSyncTime);
     const lastSyncTime = this.doneSyncSinceResume ? storedSyncTime : await this.calcResumeTime();
     const dayAgo = Date.now() - DAY_MS;
-    if (full && lastDay) return lastSyncTime ? Math.min(lastSyncTime, dayAgo) : EVERYTHING;
-    if (full) return EVERYTHING;
-    return lastSyncTime || (lastDay ? dayAgo : EVERYTHING);
+    if (isFullSync && !includesLastDay) return EVERYTHING;
+    if (isFullSync) return lastSyncTime ? Math.min(lastSyncTime, dayAgo) : EVERYTHING;
+    if (lastSyncTime) return lastSyncTime;
+    return includesLastDay ? dayAgo : EVERYTHING;
   }
 
   /** Loads the changes after a certain time. If the same changes were requested just before, it uses that answer. */
   private loadChangesOrReuseAnswer(syncTimestamp: number, noDuplicates: boolean): Promise<Conversation[]> {
-    const { syncedClubs, lastSync } = this;
-    const hasJoinedClub = !!syncedClubs && this.clubCodes().some((code) => !syncedClubs.includes(code));
-    // The chats of a new club may be older than the last sync.
-    const startTimestamp = hasJoinedClub ? EVERYTHING : syncTimestamp;
+    if (this.hasJoinedClubSinceSync()) {
+      // The chats of a new club may be older than the last sync.
+      const canReuseRequest = false;
+      return this.startSync(EVERYTHING, canReuseRequest);
+    }
 
-    const isSameRequest = !hasJoinedClub && lastSync?.syncTimestamp === startTimestamp;
-    if (isSameRequest && Date.now() - lastSync.requestedAt < SYNC_REUSE_MS) return lastSync.answer;
+    const { lastSync } = this;
+    const isSameSync = lastSync?.syncTimestamp === syncTimestamp;
+    const isRecent = isSameSync && Date.now() - lastSync.requestedAt < SYNC_REUSE_MS;
+    return isRecent ? lastSync.answer : this.startSync(syncTimestamp, noDuplicates);
+  }
 
-    const answer = this.loadChangesSince(startTimestamp, noDuplicates && !hasJoinedClub);
-    this.lastSync = { requestedAt: Date.now(), syncTimestamp: startTimestamp, answer };
+  private hasJoinedClubSinceSync(): boolean {
+    const { syncedClubs } = this;
+    return !!syncedClubs && this.clubCodes().some((code) => !syncedClubs.includes(code));
+  }
+
+  private startSync(syncTimestamp: number, noDuplicates: boolean): Promise<Conversation[]> {
+    const answer = this.loadChangesSince(syncTimestamp, noDuplicates);
+    this.lastSync = { requestedAt: Date.now(), syncTimestamp, answer };
     return answer;
   }
 
@@ -278,7 +287,9 @@ export abstract class Conversations {
     const storedSyncTime = await this.store.getGlobalSyncTime(SyncTimeKey.conversationsSyncTime);
     const messageTimes = this.stored.list.map(({ latestMessage }) => latestMessage?.sentTimestamp ?? 1);
     if (!storedSyncTime || !messageTimes.length) return storedSyncTime;
-    return Math.min(storedSyncTime, Math.max(...messageTimes));
+
+    const latestMessageTime = Math.max(...messageTimes);
+    return Math.min(storedSyncTime, latestMessageTime);
   }
 
   /** Loads all conversations again, and removes those that the server no longer has. Unsent messages are kept. */
@@ -393,6 +404,11 @@ export abstract class Conversations {
     return { club: clubRecord?.club ?? SUPPORT_CLUB };
   }
 
+  /** Does work for which nobody waits. Its errors are logged. */
+  protected runInBackground(work: Promise<unknown>): void {
+    runInBackground(work, 'The chats');
+  }
+
   /** Logs an error, unless it is a `RequestError`. These are common, for example without a connection. */
   protected logUnexpectedError(error: unknown): undefined {
     if (!(error instanceof RequestError)) {
@@ -414,7 +430,7 @@ export abstract class Conversations {
       if (this.adminLogin) {
         void this.toasts.presentToast('chat.disabledForPrivacy');
       } else {
-        runInBackground(this.loadStoredChats(), 'The chats');
+        this.runInBackground(this.loadStoredChats());
       }
     });
   }
@@ -486,7 +502,7 @@ export abstract class Conversations {
   private syncAfterInterruptions(): void {
     const syncIfLoaded = () => {
       if (this.stored.isLoaded) {
-        runInBackground(this.loadMissedChanges(), 'The chats');
+        this.runInBackground(this.loadMissedChanges());
       }
     };
     const isConnected = this.wss.socketConnected.pipe(
@@ -550,7 +566,7 @@ export abstract class Conversations {
     if (!idleChats.length) return;
 
     await this.stored.remove(idleChats.map(({ conversationId }) => conversationId));
-    runInBackground(this.saveCleaningTime(), 'The chats');
+    this.runInBackground(this.saveCleaningTime());
   }
 
   private async saveCleaningTime(): Promise<void> {
@@ -599,7 +615,8 @@ export abstract class Conversations {
   private limitForSupportStaff(syncTimestamp: number): number {
     if (!this.account.isSupportUser()) return syncTimestamp;
 
-    const earliestTimestamp = Date.now() - this.account.lastActive * DAY_MS;
+    const daysToLoad = this.account.lastActive;
+    const earliestTimestamp = Date.now() - daysToLoad * DAY_MS;
     return Math.max(syncTimestamp, earliestTimestamp);
   }
 
@@ -623,6 +640,13 @@ export abstract class Conversations {
     this.areStoredChatsLoaded.next(false);
     this.isListReady.next(false);
   }
+}
+
+/** Finds the id of the open chat in a URL such as "/app/chats/open/5". Returns undefined if no chat is open. */
+function findChatIdInUrl(url: string): number | undefined {
+  const [, textAfterParameter, pathOfChat] = /chatId=(.*)$|chats\/open(?:-md)?\/([^?]*)/.exec(url) ?? [];
+  const [chatId] = (textAfterParameter ?? pathOfChat ?? '').split('/');
+  return Number(chatId) || undefined;
 }
 
 /** The fields with which a request names a conversation. */

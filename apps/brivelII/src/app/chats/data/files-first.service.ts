@@ -25,6 +25,14 @@ export class FilesFirstService {
 
   /** Makes later messages of this chat wait until `sending` is finished, whether it succeeds or fails. */
   delayLaterMessages({ conversationId, sentLocal }: MessageKey, sending: Promise<void>): Promise<void> {
+    const waitIsOver = this.waitForSending(sending);
+    this.pendingMessages.set(waitIsOver, { conversationId, sentLocal });
+    void waitIsOver.then(() => this.pendingMessages.delete(waitIsOver));
+    return sending;
+  }
+
+  /** Resolves when `sending` is finished or takes too long, or when the person leaves the app. */
+  private waitForSending(sending: Promise<void>): Promise<unknown> {
     const finished = from(Promise.allSettled([sending]));
     // The time limit only runs while there is a connection.
     const timedOut = this.socket.socketConnected.pipe(
@@ -32,10 +40,7 @@ export class FilesFirstService {
     );
     // If the person leaves the app, the waiting messages are sent at once.
     const appPaused = this.state.paused.pipe(filter(Boolean));
-    const waitIsOver = firstValueFrom(race(finished, timedOut, appPaused));
-    this.pendingMessages.set(waitIsOver, { conversationId, sentLocal });
-    void waitIsOver.then(() => this.pendingMessages.delete(waitIsOver));
-    return sending;
+    return firstValueFrom(race(finished, timedOut, appPaused));
   }
 
   /**

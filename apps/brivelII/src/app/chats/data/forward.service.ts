@@ -60,8 +60,8 @@ export class ForwardService {
 
   /** Loads the club's members again if the list is too old. No loading indicator is shown. */
   async refreshMembers(): Promise<void> {
-    const isCurrent = await this.canUseLoadedMembers();
-    if (!isCurrent) {
+    const canUseLoadedMembers = await this.canUseLoadedMembers();
+    if (!canUseLoadedMembers) {
       await this.loadAllMembers();
     }
   }
@@ -75,8 +75,8 @@ export class ForwardService {
     const teams = recipients.filter(isTeamOrGroup);
     if (!teams.length) return { userAccounts: [], userAccountsFromPeople };
 
-    const isCurrent = await this.canUseLoadedMembers();
-    if (!isCurrent) {
+    const canUseLoadedMembers = await this.canUseLoadedMembers();
+    if (!canUseLoadedMembers) {
       await this.loader.withLoader(() => this.loadAllMembers());
     }
     const members = this.allClubsMembers.value ?? [];
@@ -91,8 +91,29 @@ export class ForwardService {
     const isRecent = this.membersLoadedAt > Date.now() - MEMBERS_CACHE_MS;
     if (isRecent) return true;
 
-    const isConnected = await this.loader.isConnected();
-    return !isConnected;
+    const canLoadMembersAgain = await this.loader.isConnected();
+    return !canLoadMembersAgain;
+  }
+
+  /**
+   * Finds the ids of the members who get a message individually, without its sender. Returns undefined if the club's
+   * members couldn't be loaded to find those of the chosen teams; the person has then seen the error.
+   */
+  async findMemberIds(
+    recipients: readonly Recipient[],
+    senderId: number,
+    playersOnly = false,
+  ): Promise<number[] | undefined> {
+    const { userAccounts: teamMembers, userAccountsFromPeople: chosenMembers } = await this.calcUserAccounts(
+      recipients,
+      playersOnly,
+    );
+    const areMembersLoaded = !!this.allClubsMembers.value;
+    if (recipients.some(isTeamOrGroup) && !areMembersLoaded) return undefined;
+
+    const memberIds = new Set([...teamMembers, ...chosenMembers].map(({ userAccountId }) => userAccountId));
+    memberIds.delete(senderId);
+    return [...memberIds];
   }
 
   /**
@@ -101,23 +122,17 @@ export class ForwardService {
    */
   async forwardIt(recipients: readonly Recipient[], message: ConversationMessage): Promise<boolean> {
     void this.toasts.dismiss(FORWARD_ERROR_TOAST);
-    const { userAccounts, userAccountsFromPeople } = await this.calcUserAccounts(recipients);
-    // Without the club's members, nobody in the chosen teams would get the message. The person has already seen the
-    // error.
-    const areMembersLoaded = !!this.allClubsMembers.value;
-    if (recipients.some(isTeamOrGroup) && !areMembersLoaded) return false;
+    const memberIds = await this.findMemberIds(recipients, message.userAccountId);
+    if (!memberIds) return false;
 
-    const memberIds = new Set(
-      [...userAccounts, ...userAccountsFromPeople].map(({ userAccountId }) => userAccountId),
-    );
-    memberIds.delete(message.userAccountId);
     const chats = existingChats(recipients);
-    if (!memberIds.size && !chats.length) {
+    const hasRecipients = memberIds.length > 0 || chats.length > 0;
+    if (!hasRecipients) {
       void this.toasts.presentError(FORWARD_ERROR_TOAST, 'recipients.nobody');
       return false;
     }
 
-    const sending = this.sendToPeopleAndChats(message, [...memberIds], chats);
+    const sending = this.sendToMembersAndChats(message, memberIds, chats);
     const result = await resultUnlessOffline(sending, () => this.loader.isConnected());
     if (result === 'waits') {
       void this.toasts.presentToast('sendNotifications.waits');
@@ -126,17 +141,31 @@ export class ForwardService {
   }
 
   /** Returns false if nobody got the message. The person has then seen the reason. */
-  private async sendToPeopleAndChats(
+  private async sendToMembersAndChats(
     message: ConversationMessage,
-    userAccountIds: number[],
+    memberIds: number[],
     chats: readonly ChatRecipient[],
   ): Promise<boolean> {
+    if (memberIds.length) {
+      const isSent = await this.sendToMembers(message, memberIds);
+      if (!isSent) return false;
+    }
+
+    const refusal = await this.sendToChats(chats, message);
+    if (refusal) {
+      void this.toasts.presentError(FORWARD_ERROR_TOAST, refusal.text);
+    }
+    return memberIds.length > 0 || !refusal?.isByAllChats;
+  }
+
+  /** Sends a message to each member individually. If the server refuses, shows the reason and returns false. */
+  private async sendToMembers(message: ConversationMessage, memberIds: number[]): Promise<boolean> {
+    const conversation = undefined;
+    const showSentIndicator = false;
+    const isBroadcast = true;
     try {
-      if (userAccountIds.length) {
-        const showSentIndicator = false;
-        const isBroadcast = true;
-        await this.chats.sendMessageMkII(message, undefined, showSentIndicator, isBroadcast, userAccountIds);
-      }
+      await this.chats.sendMessageMkII(message, conversation, showSentIndicator, isBroadcast, memberIds);
+      return true;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
 
@@ -145,22 +174,16 @@ export class ForwardService {
       }
       return false;
     }
-
-    const refusal = await this.sendToChats(chats, message);
-    if (refusal) {
-      void this.toasts.presentError(FORWARD_ERROR_TOAST, refusal.text);
-    }
-    return userAccountIds.length > 0 || !refusal?.isByAllChats;
   }
 
   /**
-   * Sends a message to each chat. `emailRecipientsIn` returns the ids of a chat's members who also get it by email.
-   * Returns undefined if all chats have accepted the message.
+   * Sends a message to each chat. `emailIdsByChat` contains the ids of the members who also get it by email. Returns
+   * undefined if all chats have accepted the message.
    */
   async sendToChats(
     chats: readonly ChatRecipient[],
     message: ConversationMessage,
-    emailRecipientsIn?: (chat: ChatRecipient) => number[] | undefined,
+    emailIdsByChat?: ReadonlyMap<ChatRecipient, number[]>,
   ): Promise<ChatRefusal | undefined> {
     const reasons = new Set<string>();
     const onError = (error: RequestError) => {
@@ -172,7 +195,7 @@ export class ForwardService {
       chats.map((chat) => {
         const { conversationId, conversationHash } = chat;
         const chatMessage = { ...message, conversationId, conversationHash };
-        const emailIds = emailRecipientsIn?.(chat);
+        const emailIds = emailIdsByChat?.get(chat);
         return this.chats.sendMessage(chatMessage, chat, { persisted: true }, emailIds, onError);
       }),
     );

@@ -60,15 +60,21 @@ export class JoinTeamService {
   /** Opens the profile of one of these people. If there are several, the person chooses. */
   private async chooseAndOpenProfile(userAccountIds: number[]): Promise<void> {
     const people = await this.loadContacts(userAccountIds);
-    const [firstPerson = this.account.getCurrentUser()] = people;
-    let chosenId: number | undefined = firstPerson.userAccountId;
-    if (people.length > 1) {
-      const options = people.map((person) => ({ label: fullName(person), value: person.userAccountId }));
-      chosenId = await this.sheets.choose('chatView.whoseProfile', options);
+    const profileId = await this.chooseProfile(people);
+    if (profileId) {
+      await this.members.open(profileId);
     }
-    if (chosenId) {
-      await this.members.open(chosenId);
+  }
+
+  /** Returns the id of the chosen person, or that of the only one. Without any people, it is that of the reader. */
+  private async chooseProfile(people: Contact[]): Promise<number | undefined> {
+    const hasChoice = people.length > 1;
+    if (!hasChoice) {
+      const person = people[0] ?? this.account.getCurrentUser();
+      return person.userAccountId;
     }
+    const options = people.map((person) => ({ label: fullName(person), value: person.userAccountId }));
+    return this.sheets.choose('chatView.whoseProfile', options);
   }
 
   private withOwnId(dependantIds: readonly number[] = []): number[] {
@@ -84,12 +90,8 @@ export class JoinTeamService {
 
   /** Asks whether one of these people should join the team to which a link such as "join:team:123" leads. */
   private async askToJoin(link: string, userAccountIds: number[], messageId?: number): Promise<void> {
-    const [, teamId] = /^join:team.(\d+)$/.exec(link) ?? [];
-    const labels = await firstDefinedValue(this.labels.labels);
+    const team = await this.findTeamOfLink(link);
     const people = await this.loadContacts(userAccountIds);
-    const team = labels.find(
-      (label) => label.contactLabelId === Number(teamId) && isLive(label) && isInCurrentSeason(label),
-    );
     if (!team) {
       await this.toasts.presentToast('chatView.join.gone');
       return;
@@ -108,6 +110,14 @@ export class JoinTeamService {
     } else {
       await this.toasts.presentToast('chatView.join.pleaseChoose');
     }
+  }
+
+  private async findTeamOfLink(link: string): Promise<ContactLabel | undefined> {
+    const [, teamId] = /^join:team.(\d+)$/.exec(link) ?? [];
+    const teams = await firstDefinedValue(this.labels.labels);
+    return teams.find(
+      (team) => team.contactLabelId === Number(teamId) && isLive(team) && isInCurrentSeason(team),
+    );
   }
 
   private createJoinAlert(team: ContactLabel, people: Contact[]) {

@@ -48,21 +48,13 @@ export class MemberPaymentsService {
     if (!invoices || !areMembershipsLoaded) return false;
 
     const overdueInvoices = invoices.filter((invoice) => this.isOverdue(invoice, club));
-    const membersWithoutMembership = checkedMembers.filter(({ checkedMembership }) => {
-      return !checkedMembership?.hasMembership && !checkedMembership?.isUnknown;
-    });
-    const passInvoices = invoices.filter(isForPass);
-    const invoicesByPassHolder = invoicesByMember([
-      ...passInvoices.filter(isPaid),
-      ...invoiceFilter(passInvoices),
-    ]);
-    const membersWithoutPass = members.filter(
-      ({ userAccountId }) => !invoicesByPassHolder.has(userAccountId),
+    const membersWithoutMembership = checkedMembers.filter(
+      ({ checkedMembership }) => !checkedMembership?.hasMembership && !checkedMembership?.isUnknown,
     );
     return {
       Owing: userAccountIds(overdueInvoices),
       NoMembership: userAccountIds(membersWithoutMembership),
-      NoPass: userAccountIds(membersWithoutPass),
+      NoPass: userAccountIds(findMembersWithoutPass(members, invoices)),
     };
   }
 
@@ -79,6 +71,14 @@ export class MemberPaymentsService {
 
 const isForPass = ({ invoiceProducts: [product] }: Invoice) =>
   product?.stripeProductTypeId === ProductType.Pass;
+
+function findMembersWithoutPass(members: readonly Contact[], invoices: readonly Invoice[]): Contact[] {
+  const passInvoices = invoices.filter(isForPass);
+  const paidPasses = passInvoices.filter(isPaid);
+  const passesWithArrangedPayment = invoiceFilter(passInvoices);
+  const invoicesByPassHolder = invoicesByMember([...paidPasses, ...passesWithArrangedPayment]);
+  return members.filter(({ userAccountId }) => !invoicesByPassHolder.has(userAccountId));
+}
 
 const userAccountIds = (records: readonly { userAccountId: number }[]): Set<number> =>
   new Set(records.map(({ userAccountId }) => userAccountId));

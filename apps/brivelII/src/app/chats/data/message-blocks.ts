@@ -29,9 +29,10 @@ export class MessageBlocks {
     messages.forEach((message, index) => {
       const key = keys[index] as string;
       const currentBlock = blocks.at(-1);
-      const maxSize = index > lastBlockStart ? BLOCK_SIZE : MAX_BLOCK_SIZE;
-      const startsNewBlock =
-        !currentBlock || currentBlock.messages.length >= maxSize || this.blockKeys.has(key);
+      const isInLastBlock = index > lastBlockStart;
+      const maxSize = isInLastBlock ? BLOCK_SIZE : MAX_BLOCK_SIZE;
+      const isFull = !!currentBlock && currentBlock.messages.length >= maxSize;
+      const startsNewBlock = !currentBlock || isFull || this.blockKeys.has(key);
       if (startsNewBlock) {
         this.blockKeys.add(key);
         blocks.push({ key, messages: [message] });

@@ -1,5 +1,4 @@
 import { inject } from '@angular/core';
-import { runInBackground } from '@app/session/data/quietly';
 import { RequestError } from '@app/session/data/websocket.service';
 import { UploaderService } from '@app/shared/data/attachments/uploader.service';
 import { isDeletedMessage } from '@common/conversations';
@@ -43,19 +42,19 @@ export abstract class MessageContent extends Conversations {
   constructor() {
     super();
     merge(this.polls.pollAnswerSubscribe, this.polls.savePollSubscribe).subscribe((pollNews) =>
-      runInBackground(this.updateChatPolls(pollNews), 'The chats'),
+      this.runInBackground(this.updateChatPolls(pollNews)),
     );
     this.wss.reconnected.subscribe(() => {
       const openChat = this.stored.get(this.openChatIdSubject.value ?? 0);
       if (openChat) {
-        runInBackground(this.fetchPollsData(openChat), 'The chats');
+        this.runInBackground(this.fetchPollsData(openChat));
       }
     });
     // Files that are uploaded to a folder don't belong to a message.
     inject(UploaderService)
       .processedMedia.pipe(filter(({ objectData }) => !objectData.sessionFolderId))
       .subscribe(({ objectData, sketch }) =>
-        runInBackground(this.processAttachmentData(objectData, sketch), 'The chats'),
+        this.runInBackground(this.processAttachmentData(objectData, sketch)),
       );
   }
 
@@ -63,7 +62,7 @@ export abstract class MessageContent extends Conversations {
   override async mergeConversations(conversations: readonly Conversation[]): Promise<Conversation[]> {
     const merged = await super.mergeConversations(conversations);
     for (const conversation of merged.filter(isLatestPollMissing)) {
-      runInBackground(this.fetchPollsData(conversation), 'The chats');
+      this.runInBackground(this.fetchPollsData(conversation));
     }
     return merged;
   }
@@ -120,25 +119,24 @@ export abstract class MessageContent extends Conversations {
     if (!sketch && !session) return undefined;
 
     const fileContent = sketch ? { sketchData: sketch } : { sessionData: session };
-    const isDocument = !sketch;
+    const isUploadedFile = (attachment: Attachment) => {
+      const isDocument = attachment.contentType === 'SessionEntity';
+      const hasSameType = isDocument ? !sketch : !!sketch;
+      return hasSameType && isAttachmentOf(attachment, objectData);
+    };
     const isVideo = sketch?.mimeType.includes('video');
     return this.stored.changeMessages(conversationId, (message) => {
       const isMessageOfFile =
         isSameId(message.conversationMessageId, conversationMessageId) ||
         isSameId(message.sentLocal, sentLocal);
-      if (!isMessageOfFile) return undefined;
-
-      const uploaded = message.attachments.find((attachment) => {
-        const isSameType = (attachment.contentType === 'SessionEntity') === isDocument;
-        return isSameType && isAttachmentOf(attachment, objectData);
-      });
-      if (!uploaded) return undefined;
+      const uploadedFile = isMessageOfFile ? message.attachments.find(isUploadedFile) : undefined;
+      if (!uploadedFile) return undefined;
 
       const attachments = message.attachments.map((attachment) =>
-        attachment === uploaded ? { ...attachment, ...fileContent } : attachment,
+        attachment === uploadedFile ? { ...attachment, ...fileContent } : attachment,
       );
       const otherUploads = message.pendingAttachments?.filter(
-        ({ attachmentLocalId }) => attachmentLocalId !== uploaded.attachmentLocalId,
+        ({ attachmentLocalId }) => attachmentLocalId !== uploadedFile.attachmentLocalId,
       );
       return { ...message, attachments, pendingAttachments: isVideo ? otherUploads : [] };
     });
@@ -209,9 +207,9 @@ export abstract class MessageContent extends Conversations {
     const message = await this.findOrLoadMessage(conversation, messageId);
     if (!message) return undefined;
 
-    const returnMessage = true;
-    const messageWithPoll = await this.fetchPollData(message, returnMessage);
-    return this.getMessageAttachments(messageWithPoll ?? message);
+    const newPoll = await this.loadPollIfOutdated(message);
+    const messageWithPoll = newPoll ? { ...message, poll: newPoll } : message;
+    return this.getMessageAttachments(messageWithPoll);
   }
 
   /** Updates quotes when the quoted message is deleted, so that its text disappears from the answers, too. */
@@ -261,13 +259,19 @@ export abstract class MessageContent extends Conversations {
     const pollId = pollIdOf(message);
     if (!pollId) return undefined;
 
-    const poll = this.isPollOutdated(message.poll) ? await this.loadPoll(pollId) : undefined;
-    if (returnMessage) return poll ? { ...message, poll } : message;
+    const newPoll = await this.loadPollIfOutdated(message);
+    if (returnMessage) return newPoll ? { ...message, poll: newPoll } : message;
 
-    if (poll) {
-      await this.replacePolls(message.conversationId, new Map([[pollId, poll]]));
+    if (newPoll) {
+      await this.replacePolls(message.conversationId, new Map([[pollId, newPoll]]));
     }
     return undefined;
+  }
+
+  private async loadPollIfOutdated(message: ConversationMessage): Promise<PollQuestion | undefined> {
+    const pollId = pollIdOf(message);
+    const isOutdated = pollId && this.isPollOutdated(message.poll);
+    return isOutdated ? this.loadPoll(pollId) : undefined;
   }
 
   private async loadPoll(pollId: number): Promise<PollQuestion | undefined> {

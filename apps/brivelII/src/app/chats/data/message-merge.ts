@@ -65,11 +65,11 @@ class MessageIndexes {
  * somebody with two devices can send two messages in the same millisecond.
  */
 function isSameUnsentMessage(first: ConversationMessage, second: ConversationMessage): boolean {
-  if (isSent(first) && isSent(second)) return false;
+  const areBothSent = isSent(first) && isSent(second);
+  if (areBothSent || !isSameSender(first, second)) return false;
 
   const areBothUnsent = !isSent(first) && !isSent(second);
-  const isDifferent = areBothUnsent ? hasOtherUuid(first, second) : hasOtherText(first, second);
-  return !isDifferent && isSameSender(first, second);
+  return areBothUnsent ? !hasOtherUuid(first, second) : !hasOtherText(first, second);
 }
 
 function hasOtherUuid(first: ConversationMessage, second: ConversationMessage): boolean {
@@ -116,14 +116,15 @@ function mergeVersions(
   if (newVersion === oldVersion) return newVersion;
 
   // An answer from the server can be older than a push that arrived before it. So a deleted message stays deleted.
-  const isOutdated = isDeletedMessage(oldVersion) && !isDeletedMessage(newVersion);
-  const [kept, other] = isOutdated ? [oldVersion, newVersion] : [newVersion, oldVersion];
-  const merged: ConversationMessage = { ...kept, attachments: mergeAttachments(kept, other) };
-  const hasSameText = kept.deleted === other.deleted && kept.message === other.message;
-  const fields = hasSameText ? [...DEVICE_FIELDS, ...SIZE_FIELDS] : DEVICE_FIELDS;
-  for (const field of fields) {
-    if (merged[field] === undefined && other[field] !== undefined) {
-      Object.assign(merged, { [field]: other[field] });
+  const wasDeletedMeanwhile = isDeletedMessage(oldVersion) && !isDeletedMessage(newVersion);
+  const [current, outdated] = wasDeletedMeanwhile ? [oldVersion, newVersion] : [newVersion, oldVersion];
+  const merged: ConversationMessage = { ...current, attachments: mergeAttachments(current, outdated) };
+  const hasSameText = current.deleted === outdated.deleted && current.message === outdated.message;
+  const fieldsToKeep = hasSameText ? [...DEVICE_FIELDS, ...SIZE_FIELDS] : DEVICE_FIELDS;
+  for (const field of fieldsToKeep) {
+    const isMissing = merged[field] === undefined && outdated[field] !== undefined;
+    if (isMissing) {
+      Object.assign(merged, { [field]: outdated[field] });
     }
   }
   return merged;

@@ -1,5 +1,4 @@
 import { SUPPORT_CLUB } from '@app/session/data/club.service';
-import { runInBackground } from '@app/session/data/quietly';
 import { isWorthReporting, RequestError } from '@app/session/data/request-error';
 import { SyncTimeKey } from '@app/session/data/store/schema';
 import { isDeletedMessage, wasMemberWhenSent } from '@common/conversations';
@@ -16,13 +15,42 @@ const REQUEST_RETRY_MS = 15_000;
 /** Messages that arrive within this time are merged together. */
 const MERGE_DELAY_MS = 200;
 
+/** In place of a message id, this requests all messages, and not only those after a certain one. */
+const NO_MESSAGE_ID = -1;
+
+interface MessageSource {
+  /** The pages of messages that are still to be read, beginning with the newest. */
+  pages: AsyncGenerator<readonly ConversationMessage[]>;
+  /** The messages that were already read. */
+  messages: ConversationMessage[];
+}
+
+/** Reads one page of each source in turn, until there are `maxMessages` in total or no pages are left. */
+async function readPagesInTurn(sources: readonly MessageSource[], maxMessages: number): Promise<void> {
+  let messageCount = 0;
+  let unfinishedSources = sources;
+  while (unfinishedSources.length) {
+    const sourcesWithPages: MessageSource[] = [];
+    for (const source of unfinishedSources) {
+      if (messageCount >= maxMessages) return;
+
+      const { value: pageMessages } = await source.pages.next();
+      if (pageMessages) {
+        source.messages.push(...pageMessages);
+        messageCount += pageMessages.length;
+        sourcesWithPages.push(source);
+      }
+    }
+    unfinishedSources = sourcesWithPages;
+  }
+}
+
 /** Loads new and older messages of the conversations, and merges them as they arrive. */
 export abstract class Messages extends MessageContent {
-  /**
-   * For each message id, the time at which the messages before it were requested, or `Infinity` if they have arrived.
-   * This prevents requesting them twice.
-   */
+  /** For each message id, the time at which the messages before it were requested. */
   private readonly fetchingMessageIds = new Map<number, number>();
+  /** The ids of messages for which the messages before them were requested and have arrived. */
+  private readonly idsWithEarlierMessages = new Set<number>();
   /** The times at which single messages were requested, by their ids. */
   private readonly messageRequestedAt = new Map<number, number>();
   /** Single messages that have arrived and wait to be merged, by the ids of their conversations. */
@@ -35,7 +63,7 @@ export abstract class Messages extends MessageContent {
     const conversation = await this.stored.loadNewestMessages(conversationId);
     if (!conversation) return this.loadConversationForPage(conversationId);
 
-    runInBackground(this.loadMissingContent(conversation), 'The chats');
+    this.runInBackground(this.loadMissingContent(conversation));
     return conversation;
   }
 
@@ -76,23 +104,8 @@ export abstract class Messages extends MessageContent {
       pages: this.stored.readMessagePages(conversation.conversationId),
       messages: [] as ConversationMessage[],
     }));
-    let messageCount = 0;
-    let unfinishedSources = sources;
     try {
-      while (unfinishedSources.length && messageCount < maxMessages) {
-        const nextSources: typeof sources = [];
-        for (const source of unfinishedSources) {
-          if (messageCount >= maxMessages) break;
-
-          const { value: pageMessages } = await source.pages.next();
-          if (pageMessages) {
-            source.messages.push(...pageMessages);
-            messageCount += pageMessages.length;
-            nextSources.push(source);
-          }
-        }
-        unfinishedSources = nextSources;
-      }
+      await readPagesInTurn(sources, maxMessages);
     } catch (error) {
       this.logUnexpectedError(error);
     }
@@ -104,7 +117,7 @@ export abstract class Messages extends MessageContent {
 
   /** Removes older messages from memory when a chat is closed. */
   closeConversation(conversationId: number): void {
-    runInBackground(this.stored.unloadOlderMessages(conversationId), 'The chats');
+    this.runInBackground(this.stored.unloadOlderMessages(conversationId));
   }
 
   /** Loads all messages that were written or deleted since the conversation was last updated. */
@@ -114,7 +127,7 @@ export abstract class Messages extends MessageContent {
     const lastSyncTime = storedSyncTime ?? (await this.oldestStoredTimestamp(conversationId));
     const messages = lastSyncTime
       ? await this.wsSyncMessagesSince(conversationId, lastSyncTime)
-      : await this.wsSyncMessages(conversationId, -1);
+      : await this.wsSyncMessages(conversationId, NO_MESSAGE_ID);
     // The times of messages come from the server. The device's clock may be fast, and its time would skip some changes.
     const newSyncTime = Math.max(lastSyncTime ?? 0, ...messages.map(({ sentTimestamp }) => sentTimestamp));
     if (newSyncTime) {
@@ -132,13 +145,13 @@ export abstract class Messages extends MessageContent {
     if (!conversation) return [];
 
     this.reportDelivered(conversation);
-    const lastMessageId = lastReceivedMessageId ?? conversation.latestMessageId ?? -1;
+    const lastMessageId = lastReceivedMessageId ?? conversation.latestMessageId ?? NO_MESSAGE_ID;
     return this.requestMessages(conversation, lastMessageId);
   }
 
   async wsSyncMessagesSince(conversationId: number, syncTimestamp: number): Promise<ConversationMessage[]> {
     const conversation = await this.findOrLoadConversation(conversationId);
-    return conversation ? this.requestMessages(conversation, -1, syncTimestamp) : [];
+    return conversation ? this.requestMessages(conversation, NO_MESSAGE_ID, syncTimestamp) : [];
   }
 
   private async findOrLoadConversation(conversationId: number): Promise<Conversation | undefined> {
@@ -149,31 +162,36 @@ export abstract class Messages extends MessageContent {
   /** Loads older messages from the device or the server. Returns false if there are none. */
   async wsPreviousMessages(conversationId: number): Promise<boolean> {
     const firstMessage = this.stored.get(conversationId)?.messages.find(isSent);
-    if (!firstMessage || !(firstMessage.previousMessageId > 0)) return false;
+    const hasOlderMessages = !!firstMessage && firstMessage.previousMessageId > 0;
+    if (!hasOlderMessages) return false;
 
     const { conversationMessageId, previousMessageId } = firstMessage;
-    const isOnDevice = await this.stored.findMessage(conversationId, previousMessageId);
-    const receivedCount = isOnDevice
-      ? 0
-      : await this.loadMessagesBefore(conversationId, conversationMessageId);
+    const messageOnDevice = await this.stored.findMessage(conversationId, previousMessageId);
+    let receivedCount = 0;
+    if (!messageOnDevice) {
+      receivedCount = await this.loadMessagesBefore(conversationId, conversationMessageId);
+    }
     const isLoadedFromDevice = await this.stored.loadOlderMessages(conversationId);
     const conversation = this.stored.get(conversationId);
     if (isLoadedFromDevice && conversation) {
-      runInBackground(this.loadMissingContent(conversation), 'The chats');
+      this.runInBackground(this.loadMissingContent(conversation));
     }
     return isLoadedFromDevice || receivedCount > 0;
   }
 
   /** Loads the missing messages before this one. They are requested only once, unless the answer gets lost. */
   async getMissingPrevious(conversationMessageId: number, conversationId: number): Promise<void> {
+    const isMessageSent = conversationMessageId > 0;
+    if (!isMessageSent || this.areEarlierMessagesLoaded(conversationMessageId)) return;
+
     const requestedAt = this.fetchingMessageIds.get(conversationMessageId) ?? 0;
-    const isRequested = Date.now() - requestedAt < REQUEST_RETRY_MS;
-    if (conversationMessageId < 1 || isRequested) return;
+    const isAlreadyRequested = Date.now() - requestedAt < REQUEST_RETRY_MS;
+    if (isAlreadyRequested) return;
 
     this.fetchingMessageIds.set(conversationMessageId, Date.now());
     try {
       await this.loadMessagesBefore(conversationId, conversationMessageId);
-      this.fetchingMessageIds.set(conversationMessageId, Infinity);
+      this.idsWithEarlierMessages.add(conversationMessageId);
     } catch (error) {
       this.logUnexpectedError(error);
     }
@@ -181,15 +199,15 @@ export abstract class Messages extends MessageContent {
 
   /** Whether the messages before this one were requested and have arrived. */
   areEarlierMessagesLoaded(conversationMessageId: number): boolean {
-    return this.fetchingMessageIds.get(conversationMessageId) === Infinity;
+    return this.idsWithEarlierMessages.has(conversationMessageId);
   }
 
   /** Requests a single message, and merges it when it arrives. */
   async getMessage(conversationMessageId: number, conversationId: number): Promise<void> {
     const conversation = this.stored.get(conversationId);
     const requestedAt = this.messageRequestedAt.get(conversationMessageId) ?? 0;
-    const isRequested = Date.now() - requestedAt < REQUEST_RETRY_MS;
-    if (!conversation || conversationMessageId < 1 || isRequested) return;
+    const isAlreadyRequested = Date.now() - requestedAt < REQUEST_RETRY_MS;
+    if (!conversation || conversationMessageId < 1 || isAlreadyRequested) return;
 
     this.messageRequestedAt.set(conversationMessageId, Date.now());
     const message = await this.wsGetMessage(conversation, conversationMessageId);
@@ -236,7 +254,7 @@ export abstract class Messages extends MessageContent {
     if (!merged) return undefined;
 
     this.reportDelivered(merged);
-    runInBackground(this.loadMissingContent(merged), 'The chats');
+    this.runInBackground(this.loadMissingContent(merged));
     return merged;
   }
 
@@ -290,7 +308,7 @@ export abstract class Messages extends MessageContent {
     const oldDeletedMessages = messages.filter(isOldAndDeleted);
     // Newer messages may quote the deleted ones, so their quotes are updated.
     if (oldDeletedMessages.length) {
-      runInBackground(this.updateQuotes(conversationId, oldDeletedMessages), 'The chats');
+      this.runInBackground(this.updateQuotes(conversationId, oldDeletedMessages));
     }
     return messages.filter((message) => !isOldAndDeleted(message));
   }
@@ -321,7 +339,8 @@ export abstract class Messages extends MessageContent {
     const conversation = await this.wss.request('getConversation', request, options);
     // A page may still be open for the chat of a person whom the user has blocked. Its request fails here. When the
     // user writes to this person again, the request contains the `conversationHash`, and the chat is loaded.
-    if (!conversationHash && this.isWithBlockedPerson(conversation)) {
+    const canBeWithBlockedPerson = !!conversationHash;
+    if (!canBeWithBlockedPerson && this.isWithBlockedPerson(conversation)) {
       throw new RequestError('They are blocked', 'refused');
     }
     const [merged] = await this.mergeConversations([conversation]);
@@ -353,7 +372,7 @@ export abstract class Messages extends MessageContent {
       const messagesByConversation = [...this.gotMissingMessages];
       this.gotMissingMessages.clear();
       for (const [conversationId, messages] of messagesByConversation) {
-        runInBackground(this.getMergeConversationMessages(conversationId, messages), 'The chats');
+        this.runInBackground(this.getMergeConversationMessages(conversationId, messages));
       }
     }, MERGE_DELAY_MS);
   }

@@ -72,11 +72,12 @@ export class OpenChatService {
     if (message) {
       await this.chats.prepareMessage(conversationId, message);
     }
-    // A modal with unsaved changes may stay open.
-    const canLeave = !closesModals || (await this.modals.dismissAll());
-    if (canLeave) {
-      await this.openConversation(conversationId);
+    if (closesModals) {
+      const areModalsClosed = await this.modals.dismissAll();
+      // A modal with unsaved changes may stay open.
+      if (!areModalsClosed) return;
     }
+    await this.openConversation(conversationId);
   }
 
   /** Opens the chat with Brivel's support. `message` is put into the text field. */
@@ -108,10 +109,10 @@ export class OpenChatService {
   /** Opens a chat. With `detail`, it also shows the chat's members and settings. */
   async openConversation(conversationId: number, detail = false): Promise<void> {
     const path = `/app/chats/open${this.routeSuffix}/${conversationId}`;
-    const { pathname } = location;
-    const isInChats = pathname.startsWith('/app/chats');
+    const { pathname: previousPath } = location;
+    const isInChats = previousPath.startsWith('/app/chats');
     // On a phone, this makes the back button return to the page from which the chat was opened.
-    const state = this.resolution.isMobileResolution && !isInChats ? { from: pathname } : undefined;
+    const state = this.resolution.isMobileResolution && !isInChats ? { from: previousPath } : undefined;
     await this.navigation.navigateForward(detail ? `${path}?detail` : path, { state });
   }
 
@@ -133,14 +134,9 @@ export class OpenChatService {
 
   /** Lets the person choose one of the team's chats, or create a new one. */
   async searchChatsForTeamChat(label: ContactLabel): Promise<void> {
-    let teamChats = await this.findTeamChats(label);
-    if (!teamChats.length) {
-      // Some chats may still be missing on this device, and the team shouldn't get a second chat by mistake.
-      const areAllLoaded = await this.loadAllChats();
-      if (!areAllLoaded) return;
+    const teamChats = await this.loadTeamChats(label);
+    if (!teamChats) return;
 
-      teamChats = await this.findTeamChats(label);
-    }
     if (!teamChats.length) {
       await this.createTeamChat(label);
       return;
@@ -156,6 +152,18 @@ export class OpenChatService {
       await this.alerts.showMessage('chatView.pleaseSelectAConversation');
       await this.searchChatsForTeamChat(label);
     }
+  }
+
+  /**
+   * Finds the chats of a team. If there are none, loads all chats and looks again, so that the team doesn't get a second
+   * chat by mistake. Returns undefined if this fails; the person has then seen the error.
+   */
+  private async loadTeamChats(label: ContactLabel): Promise<Conversation[] | undefined> {
+    const chatsOnDevice = await this.findTeamChats(label);
+    if (chatsOnDevice.length) return chatsOnDevice;
+
+    const areAllLoaded = await this.loadAllChats();
+    return areAllLoaded ? this.findTeamChats(label) : undefined;
   }
 
   private async findTeamChats({ contactLabelId }: ContactLabel): Promise<Conversation[]> {

@@ -44,21 +44,32 @@ export function checkIfAnswered(
   userAccountId: number,
   childIds: readonly number[],
 ): PollQuestion {
-  const pollAnswers = poll.pollAnswers.map((answer) => {
-    const isByUser = answer.answeredById === userAccountId;
-    const isForUser = answer.userAccountId === userAccountId;
-    return { ...answer, dependantAnswer: isByUser && !isForUser, currentUserAnswer: isByUser && isForUser };
-  });
+  const pollAnswers = poll.pollAnswers.map((answer) => markFamilyAnswer(answer, userAccountId));
   const canUndo = (answer: PollAnswer) =>
     answer.userAccountId === userAccountId ||
     (!!answer.dependantAnswer && childIds.includes(answer.userAccountId));
-  const totalCount = countAnswers(pollAnswers);
   const pollAnswerOptions = poll.pollAnswerOptions.map((option) => {
     const answers = answersForOption(option, pollAnswers);
-    const shareInTenths = totalCount ? Math.round((10 * countAnswers(answers)) / totalCount) : 0;
-    return { ...option, answerPercentage: shareInTenths / 10, checked: answers.some(canUndo) };
+    const answerPercentage = calculateShare(answers, pollAnswers);
+    return { ...option, answerPercentage, checked: answers.some(canUndo) };
   });
   return { ...poll, pollAnswers, pollAnswerOptions };
+}
+
+/** Notes in an answer whether the user has given it, for themselves or for one of their children. */
+function markFamilyAnswer(answer: PollAnswer, userAccountId: number): PollAnswer {
+  const isByUser = answer.answeredById === userAccountId;
+  const isForUser = answer.userAccountId === userAccountId;
+  return { ...answer, dependantAnswer: isByUser && !isForUser, currentUserAnswer: isByUser && isForUser };
+}
+
+/** The share of these answers among all answers of a poll, from 0 to 1. It is rounded to one decimal place. */
+function calculateShare(answers: readonly PollAnswer[], allAnswers: readonly PollAnswer[]): number {
+  const totalCount = countAnswers(allAnswers);
+  if (!totalCount) return 0;
+
+  const shareInTenths = Math.round((10 * countAnswers(answers)) / totalCount);
+  return shareInTenths / 10;
 }
 
 const countAnswers = (answers: readonly PollAnswer[]) =>

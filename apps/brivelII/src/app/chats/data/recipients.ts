@@ -68,7 +68,8 @@ export function hasRole({ voucherAdministrator, addressLabels }: Contact, role: 
   if (role === 'Admin') return !!voucherAdministrator;
 
   const clubRoles = addressLabels.filter(isLive).map(({ clubRole }) => clubRole);
-  return clubRoles.some(({ isManager, name }) => (role === 'Manager' ? isManager : name === 'Captain'));
+  if (role === 'Manager') return clubRoles.some(({ isManager }) => isManager);
+  return clubRoles.some(({ name }) => name === 'Captain');
 }
 
 /** The search term that found all of the recipients, or an empty string. */

@@ -3,7 +3,6 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
 import { SUPPORT_CLUB } from '@app/session/data/club.service';
-import { runInBackground } from '@app/session/data/quietly';
 import { RequestError, type RequestOptions } from '@app/session/data/websocket.service';
 import { hasDraft } from '@app/session/data/written-here';
 import { UserActionService } from '@app/shared/data/user-action.service';
@@ -25,7 +24,7 @@ import {
   type SentMessage,
 } from '@common/wire/chats';
 import { SIGNED_OUT_MESSAGE } from '@common/wire/connection';
-import type { Push } from '@common/wire/wire';
+import type { Push, Request } from '@common/wire/wire';
 import { BehaviorSubject, filter, firstValueFrom, map, merge, race, Subject, timer } from 'rxjs';
 import { isBroadcastMessage, lateJoinTimestamp } from './chat-list';
 import { conversationKey } from './conversations';
@@ -47,6 +46,8 @@ const POLL_MESSAGE_TIMEOUT_MS = 20_000;
 const MAX_SEND_ATTEMPTS = 2;
 /** How long to wait for the news that the person was removed from the club, after a message was refused. */
 const CLUB_UPDATE_TIMEOUT_MS = 10_000;
+/** A toast shows this in place of a message without text. */
+const SYMBOL_FOR_PICTURES = '✨';
 /** How long the confirmation of a broadcast is shown. */
 const SENT_CONFIRMATION_MS = 2000;
 
@@ -170,7 +171,7 @@ export abstract class Sending extends Messages {
 
   private storeDrafts(): void {
     for (const conversationId of this.unsavedDraftIds) {
-      runInBackground(this.stored.storeDraft(conversationId), 'The chats');
+      this.runInBackground(this.stored.storeDraft(conversationId));
     }
     this.unsavedDraftIds.clear();
   }
@@ -241,6 +242,13 @@ export abstract class Sending extends Messages {
       broadcast,
       userAccountIds,
     };
+    return this.sendBroadcastRequest(request, showSentIndicator);
+  }
+
+  private async sendBroadcastRequest(
+    request: Request<'sendMessageMkII'>,
+    showSentIndicator: boolean,
+  ): Promise<SentMessage> {
     // The request names the club, so that the message is sent even if the person changes to another club. Without a
     // connection, the request waits on the device, also after a restart of the app.
     const { club } = this.clubs.getCurrentClub();
@@ -248,7 +256,7 @@ export abstract class Sending extends Messages {
     this.userActions.recordOnce('sent1Message');
     const isFullSync = false;
     const includesLastDay = true;
-    runInBackground(this.wsSyncConversations(isFullSync, includesLastDay), 'The chats');
+    this.runInBackground(this.wsSyncConversations(isFullSync, includesLastDay));
     if (showSentIndicator) {
       await this.showSentConfirmation();
     }
@@ -259,8 +267,8 @@ export abstract class Sending extends Messages {
   private addUnsentMessage(message: ConversationMessage, { conversationId }: Conversation): void {
     const unsentMessage = { ...message, pendingAttachments: [], sendFailed: undefined };
     // Nothing waits for the storage, because the person may close the app right after sending.
-    runInBackground(this.stored.storeUnsentMessage(unsentMessage), 'The chats');
-    runInBackground(this.stored.mergeMessages(conversationId, [unsentMessage]), 'The chats');
+    this.runInBackground(this.stored.storeUnsentMessage(unsentMessage));
+    this.runInBackground(this.stored.mergeMessages(conversationId, [unsentMessage]));
   }
 
   /**
@@ -373,22 +381,19 @@ export abstract class Sending extends Messages {
     sender: { userAccountId?: number; firstName?: string } | undefined,
     isOwn: boolean,
   ): string {
-    // These messages ask the app of another person for its version, or contain the answer. Only the answer is shown,
-    // but not to its sender.
-    if (text.includes('getAppVersionAnd')) return '';
-    if (text.includes('AppVersion')) return isOwn ? '' : text;
+    // Some messages ask the app of another person for its version. Only the answer is shown, but not to its sender.
+    const isVersionRequest = text.includes('getAppVersionAnd');
+    if (isVersionRequest) return '';
+    const isVersionAnswer = text.includes('AppVersion');
+    if (isVersionAnswer) return isOwn ? '' : text;
 
     const name = sender?.firstName || this.firstNameOf(sender?.userAccountId) || '';
     const perspective = isOwn ? 'sent' : 'received';
-    const firstSpace = text.indexOf(' ', 1);
-    const hasDetail = firstSpace >= 0;
-    if (!hasDetail) {
+    const { key, detail } = splitStatusText(text);
+    if (detail === undefined) {
       const values = { groupName: conversation.title, name };
-      return this.language.text(`chatView.${text}.${perspective}`, values);
+      return this.language.text(`chatView.${key}.${perspective}`, values);
     }
-
-    const key = text.slice(0, firstSpace);
-    const detail = text.slice(firstSpace + 1);
     if (key === 'youJoined') return this.youJoined(Number(detail));
     return this.language.text(`chatView.${key}.${perspective}`, { data: detail, name });
   }
@@ -483,22 +488,30 @@ export abstract class Sending extends Messages {
     const presentUsers = conversationUsers.filter(isInConversation);
     if (!presentUsers.length) return;
 
-    const chat = await this.stored.change(conversation.conversationId, (current) => ({
-      ...current,
-      // Messages only count as read when the person scrolls to them.
-      newMessages: this.isKeptUnread(current.conversationId)
-        ? current.newMessages
-        : this.unreadCountAfterViewing(current, current.newMessages),
-      conversationUsers: conversationUsers.map((user) => ({
-        ...current.conversationUsers.find((other) => other.conversationUserId === user.conversationUserId),
-        ...user,
-      })),
-    }));
+    const chat = await this.updateOpenedChat(conversation.conversationId, conversationUsers);
     // Somebody may have sent a message that hasn't arrived on this device.
     const latestSentId = Math.max(...presentUsers.map(({ sentId }) => sentId));
     if (chat && latestSentId > (chat.latestMessageId ?? 0)) {
       await this.getMessage(latestSentId, chat.conversationId);
     }
+  }
+
+  /** Updates the members of an open chat, and its number of unread messages. */
+  private updateOpenedChat(
+    conversationId: number,
+    conversationUsers: ConversationUser[],
+  ): Promise<Conversation | undefined> {
+    return this.stored.change(conversationId, (chat) => {
+      const usersWithAllFields = conversationUsers.map((user) => ({
+        ...chat.conversationUsers.find((other) => other.conversationUserId === user.conversationUserId),
+        ...user,
+      }));
+      // Messages only count as read when the person scrolls to them.
+      const newMessages = this.isKeptUnread(conversationId)
+        ? chat.newMessages
+        : this.unreadCountAfterViewing(chat, chat.newMessages);
+      return { ...chat, newMessages, conversationUsers: usersWithAllFields };
+    });
   }
 
   /** Tells the others that the person is typing, but not with every key. */
@@ -524,7 +537,7 @@ export abstract class Sending extends Messages {
       const sending = hasFilesToUpload
         ? this.filesFirst.delayLaterMessages(message, this.sendMessageWithFiles(message))
         : this.sendAndShowResult(message.conversationId, withServerAttachments(message));
-      runInBackground(sending, 'The chats');
+      this.runInBackground(sending);
     }
   }
 
@@ -541,14 +554,15 @@ export abstract class Sending extends Messages {
   private unreadCountAfterViewing(chat: Conversation, unreadCount = 0): number {
     const { messages, userConversationData: ownEntry } = chat;
     const { contactsFilter } = this.account.getCurrentUser().brivelSettings ?? {};
-    const isResolveMode = contactsFilter?.['messageMode'] === 'resolve';
-    if (!isResolveMode || !ownEntry) return unreadCount;
+    const marksMessagesByHand = contactsFilter?.['messageMode'] === 'resolve';
+    if (!marksMessagesByHand || !ownEntry) return unreadCount;
 
-    const newerMessages = messages.filter(
+    const unreadMessages = messages.filter(
       ({ conversationMessageId, userAccountId }) =>
         conversationMessageId > ownEntry.viewedId && userAccountId !== ownEntry.userAccountId,
     );
-    return Math.max(0, newerMessages.length - 1);
+    const countReadByOpening = 1;
+    return Math.max(0, unreadMessages.length - countReadByOpening);
   }
 
   /**
@@ -614,7 +628,7 @@ export abstract class Sending extends Messages {
       await this.messageFailed({ ...message, sendUuid: undefined });
       // The person may have been removed from the conversation, so it is loaded again.
       void this.getConversationWs(conversationId);
-      runInBackground(this.reportUnsentToFormerMember(conversationId), 'The chats');
+      this.runInBackground(this.reportUnsentToFormerMember(conversationId));
     }
     if (error.reason === 'late') {
       await this.messageFailed({ ...message, sendUuid: uuid });
@@ -691,7 +705,7 @@ export abstract class Sending extends Messages {
     const { conversationId } = sentMessage;
     const chat = await this.stored.mergeMessages(conversationId, [sentVersion], updateLatestMessage);
     if (chat) {
-      runInBackground(this.loadMissingContent(chat), 'The chats');
+      this.runInBackground(this.loadMissingContent(chat));
     }
   }
 
@@ -760,7 +774,7 @@ export abstract class Sending extends Messages {
   private newMessageSubscribe(): void {
     this.wss
       .pushes('sendMessage', { everyClub: true })
-      .subscribe((message) => runInBackground(this.receiveMessage(message), 'The chats'));
+      .subscribe((message) => this.runInBackground(this.receiveMessage(message)));
   }
 
   /** Handles a message that the server has sent. It may be new, or a message that was deleted or restored. */
@@ -803,7 +817,7 @@ export abstract class Sending extends Messages {
 
   /** Counts a new message as unread. If its chat isn't open or muted, a toast shows the message. */
   private async announceMessage(message: ConversationMessage, chat: Conversation): Promise<void> {
-    const { conversationId, conversationMessageId } = message;
+    const { conversationId, conversationMessageId, statusMessage } = message;
     const isSender = (user: ConversationUser) => user.conversationUserId === message.conversationUserId;
     // If the sender has only just joined the team, the chat has to be loaded again to know them.
     const isSenderKnown = chat.conversationUsers.some(isSender);
@@ -812,17 +826,24 @@ export abstract class Sending extends Messages {
     if (!sender) return;
 
     const isOpen = this.openChatIdSubject.value === conversationId;
-    const isInChat = chat.messages.some((other) => other.conversationMessageId === conversationMessageId);
-    if (isInChat && !message.statusMessage) {
+    const isVisible = chat.messages.some((other) => other.conversationMessageId === conversationMessageId);
+    if (isVisible && !statusMessage) {
       await this.countUnreadMessage(message);
     }
-    // The sender has stopped typing.
-    this.stored.changeInMemory(conversationId, ({ info, ...current }) => (info ? current : undefined));
-    if (message.statusMessage) {
+    this.hideTypingStatus(conversationId);
+    if (statusMessage) {
       await this.processStatusMessage(chat);
     } else if (!isOpen && !isMuted(chat)) {
       this.showMessageToast(message, sender, currentChat);
     }
+  }
+
+  /** Removes the line that says who is typing, because their message has arrived. */
+  private hideTypingStatus(conversationId: number): void {
+    this.stored.changeInMemory(conversationId, (chat) => {
+      const { info: status, ...chatWithoutStatus } = chat;
+      return status ? chatWithoutStatus : undefined;
+    });
   }
 
   private async countUnreadMessage({
@@ -840,7 +861,7 @@ export abstract class Sending extends Messages {
   private showMessageToast(message: ConversationMessage, sender: ConversationUser, chat: Conversation): void {
     const isPicture = message.message.includes('brivelPureImage');
     const preview = isPicture ? '' : this.previewText(message, sender, chat);
-    const text = `${sender.firstName}: ${preview || '✨'}`;
+    const text = `${sender.firstName}: ${preview || SYMBOL_FOR_PICTURES}`;
     // If the message is from another club, the club's name is shown, because the button changes to that club.
     const { club } = this.clubOf(chat);
     const isOtherClub = club !== this.clubs.getCurrentClub().club && club !== SUPPORT_CLUB;
@@ -898,24 +919,24 @@ export abstract class Sending extends Messages {
 
     const statusJSON = { firstName: member.firstName, text: this.language.text(textKey) };
     this.stored.changeInMemory(conversationId, (current) => ({ ...current, statusJSON }));
-    const chatWithStatus = this.utils.timeOutStatus(conversationId, this.stored.list, ({ info }) =>
+    const hideStatus = () =>
       this.stored.changeInMemory(conversationId, (current) => {
         // If the member continues to type, a newer status has replaced this one, and has to stay.
-        const isCurrentStatus = current.info === chatWithStatus?.info;
-        return isCurrentStatus ? { ...current, info } : undefined;
-      }),
-    );
+        const isReplaced = current.info !== chatWithStatus?.info;
+        return isReplaced ? undefined : { ...current, info: undefined };
+      });
+    const chatWithStatus = this.utils.timeOutStatus(conversationId, this.stored.list, hideStatus);
     this.stored.changeInMemory(conversationId, (current) => ({ ...current, info: chatWithStatus?.info }));
   }
 
   private messageStatusSubscribes(): void {
     const delivered = this.wss.pushes('deliveredMessage', { everyClub: true });
     const viewed = this.wss.pushes('viewedMessage', { everyClub: true });
-    merge(delivered, viewed).subscribe((receipt) => runInBackground(this.applyReceipt(receipt), 'The chats'));
+    merge(delivered, viewed).subscribe((receipt) => this.runInBackground(this.applyReceipt(receipt)));
     this.wss
       .pushes('markedConversation', { everyClub: true })
       .subscribe(({ conversationUser, newMessages }) =>
-        runInBackground(this.applyOwnSettings(conversationUser, newMessages), 'The chats'),
+        this.runInBackground(this.applyOwnSettings(conversationUser, newMessages)),
       );
   }
 
@@ -959,6 +980,16 @@ export abstract class Sending extends Messages {
       return changed;
     });
   }
+}
+
+/**
+ * Splits a status message such as "addUserToGroup Noor" into the key of its text and a detail. Some messages have no
+ * detail.
+ */
+function splitStatusText(text: string): { key: string; detail?: string } {
+  const spaceIndex = text.indexOf(' ', 1);
+  if (spaceIndex === -1) return { key: text };
+  return { key: text.slice(0, spaceIndex), detail: text.slice(spaceIndex + 1) };
 }
 
 /** Notes which message a member has received or read. Another device may have reported a newer one before. */
@@ -1034,19 +1065,18 @@ function toServerAttachment(attachment: Attachment): Attachment {
   if (!contentData) return serverAttachment;
 
   const { externalFilePath = '', mimeType = '', title } = contentData;
-  if (attachment.contentType === 'CustomPractice') {
+  const isPictureOrVideo = attachment.contentType === 'CustomPractice';
+  if (isPictureOrVideo) {
     const customPracticeId = contentData.customPracticeId ?? attachment.contentId;
     return { ...serverAttachment, sketchData: { mimeType, customPracticeId, externalFilePath, title } };
   }
 
   if (!isDocumentStored(attachment)) throw new Error('Failed to get AWS Data');
 
-  const filePath = `standard${externalFilePath}`;
   const sessionEntityId = contentData.sessionEntityId ?? attachment.contentId;
-  return {
-    ...serverAttachment,
-    sessionData: { sessionEntityId, fullKey: filePath, resourceLocation: filePath },
-  };
+  const filePath = `standard${externalFilePath}`;
+  const sessionData = { sessionEntityId, fullKey: filePath, resourceLocation: filePath };
+  return { ...serverAttachment, sessionData };
 }
 
 function isDocumentStored({ awsData, sessionData }: Attachment): boolean {

@@ -38,23 +38,28 @@ export class ShareToChatService {
   }
 
   /** Sends the item, and returns true as soon as the message is visible in the chat. */
-  private async send({ dataUrl, fileName, text = '' }: SharedItem, chat: Conversation): Promise<boolean> {
-    let files: File[];
+  private async send(item: SharedItem, chat: Conversation): Promise<boolean> {
+    const files = this.createFiles(item);
+    if (!files) return false;
+
+    const text = escapeTypedText((item.text ?? '').trim());
+    return new Promise((resolve) => {
+      const reportVisible = () => resolve(true);
+      const reportNotVisible = () => resolve(false);
+      const sending = this.chatAttachments.sendMessage(chat, text, { files, onShown: reportVisible });
+      // If no message has appeared because a file isn't accepted, the person has already seen the reason.
+      void sending.finally(reportNotVisible);
+    });
+  }
+
+  /** Creates the file of a shared picture. If it isn't a picture, shows an error and returns undefined. */
+  private createFiles({ dataUrl, fileName }: SharedItem): File[] | undefined {
     try {
-      files = dataUrl ? [dataUrlToFile(dataUrl, fileName)] : [];
+      return dataUrl ? [dataUrlToFile(dataUrl, fileName)] : [];
     } catch (error) {
       console.warn('Not a picture', error);
       void this.toasts.presentToast('shareToChat.failed');
-      return false;
+      return undefined;
     }
-    return new Promise((resolve) => {
-      const onShown = () => resolve(true);
-      const sending = this.chatAttachments.sendMessage(chat, escapeTypedText(text.trim()), {
-        files,
-        onShown,
-      });
-      // If no message appears because a file isn't accepted, the person has already seen the reason.
-      void sending.finally(() => resolve(false));
-    });
   }
 }

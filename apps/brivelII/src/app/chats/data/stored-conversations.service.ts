@@ -76,7 +76,8 @@ export class StoredConversationsService {
       this.store.getCollectionData(StoreCollection.DRAFTS),
     ]);
     await this.moveDrafts(rows.filter(hasDraft));
-    await this.updateUnsentKeys(unsentRows.filter(({ uuid, message }) => uuid !== unsentMessageKey(message)));
+    const hasOldKey = ({ uuid, message }: UnsentMessageRow) => uuid !== unsentMessageKey(message);
+    await this.updateUnsentKeys(unsentRows.filter(hasOldKey));
     const unsentMessages = unsentRows.map(({ message }) => message);
     for (const row of rows) {
       const { conversationId } = row;
@@ -113,10 +114,10 @@ export class StoredConversationsService {
   }
 
   /** Changes a conversation. Returns the new version, or the current one if nothing has changed. */
-  change(conversationId: number, change: ConversationChange): Promise<Conversation | undefined> {
+  change(conversationId: number, createVersion: ConversationChange): Promise<Conversation | undefined> {
     return this.runAfterPrevious(conversationId, async () => {
       const stored = this.storedConversations.get(conversationId);
-      const changed = stored && change(stored.conversation);
+      const changed = stored && createVersion(stored.conversation);
       if (stored && changed) {
         await this.saveConversation(stored, { ...changed, messages: stored.conversation.messages });
       }
@@ -137,12 +138,13 @@ export class StoredConversationsService {
       const newVersion = createVersion(existing?.conversation);
       const stored = existing ?? { conversation: { ...newVersion, messages: [] }, pages: [], draft: {} };
       this.storedConversations.set(conversationId, stored);
-      const { messages } = stored.conversation;
-      const newMessages = newVersion.messages.filter((message) => !messages.includes(message));
+      const { messages: storedMessages } = stored.conversation;
+      const newMessages = newVersion.messages.filter((message) => !storedMessages.includes(message));
       if (newMessages.length) {
-        await this.addMessages(stored, newMessages, () => newVersion);
+        const updateOtherFields = () => newVersion;
+        await this.addMessages(stored, newMessages, updateOtherFields);
       } else {
-        await this.saveConversation(stored, { ...newVersion, messages });
+        await this.saveConversation(stored, { ...newVersion, messages: storedMessages });
       }
       return stored.conversation;
     });
@@ -162,9 +164,9 @@ export class StoredConversationsService {
   }
 
   /** Changes a conversation without storing this on the device. */
-  changeInMemory(conversationId: number, change: ConversationChange): void {
+  changeInMemory(conversationId: number, createVersion: ConversationChange): void {
     const stored = this.storedConversations.get(conversationId);
-    const changed = stored && change(stored.conversation);
+    const changed = stored && createVersion(stored.conversation);
     if (stored && changed) {
       stored.conversation = { ...changed, messages: stored.conversation.messages };
       this.schedulePublishing();
@@ -208,16 +210,17 @@ export class StoredConversationsService {
     });
   }
 
-  /** Changes messages that are in memory. `change` returns undefined for each message that stays as it is. */
+  /** Changes messages that are in memory. `createVersion` returns undefined for each message that stays as it is. */
   changeMessages(
     conversationId: number,
-    change: (message: ConversationMessage) => ConversationMessage | undefined,
+    createVersion: (message: ConversationMessage) => ConversationMessage | undefined,
   ): Promise<Conversation | undefined> {
     return this.runAfterPrevious(conversationId, async () => {
       const stored = this.storedConversations.get(conversationId);
       if (!stored) return undefined;
 
-      const changedMessages = stored.conversation.messages.flatMap((message) => change(message) ?? []);
+      const { messages } = stored.conversation;
+      const changedMessages = messages.flatMap((message) => createVersion(message) ?? []);
       if (changedMessages.length) {
         const replacesMessages = true;
         await this.addMessages(stored, changedMessages, undefined, replacesMessages);
@@ -245,16 +248,17 @@ export class StoredConversationsService {
       const stored = this.storedConversations.get(message.conversationId);
       if (!stored) return false;
 
-      const isInConversation = () =>
+      const hasUnsentMessage = () =>
         stored.conversation.messages.some((other) => !isSent(other) && unsentMessageKey(other) === uuid);
-      if (isInConversation()) return false;
+      if (hasUnsentMessage()) return false;
 
       await this.addMessages(stored, [message]);
-      if (isInConversation()) return true;
-
-      // The conversation already has the sent version of this message, with which it was merged.
-      await this.store.dropRows(StoreCollection.UNSENT_MESSAGES, [uuid]);
-      return false;
+      // If the conversation already had the sent version of this message, the two were merged.
+      const wasAlreadySent = !hasUnsentMessage();
+      if (wasAlreadySent) {
+        await this.store.dropRows(StoreCollection.UNSENT_MESSAGES, [uuid]);
+      }
+      return !wasAlreadySent;
     });
   }
 
@@ -365,26 +369,32 @@ export class StoredConversationsService {
     replacesMessages = false,
   ): Promise<void> {
     await this.loadNewestPages(stored);
-
-    // A new message may be the server's version of an unsent one, which it then replaces. Both have the same `sentLocal`.
-    const unsentMessages = stored.conversation.messages.filter((message) => !isSent(message));
-    const newTimes = new Set(newMessages.map(({ sentLocal }) => sentLocal));
-    const otherUnsentMessages = unsentMessages.filter(({ sentLocal }) => !newTimes.has(sentLocal));
-    const mergedMessages = await this.merger.mergeInWorker(
-      newMessages,
-      unsentMessages.filter(({ sentLocal }) => newTimes.has(sentLocal)),
-    );
-
-    const sentMessages = mergedMessages.filter(isSent);
+    const { sentMessages, unsentMessages } = await this.mergeWithUnsentMessages(stored, newMessages);
     const { pages, changedPages } = await this.addMessagesToPages(stored, sentMessages, replacesMessages);
     stored.pages = pages;
-    const messages = messagesInMemory(pages, [
-      ...otherUnsentMessages,
-      ...mergedMessages.filter((message) => !isSent(message)),
-    ]);
+    const messages = messagesInMemory(pages, unsentMessages);
     const merged = { ...stored.conversation, messages };
     const changed = change?.(merged) ?? merged;
     await this.saveConversation(stored, { ...changed, messages }, changedPages);
+  }
+
+  /**
+   * Merges new messages with the unsent ones of a conversation. A new message may be the server's version of an unsent
+   * one, which it then replaces. Both have the same `sentLocal`.
+   */
+  private async mergeWithUnsentMessages(
+    { conversation }: StoredConversation,
+    newMessages: readonly ConversationMessage[],
+  ): Promise<{ sentMessages: ConversationMessage[]; unsentMessages: ConversationMessage[] }> {
+    const newTimes = new Set(newMessages.map(({ sentLocal }) => sentLocal));
+    const unsentMessages = conversation.messages.filter((message) => !isSent(message));
+    const messagesToReplace = unsentMessages.filter(({ sentLocal }) => newTimes.has(sentLocal));
+    const otherMessages = unsentMessages.filter(({ sentLocal }) => !newTimes.has(sentLocal));
+    const mergedMessages = await this.merger.mergeInWorker(newMessages, messagesToReplace);
+    return {
+      sentMessages: mergedMessages.filter(isSent),
+      unsentMessages: [...otherMessages, ...mergedMessages.filter((message) => !isSent(message))],
+    };
   }
 
   /** Adds sent messages to their pages. Returns all pages of the conversation, and those that have to be stored. */
@@ -399,20 +409,10 @@ export class StoredConversationsService {
     // The last page comes first, because a divided page changes the indexes of those behind it.
     const messagesByPage = [...groupByPage(pages, sentMessages)].sort(([first], [second]) => second - first);
     for (const [pageIndex, newMessages] of messagesByPage) {
-      // There is no page yet if the messages are older than all others.
       const page = pages[pageIndex];
       const newPages = await this.addMessagesToPage(conversationId, page, newMessages, replacesMessages);
       changedPages.push(...newPages);
-
-      // The new pages stay in memory only if the page that they replace is in memory, or else the page after them.
-      const neighbour = page ?? pages[0];
-      const isInMemory = !neighbour || !!neighbour.messages;
-      const insertedPages = isInMemory ? newPages : newPages.map(withoutMessages);
-      if (page) {
-        pages.splice(pageIndex, 1, ...insertedPages);
-      } else {
-        pages.unshift(...insertedPages);
-      }
+      replacePage(pages, pageIndex, newPages);
     }
     return { pages, changedPages };
   }
@@ -563,6 +563,24 @@ function messagesInMemory(
 ): ConversationMessage[] {
   const sentMessages = pages.flatMap(({ messages }) => messages ?? []);
   return insertUnsentMessages(sentMessages, unsentMessages);
+}
+
+/**
+ * Replaces a page by its new version, which may be divided into several pages. If the index is -1, the new pages have
+ * older messages than all others, and are inserted before them.
+ */
+function replacePage(pages: MessagePage[], pageIndex: number, newPages: readonly MessagePage[]): void {
+  const isOlderThanAll = pageIndex === -1;
+  const replacedPage = isOlderThanAll ? undefined : pages[pageIndex];
+  // The new pages only stay in memory if the replaced page was in memory, or else the page after them.
+  const pageToCompare = replacedPage ?? pages[0];
+  const staysInMemory = !pageToCompare || !!pageToCompare.messages;
+  const insertedPages = staysInMemory ? newPages : newPages.map(withoutMessages);
+  if (isOlderThanAll) {
+    pages.unshift(...insertedPages);
+  } else {
+    pages.splice(pageIndex, 1, ...insertedPages);
+  }
 }
 
 /** The page after its messages were removed from memory. They are still on the device. */

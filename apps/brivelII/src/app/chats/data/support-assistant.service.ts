@@ -20,6 +20,7 @@ import type {
   ConversationMessage,
   ConversationUser,
 } from '@common/wire/chats';
+import type { Contact } from '@common/wire/contacts';
 import { Subscription } from 'rxjs';
 import { isSent } from './message-merge';
 import { plainText } from './message-text';
@@ -40,6 +41,8 @@ const THREAD_ATTRIBUTE = 'usedBrivelAIBot';
 /** The hours at which the support staff answer, in British time. */
 const WORK_HOURS = { start: 9, end: 17 };
 const FRIDAY = 5;
+/** Times before this one don't come from a real activity. */
+const EARLIEST_ACTIVITY = 1000;
 
 /**
  * Adds the assistant and the support's hours to an open chat with Brivel's support. Each chat page has its own
@@ -82,8 +85,16 @@ export class SupportAssistantService {
   /** Call this when the conversation changes. It starts the assistant if it should answer in this chat. */
   updateConversation(conversation: Conversation): void {
     this.conversation = conversation;
-    const shouldAnswer = this.isActivateBot();
-    if (shouldAnswer && !this.subscriptions) {
+    if (!this.isSupportInChat() || this.maxedOutBot) {
+      this.botUnsubscribe();
+      return;
+    }
+
+    if (this.isStaffClub || this.clubs.getCurrentClub().club === SUPPORT_CLUB) {
+      document.documentElement.classList.add('supportBrivel');
+    }
+    const isAlreadyActive = !!this.subscriptions;
+    if (this.isActivateBot() && !isAlreadyActive) {
       this.doUseBot();
     }
   }
@@ -110,19 +121,25 @@ export class SupportAssistantService {
     if (!member || !this.account.isSupportUser()) return;
 
     const { userAccountId } = member;
-    const noFetch = true;
-    if (!this.addressBook.getContactSync(userAccountId, noFetch)) {
-      const force = true;
-      await this.addressBook.getMissingSupportContact(userAccountId, force);
-      await wait(CONTACT_UPDATE_MS);
-    }
+    const contact = await this.loadMember(userAccountId);
     const isStillOpen = this.participantsWithoutSupport()[0]?.userAccountId === userAccountId;
     if (!isStillOpen) return;
 
-    const contact = this.addressBook.getContactSync(userAccountId, noFetch);
-    const [club] = contact?.dravoVouchers ?? [];
-    this.admin.setVoucherCode(club?.club ?? 'none');
+    const [clubOfMember] = contact?.dravoVouchers ?? [];
+    this.admin.setVoucherCode(clubOfMember?.club ?? 'none');
     await this.addressBook.updateUserActivity(participants.map((user) => user.userAccountId));
+  }
+
+  /** Loads a member who writes to the support. They may belong to a club that isn't in the address book. */
+  private async loadMember(userAccountId: number): Promise<Contact | undefined> {
+    const noFetch = true;
+    const storedContact = this.addressBook.getContactSync(userAccountId, noFetch);
+    if (storedContact) return storedContact;
+
+    const forceRequest = true;
+    await this.addressBook.getMissingSupportContact(userAccountId, forceRequest);
+    await wait(CONTACT_UPDATE_MS);
+    return this.addressBook.getContactSync(userAccountId, noFetch);
   }
 
   /**
@@ -145,16 +162,21 @@ export class SupportAssistantService {
     await this.showAnswers(messages);
     const threadId = messages.at(-1)?.thread_id;
     if (threadId && threadId !== 'undefined') {
-      await this.attributes.record({
-        attributeId: previousThread?.attributeId ?? -1,
-        userAccountId,
-        dravoVoucherId: this.clubs.getCurrentClub().dravoVoucherId,
-        created: -1,
-        edited: -1,
-        name: THREAD_ATTRIBUTE,
-        value: threadId,
-      });
+      await this.saveThread(userAccountId, threadId, previousThread?.attributeId);
     }
+  }
+
+  /** Saves the id of a member's last thread. It replaces the one in the attribute with the id `attributeId`. */
+  private async saveThread(userAccountId: number, threadId: string, attributeId = -1): Promise<void> {
+    await this.attributes.record({
+      attributeId,
+      userAccountId,
+      dravoVoucherId: this.clubs.getCurrentClub().dravoVoucherId,
+      created: -1,
+      edited: -1,
+      name: THREAD_ATTRIBUTE,
+      value: threadId,
+    });
   }
 
   private async findLastThread(userAccountId: number) {
@@ -198,19 +220,13 @@ export class SupportAssistantService {
     return !!Environment.staffClub && this.clubs.getCurrentClub().club === Environment.staffClub;
   }
 
-  /** Whether the assistant should answer in this chat. If it no longer should, this also stops it. */
-  private isActivateBot(): boolean {
+  private isSupportInChat(): boolean {
     const participants = this.conversation?.conversationUsers ?? [];
-    const isSupportHere = participants.some(
-      (user) => user.userAccountId === this.supportId && isInConversation(user),
-    );
-    if (!isSupportHere || this.maxedOutBot) {
-      this.botUnsubscribe();
-      return false;
-    }
-    if (this.isStaffClub || this.clubs.getCurrentClub().club === SUPPORT_CLUB) {
-      document.documentElement.classList.add('supportBrivel');
-    }
+    return participants.some((user) => user.userAccountId === this.supportId && isInConversation(user));
+  }
+
+  /** The assistant answers members, but not the support staff. */
+  private isActivateBot(): boolean {
     const isSupportAccount = this.account.getCurrentUser().userAccountId === this.supportId;
     return !isSupportAccount && !this.account.isSupportUser();
   }
@@ -314,7 +330,7 @@ export class SupportAssistantService {
     const activities = await this.addressBook.updateUserActivity([this.supportId]).catch(() => []);
     const supportActivity = activities.find(({ userAccountId }) => userAccountId === this.supportId);
     const lastActive = supportActivity?.lastActive ?? 0;
-    const isKnown = lastActive > 1000;
+    const isKnown = lastActive > EARLIEST_ACTIVITY;
     if (!isKnown) return '';
 
     const relativeTime = this.dates.toRelative(lastActive);

@@ -510,7 +510,11 @@ export class ChatPage extends NoAlertBannerPage {
     }
   }
 
-  protected async resolved({ conversationMessageId }: ConversationMessage): Promise<void> {
+  protected resolved(message: ConversationMessage): Promise<void> {
+    return this.markMessageAsRead(message);
+  }
+
+  private async markMessageAsRead({ conversationMessageId }: ConversationMessage): Promise<void> {
     const conversation = this.conversation();
     if (conversation) {
       await this.chats.viewedMessage(conversation, conversationMessageId);
@@ -717,17 +721,24 @@ export class ChatPage extends NoAlertBannerPage {
   private showMessages(conversation: Conversation): void {
     this.lastReadIdOnOpening ??= conversation.userConversationData?.viewedId;
     const firstUnreadId = firstUnreadMessageId(conversation, this.lastReadIdOnOpening);
-    // While messages are loaded, another message may become the first unread one. Then the chat scrolls again, unless
-    // the person is already reading elsewhere.
-    const isSameUnreadMessage = firstUnreadId === this.firstUnreadId();
-    const isReadingElsewhere = !this.isNearToBottom() && (!this.isOpening() || isSameUnreadMessage);
-    const staysInPlace = !firstUnreadId || isReadingElsewhere || this.hasUserInteracted;
-    if (this.messagesReady() && staysInPlace) return;
+    if (this.messagesReady() && !this.shouldScrollTo(firstUnreadId)) return;
 
     this.firstUnreadId.set(firstUnreadId);
     this.messagesReady.set(true);
     this.isInitialScrollDone.set(false);
     this.runAfterRender(() => void this.scrollToInitialMessage());
+  }
+
+  /**
+   * Whether to scroll to the first unread message. While messages are loaded, another message may become the first
+   * unread one. Then the chat scrolls again, unless the person is already reading elsewhere.
+   */
+  private shouldScrollTo(firstUnreadId: number | undefined): boolean {
+    if (!firstUnreadId || this.hasUserInteracted) return false;
+    if (this.isNearToBottom()) return true;
+
+    const isOtherMessage = firstUnreadId !== this.firstUnreadId();
+    return this.isOpening() && isOtherMessage;
   }
 
   /**
@@ -862,22 +873,29 @@ export class ChatPage extends NoAlertBannerPage {
     const conversation = this.conversation();
     const newestMessage = conversation?.messages.filter(isSent).at(-1);
     if (!conversation || !newestMessage) return;
-    if (this.state.isPaused || !this.isNewestMessageVisible()) return;
-    if (this.chats.isKeptUnread(conversation.conversationId)) return;
+
+    const isVisible = !this.state.isPaused && this.isNewestMessageVisible();
+    const isKeptUnread = this.chats.isKeptUnread(conversation.conversationId);
+    if (!isVisible || isKeptUnread || this.areUnreadMessagesMissing(conversation)) return;
 
     const lastReadId = conversation.userConversationData?.viewedId ?? 0;
-    // The newest message may be loaded although unread messages before it are still missing. Then it doesn't count as
-    // read yet.
-    const messageAfterGap = this.findMessageAfterGap(conversation.messages);
-    const areUnreadMessagesMissing = (messageAfterGap?.previousMessageId ?? 0) > lastReadId;
-    if (areUnreadMessagesMissing) return;
-
     const hasUnreadMessages = lastReadId < newestMessage.conversationMessageId || !!conversation.newMessages;
     const { contactsFilter } = this.currentUser().brivelSettings ?? {};
     const marksMessagesByHand = contactsFilter?.['messageMode'] === 'resolve';
     if (hasUnreadMessages && !marksMessagesByHand) {
       await this.chats.viewedMessage(conversation, newestMessage.conversationMessageId);
     }
+  }
+
+  /**
+   * The newest message may be loaded although unread messages before it are still missing. Then it doesn't count as read
+   * yet.
+   */
+  private areUnreadMessagesMissing({ messages, userConversationData }: Conversation): boolean {
+    const lastReadId = userConversationData?.viewedId ?? 0;
+    const messageAfterGap = this.findMessageAfterGap(messages);
+    const lastMissingId = messageAfterGap?.previousMessageId ?? 0;
+    return lastMissingId > lastReadId;
   }
 
   /** If another club is open, changes the app to the club of this chat. */
@@ -905,19 +923,23 @@ export class ChatPage extends NoAlertBannerPage {
 
     if (chat.conversationType === 'Standard') {
       const lastActivity = await this.describeLastActivity(firstMember, chat);
-      if (!lastActivity) return;
-      this.activityText.set(lastActivity);
-    } else {
-      // This text invites people to tap the title for the group's details. In a match's chat, the title opens the
-      // event.
-      const isMatchChat = (chat.eventFixtureId ?? 0) > 0;
-      if (!isMatchChat) {
-        this.activityText.set(`>>> ${this.language.text('chatView.groupDetails')}`);
-        await wait(ACTIVITY_TEXT_MS);
-      }
-      this.activityText.set(this.listFirstNames(otherMembers));
+      await this.showActivityTexts(lastActivity ? [lastActivity] : []);
+      return;
     }
-    await wait(ACTIVITY_TEXT_MS);
+
+    const memberNames = this.listFirstNames(otherMembers);
+    // This text invites people to tap the title for the group's details. In a match's chat, the title opens the event.
+    const detailsHint = `>>> ${this.language.text('chatView.groupDetails')}`;
+    const isMatchChat = (chat.eventFixtureId ?? 0) > 0;
+    await this.showActivityTexts(isMatchChat ? [memberNames] : [detailsHint, memberNames]);
+  }
+
+  /** Shows each text for a moment below the title. */
+  private async showActivityTexts(texts: readonly string[]): Promise<void> {
+    for (const text of texts) {
+      this.activityText.set(text);
+      await wait(ACTIVITY_TEXT_MS);
+    }
     this.activityText.set('');
   }
 

@@ -50,7 +50,8 @@ import { filter, firstValueFrom } from 'rxjs';
 import { ChatRowComponent } from '../components/chat-row.component';
 import { SupportToolsComponent } from '../components/support-tools.component';
 import {
-  archivedOrActiveChats,
+  findActiveChats,
+  findArchivedChats,
   hasOnlyOwnBroadcasts,
   isLatestPollMissing,
   searchConversations,
@@ -176,7 +177,7 @@ export class ChatsListPage implements ViewDidEnter {
     if (this.filterOn()) return allChats.filter((chat) => !!chat.newMessages || this.isOpenChat(chat));
     if (this.searchText().trim()) return this.findSearchedChats(allChats);
 
-    const chats = archivedOrActiveChats(allChats, this.isArchiveView());
+    const chats = this.isArchiveView() ? findArchivedChats(allChats) : findActiveChats(allChats);
     // Besides the broadcast itself, its sender has a separate chat with each recipient. These chats are hidden until
     // the recipient answers.
     return chats.filter((chat) => this.isOpenChat(chat) || !hasOnlyOwnBroadcasts(chat));
@@ -296,8 +297,7 @@ export class ChatsListPage implements ViewDidEnter {
   }
 
   private findSearchedChats(chats: Conversation[]): Conversation[] {
-    const isArchived = true;
-    const activeChatsFirst = [...archivedOrActiveChats(chats), ...archivedOrActiveChats(chats, isArchived)];
+    const activeChatsFirst = [...findActiveChats(chats), ...findArchivedChats(chats)];
     const chatsWithText = this.chatsWithText.hasValue() ? this.chatsWithText.value() : undefined;
     return searchConversations(activeChatsFirst, this.searchText(), chatsWithText);
   }
@@ -342,7 +342,8 @@ export class ChatsListPage implements ViewDidEnter {
     }
 
     this.filterOn.set(true);
-    if (event.isTrusted) {
+    const isClickedByPerson = event.isTrusted;
+    if (isClickedByPerson) {
       void this.toasts.presentToast('chatsPage.byUnread');
     } else {
       this.unreadCountPopover.set({ event, count: unreadChats.length });
@@ -359,8 +360,10 @@ export class ChatsListPage implements ViewDidEnter {
     const user = this.user();
     if (!user || messageMode === this.messageMode()) return;
 
-    const contactsFilter = this.contactUtils.setFirstContactsFilter(user);
-    await this.addressBook.saveContactsFilter({ ...contactsFilter, messageMode });
+    // The server stores this mode together with the person's filter for the list of members.
+    const currentFilter = this.contactUtils.setFirstContactsFilter(user);
+    const filterWithMode = { ...currentFilter, messageMode };
+    await this.addressBook.saveContactsFilter(filterWithMode);
   }
 
   protected async showNewChatOptions(): Promise<void> {
@@ -512,16 +515,20 @@ export class ChatsListPage implements ViewDidEnter {
    * scrolls up.
    */
   private checkScrollPosition(): void {
-    setTimeout(() => {
-      const scroller = this.scroller()?.nativeElement;
-      const buttonHeight = this.measureArchiveButton();
-      if (!scroller || !buttonHeight || !this.viewport() || this.scrollOnce) return;
+    setTimeout(() => this.scrollPastArchiveButton(), LIST_RENDERING_MS);
+  }
 
-      this.scrollOnce = true;
-      if (scroller.scrollTop < buttonHeight) {
-        scroller.scrollTop = buttonHeight;
-      }
-    }, LIST_RENDERING_MS);
+  private scrollPastArchiveButton(): void {
+    const scroller = this.scroller()?.nativeElement;
+    const buttonHeight = this.measureArchiveButton();
+    const isListRendered = !!this.viewport();
+    const hasAlreadyScrolled = this.scrollOnce;
+    if (!scroller || !buttonHeight || !isListRendered || hasAlreadyScrolled) return;
+
+    this.scrollOnce = true;
+    if (scroller.scrollTop < buttonHeight) {
+      scroller.scrollTop = buttonHeight;
+    }
   }
 
   /** The distance between the top of the button for archived chats and the element below it, in pixels. */
@@ -540,14 +547,19 @@ export class ChatsListPage implements ViewDidEnter {
     const ownId = this.account.getCurrentUser().userAccountId;
     for (const { conversationUsers } of conversations) {
       const otherMember = conversationUsers.find(({ userAccountId }) => userAccountId !== ownId);
-      const memberId = otherMember?.userAccountId;
-      if (!memberId || this.requestedMemberIds.has(memberId)) continue;
-      if (this.addressBook.getContactSync(memberId)) continue;
-
-      this.requestedMemberIds.add(memberId);
-      const forceRequest = true;
-      await this.addressBook.getMissingSupportContact(memberId, forceRequest);
+      if (otherMember) {
+        await this.loadMemberIfMissing(otherMember.userAccountId);
+      }
     }
+  }
+
+  private async loadMemberIfMissing(userAccountId: number): Promise<void> {
+    const isAlreadyRequested = this.requestedMemberIds.has(userAccountId);
+    if (isAlreadyRequested || this.addressBook.getContactSync(userAccountId)) return;
+
+    this.requestedMemberIds.add(userAccountId);
+    const forceRequest = true;
+    await this.addressBook.getMissingSupportContact(userAccountId, forceRequest);
   }
 
   private loadPolls(conversations: readonly Conversation[]): void {

@@ -9,7 +9,7 @@ import type { Loadable } from '@common/loadable';
 import type { Conversation } from '@common/wire/chats';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatIconComponent } from '../components/chat-icon.component';
-import { archivedOrActiveChats, hasOnlyOwnBroadcasts } from '../data/chat-list';
+import { findActiveChats, hasOnlyOwnBroadcasts } from '../data/chat-list';
 import { ChatService } from '../data/chat.service';
 
 /** A list of the person's chats, to choose one for sharing something. */
@@ -54,7 +54,7 @@ export class ChooseChatPage extends ModalScreen<number> {
 
   /** The chats in which the person can write. False if they couldn't be loaded. */
   protected readonly writableChats = computed((): Loadable<Conversation[]> => {
-    const activeChats = archivedOrActiveChats(this.allConversations() ?? []);
+    const activeChats = findActiveChats(this.allConversations() ?? []);
     const writableChats = activeChats.filter(canReceiveMessage);
     if (writableChats.length) return writableChats;
 

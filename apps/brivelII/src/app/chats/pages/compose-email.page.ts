@@ -13,7 +13,7 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import type { FolderFile } from '@app/club-folders/data/folder.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { LoaderService } from '@app/platform/data/loader.service';
+import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserFacingError } from '@app/platform/data/user-facing-error';
 import { WebsocketService } from '@app/session/data/websocket.service';
@@ -280,8 +280,8 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
     try {
       await this.loader.withLoader(startSending);
     } catch (error) {
-      const hasStarted = !!sending;
-      if (!hasStarted) throw error;
+      const isStillSending = error instanceof TimeOutError && !!sending;
+      if (!isStillSending) throw error;
       // The loading indicator has a time limit, but the emails may still be sent after it. So this waits for them,
       // because a second attempt would send them twice.
       await sending;

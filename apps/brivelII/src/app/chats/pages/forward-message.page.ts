@@ -53,7 +53,7 @@ import { ForwardMessagePreviewComponent } from '../components/forward-message-pr
 import { RecipientChipsComponent } from '../components/recipient-chips.component';
 import { RecipientFilterPopoverComponent } from '../components/recipient-filter-popover.component';
 import { BroadcastService } from '../data/broadcast.service';
-import { archivedOrActiveChats, hasOnlyOwnBroadcasts } from '../data/chat-list';
+import { findActiveChats, findArchivedChats, hasOnlyOwnBroadcasts } from '../data/chat-list';
 import { ChatService } from '../data/chat.service';
 import { ForwardService } from '../data/forward.service';
 import { MemberPaymentsService } from '../data/member-payments.service';
@@ -267,11 +267,7 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
 
   private readonly recentChats = computed(() => {
     const allChats = this.conversations() ?? [];
-    const isArchived = true;
-    const activeChatsFirst = [
-      ...archivedOrActiveChats(allChats),
-      ...archivedOrActiveChats(allChats, isArchived),
-    ];
+    const activeChatsFirst = [...findActiveChats(allChats), ...findArchivedChats(allChats)];
     return activeChatsFirst.filter((chat) => this.canForwardToChat(chat));
   });
 
@@ -445,7 +441,12 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
     return this.indirectRecipients().labelIdsInSections.has(contactLabelId);
   }
 
-  protected async checkChecked(isChosen: boolean, recipient: Recipient): Promise<void> {
+  protected checkChecked(isChosen: boolean, recipient: Recipient): Promise<void> {
+    return this.changeRecipients(isChosen, recipient);
+  }
+
+  /** Adds a recipient, or removes it if it is no longer chosen. */
+  private async changeRecipients(isChosen: boolean, recipient: Recipient): Promise<void> {
     const wasChosen = this.chosen().has(recipientKey(recipient));
     if (isChosen === wasChosen) return;
 
@@ -478,6 +479,11 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
   }
 
   protected filterTechnologies(searchText: string): void {
+    this.search(searchText);
+  }
+
+  /** Searches the recipients. Managers and administrators also find members outside their own teams. */
+  private search(searchText: string): void {
     this.searchText.set(searchText);
     const isManager = managerLabelIds(this.user().addressLabels).size > 0;
     const canSearchOtherTeams = this.canAdvanceSearch() || isManager;

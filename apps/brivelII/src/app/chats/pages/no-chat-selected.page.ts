@@ -8,7 +8,7 @@ import { ChatType, type Conversation } from '@common/wire/chats';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatIconComponent } from '../components/chat-icon.component';
-import { archivedOrActiveChats, hasOnlyOwnBroadcasts, tilesForEmptyPane } from '../data/chat-list';
+import { findActiveChats, hasOnlyOwnBroadcasts, tilesForEmptyPane } from '../data/chat-list';
 import { ChatTargetService } from '../data/chat-target.service';
 import { ChatUtilsService } from '../data/chat-utils.service';
 import { ChatService } from '../data/chat.service';
@@ -120,7 +120,7 @@ export class NoChatSelectedComponent {
   /** On a small screen this page is never visible, so it renders nothing. */
   protected readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
   protected readonly chatTiles = computed(() => {
-    const activeChats = archivedOrActiveChats(this.conversations() ?? []);
+    const activeChats = findActiveChats(this.conversations() ?? []);
     const latestChats = activeChats.filter((chat) => !hasOnlyOwnBroadcasts(chat));
     // Waits until the chats are loaded. Otherwise the tiles would move while somebody is about to tap them.
     const hasFinishedLoading = latestChats.length > 0 || this.areChatsReady() || this.hasSyncFailed();

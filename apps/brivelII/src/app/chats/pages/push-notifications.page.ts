@@ -363,7 +363,11 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     this.picker.removeFilesFor(broadcastTarget);
   }
 
-  protected async selectTeamsGroups1(): Promise<void> {
+  protected selectTeamsGroups1(): Promise<void> {
+    return this.chooseRecipients();
+  }
+
+  private async chooseRecipients(): Promise<void> {
     if (this.isSupportUser) {
       await this.selectMembersAsSupport();
       return;
@@ -457,20 +461,22 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
 
   /** Closes the modal, or goes back to the page beside the table or to the club's administration. */
   protected async onCancel(): Promise<void> {
-    const isSeparatePage = !this.isModal() && !this.adminSource();
-    // On a separate page, the router already asks whether to discard changes.
-    if (!isSeparatePage) {
-      const canLeave = await this.canLeave();
-      if (!canLeave) return;
+    const isBesideTable = !this.isModal() && !!this.adminSource();
+    const isSeparatePage = !this.isModal() && !isBesideTable;
+    if (isSeparatePage) {
+      // The router asks whether to discard changes.
+      await this.navigation.navigateBack('/app/manage');
+      return;
     }
 
-    if (this.isModal()) {
-      await this.closeOrReturnToForm();
-    } else if (this.adminSource()) {
+    const canLeave = await this.canLeave();
+    if (!canLeave) return;
+
+    if (isBesideTable) {
       await this.stack?.popToRoot();
       this.callBack()?.();
     } else {
-      await this.navigation.navigateBack('/app/manage');
+      await this.closeOrReturnToForm();
     }
   }
 
@@ -499,11 +505,15 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     void this.moreInfo.moreInfo(event, { heading, message: `${heading}Explain` });
   }
 
+  protected spamWaring(toggle: IonToggle): Promise<void> {
+    return this.changeEmailCopy(toggle);
+  }
+
   /**
    * Asks for confirmation before the message is also sent by email, because many emails at once may be treated as spam.
    * The switch only turns on if the person agrees.
    */
-  protected async spamWaring(toggle: IonToggle): Promise<void> {
+  private async changeEmailCopy(toggle: IonToggle): Promise<void> {
     if (!toggle.checked) {
       this.copyViaEmail.set(false);
       return;

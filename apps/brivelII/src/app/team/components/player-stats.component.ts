@@ -91,8 +91,10 @@ export class PlayerStatsComponent {
     const { selectedIds, matches } = await this.loadMatches(request);
     const visibleMatches = this.isInFamily() ? matches : matches.filter((match) => this.canSeeTeam(match));
     const mayHavePlayed = (match: EventFixture) => {
-      const isUnknown = !visibleMatches.includes(match) && eventStart(match) < Date.now();
-      return selectedIds.has(match.eventFixtureId) || isUnknown;
+      const wasSelected = selectedIds.has(match.eventFixtureId);
+      const isPast = eventStart(match) < Date.now();
+      const isTeamHidden = !visibleMatches.includes(match);
+      return wasSelected || (isPast && isTeamHidden);
     };
     const scorecards = await this.loadScorecards(matches.filter(mayHavePlayed));
     void this.reloadWithLateScorecards(scorecards);

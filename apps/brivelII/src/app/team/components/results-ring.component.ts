@@ -124,13 +124,13 @@ export class ResultsRingComponent {
   protected readonly order = order;
   protected readonly selectedOutcome = linkedSignal(() => firstNonZeroOutcome(this.resultCounts()));
   protected readonly arcs = computed(() => {
-    const performance = this.resultCounts();
+    const counts = this.resultCounts();
     const arcs: { outcome: Outcome; share: number; from: number }[] = [];
     let from = 0;
     for (const outcome of order) {
-      if (!performance[outcome]) continue;
+      if (!counts[outcome]) continue;
 
-      const share = (performance[outcome] / performance.played) * 100;
+      const share = (counts[outcome] / counts.played) * 100;
       arcs.push({ outcome, share, from });
       from += share;
     }

@@ -7,7 +7,6 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
-import { markup } from '@app/platform/data/markup';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -25,6 +24,7 @@ import { fullName, guardianIdsOf } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { MemberActivity } from '@common/wire/team';
 import { TranslatePipe } from '@ngx-translate/core';
+import { BOLD_VALUE, insertBoldValue } from '../data/bold-value';
 import {
   canSeeLeague,
   type ChartType,
@@ -217,14 +217,23 @@ export class StrivoBoxComponent {
 
   /** Lets the person take part, once the phone has given access to its health data. */
   private async connect(): Promise<void> {
-    const loadWeek = () => this.health.getHealth(this.shownMonday());
-    const days = await this.loader.withLoader(loadWeek, undefined, { offline: true });
-    if (!days) return;
+    const hasAccess = await this.uploadShownWeek();
+    if (!hasAccess) return;
 
-    const isSaved = await this.saveParticipation({ fitnessLeagueOptIn: Date.now(), fitnessLeagueOptOut: -1 });
-    if (isSaved) {
+    const hasJoined = await this.saveParticipation({
+      fitnessLeagueOptIn: Date.now(),
+      fitnessLeagueOptOut: -1,
+    });
+    if (hasJoined) {
       this.activityResource.reload();
     }
+  }
+
+  /** Uploads the shown week from the phone. Returns false if the phone gives no access to its health data. */
+  private async uploadShownWeek(): Promise<boolean> {
+    const uploadWeek = () => this.health.getHealth(this.shownMonday());
+    const uploadedDays = await this.loader.withLoader(uploadWeek, undefined, { offline: true });
+    return !!uploadedDays;
   }
 
   private async leaveLeague(): Promise<void> {
@@ -268,11 +277,11 @@ export class StrivoBoxComponent {
 
   /** Loads the team's members, without the signed-in person. */
   private async loadOtherMembers(label: ContactLabel): Promise<Contact[]> {
-    const me = this.currentUser();
+    const { userAccountId: ownId } = this.currentUser();
     // Wait until all members are loaded. Otherwise some wouldn't be invited.
     await this.loader.withLoader(() => this.addressBook.waitForAllMembers(), MEMBERS_TIMEOUT_MS);
     const members = leagueMembers(this.contacts() ?? [], label, '');
-    return members.filter(({ userAccountId }) => userAccountId !== me.userAccountId);
+    return members.filter(({ userAccountId }) => userAccountId !== ownId);
   }
 
   /** Sends a notification to the members. Returns false if the server refuses. */
@@ -300,11 +309,9 @@ export class StrivoBoxComponent {
     const count = members.filter(usesPhoneOfParents).length;
     if (count <= 1) return true;
 
-    const [textBefore = '', textAfter = ''] = this.language
-      .text('strivo.noPhone.text', { members: '|' })
-      .split('|');
+    const explanation = this.language.text('strivo.noPhone.text', { members: BOLD_VALUE });
     const countText = this.language.text('strivo.noPhone.count', { count });
-    const message = markup`${textBefore}<strong>${countText}</strong>${textAfter}`;
+    const message = insertBoldValue(explanation, countText);
     return this.alerts.confirm('strivo.noPhone.title', message, 'strivo.noPhone.continue');
   }
 

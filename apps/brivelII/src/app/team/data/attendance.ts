@@ -14,16 +14,16 @@ export interface AttendanceRow {
   percentage: number;
 }
 
-/** Past trainings, and also past matches if `incSelection` is set. */
+/** Past trainings, and also past matches if `includesMatches` is set. */
 export function findPastEvents(
   events: readonly EventFixture[],
-  incSelection: boolean,
+  includesMatches: boolean,
   now = Date.now(),
 ): EventFixture[] {
   const hasTakenPlace = (event: EventFixture) =>
     isExistingEvent(event) && !isCancelled(event) && eventStart(event) < now;
   const isIncluded = ({ eventType }: EventFixture) =>
-    eventType === 'Training' || (incSelection && eventType === 'Fixture');
+    eventType === 'Training' || (includesMatches && eventType === 'Fixture');
   return events.filter((event) => hasTakenPlace(event) && isIncluded(event));
 }
 

@@ -143,6 +143,10 @@ export class HealthService {
    * minutes.
    */
   async getCheckHealth(): Promise<void> {
+    await this.uploadHealthData();
+  }
+
+  private async uploadHealthData(): Promise<void> {
     const { userAccountId, address } = this.account.getCurrentUser();
     if (userAccountId < 1 || !takesPartInLeague(address)) return;
 
@@ -159,14 +163,14 @@ export class HealthService {
    * there is no access to it.
    */
   async getHealth(start?: number, end = Date.now()): Promise<FitnessActivity[] | undefined> {
-    const isAlreadyRunning = !start && this.fitnessLoading.value;
-    if (!this.canReadHealthData || isAlreadyRunning) return undefined;
+    const isRequestedByPerson = !!start;
+    const isAlreadyLoading = !isRequestedByPerson && this.fitnessLoading.value;
+    if (!this.canReadHealthData || isAlreadyLoading) return undefined;
 
     this.fitnessLoading.next(true);
     try {
       await this.store.whenReady(StoreCollection.USER);
       const health = registerPlugin<HealthPlugin>('Health');
-      const isRequestedByPerson = !!start;
       const hasAccess = await this.requestAccess(health, isRequestedByPerson);
       return hasAccess ? await this.readAndUploadDays(health, start, end) : undefined;
     } catch (error) {
@@ -181,12 +185,7 @@ export class HealthService {
   private async requestAccess(health: HealthPlugin, isRequestedByPerson: boolean): Promise<boolean> {
     const { available } = await health.isAvailable().catch(() => ({ available: false }));
     if (!available) {
-      // The phone has no health app. During an automatic check, only suggest one on Android, where the person can
-      // install it.
-      const canSuggestHealthApp = this.platform.name === 'android' && !(await this.hasDeclinedHealthApp());
-      if (isRequestedByPerson || canSuggestHealthApp) {
-        await this.offerHealthApp();
-      }
+      await this.handleMissingHealthApp(isRequestedByPerson);
       return false;
     }
 
@@ -197,6 +196,16 @@ export class HealthService {
       void this.alerts.showMessage(undefined, 'strivo.noAccess');
     }
     return !isDenied;
+  }
+
+  /** During an automatic check, only suggests a health app on Android, where the person can install it. */
+  private async handleMissingHealthApp(isRequestedByPerson: boolean): Promise<void> {
+    const isAndroid = this.platform.name === 'android';
+    const hasDeclined = isAndroid && (await this.hasDeclinedHealthApp());
+    const canSuggestHealthApp = isAndroid && !hasDeclined;
+    if (isRequestedByPerson || canSuggestHealthApp) {
+      await this.offerHealthApp();
+    }
   }
 
   /**
@@ -303,29 +312,33 @@ export class HealthService {
     if (this.isPromptOpen) return;
 
     this.isPromptOpen = true;
-    const isAndroid = this.platform.name === 'android';
-    const wantsToInstall = isAndroid && (await this.askToInstallHealthApp());
-    if (!isAndroid) {
-      await this.alerts.showMessage(undefined, 'strivo.noHealth.message');
-    }
+    const wantsToInstall = await this.askToInstallHealthApp();
     this.isPromptOpen = false;
     if (wantsToInstall) {
       await this.browser.openUrl(HEALTH_APP_URL);
-      return;
-    }
-
-    await this.store.setGlobalSyncTime(SyncTimeKey.fitnessInstallPromptTime);
-    if (isAndroid) {
-      await this.attributes.recordAttribute(DECLINED_ATTRIBUTE, '');
+    } else {
+      await this.rememberDecline();
     }
   }
 
-  private askToInstallHealthApp(): Promise<boolean> {
+  /** On phones other than Android, only says that there is no health app, and returns false. */
+  private async askToInstallHealthApp(): Promise<boolean> {
+    if (this.platform.name !== 'android') {
+      await this.alerts.showMessage(undefined, 'strivo.noHealth.message');
+      return false;
+    }
     return this.alerts.confirm(
       undefined,
       'strivo.noGoogleFit.message',
       'strivo.noGoogleFit.ok',
       'strivo.noGoogleFit.cancel',
     );
+  }
+
+  private async rememberDecline(): Promise<void> {
+    await this.store.setGlobalSyncTime(SyncTimeKey.fitnessInstallPromptTime);
+    if (this.platform.name === 'android') {
+      await this.attributes.recordAttribute(DECLINED_ATTRIBUTE, '');
+    }
   }
 }

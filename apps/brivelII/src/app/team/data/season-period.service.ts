@@ -59,9 +59,10 @@ export class SeasonPeriodService {
 
   private periodOfLastWeeks(): Period {
     const now = this.dates.getLocal();
+    const firstMonday = now.startOf('week').minus({ weeks: DEFAULT_WEEKS });
     // Start on a Friday, so that the first weekend is complete.
-    const start = now.startOf('week').minus({ weeks: DEFAULT_WEEKS, days: 3 });
-    return { start: start.toMillis(), end: now.endOf('day').toMillis() };
+    const fridayBefore = firstMonday.minus({ days: 3 });
+    return { start: fridayBefore.toMillis(), end: now.endOf('day').toMillis() };
   }
 
   /** Opens a menu that shows the period. Returns the option that the person has chosen. */
@@ -161,7 +162,7 @@ export class SeasonPeriodService {
 }
 
 function isVisibleSection(label: ContactLabel): boolean {
+  const isSection = !label.displayTeam && !!label.displayAddressBook;
   const isTopSection = label.parentContactLabelId < 1;
-  const isVisible = isTopSection || !!label.displaySubSection;
-  return !label.displayTeam && !!label.displayAddressBook && isVisible;
+  return isSection && (isTopSection || !!label.displaySubSection);
 }

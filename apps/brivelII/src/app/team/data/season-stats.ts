@@ -46,17 +46,18 @@ export const hasCompetitionMatches = (events: readonly EventFixture[]) =>
   filterMatches(events, 'comps').length > 0;
 
 export function countResults(matches: readonly EventFixture[], now = Date.now()): ResultCounts {
-  const performance: ResultCounts = { won: 0, drawn: 0, lost: 0, played: 0, noResult: 0 };
+  const counts: ResultCounts = { won: 0, drawn: 0, lost: 0, played: 0, noResult: 0 };
   for (const match of matches) {
     const outcome = outcomeOf(match);
+    const isPast = eventStart(match) < now;
     if (outcome) {
-      performance.played++;
-      performance[outcome]++;
-    } else if (eventStart(match) < now) {
-      performance.noResult++;
+      counts.played++;
+      counts[outcome]++;
+    } else if (isPast) {
+      counts.noResult++;
     }
   }
-  return performance;
+  return counts;
 }
 
 /** If some scorecards couldn't be loaded, returns how many were loaded (`count`) and how many exist (`of`). */
@@ -70,9 +71,9 @@ export function incompleteScorecardCounts(
   return isIncomplete ? { count: loadedCount, of: scorecards.availableCount } : undefined;
 }
 
-export function firstNonZeroOutcome(performance: ResultCounts): Outcome | undefined {
+export function firstNonZeroOutcome(resultCounts: ResultCounts): Outcome | undefined {
   const outcomes: Outcome[] = ['won', 'drawn', 'lost'];
-  return outcomes.find((outcome) => performance[outcome] > 0);
+  return outcomes.find((outcome) => resultCounts[outcome] > 0);
 }
 
 /**

@@ -57,8 +57,9 @@ export class ShareLeagueService {
       return card;
     };
     const card = await this.loader.withLoader(drawCard, undefined, { offline: true });
-    const closedLoader = { dismiss: () => Promise.resolve() };
-    await this.sharing.shareNow(card, `strivo_${contactLabel.name}`, closedLoader);
+    // `shareNow()` closes a loading indicator, but this one is already closed.
+    const alreadyClosedLoader = { dismiss: () => Promise.resolve() };
+    await this.sharing.shareNow(card, `strivo_${contactLabel.name}`, alreadyClosedLoader);
   }
 
   /**

@@ -3,6 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
+import type { CricketPlayerStats } from '@app/events/data/cricket-stats';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventRightsService } from '@app/events/data/event-rights.service';
 import { EventUserMapService } from '@app/events/data/event-user-map.service';
@@ -50,6 +51,12 @@ interface TableRequest {
   managedIds: number[];
 }
 
+/** People who aren't invited to a match see its answers without names. Such answers have negative ids. */
+const isAnonymous = ({ userAccountId }: EventUser) => userAccountId < 0;
+
+/** The columns that don't depend on scorecards. */
+const COLUMNS_WITHOUT_SCORECARDS = ['available', 'selected'];
+
 function hasNonZeroFigure(figures: object): boolean {
   return Object.values(figures).some(Boolean);
 }
@@ -66,9 +73,8 @@ function findVisibleMatches(
   const isManaged = ({ eventFixtureId }: EventFixture) => managedIds.includes(eventFixtureId);
   const showsAnswers = ({ eventFixtureId, publishOptions }: EventFixture) => {
     const invitedUsers = invitedByMatch.get(eventFixtureId) ?? [];
-    // People who aren't invited to the match see the answers without names. Such answers have negative ids.
-    const hasNames = invitedUsers.every(({ userAccountId }) => userAccountId >= 0);
-    return publishOptions?.availabilityVisible !== false && hasNames;
+    const areAnswersPublic = publishOptions?.availabilityVisible !== false;
+    return areAnswersPublic && !invitedUsers.some(isAnonymous);
   };
   const showsTeam = ({ publishOptions }: EventFixture) => !!publishOptions?.teamsheetVisible;
   return {
@@ -201,18 +207,11 @@ export class TeamStatsService {
     const scorecards = await this.leagues.loadScorecards(matches, club);
     void this.reloadWithLateScorecards(scorecards);
     const scoredMembers = await this.leagues.totalPlayerStatsWithOrginal(matches, members, club, scorecards);
-    const isScored = scoredMembers.some(({ stats }) => Object.values(stats).some(hasNonZeroFigure));
-    if (!isScored) {
-      // Without scorecards, only the first two columns have any data: "available" and "selected".
-      return { columns: columns.slice(0, 2), rows, scorecards };
-    }
+    const statsOfMembers = scoredMembers.map(({ stats }) => stats);
+    const isScored = statsOfMembers.some((stats) => Object.values(stats).some(hasNonZeroFigure));
+    if (!isScored) return { columns: COLUMNS_WITHOUT_SCORECARDS, rows, scorecards };
 
-    const rowsWithFigures = rows.map((row, index) => {
-      const stats = scoredMembers[index]?.stats;
-      const figures = stats ? createCricketCells(stats, statType) : [];
-      return { ...row, cells: [...row.cells, ...figures] };
-    });
-    return { columns, rows: rowsWithFigures, isScored, scorecards };
+    return { columns, rows: addCricketCells(rows, statsOfMembers, statType), isScored, scorecards };
   }
 
   private async reloadWithLateScorecards({ remainingLoad }: Scorecards): Promise<void> {
@@ -253,6 +252,19 @@ export class TeamStatsService {
       .filter((contact) => selectedIds.has(contact.userAccountId) || isPlayer(contact));
     return this.contactUtils.sortContacts(players);
   }
+}
+
+/** Adds each member's cricket figures to their row. Both lists are in the same order. */
+function addCricketCells(
+  rows: readonly MemberRow[],
+  statsOfMembers: readonly CricketPlayerStats[],
+  statType: StatType,
+): MemberRow[] {
+  return rows.map((row, index) => {
+    const stats = statsOfMembers[index];
+    const cricketCells = stats ? createCricketCells(stats, statType) : [];
+    return { ...row, cells: [...row.cells, ...cricketCells] };
+  });
 }
 
 function withoutColumns(table: MemberTable, columnsToHide: readonly string[]): MemberTable {

@@ -11,6 +11,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
+import { BOLD_VALUE, insertBoldValue } from '../data/bold-value';
 
 const icons = ['footsteps-outline', 'walk-outline', 'podium-outline', 'share-social-outline'];
 
@@ -99,8 +100,8 @@ export class StrivoIntroComponent extends ModalScreen<'connect' | 'start'> {
   /** Asks whether to start a league, with "Strivo" and the name of the team in bold type. */
   private composeStartQuestion(): Markup {
     const teamName = this.contactLabel()?.name ?? '';
-    const question = this.language.text('strivo.startText', { name: '|' });
-    const [beginning = '', middle = '', end = ''] = question.split(/Strivo|\|/);
-    return markup`${beginning}<strong>Strivo</strong>${middle}<strong>${teamName}</strong>${end}`;
+    const question = this.language.text('strivo.startText', { name: BOLD_VALUE });
+    const [textBefore = '', textAfter = ''] = question.split('Strivo');
+    return markup`${textBefore}<strong>Strivo</strong>${insertBoldValue(textAfter, teamName)}`;
   }
 }

@@ -352,8 +352,12 @@ export class TeamPage extends LinkedModalScreen {
     const canPost = this.newsfeedUtils.postPermission(labels, this.currentUser(), this.club());
     if (!canPost) return;
 
-    const [title, question] = ['teamPage.shareOnNewsfeed', 'teamPage.shareOnNewsfeedMsg'];
-    const wantsToPost = await this.alerts.confirm(title, question, 'Yes', 'No');
+    const wantsToPost = await this.alerts.confirm(
+      'teamPage.shareOnNewsfeed',
+      'teamPage.shareOnNewsfeedMsg',
+      'Yes',
+      'No',
+    );
     if (!wantsToPost) return;
 
     const post = {
@@ -414,18 +418,19 @@ export class TeamPage extends LinkedModalScreen {
     const inputs = { contactLabel, currentClub: this.club(), chosen };
     // If this page is in a modal, open the figures in another modal. Beside the club's dashboard, this modal would
     // cover them.
-    const isOpened = !this.inModal() && (await this.stackPages.pushOnClubPage(teamStats, inputs));
-    if (!isOpened) {
-      await this.modals.open(teamStats, inputs, { cssClass: 'modal-wide' });
+    if (!this.inModal()) {
+      const isOpenBesideDashboard = await this.stackPages.pushOnClubPage(teamStats, inputs);
+      if (isOpenBesideDashboard) return;
     }
+    await this.modals.open(teamStats, inputs, { cssClass: 'modal-wide' });
   }
 
   protected async openAttendanceReport(contactLabel: ContactLabel): Promise<void> {
-    const isOpened =
-      !this.inModal() && (await this.stackPages.pushOnClubPage(attendanceReport, { contactLabel }));
-    if (!isOpened) {
-      await this.navigation.navigateForward(`/app/club/attendance/${contactLabel.contactLabelId}`);
+    if (!this.inModal()) {
+      const isOpenBesideDashboard = await this.stackPages.pushOnClubPage(attendanceReport, { contactLabel });
+      if (isOpenBesideDashboard) return;
     }
+    await this.navigation.navigateForward(`/app/club/attendance/${contactLabel.contactLabelId}`);
   }
 
   /** Opens the tool that makes graphics for social media. */
@@ -435,8 +440,11 @@ export class TeamPage extends LinkedModalScreen {
 
   /** Subscribes the device's calendar to the team's events. */
   protected async subscribeToCalendar({ contactLabelId }: ContactLabel): Promise<void> {
-    const [title, explanation] = ['teamPage.follow.title', 'teamPage.follow.text'];
-    const isConfirmed = await this.alerts.confirm(title, explanation, 'teamPage.follow.sync');
+    const isConfirmed = await this.alerts.confirm(
+      'teamPage.follow.title',
+      'teamPage.follow.text',
+      'teamPage.follow.sync',
+    );
     if (!isConfirmed) return;
 
     const calendar = await this.labelUtils.getTeamCalendar({ contactLabelId });
