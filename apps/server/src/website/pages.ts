@@ -213,7 +213,7 @@ export function rememberReportWriter({ world, club, userId }: Session, url: stri
   return writerIds;
 }
 
-/** The changes that the writer of a report may make. Its address and readers are decided by webmasters. */
+/** The changes that the writer of a report may make. Only webmasters can change its address and who can read it. */
 function allowedReportChanges(
   session: Session,
   site: Site,

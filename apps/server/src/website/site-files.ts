@@ -158,7 +158,7 @@ function unlockIfEditorLostAccess({ world, club, userId }: Session, name: string
   return JSON.stringify({ ...layout, lockUserId: undefined, lockTimeStamp: undefined });
 }
 
-/** This checks the file’s name, because the text of a new page is saved before its record. */
+/** Whether somebody may save a file. Its name decides, because the text of a new page is saved before its record. */
 function canWriteFile(session: Session, file: string): boolean {
   const { isMember, canEditWebsite } = readerOf(session);
   return canEditWebsite || (isMember && canWriteReportAt(session, file));

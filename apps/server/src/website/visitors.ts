@@ -53,8 +53,8 @@ function administratorIdsOf(world: World, club: string): number[] {
 }
 
 /**
- * Sends a message to the people whom the club has named for this in its website’s settings, or otherwise to its
- * administrators. Returns false if they have received too many letters today.
+ * Sends a visitor’s message to the people who receive such messages according to the website’s settings, or otherwise to
+ * the club’s administrators. Returns false if they have received too many letters today.
  */
 export function sendMessageToClub(visitor: VisitorContext, listName: string, message: LetterText): boolean {
   const { world, club } = visitor;
@@ -96,7 +96,7 @@ export function sendMessageToMember(
 ): boolean {
   const { world, club } = visitor;
   const sender: Sender = { ...visitor, userId: 0 };
-  // Some members have only given the club a phone number.
+  // Some members have given the club only a phone number, so they get a text message.
   const options = { allowsTextMessages: true };
   if (canBeContacted) {
     const reachedMembers = sendLetter(sender, [userAccountId], visitorLetter, { form }, options);

@@ -132,7 +132,7 @@ export class RenderPartialService {
 
   /**
    * Renders parts and sends them to the sites server. If one can't be rendered, its published version stays, and this
-   * throws after sending the others. The latest articles are sent with all lists of news.
+   * throws after sending the others. If the latest articles are among the parts, all lists of news are sent, too.
    */
   async renderPublishPartials(paths: readonly string[]): Promise<void> {
     const failureReasons = await this.renderPartials(paths);

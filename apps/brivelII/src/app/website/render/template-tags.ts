@@ -24,7 +24,7 @@ export const dirRoute = templateTag('<%= dirRoute %>');
 /** Includes a part that several pages share, such as "menu" or "team/fixtures/12". */
 export function include(part: string): string {
   const isValidName = /^[\w-]+(\/[\w-]+)*$/.test(part);
-  if (!isValidName) throw new Error(`${part} is no name for a part of the site`);
+  if (!isValidName) throw new Error(`"${part}" isn't a valid name for a part of the website`);
   return templateTag(`<%- include(viewPath + 'partials/${part}.ejs' ) %>`);
 }
 

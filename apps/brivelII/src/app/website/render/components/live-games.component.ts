@@ -95,7 +95,7 @@ export class LiveGamesComponent extends SitePageComponent {
     const [first] = this.games();
     return first ? this.dates.toFormat(first.startDate, 'cccc, dd MMM, yyyy') : '';
   });
-  /** Whether a game is over. Some leagues send no notes about a game, which is over as soon as it has a score. */
+  /** Whether a game is over. Without notes from the league, it is over as soon as it has a score. */
   private readonly isOver = (game: EventFixture): boolean => {
     const wasNotFinished = isCancelled(game) || isCalledOff(game) || isAbandoned(game);
     const hasScoreWithoutNotes = !game.notes && hasScore(game);
