@@ -527,7 +527,8 @@ export class MediaService {
   private async publishIfComplete(club: string): Promise<void> {
     const collection = this.collections.value.get(club);
     const items = collection?.data.tempPostItems ?? [];
-    if (!collection?.publishing || !items.every(isUploaded)) return;
+    const isComplete = items.every(isUploaded);
+    if (!collection?.publishing || !isComplete) return;
     if (!items.length) {
       this.setCollection({ ...collection, publishing: false });
       this.uploadStatus.next('');

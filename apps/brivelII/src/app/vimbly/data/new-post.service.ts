@@ -116,9 +116,10 @@ export class NewPostService {
     start: StartData,
     sportCodeId: number,
   ): Promise<VimblySection[]> {
-    const photo = type === 'result' && start.event ? await this.findMatchPhoto(start.event) : undefined;
-    const media = this.createMediaSection(type, start.clubMedia ?? photo);
-    const createLayout = (title?: string) => this.createLayoutSection(type, start.event, sportCodeId, title);
+    const contentSections = await this.createContentSections(type, start, sportCodeId);
+    const isUnknownType = !contentSections.length;
+    if (isUnknownType) return [];
+
     const branding: VimblySection = {
       type: 'Branding',
       data: type === 'squad' ? { background: 'secondary' } : {},
@@ -127,37 +128,46 @@ export class NewPostService {
       type: 'Sponsors',
       data: { showSponsors: false, sponsorPlacement: 'Static', sponsorsList: [] },
     };
+    return [...contentSections, branding, sponsors];
+  }
+
+  private async createContentSections(
+    type: VimblyPostType,
+    start: StartData,
+    sportCodeId: number,
+  ): Promise<VimblySection[]> {
+    const photo = type === 'result' && start.event ? await this.findMatchPhoto(start.event) : undefined;
+    const media = this.createMediaSection(type, start.clubMedia ?? photo);
+    const createLayout = (title?: string) => this.createLayoutSection(type, start.event, sportCodeId, title);
     switch (type) {
       case 'teamsheet': {
         const match = await this.createMatchSection(start);
         const players = await this.createPlayersSection(type, start);
-        return [match, players, media, createLayout(), branding, sponsors];
+        return [match, players, media, createLayout()];
       }
       case 'result':
-        return [await this.createMatchSection(start), media, createLayout(), branding, sponsors];
+        return [await this.createMatchSection(start), media, createLayout()];
       case 'profile': {
         const profile = await this.createProfile(start.clubMedia);
-        return [{ type: 'Profile', data: profile }, createLayout(), branding, sponsors];
+        return [{ type: 'Profile', data: profile }, createLayout()];
       }
       case 'fixtures':
       case 'results': {
         const matches = await this.getWeekendMatches(type === 'results');
-        return [{ type: 'Events', data: matches }, media, createLayout(), branding, sponsors];
+        return [{ type: 'Events', data: matches }, media, createLayout()];
       }
       case 'squad': {
         const players = await this.createPlayersSection(type, start);
         const teamName = start.team?.name ?? (await this.getTeamName(start.event));
-        return [players, createLayout(teamName), branding, sponsors];
+        return [players, createLayout(teamName)];
       }
       case 'polaroidReel':
-        return [media, { type: 'VideoTitle', data: { title: '', showIntro: true } }, branding, sponsors];
+        return [media, { type: 'VideoTitle', data: { title: '', showIntro: true } }];
       case 'drillReel':
         return [
           media,
           { type: 'VideoTitle', data: { title: '', about: '', website: '' } },
           { type: 'Captions', data: { captions: [] } },
-          branding,
-          sponsors,
         ];
       default:
         return [];

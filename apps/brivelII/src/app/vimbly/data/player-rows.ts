@@ -142,11 +142,13 @@ function createPlayerName(
   { settings, format, captainLetter }: RowStyle,
 ): RenderElement {
   const hasNumbers = settings.displayCol !== 'blank';
+  const xBesideNumber = 59.8881;
+  const xWithoutNumber = '10';
   return {
     ...createText(`PlayerName${index}`, 2, formatName(person, settings, captainLetter)),
     ...playerNameStyle,
     ...playerNameLayout[format === 'Post' ? 'post' : 'reel'],
-    x: hasNumbers ? 59.8881 : '10',
+    x: hasNumbers ? xBesideNumber : xWithoutNumber,
   };
 }
 

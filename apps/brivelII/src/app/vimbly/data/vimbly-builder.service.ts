@@ -94,7 +94,8 @@ export class VimblyBuilderService {
   /** The person's latest post on this device that was never saved. */
   async findUnsavedNewPost(dravoVoucherId: number): Promise<StoredPost | undefined> {
     const posts = await this.loadOwnBackups(dravoVoucherId);
-    return posts.find(({ socialPost }) => !(socialPost.vimblyPostId > 0));
+    const isSaved = ({ socialPost }: StoredPost) => socialPost.vimblyPostId > 0;
+    return posts.find((post) => !isSaved(post));
   }
 
   /** Loads the unsaved posts of the signed-in person. Others may use the same device. */

@@ -28,8 +28,13 @@ const LIST_CACHE_MS = 3000;
 const LATEST_POST_TIMEOUT_MS = 3000;
 /** How long to wait for a thumbnail. */
 const THUMBNAIL_TIMEOUT_MS = 90_000;
+const listKeyOf = (authorId: number, dravoVoucherId: number) => `${authorId}_${dravoVoucherId}`;
+function parseListKey(key: string): { authorId: number; dravoVoucherId: number } {
+  const [authorId = -1, dravoVoucherId = -1] = key.split('_').map(Number);
+  return { authorId, dravoVoucherId };
+}
 /** The key of the list with the posts of all authors in all clubs. */
-const KEY_OF_ALL_POSTS = '-1_-1';
+const KEY_OF_ALL_POSTS = listKeyOf(-1, -1);
 
 /** The server's answer if a post was deleted. */
 const DELETED_MESSAGE = 'Successfully deleted VimblyPost';
@@ -70,7 +75,7 @@ export class VimblyPostsService {
   private reloadLists(): void {
     const cacheMs = 0;
     for (const [key, { value: posts }] of this.lists) {
-      const [authorId = -1, dravoVoucherId = -1] = key.split('_').map(Number);
+      const { authorId, dravoVoucherId } = parseListKey(key);
       if (posts?.length) {
         void this.findVimblyPosts(authorId, dravoVoucherId, cacheMs);
       }
@@ -116,7 +121,7 @@ export class VimblyPostsService {
       dravoVoucherId: dravoVoucherId || -1,
       joinGallery: true as const,
     };
-    const key = `${authorId}_${dravoVoucherId}`;
+    const key = listKeyOf(authorId, dravoVoucherId);
     try {
       const { changeCount } = this;
       const { vimblyPosts } = await this.cache.request('findVimblyPosts', filters, key, cacheMs);
@@ -306,7 +311,7 @@ export class VimblyPostsService {
 
   /** The list of an author's posts in a club. It is created when it is first needed. */
   private getList(authorId: number, dravoVoucherId: number): BehaviorSubject<VimblyPost[] | undefined> {
-    const key = `${authorId}_${dravoVoucherId}`;
+    const key = listKeyOf(authorId, dravoVoucherId);
     const existingList = this.lists.get(key);
     if (existingList) return existingList;
 
@@ -322,7 +327,7 @@ export class VimblyPostsService {
     // After a failure, the list would contain only this post, as if there were no others.
     if (this.hasFailed()) return;
 
-    const keysOfPost = [`${userAccountId}_${dravoVoucherId}`, KEY_OF_ALL_POSTS];
+    const keysOfPost = [listKeyOf(userAccountId, dravoVoucherId), KEY_OF_ALL_POSTS];
     for (const [key, list] of this.lists) {
       const posts = list.value ?? [];
       const isListed = posts.some((post) => post.vimblyPostId === vimblyPostId);

@@ -202,8 +202,8 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     const answer = await this.modals.open(teamList, { teamsList: this.teamsList() }, { openedBy: event });
     const team = answer?.pickedTeam;
     if (!team) return;
-    this.removeTeam(team);
-    this.teams.update((teams) => [...teams, team]);
+    const otherTeams = this.teams().filter(({ contactLabelId }) => contactLabelId !== team.contactLabelId);
+    this.teams.set([...otherTeams, team]);
   }
 
   protected removeTeam({ contactLabelId }: ContactLabel): void {

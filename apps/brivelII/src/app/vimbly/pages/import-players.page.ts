@@ -142,9 +142,10 @@ export class PlayerDeviceContactsComponent extends ModalScreen<{ imported: Conta
 
   protected async addTeam(event: Event): Promise<void> {
     const answer = await this.modals.open(teamList, { teamsList: this.teamsList() }, { openedBy: event });
-    if (!answer) return;
-    this.removeTeam(answer.pickedTeam);
-    this.teams.update((teams) => [...teams, answer.pickedTeam]);
+    const team = answer?.pickedTeam;
+    if (!team) return;
+    const otherTeams = this.teams().filter(({ contactLabelId }) => contactLabelId !== team.contactLabelId);
+    this.teams.set([...otherTeams, team]);
   }
 
   protected removeTeam({ contactLabelId }: ContactLabel): void {
