@@ -183,18 +183,12 @@ export class FamilyAccounts {
       return { confirmedDetails: [], isParentExpected: false };
     }
 
-    const [parentsEmail, parentsNumber] = signInDetailsOf(parent);
     const childsDetails = addressesAndNumbersOf(childsAccount);
-    const confirmedDetails = [parentsEmail, parentsNumber].filter(
+    const confirmedDetails = signInDetailsOf(parent).filter(
       (detail) => childsDetails.includes(detail) && isConfirmedByOwner(world, childsAccount, detail),
     );
     rememberConfirmedInvitations(world, childsAccount);
-    if (childsAccount.email.toLowerCase() === parentsEmail) {
-      childsAccount.email = '';
-    }
-    childsAccount.mobiles = childsAccount.mobiles.filter(
-      ({ number }) => plainPhoneNumber(number) !== parentsNumber,
-    );
+    removeSignInDetails(childsAccount, parent);
     const isChildAccepted = isAcceptedMember(world.membership(form.club, childsAccount.userAccountId));
     return { confirmedDetails, isParentExpected: isChildAccepted && confirmedDetails.length > 0 };
   }
@@ -331,6 +325,15 @@ const plainEmail = (email: string) => email.trim().toLowerCase();
 /** The email address and phone number that a person has entered. Each is empty if it is missing. */
 function signInDetailsOf({ email, mobileNumber }: RegistrationPerson): [email: string, number: string] {
   return [plainEmail(email), plainPhoneNumber(mobileNumber)];
+}
+
+/** Removes the email address and phone number of another person from an account. */
+function removeSignInDetails(account: Account, otherPerson: RegistrationPerson): void {
+  const [otherEmail, otherNumber] = signInDetailsOf(otherPerson);
+  if (account.email.toLowerCase() === otherEmail) {
+    account.email = '';
+  }
+  account.mobiles = account.mobiles.filter(({ number }) => plainPhoneNumber(number) !== otherNumber);
 }
 
 /** The same person without the account, email address and phone number of this child. */

@@ -24,9 +24,9 @@ export const questionHandlers: Handlers<RegistrationMethods> = {
   },
 
   linkRegistrationOption: ({ registrationOptionId, required, ageGroup }, session) => {
-    const clubQuestion = editableQuestions(session).find((question) =>
-      matchesId(registrationOptionId, suggestionIds.get(question) ?? 0),
-    );
+    const isCopyOfSuggestion = (question: RegistrationOption) =>
+      matchesId(registrationOptionId, suggestionIds.get(question) ?? 0);
+    const clubQuestion = editableQuestions(session).find(isCopyOfSuggestion);
     refuseUnless(clubQuestion?.clubOption, 'We can’t find this question');
     Object.assign(clubQuestion.clubOption, { required, ageGroup, isLive: true, edited: Date.now() });
     markFormAsEdited(session);
@@ -93,12 +93,11 @@ function saveSuggestedQuestion(session: Session, question: RegistrationOption): 
 
 /** Saves a question of the club’s own form. The question can also have the id of the suggestion that it was copied from. */
 function saveClubQuestion(session: Session, question: RegistrationOption): RegistrationOption {
-  const { registrationOptionId: requestedId } = question;
   const clubQuestions = editableQuestions(session);
-  const previousQuestion = clubQuestions.find(
-    (clubQuestion) =>
-      clubQuestion.registrationOptionId === requestedId || suggestionIds.get(clubQuestion) === requestedId,
-  );
+  const previousQuestion = clubQuestions.find((clubQuestion) => {
+    const possibleIds = [clubQuestion.registrationOptionId, suggestionIds.get(clubQuestion)];
+    return possibleIds.includes(question.registrationOptionId);
+  });
   // Another administrator may have just deleted this question. Saving it would bring it back.
   const isDeleted = (previousQuestion?.clubOption?.deleted ?? -1) >= 0;
   refuseUnless(!isDeleted, 'This question has been deleted');

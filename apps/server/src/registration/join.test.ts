@@ -17,7 +17,7 @@ import { requestSender } from '../testing/asking';
 import { type Account, World } from '../world';
 import { joinPaths } from './join';
 
-const nowhere = {
+const emptyAddress = {
   addressBookId: 101,
   address1: '',
   address2: '',
@@ -42,7 +42,7 @@ const person = (
   countryName: '',
   countryId: 0,
   registrationLabelIds: [],
-  address: { ...nowhere, ...address },
+  address: { ...emptyAddress, ...address },
   ...more,
 });
 
@@ -182,7 +182,7 @@ it('saves the family’s address for each of its members', () => {
   const contacts = new Contacts(world, 'saltmarsh');
   for (const id of [players[0]!.userAccountId, userAccountId]) {
     expect(contacts.find(id)?.address).toMatchObject(address);
-    expect(world.accounts.get(id)?.countryName).toBe(countries.find(({ id: known }) => known === 1207)?.name);
+    expect(world.accounts.get(id)?.countryName).toBe(countries.find((country) => country.id === 1207)?.name);
   }
 });
 
@@ -203,13 +203,13 @@ it('restores a returning member’s account with their new surname, address and 
   const { userAccountId, email } = world.personNamed('Wren Ito');
   world.leaveClub('saltmarsh', userAccountId);
   const address = { address1: '2 New Lane', postCode: 'CM1 1AA' };
-  const now = {
+  const newDetails = {
     mobileNumber: '+447911123456',
     address,
     userAccountId,
     userHash: world.createCredential(userAccountId),
   };
-  save('one', [person('Wren', 'wren@new.example', now as Partial<RegistrationPerson>)]);
+  save('one', [person('Wren', 'wren@new.example', newDetails as Partial<RegistrationPerson>)]);
 
   const wren = world.accounts.get(userAccountId)!;
   expect(wren).toMatchObject({ lastName: 'Ruiz', mobiles: [{ number: '+447911123456' }] });
@@ -272,10 +272,10 @@ it('adds a child’s existing account only together with the child’s parent', 
 describe('a child', () => {
   const dateOfBirth = '01/02/2015';
   /** Sets up a child whose two guardians are named by only one club, and forms for three clubs. */
-  function known(account: Partial<Account> = {}) {
+  function setUpChild(account: Partial<Account> = {}) {
     const { world, paths, save } = setUp();
-    const never = { email: '', dob: dateOfBirth, registered: -1, lastActive: -1 };
-    const child = world.addAccount({ firstName: 'Leo', lastName: 'Ruiz', ...never, ...account });
+    const neverUsed = { email: '', dob: dateOfBirth, registered: -1, lastActive: -1 };
+    const child = world.addAccount({ firstName: 'Leo', lastName: 'Ruiz', ...neverUsed, ...account });
     const proofOf = (name: string) => {
       const { userAccountId } = world.personNamed(name);
       return { userAccountId, userHash: world.sharedCredentialOf(userAccountId) };
@@ -286,60 +286,60 @@ describe('a child', () => {
     });
     const { userAccountId } = child;
     const leo = person('Leo', '', { userAccountId, dateOfBirth, email: child.email });
-    const bring = (to: string, parent: typeof wren, more: object = {}) =>
-      save(`${to} ${parent.userAccountId}`, [{ ...leo, ...more }], [person('Ana', '', parent)], to)
+    const registerIn = (club: string, parent: typeof wren, more: object = {}) =>
+      save(`${club} ${parent.userAccountId}`, [{ ...leo, ...more }], [person('Ana', '', parent)], club)
         .players[0]!.userAccountId;
-    return { world, paths, child, member, wren, bo, bring, proofOf };
+    return { world, paths, child, member, wren, bo, registerIn, proofOf };
   }
 
   it('keeps its account in the club that named its guardians, and that club tells other clubs nothing', () => {
-    const { child, member, wren, bring } = known({ email: 'leo@people.example' });
-    expect(bring('saltmarsh', wren, { mobileNumber: '+447700900444' })).toBe(child.userAccountId);
+    const { child, member, wren, registerIn } = setUpChild({ email: 'leo@people.example' });
+    expect(registerIn('saltmarsh', wren, { mobileNumber: '+447700900444' })).toBe(child.userAccountId);
     expect([child.mobiles, child.parentIds, member.guardianIds.length]).toEqual([[], undefined, 2]);
   });
 
   it('gets a new account in another club if only one club names the guardian, unless the form has the child’s own code', () => {
-    const { world, child, wren, bring } = known({ email: 'leo@people.example' });
-    const other = bring('tern', wren);
+    const { world, child, wren, registerIn } = setUpChild({ email: 'leo@people.example' });
+    const other = registerIn('tern', wren);
     expect(other).not.toBe(child.userAccountId);
     expect(world.accounts.get(other)).toMatchObject({ email: '', parentIds: [wren.userAccountId] });
     expect(world.parentIdsOf(child.userAccountId)).toEqual([]);
-    expect(bring('hollowood', wren, { userHash: world.sharedCredentialOf(child.userAccountId) })).toBe(
+    expect(registerIn('hollowood', wren, { userHash: world.sharedCredentialOf(child.userAccountId) })).toBe(
       child.userAccountId,
     );
     expect(world.parentIdsOf(child.userAccountId)).toEqual([wren.userAccountId]);
   });
 
   it('keeps its account if only one club knows it and a guardian from there brings it to another club', () => {
-    const { world, child, wren, bo, bring } = known();
-    expect(bring('tern', wren, { mobileNumber: '+447700900444' })).toBe(child.userAccountId);
+    const { world, child, wren, bo, registerIn } = setUpChild();
+    expect(registerIn('tern', wren, { mobileNumber: '+447700900444' })).toBe(child.userAccountId);
     expect(world.parentIdsOf(child.userAccountId)).toEqual([wren.userAccountId]);
-    expect(bring('hollowood', wren)).toBe(child.userAccountId);
-    expect(bring('brannocs', bo)).not.toBe(child.userAccountId);
+    expect(registerIn('hollowood', wren)).toBe(child.userAccountId);
+    expect(registerIn('brannocs', bo)).not.toBe(child.userAccountId);
   });
 
   it('gets the birthday that a guardian enters if the club has none', () => {
-    const { world, child, wren, bring } = known({ dob: '', email: 'leo@people.example' });
-    bring('saltmarsh', wren);
+    const { world, child, wren, registerIn } = setUpChild({ dob: '', email: 'leo@people.example' });
+    registerIn('saltmarsh', wren);
     expect(world.personIn('saltmarsh', child.userAccountId)?.dob).toBe(dateOfBirth);
   });
 
   it('keeps its account if two clubs name the same guardian, but not for a guardian who only named himself', () => {
-    const { world, child, wren, bring, proofOf } = known({ email: 'leo@people.example' });
+    const { world, child, wren, registerIn, proofOf } = setUpChild({ email: 'leo@people.example' });
     const founder = proofOf('Tomasz Quill');
     const found = [founder, wren].map((guardian, place) => {
       const club = ['tern', 'hollowood'][place]!;
       const guardianIds = [guardian.userAccountId];
       world.joinClub(club, guardian.userAccountId);
       world.joinClub(club, child.userAccountId, { detailsTypedByClub: { ...child, dob: '' }, guardianIds });
-      return bring(club, guardian) === child.userAccountId;
+      return registerIn(club, guardian) === child.userAccountId;
     });
     expect(found).toEqual([false, true]);
     expect(world.membership('hollowood', child.userAccountId)?.detailsTypedByClub).toBeUndefined();
   });
 
   it('keeps the birthday that only the second club entered when a guardian named by both clubs opens that club', async () => {
-    const { world, child, wren } = known({ dob: '' });
+    const { world, child, wren } = setUpChild({ dob: '' });
     const guardianIds = [wren.userAccountId];
     const entered = { ...child, dob: dateOfBirth };
     const member = world.joinClub('tern', child.userAccountId, { detailsTypedByClub: entered, guardianIds });
@@ -352,13 +352,13 @@ describe('a child', () => {
   });
 
   it('needs its own code if only another club names its guardian, but not after a parent has registered it', () => {
-    const { child, paths, wren, bring, world } = known({ email: 'leo@people.example' });
+    const { child, paths, wren, registerIn, world } = setUpChild({ email: 'leo@people.example' });
     const needsCode = (club: string, { userAccountId: userId } = wren) => {
       const fields = { club, userAccountId: String(child.userAccountId) };
       return paths['POST /brivel/Club/ChildCheck.do']!({ fields, userId } as unknown as PathRequest);
     };
     const before = ['saltmarsh', 'tern'].map((club) => needsCode(club));
-    bring('tern', wren, { userHash: world.sharedCredentialOf(child.userAccountId) });
+    registerIn('tern', wren, { userHash: world.sharedCredentialOf(child.userAccountId) });
     expect([...before, needsCode('hollowood')]).toEqual(
       [false, true, false].map((isNeeded) => ({ needsCode: isNeeded })),
     );
@@ -387,14 +387,14 @@ it('keeps an adult’s guardian and payer after the adult signs in, until an adm
   const member = world.membership('saltmarsh', account.userAccountId)!;
   const { addresses } = directoryOf(world);
   addresses.set(member.addressId, { ...addresses.get(member.addressId), autoPayerId: userAccountId });
-  const carers = () => [member.guardianIds, addresses.get(member.addressId)?.autoPayerId];
+  const guardiansAndPayer = () => [member.guardianIds, addresses.get(member.addressId)?.autoPayerId];
   account.email = 'kwame@people.example';
   findOrCreateConfirmedAccount(world, account.email);
   await ask('Kwame Ruiz', 'syncAddressBook', { syncTimestamp: -1, timezoneOffset: 0 });
-  expect(carers()).toEqual([[userAccountId], userAccountId]);
+  expect(guardiansAndPayer()).toEqual([[userAccountId], userAccountId]);
   const relation = { guardianUserId: userAccountId, dependantUserId: account.userAccountId };
   await ask('Gwenllian Prys-Abercrombie', 'deleteUserRelation', relation);
-  expect(carers()).toEqual([[], 0]);
+  expect(guardiansAndPayer()).toEqual([[], 0]);
 });
 
 it('accepts a child whom a member adds, unless the club wants to approve new children first', () => {
@@ -496,23 +496,28 @@ it('makes new members inactive if the club’s settings say so', () => {
 it('adds an existing member to another team, or asks the team’s managers', () => {
   const { world, save } = setUp();
   const labels = labelsOf(world, 'saltmarsh');
-  const team = (wanted: string) => labels.find(({ name }) => name === wanted)!;
+  const teamNamed = (teamName: string) => labels.find(({ name }) => name === teamName)!;
   const wren = world.personNamed('Wren Ito');
-  const known = { userAccountId: wren.userAccountId, userHash: world.sharedCredentialOf(wren.userAccountId) };
-  const everybody = [team('New members').contactLabelId];
-  const again = save('zero', [person('Wren', wren.email, { ...known, registrationLabelIds: everybody })]);
+  const wrensAccount = {
+    userAccountId: wren.userAccountId,
+    userHash: world.sharedCredentialOf(wren.userAccountId),
+  };
+  const newMembersGroupIds = [teamNamed('New members').contactLabelId];
+  const again = save('zero', [
+    person('Wren', wren.email, { ...wrensAccount, registrationLabelIds: newMembersGroupIds }),
+  ]);
   expect(again.players[0]?.asked).toBeUndefined();
 
   for (const name of ['Veterans', 'Under 12 Otters', 'Under 14 Herons']) {
-    team(name).displayRegistration = true;
+    teamNamed(name).displayRegistration = true;
   }
-  const proven = (name: string, ...teams: string[]) => {
+  const personWithProof = (name: string, ...teams: string[]) => {
     const { userAccountId, firstName, lastName, email, dob } = world.personNamed(name);
     const ids = { userAccountId, userHash: world.sharedCredentialOf(userAccountId) };
-    const registrationLabelIds = teams.map((one) => team(one).contactLabelId);
+    const registrationLabelIds = teams.map((one) => teamNamed(one).contactLabelId);
     return person(firstName, email, { ...ids, lastName, dateOfBirth: dob ?? '', registrationLabelIds });
   };
-  const placesOf = (name: string) =>
+  const rolesByTeam = (name: string) =>
     new Map(
       world
         .membership('saltmarsh', world.personNamed(name).userAccountId)!
@@ -521,40 +526,44 @@ it('adds an existing member to another team, or asks the team’s managers', () 
   /**
    * Returns the teams for which managers were asked to accept a member. Everybody who was asked must manage the team.
    */
-  const asked = () => {
+  const requestedTeams = () => {
     const teams = world.members('saltmarsh').flatMap(({ userAccountId }) =>
       notificationsOf(world)
         .visibleFor(userAccountId)
         .flatMap(({ interactionType, contactLabel }) => {
           if (interactionType.name !== 'asked' || !contactLabel) return [];
-          const runsIt = world.canManageTeam('saltmarsh', userAccountId, contactLabel.contactLabelId);
-          return runsIt ? contactLabel.name : 'somebody else';
+          const canManageTeam = world.canManageTeam('saltmarsh', userAccountId, contactLabel.contactLabelId);
+          return canManageTeam ? contactLabel.name : 'somebody else';
         }),
     );
     return [...new Set(teams)].sort();
   };
 
-  const before = placesOf('Noor Haddad');
-  const asks = save('one', [proven('Noor Haddad', 'Veterans', 'Women’s 2nds')]);
+  const before = rolesByTeam('Noor Haddad');
+  const asks = save('one', [personWithProof('Noor Haddad', 'Veterans', 'Women’s 2nds')]);
   expect(asks.players[0]).toMatchObject({ waiting: false, asked: true });
-  expect([placesOf('Noor Haddad'), asked()]).toEqual([before, ['Veterans']]);
+  expect([rolesByTeam('Noor Haddad'), requestedTeams()]).toEqual([before, ['Veterans']]);
 
   // A member registers her child for another team. The child stays on the first team, and the mother is on both as a
   // guardian.
-  save('two', [proven('Sami Haddad', 'Under 14 Herons', 'Committee')], [proven('Noor Haddad')]);
-  expect([...placesOf('Sami Haddad').keys()]).toEqual(['Under 12 Otters', 'Under 14 Herons']);
-  expect(placesOf('Noor Haddad')).toEqual(new Map([...before, ['Under 14 Herons', 'Guardian']]));
-  expect(asked()).toEqual(['Committee', 'Veterans']);
+  save(
+    'two',
+    [personWithProof('Sami Haddad', 'Under 14 Herons', 'Committee')],
+    [personWithProof('Noor Haddad')],
+  );
+  expect([...rolesByTeam('Sami Haddad').keys()]).toEqual(['Under 12 Otters', 'Under 14 Herons']);
+  expect(rolesByTeam('Noor Haddad')).toEqual(new Map([...before, ['Under 14 Herons', 'Guardian']]));
+  expect(requestedTeams()).toEqual(['Committee', 'Veterans']);
 
   const club = world.clubs.get('saltmarsh')!;
   club.registrationSettings = { ...club.registrationSettings, waitingRoom: false };
-  expect(save('three', [proven('Noor Haddad', 'Veterans')]).players[0]?.asked).toBeUndefined();
-  expect(placesOf('Noor Haddad').get('Veterans')).toBe('Player');
-  expect(asked()).toEqual(['Committee']);
+  expect(save('three', [personWithProof('Noor Haddad', 'Veterans')]).players[0]?.asked).toBeUndefined();
+  expect(rolesByTeam('Noor Haddad').get('Veterans')).toBe('Player');
+  expect(requestedTeams()).toEqual(['Committee']);
 
   // The mother, who was only a guardian on her child’s team, now joins as a player.
-  save('four', [proven('Noor Haddad', 'Under 14 Herons')]);
-  expect(placesOf('Noor Haddad').get('Under 14 Herons')).toBe('Player');
+  save('four', [personWithProof('Noor Haddad', 'Under 14 Herons')]);
+  expect(rolesByTeam('Noor Haddad').get('Under 14 Herons')).toBe('Player');
 });
 
 it('offers people in the waiting room only the groups that are open to new members', () => {
@@ -581,7 +590,7 @@ it('adds a parent who is already a member to the new child’s team', () => {
 
 it('does not let members bypass the waiting room or take over a child by naming someone as their dependant', () => {
   const { world, save } = setUp();
-  const proven = (name: string) => {
+  const personWithProof = (name: string) => {
     const { userAccountId, firstName, email } = world.personNamed(name);
     return person(firstName, email, { userAccountId, userHash: world.createCredential(userAccountId) });
   };
@@ -590,7 +599,7 @@ it('does not let members bypass the waiting room or take over a child by naming 
     dateOfBirth: '01/02/1990',
     registrationLabelIds: [committee],
   });
-  const [added] = save('one', [friend], [proven('Noor Haddad')]).players;
+  const [added] = save('one', [friend], [personWithProof('Noor Haddad')]).players;
   const member = world.membership('saltmarsh', added!.userAccountId)!;
   expect([!!member.waiting, member.roles, member.guardianIds]).toEqual([true, [], []]);
 
@@ -598,7 +607,7 @@ it('does not let members bypass the waiting room or take over a child by naming 
   const tomasz = world.personNamed('Tomasz Quill').userAccountId;
   world.joinClub('tern', sami, { guardianIds: [tomasz], joined: Date.now() });
   const child = person('Sami', '', { userAccountId: sami });
-  expect(save('two', [child], [proven('Tomasz Quill')]).players[0]?.userAccountId).not.toBe(sami);
+  expect(save('two', [child], [personWithProof('Tomasz Quill')]).players[0]?.userAccountId).not.toBe(sami);
 });
 
 it('puts a child into the waiting room if another parent registered the same child before, since only an administrator may merge the two', () => {
@@ -631,9 +640,9 @@ it('moves a phone number’s proof from a child’s account to the parent’s, a
       child.mobiles[0]!.mobileVerified = true;
     }
     const { userAccountId, userHash } = leo;
-    const known = person('Leo', '', { dateOfBirth, userAccountId, userHash });
+    const registeredLeo = person('Leo', '', { dateOfBirth, userAccountId, userHash });
     const ana = person('Ana', mail, { mobileNumber: number, dateOfBirth: '1/2/1985' });
-    const { guardians } = save(`${uuid} again`, [known], [ana]);
+    const { guardians } = save(`${uuid} again`, [registeredLeo], [ana]);
     const parent = world.accounts.get(guardians[0]!.userAccountId)!;
     expect([parent.email, child.email, child.mobiles]).toEqual([mail, '', []]);
     expect(world.unverifiedAccountIds.has(parent.userAccountId)).toBe(true);

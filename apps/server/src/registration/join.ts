@@ -72,8 +72,8 @@ export const joinPaths = (world: World): Paths => ({
   },
 
   /**
-   * Says whether the person needs a code before they can register this child. Only the child’s parents and guardians
-   * learn anything from the answer.
+   * Says whether the person needs a code before they can register this child. Strangers get the same answer as for a
+   * child that doesn’t exist.
    */
   'POST /brivel/Club/ChildCheck.do': ({ fields, userId }): ChildCheck => {
     const { club = '', userAccountId } = fields;

@@ -11,18 +11,18 @@ import { World } from '../world';
 import { isChildsOwnChange } from './protective-answers';
 import { questionsAndAnswersOf } from './questions';
 
-type Said = Partial<RegistrationAnswer>;
+type PartialAnswer = Partial<RegistrationAnswer>;
 
-function setUp(change: Partial<RegistrationOption> = {}) {
+function setUp(questionFields: Partial<RegistrationOption> = {}) {
   const world = new World();
   const ask = requestSender(world);
   const sami = world.personNamed('Sami Haddad');
   const member = world.membership('saltmarsh', sami.userAccountId)!;
   const { questionsByClub, answers } = questionsAndAnswersOf(world);
   const [question] = questionsByClub.get('saltmarsh')!;
-  Object.assign(question!, change);
+  Object.assign(question!, questionFields);
   answers.delete(`${question!.registrationOptionId} ${sami.userAccountId}`);
-  const answer = async (who: string, said: Said) => {
+  const answer = async (who: string, said: PartialAnswer) => {
     const value = { userAccountId: sami.userAccountId, ...said };
     const registrationOption = { ...question!, value };
     return (await ask(who, 'answerRegistrationOption', { registrationOption })).registrationOption;
@@ -39,149 +39,152 @@ function setUp(change: Partial<RegistrationOption> = {}) {
 }
 
 const options = ['Asthma', 'Allergies', 'None of these'];
-const photos = { medicalData: false, photoPermission: true };
-const [words, yes, no] = [
+const photoQuestion = { medicalData: false, photoPermission: true };
+const [text, yes, no] = [
   (textValue: string) => ({ textValue }),
   { booleanValue: true },
   { booleanValue: false },
 ];
 
-it.each<[string, Partial<RegistrationOption>, Said, Said, Said]>([
-  ['that there is nothing', {}, words('Nut allergy.'), words('None'), words('Nut allergy.')],
-  ['nothing', {}, words('Nut allergy.'), words(''), words('Nut allergy.')],
-  ['more', {}, words('Nut allergy.'), words('Nut allergy, and bees'), words('Nut allergy, and bees')],
-  ['something else', {}, words('Nut allergy.'), words('Bees'), words('Nut allergy, Bees')],
-  [
-    'the opposite',
-    {},
-    words('Nut allergy'),
-    words('Nut allergy-free'),
-    words('Nut allergy, Nut allergy-free'),
-  ],
-  ['the first of it', {}, words('None'), words('Asthma'), words('Asthma')],
+it.each<[string, Partial<RegistrationOption>, PartialAnswer, PartialAnswer, PartialAnswer]>([
+  ['that there is nothing', {}, text('Nut allergy.'), text('None'), text('Nut allergy.')],
+  ['nothing', {}, text('Nut allergy.'), text(''), text('Nut allergy.')],
+  ['more', {}, text('Nut allergy.'), text('Nut allergy, and bees'), text('Nut allergy, and bees')],
+  ['something else', {}, text('Nut allergy.'), text('Bees'), text('Nut allergy, Bees')],
+  ['the opposite', {}, text('Nut allergy'), text('Nut allergy-free'), text('Nut allergy, Nut allergy-free')],
+  ['the first of it', {}, text('None'), text('Asthma'), text('Asthma')],
   ['no', { type: 'BOOLEAN' }, yes, no, yes],
   ['yes', { type: 'BOOLEAN' }, no, yes, yes],
   [
     'another choice',
     { type: 'MULTInSINGLEANSWER', options },
-    words('Asthma'),
-    words('None of these'),
-    words('Asthma'),
+    text('Asthma'),
+    text('None of these'),
+    text('Asthma'),
   ],
   [
     'fewer choices',
     { type: 'MULTInMULTIANSWER', options },
-    words('Asthma'),
-    words('Allergies'),
-    words('Asthma,Allergies'),
+    text('Asthma'),
+    text('Allergies'),
+    text('Asthma,Allergies'),
   ],
   [
     'none of them',
     { type: 'MULTInMULTIANSWER', options },
-    words('Asthma'),
-    words('None of these'),
-    words('Asthma'),
+    text('Asthma'),
+    text('None of these'),
+    text('Asthma'),
   ],
-  ['yes to photos', { type: 'BOOLEAN', ...photos }, no, yes, no],
-  ['no to photos', { type: 'BOOLEAN', ...photos }, yes, no, no],
+  ['yes to photos', { type: 'BOOLEAN', ...photoQuestion }, no, yes, no],
+  ['no to photos', { type: 'BOOLEAN', ...photoQuestion }, yes, no, no],
 ])(
   'keeps the information that protects a child when the child answers: %s',
-  async (_, change, mothers, childs, kept) => {
-    const { answer } = setUp(change);
-    expect((await answer('Noor Haddad', mothers)).kept).toBeUndefined();
-    expect((await answer('Sami Haddad', childs)).value).toMatchObject(kept);
+  async (_, questionFields, mothersAnswer, childsAnswer, expected) => {
+    const { answer } = setUp(questionFields);
+    expect((await answer('Noor Haddad', mothersAnswer)).kept).toBeUndefined();
+    expect((await answer('Sami Haddad', childsAnswer)).value).toMatchObject(expected);
     // The mother’s answer always replaces the child’s.
-    expect((await answer('Noor Haddad', childs)).value).toMatchObject(childs);
+    expect((await answer('Noor Haddad', childsAnswer)).value).toMatchObject(childsAnswer);
   },
 );
 
-it.each<[string, Partial<RegistrationOption>, Said, Partial<RegistrationOption>, Said, Said]>([
-  ['a yes', {}, words('Nut allergy'), { type: 'BOOLEAN' }, no, { ...yes, ...words('Nut allergy') }],
-  ['words', { type: 'BOOLEAN' }, yes, { type: 'TEXT' }, words('Asthma'), words('Asthma')],
-  ['none in words', { type: 'BOOLEAN' }, yes, { type: 'TEXT' }, words('None'), yes],
-  ['photos', photos, words('No'), { type: 'BOOLEAN' }, yes, no],
+it.each<
+  [
+    string,
+    Partial<RegistrationOption>,
+    PartialAnswer,
+    Partial<RegistrationOption>,
+    PartialAnswer,
+    PartialAnswer,
+  ]
+>([
+  ['a yes', {}, text('Nut allergy'), { type: 'BOOLEAN' }, no, { ...yes, ...text('Nut allergy') }],
+  ['words', { type: 'BOOLEAN' }, yes, { type: 'TEXT' }, text('Asthma'), text('Asthma')],
+  ['none in words', { type: 'BOOLEAN' }, yes, { type: 'TEXT' }, text('None'), yes],
+  ['photos', photoQuestion, text('No'), { type: 'BOOLEAN' }, yes, no],
   [
     'other choices',
     { type: 'MULTInMULTIANSWER', options },
-    words('Allergies'),
+    text('Allergies'),
     { options: ['Asthma', 'Nuts', 'None of these'] },
-    words('Asthma'),
-    words('Allergies,Asthma'),
+    text('Asthma'),
+    text('Allergies,Asthma'),
   ],
 ])(
   'lets a child answer a question that the club has changed since: %s',
-  async (_, before, mothers, change, childs, expected) => {
-    const { answer, question } = setUp(before);
-    await answer('Noor Haddad', mothers);
-    Object.assign(question, change);
-    const answered = await answer('Sami Haddad', childs);
+  async (_, questionFields, mothersAnswer, changedFields, childsAnswer, expected) => {
+    const { answer, question } = setUp(questionFields);
+    await answer('Noor Haddad', mothersAnswer);
+    Object.assign(question, changedFields);
+    const answered = await answer('Sami Haddad', childsAnswer);
     expect(answered.value).toMatchObject(expected);
     expect(needsAnswer(answered)).toBe(false);
   },
 );
 
-it.each<[string, Partial<RegistrationOption>, Said, Partial<RegistrationOption>, Said]>([
-  ['words', {}, words('Nut allergy'), { type: 'BOOLEAN' }, { ...yes, ...words('Nut allergy') }],
+it.each<[string, Partial<RegistrationOption>, PartialAnswer, Partial<RegistrationOption>, PartialAnswer]>([
+  ['words', {}, text('Nut allergy'), { type: 'BOOLEAN' }, { ...yes, ...text('Nut allergy') }],
   ['a yes', { type: 'BOOLEAN' }, yes, { type: 'TEXT' }, yes],
 ])(
   'keeps %s that a parent answered if they leave the changed question open',
-  async (_, before, told, change, kept) => {
-    const { answer, question } = setUp(before);
-    await answer('Noor Haddad', told);
-    Object.assign(question, change);
+  async (_, questionFields, parentsAnswer, changedFields, expected) => {
+    const { answer, question } = setUp(questionFields);
+    await answer('Noor Haddad', parentsAnswer);
+    Object.assign(question, changedFields);
     const leftOpen = await answer('Noor Haddad', {});
-    expect(leftOpen.value).toMatchObject(kept);
+    expect(leftOpen.value).toMatchObject(expected);
     expect(needsAnswer(leftOpen)).toBe(false);
     expect(hasMedicalInfo(leftOpen)).toBe(true);
     // The parent’s “no” replaces the earlier answer.
-    const isNothing = question.type === 'BOOLEAN' ? no : words('None');
+    const isNothing = question.type === 'BOOLEAN' ? no : text('None');
     expect(hasMedicalInfo(await answer('Noor Haddad', isNothing))).toBe(false);
   },
 );
 
 it('keeps the description of an allergy with every “yes”, until someone answers “no”', async () => {
   const { answer, question } = setUp();
-  await answer('Noor Haddad', words('Nut allergy'));
+  await answer('Noor Haddad', text('Nut allergy'));
   Object.assign(question, { type: 'BOOLEAN' });
   for (const who of ['Noor Haddad', 'Gwenllian Prys-Abercrombie']) {
-    expect((await answer(who, yes)).value).toMatchObject({ ...yes, ...words('Nut allergy') });
+    expect((await answer(who, yes)).value).toMatchObject({ ...yes, ...text('Nut allergy') });
   }
   for (const said of [no, yes]) {
     expect((await answer('Noor Haddad', said)).value).not.toHaveProperty('textValue');
   }
   // The mother’s earlier answer was “None”, so no description is kept.
   Object.assign(question, { type: 'TEXT' });
-  await answer('Noor Haddad', words('None'));
+  await answer('Noor Haddad', text('None'));
   Object.assign(question, { type: 'BOOLEAN' });
   expect((await answer('Noor Haddad', yes)).value).not.toHaveProperty('textValue');
 });
 
 it('does not let a child remove health information, not even their own, which only a parent can correct', async () => {
   const { answer } = setUp();
-  const says = async (who: string, said: Said) => {
+  const says = async (who: string, said: PartialAnswer) => {
     const { value, kept } = await answer(who, said);
     return [value?.textValue, kept?.textValue];
   };
-  await says('Sami Haddad', words('Astma'));
-  expect(await says('Sami Haddad', words('None'))).toEqual(['Astma', 'Astma']);
-  expect(await says('Sami Haddad', words('Bees'))).toEqual(['Astma, Bees', 'Astma, Bees']);
-  expect(await says('Noor Haddad', words('Asthma'))).toEqual(['Asthma', undefined]);
+  await says('Sami Haddad', text('Astma'));
+  expect(await says('Sami Haddad', text('None'))).toEqual(['Astma', 'Astma']);
+  expect(await says('Sami Haddad', text('Bees'))).toEqual(['Astma, Bees', 'Astma, Bees']);
+  expect(await says('Noor Haddad', text('Asthma'))).toEqual(['Asthma', undefined]);
 });
 
 it('lets a child describe in words what a parent only answered with “yes”', async () => {
   const { answer, question } = setUp({ type: 'BOOLEAN' });
   await answer('Noor Haddad', yes);
   Object.assign(question, { type: 'TEXT' });
-  await answer('Sami Haddad', words('None'));
-  expect((await answer('Sami Haddad', words('Nut allergy'))).value).toMatchObject(words('Nut allergy'));
+  await answer('Sami Haddad', text('None'));
+  expect((await answer('Sami Haddad', text('Nut allergy'))).value).toMatchObject(text('Nut allergy'));
   // The club changes the question back to “yes” or “no”.
   Object.assign(question, { type: 'BOOLEAN' });
-  expect((await answer('Sami Haddad', yes)).value).toMatchObject({ ...yes, ...words('Nut allergy') });
+  expect((await answer('Sami Haddad', yes)).value).toMatchObject({ ...yes, ...text('Nut allergy') });
   expect((await answer('Sami Haddad', no)).value).toMatchObject(yes);
 });
 
 it('keeps a “no” to photos, wherever it was given, and saves the other changes to a child’s profile', async () => {
-  const { answer, record, write } = setUp({ type: 'BOOLEAN', ...photos });
+  const { answer, record, write } = setUp({ type: 'BOOLEAN', ...photoQuestion });
   await write('Noor Haddad', { photoPermission: false, publicationConsent: false });
   await expect(write('Sami Haddad', { photoPermission: true })).rejects.toThrow(
     'Only your parent or guardian',
@@ -205,9 +208,9 @@ it('lets members change their answers freely if they are adults or have no guard
       (world.membership('saltmarsh', member.guardianIds[0]!)!.waiting = { since: 1, teamId: 0, message: '' }),
   ]) {
     const set = setUp();
-    await set.answer('Noor Haddad', words('Nut allergy'));
+    await set.answer('Noor Haddad', text('Nut allergy'));
     change(set);
-    expect((await set.answer('Sami Haddad', words('None'))).value).toMatchObject(words('None'));
+    expect((await set.answer('Sami Haddad', text('None'))).value).toMatchObject(text('None'));
   }
 });
 

@@ -31,10 +31,13 @@ export function isChildsOwnChange(
   const isParentsLink = pass?.purpose === 'registration' && pass.recipientId !== userId;
   if (isParentsLink) return false;
 
+  const isChildWaiting = !!waiting;
   return guardianIds.some((id) => {
     const guardian = world.membership(club, id);
+    if (!guardian) return false;
+
     // A guardian who is waiting to be accepted only counts for children who are waiting, too.
-    return !!guardian && (!guardian.waiting || !!waiting);
+    return !guardian.waiting || isChildWaiting;
   });
 }
 
@@ -54,7 +57,7 @@ export function mergeChildsAnswer(
 
   const contradictsParents =
     question.photoPermission && areProfilePhotosRefused && allowsPhotos(question, answer);
-  return contradictsParents ? toRefusal(answer) : answer;
+  return contradictsParents ? refusePhotos(answer) : answer;
 }
 
 /** Adds a child’s medical information to an answer that protects the child. Otherwise, the answer stays as it is. */
@@ -78,10 +81,10 @@ function addToProtectiveAnswer(
 export const NOBODY = 0;
 
 /** Turns a “yes” to photos into a “no”. If the question is a declaration, it then counts as unconfirmed. */
-function toRefusal(answer: RegistrationAnswer): RegistrationAnswer {
+function refusePhotos(answer: RegistrationAnswer): RegistrationAnswer {
   const refusal = { ...answer, booleanValue: false };
-  const confirmedById = answer.userValue;
-  if (confirmedById) {
+  const isConfirmedDeclaration = !!answer.userValue;
+  if (isConfirmedDeclaration) {
     refusal.userValue = NOBODY;
   }
   return refusal;
@@ -123,7 +126,8 @@ function convertToCurrentType(
   const currentAnswer = { ...answer };
   if (question.type === 'BOOLEAN') {
     // “Yes” protects people with a medical condition, and “no” those who don’t want photos.
-    currentAnswer.booleanValue = !!question.medicalData;
+    const isYesProtective = !!question.medicalData;
+    currentAnswer.booleanValue = isYesProtective;
   }
   if (isProtectiveAnswer(question, currentAnswer)) {
     return textValue ? { textValue, ...currentAnswer } : currentAnswer;

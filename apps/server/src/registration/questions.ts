@@ -363,7 +363,7 @@ export function storeTextAnswer(
   );
   if (!question || !textValue.trim()) return;
 
-  // Members who come back may have answered this themselves, so their answer stays.
+  // Members who come back may have answered the question themselves, so their answer stays.
   const previousText = findAnswer(world, question, userAccountId)?.textValue?.trim();
   if (previousText && !replacesExisting) return;
 

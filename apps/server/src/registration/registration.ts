@@ -95,7 +95,8 @@ export class Registration {
     const registrant = this.findRegistrant(family);
     this.sendLetters(family, registrant);
     // The app can’t record this itself, because people who register in a browser aren’t signed in there.
-    if (registrant.gender) {
+    const hasCompletedProfile = !!registrant.gender;
+    if (hasCompletedProfile) {
       storeUserAction(world, registrant.userAccountId, 'hasCompletedProfile');
     }
     this.pushToAdministrators(family, registrant);
@@ -287,8 +288,8 @@ export class Registration {
    * already don’t have to join it.
    */
   private isDefaultGroup(groupId: number): boolean {
-    const isOnlyOpenGroup = this.openGroupIds.size === 1 && this.isOpenGroup(groupId);
-    return isOnlyOpenGroup && !this.isTeam(groupId);
+    const isOnlyChoice = this.openGroupIds.size === 1 && this.isOpenGroup(groupId);
+    return isOnlyChoice && !this.isTeam(groupId);
   }
 
   /** Adds a new member to the events and chats of their groups. Returns the groups whose managers have to agree first. */
@@ -547,5 +548,6 @@ function isRepresentedByGuardians(
   if (!hasPlayingGuardian) return true;
 
   // If a parent plays, too, the guardians in the form only answer for the family’s children, and not for other adults.
-  return needsGuardian(player) && !guardians.includes(player);
+  const isChildOfFamily = needsGuardian(player) && !guardians.includes(player);
+  return isChildOfFamily;
 }

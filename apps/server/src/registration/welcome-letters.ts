@@ -14,19 +14,29 @@ export function sendGroupWelcome(
   labels: readonly ContactLabel[],
   groupId: number | undefined,
 ): void {
-  const group = labels.find(({ contactLabelId }) => contactLabelId === groupId);
-  const sectionIdWithEmail = group && checkForWelcomeLabels(group, labels);
-  const sectionWithEmail = labels.find(({ contactLabelId }) => contactLabelId === sectionIdWithEmail);
-  const { registrationSettings } = sectionWithEmail ?? group ?? {};
-  if (!registrationSettings?.welcomeLive) return;
+  const { welcomeLive, welcomeSubject = '', welcomeEmail = '' } = findWelcomeSettings(labels, groupId);
+  if (!welcomeLive) return;
 
-  const { welcomeSubject = '', welcomeEmail = '' } = registrationSettings;
   const insertNames = (text: string) =>
     text
       .replaceAll('!{firstName}', greetingName(sender, firstName))
       .replaceAll('!{lastName}', safeName(lastName));
   const letter = { subject: insertNames(welcomeSubject), text: insertNames(markupToText(welcomeEmail)) };
   sendLetter(sender, [userAccountId], freeTextLetter, letter, { invites: true });
+}
+
+/** Returns the settings of a group, or those of a section above it if only the section has a welcome email. */
+function findWelcomeSettings(
+  labels: readonly ContactLabel[],
+  groupId: number | undefined,
+): NonNullable<ContactLabel['registrationSettings']> {
+  const findLabel = (id: number | undefined) => labels.find(({ contactLabelId }) => contactLabelId === id);
+  const group = findLabel(groupId);
+  if (!group) return {};
+
+  const sectionId = checkForWelcomeLabels(group, labels);
+  const labelWithEmail = findLabel(sectionId) ?? group;
+  return labelWithEmail.registrationSettings ?? {};
 }
 
 /** Tells the person who registered how to open the club in the app, and whether they have to wait first. */

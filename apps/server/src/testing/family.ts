@@ -29,7 +29,7 @@ import { postsOf } from '../vimbly/posts';
 import { siteFor } from '../website/demo';
 import { documentHandlers } from '../website/documents';
 import type { TeamRole, World } from '../world';
-import { trackRecords } from './kept';
+import { trackRecords } from './track-records';
 
 export const club = 'saltmarsh';
 /** The ids of this club. */
