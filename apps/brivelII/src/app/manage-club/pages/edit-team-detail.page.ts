@@ -365,7 +365,7 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     return this.alerts.confirm('clubTools.team.delete', question, 'Delete');
   }
 
-  /** Shows a message and returns false if some members would be left without a team. */
+  /** Returns the members who are in no other team, or false if they can't be loaded. */
   private async findMembersWithoutOtherTeam() {
     const labels = await firstDefinedValue(this.labels.currentContactLabels);
     return this.loader.withLoader(() => this.labelUtils.checkEmpty(this.labelId(), labels));
