@@ -234,8 +234,8 @@ export function joinNames(names: string[], locale: string): string {
   if (!locale.startsWith('en')) return new Intl.ListFormat(locale).format(names);
 
   const allButLast = names.slice(0, -1).join(', ');
-  const last = names.at(-1) ?? '';
-  return allButLast ? `${allButLast} & ${last}` : last;
+  const last = names.at(-1);
+  return [allButLast, last].filter(Boolean).join(' & ');
 }
 
 /** For example "Ann, Ben & 3 others" */
