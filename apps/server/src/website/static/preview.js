@@ -65,7 +65,7 @@ async function runScripts() {
   if (missingParts.size) return;
   showNextPage();
   const turn = pageCount;
-  const sources = [...new Set([...waiting, `${folder}site.js`])];
+  const sources = [...new Set([...nextScripts, `${folder}site.js`])];
   nextScripts = [];
   // The number makes the browser run the scripts again for each page.
   await Promise.allSettled(sources.map((source) => import(`${source}?page=${turn}`)));

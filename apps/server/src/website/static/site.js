@@ -1,4 +1,5 @@
 // Adds menus, messages and videos to every published page. The page’s text is readable without this script.
+/* global grecaptcha, inWords, notSent, send */
 
 /** Returns the text in the club’s language. The site’s other scripts use this function too. */
 window.inWords = (english, spanish) => (document.documentElement.lang === 'es' ? spanish : english);
