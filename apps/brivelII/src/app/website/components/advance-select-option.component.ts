@@ -12,7 +12,7 @@ import { isWebAddress } from '../data/site-links';
 import { WebPagesService } from '../data/web-pages.service';
 import { linkOptions } from '../website.screens';
 
-/** Shorter addresses show no error, because the person is still typing. */
+/** While an address is shorter than this, the person is probably still typing, so no error is shown. */
 const MIN_LENGTH_TO_CHECK = 5;
 
 /** Adds "https://" to an address if it is missing. */

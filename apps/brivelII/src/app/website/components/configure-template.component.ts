@@ -59,8 +59,8 @@ export class ConfigureTemplateComponent {
   private readonly labels = toSignal(this.contactLabelService.currentContactLabels);
   protected readonly eventKinds = ['fixtures', 'training', 'socials'] as const;
   /**
-   * The teams that the person can select, each with its section's name above the section's first team. For a news
-   * index, the person selects sections instead.
+   * The teams that the person can select. The first team of each section also has the section's name, as a heading. For
+   * a news index, the person selects sections instead.
    */
   protected readonly teamLabels = computed(() => {
     const labels = this.labels() ?? [];

@@ -51,8 +51,8 @@ export class PageBlockComponent {
   private readonly clipboard = inject(ClipboardService);
   private readonly dialogs = inject(BlockDialogsService);
   /**
-   * `LanguageService` would treat a key with spaces as a finished text. Here, the type "MEDIA & TEXT" is part of some
-   * keys.
+   * Some keys contain the block type "MEDIA & TEXT". `LanguageService` wouldn't translate them, because it takes a text
+   * with spaces for a finished text.
    */
   private readonly translations = inject(TranslateService);
   protected readonly draft = inject(PageDraft);
@@ -116,7 +116,7 @@ export class PageBlockComponent {
   protected changeData(data: unknown): void {
     const block = this.block();
     const hasTextAndPictures = block.type === 'MEDIA & TEXT';
-    // Such a block has several fields, of which `data` only contains the changed ones.
+    // The data of such a block has several fields. `data` only contains those that have changed.
     const blockData = hasTextAndPictures ? { ...block.blockData, ...(data as object) } : data;
     this.draft.changeBlock({ ...block, blockData } as ContentBlock);
   }
@@ -196,7 +196,7 @@ export class PageBlockComponent {
     return role === 'confirm' ? (data?.values ?? {}) : undefined;
   }
 
-  /** Copies the name with which links can lead to this heading. */
+  /** Copies the anchor of a heading, so that the person can paste it into a link. */
   protected async copyToClipboard(heading: string): Promise<void> {
     const anchor = toAnchorText(heading);
     await this.clipboard.write({ string: anchor }, anchor);

@@ -14,8 +14,8 @@ export function intentId({ name }: BotIntent): string {
 }
 
 /**
- * Converts an answer of the chatbot into a chat message. Its buttons and pictures are put into an HTML comment, which
- * chats don't show as text.
+ * Converts an answer of the chatbot into a chat message. The buttons and pictures are put into an HTML comment, so that
+ * they don't appear in the message's text.
  */
 export function toChatMessage({ messages }: BotIntent): string {
   const [textMessage, richMessage] = messages;

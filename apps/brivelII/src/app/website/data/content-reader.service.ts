@@ -42,7 +42,7 @@ export class ContentReaderService {
       const settings = await this.siteFiles.readJson<SiteSettings>(club, 'site-settings.json');
       return settings ?? {};
     } catch {
-      // Load the settings again next time.
+      // Don't keep the failed request in the cache, so that the next call tries again.
       this.cachedSettings = undefined;
       return {};
     }

@@ -78,7 +78,7 @@ export class DelayedSave {
   private async sendChanges(version: number): Promise<void> {
     try {
       const isSaved = await this.save();
-      // If something else was changed during the request, that change is saved later.
+      // Something was changed during the request. These changes are saved separately, later.
       if (version !== this.version) return;
 
       if (isSaved) {

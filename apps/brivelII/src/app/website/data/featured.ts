@@ -23,8 +23,8 @@ export function featuresWithStatus<Feature extends WebsiteFeature>(
 }
 
 /**
- * The address of the picture for a featured item. If the item has no picture, this is the one of its page, or else the
- * website's default.
+ * The address of the picture for a featured item: its own picture, or else that of its page, or else the website's
+ * default.
  */
 export function featureImageUrl(
   { overideImageUrl, imageUrl }: Pick<WebsiteFeature, 'overideImageUrl' | 'imageUrl'>,

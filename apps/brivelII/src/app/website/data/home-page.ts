@@ -26,10 +26,7 @@ export interface HomePageData extends SitePageData {
   instaCardsCode?: string;
 }
 
-/**
- * The webmaster's settings for a page. They are empty if the page was never saved, because it only has default settings
- * then.
- */
+/** The settings that a webmaster has saved for a page, or an empty object if the page was never saved. */
 export function savedPageData({ sitesPageId, data }: SitePage): HomePageData {
   const isSaved = sitesPageId > 0;
   return isSaved ? data : {};
@@ -77,8 +74,8 @@ export function currentTeamsOfSection(labels: readonly ContactLabel[], sectionId
 }
 
 /**
- * All sections of the club with their teams. The home page shows the matches of all of them until the webmaster chooses
- * some.
+ * All sections of the club with their teams. The home page shows the matches of all these teams until the webmaster
+ * makes a selection.
  */
 export function allHomeSections(labels: readonly ContactLabel[]): HomeSections {
   return currentSections(labels).map((section) => {
@@ -93,7 +90,7 @@ export function allHomeSections(labels: readonly ContactLabel[]): HomeSections {
 /** Whether the team has a public page on the website. */
 export const isPublicTeam = ({ sitesData }: ContactLabel) => !!sitesData?.public;
 
-/** The ids of the venues that are shown on a page. Until the webmaster chooses some, this is the club's home ground. */
+/** The ids of the venues to show on a page: those that the webmaster has chosen, or else the club's home ground. */
 export function shownVenueIds({ locations }: SitePageData, venues: readonly EventVenue[]): number[] {
   if (locations) return locations;
 

@@ -18,8 +18,8 @@ export const isValidTarget = ({ page, externalDestination }: LinkTarget) =>
   !externalDestination || isWebAddress(page);
 
 /**
- * Whether this page can be chosen as the target of a link. The page for missing addresses and pages without content
- * can't.
+ * Whether this page can be chosen as the target of a link. The "not found" page and pages without content can't be
+ * chosen.
  */
 export function isLinkable({ url, template, data }: SitePage): boolean {
   const isNotFoundPage = url === '/404';
@@ -28,7 +28,7 @@ export function isLinkable({ url, template, data }: SitePage): boolean {
 }
 
 export interface TeamPage extends LinkTarget {
-  /** Also the last part of the translation key for the page's name. */
+  /** The type of the page. The translation key for the page's name ends with it. */
   kind: 'teamPage' | 'calendar' | 'news' | 'squad';
 }
 

@@ -90,7 +90,10 @@ export function changeItemsAt(
 
 const editTimeOf = ({ lastEditedTimestamp = 0 }: MenuItem) => lastEditedTimestamp;
 
-/** The content of a menu entry without its position, which changes whenever other entries are moved. */
+/**
+ * The content of a menu entry as a text, to compare two versions. The position is left out, because it also changes
+ * when other entries are moved.
+ */
 function serializeContent(item: MenuItem): string {
   const ignoredFields = ['orderIndex', 'lastEditedTimestamp'];
   return JSON.stringify(item, (field, value: unknown) => (ignoredFields.includes(field) ? undefined : value));
@@ -123,9 +126,8 @@ function mergeMenuItem(mine: MenuItem, theirs: MenuItem, original: MenuItem | un
 }
 
 /**
- * Merges the person's menu entries (`mine`) with those in the file (`theirs`), which others may have edited. `original`
- * contains the entries with which the person started: if one of them is missing in `mine` or `theirs`, it was deleted
- * there. It stays deleted unless somebody has edited it since.
+ * Merges two people's versions of a list of menu entries. `original` is the version with which they started. If one
+ * person has deleted an entry, it stays deleted, unless the other person has edited it.
  */
 export function mergeTree(mine: MenuItem[], theirs: MenuItem[], original: MenuItem[] = []): MenuItem[] {
   const findSameItem = (items: MenuItem[], { uuid }: MenuItem) => items.find((item) => item.uuid === uuid);
@@ -184,7 +186,8 @@ const findInMenu = (menu: MenuItem[], uuid: string): ItemWithParent | undefined 
  * edits.
  */
 export function mergeMainMenu(mine: MenuItem[], theirs: MenuItem[], original: MenuItem[] = []): MenuItem[] {
-  // An entry that was moved to another level looks new there, even if somebody else has deleted it.
+  // If one person moves an entry to another level while another person deletes it, `mergeTree` thinks that the entry is
+  // new. Remove such entries.
   const isDeleted = ({ item }: ItemWithParent): boolean => {
     const originalItem = findInMenu(original, item.uuid)?.item;
     if (!originalItem || isEditedSince(item, originalItem)) return false;
@@ -199,8 +202,8 @@ export function mergeMainMenu(mine: MenuItem[], theirs: MenuItem[], original: Me
   const parentIds = chooseParents(entries, original);
   const isDuplicate = ({ item, parentId }: ItemWithParent) => parentIds.get(item.uuid) !== parentId;
   const withoutDuplicates = removeItems(mergedMenu, isDuplicate);
-  // If one person moves entry A into B, and another person moves B into A, both entries would disappear. Keep the
-  // simple merge then.
+  // If one person moves entry A into B, and another person moves B into A, both entries would be removed as duplicates.
+  // Return the menu with the duplicates then.
   if (listItemsWithParents(withoutDuplicates).length !== uuids.size) return mergedMenu;
   return withLatestContent(withoutDuplicates, mine, theirs, original);
 }
@@ -219,7 +222,10 @@ function removeItems(
     });
 }
 
-/** If an entry appears on several levels, one person has moved it. Returns the id of its new parent for each entry. */
+/**
+ * Returns the id of the parent for each entry. An entry that one person has moved appears twice in the list. Its new
+ * parent is chosen then.
+ */
 function chooseParents(entries: ItemWithParent[], original: MenuItem[]): Map<string, string> {
   const parentIds = new Map<string, string>();
   for (const { item, parentId } of entries) {

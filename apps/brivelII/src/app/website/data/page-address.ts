@@ -29,8 +29,8 @@ export function createPageAddress(name: string, template: string, folder: string
 }
 
 /**
- * Whether another page already has this page's name or address. A page can always keep the name and address that it had
- * before, because two reports may have the same name.
+ * Whether another page already has this page's name or address. If the person hasn't changed them, the result is always
+ * false, because two reports may have the same name.
  */
 export function isNameOrAddressTaken(
   { uuid, url, pageName }: SitePage,

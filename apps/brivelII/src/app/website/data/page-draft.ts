@@ -19,7 +19,7 @@ import { createBuiltInTag, createLayoutName } from './web-pages';
 import { type LockHolder, WebPagesService } from './web-pages.service';
 
 const SAVE_RETRY_DELAY_MS = 15_000;
-/** Shorter names of pages are too general for a tag. */
+/** The minimum length of a page's name to use it as a tag for pictures. Shorter names are too general. */
 const MIN_TAG_LENGTH = 5;
 /** While somebody else is editing the page, how often to check whether they have finished. */
 const LOCK_CHECK_INTERVAL_MS = 10_000;
@@ -40,7 +40,7 @@ export class PageDraft {
 
   readonly page = signal<SitePage | undefined>(undefined);
   readonly layout = signal<PageLayout | undefined>(undefined);
-  /** The other person who is editing the page. It can only be read here until they have finished. */
+  /** The other person who is editing the page. Until they have finished, this person can only read the page. */
   readonly otherEditor = signal<LockHolder | undefined>(undefined);
   readonly editedBlockId = signal('');
   private readonly selectedSubPageId = signal('');
@@ -78,7 +78,7 @@ export class PageDraft {
   private isClosed = false;
 
   private readonly saver = new DelayedSave(() => this.saveAutomatically());
-  /** Saves the page only once at a time, because the save that also unlocks the page has to be the last. */
+  /** Saves the page only once at a time, so that the request that also unlocks the page is always the last one. */
   private readonly saveQueue = new TaskQueue();
   private readonly initialBlock = createBlock('TEXT');
   private hasSavedChanges = false;
@@ -89,9 +89,7 @@ export class PageDraft {
   /** The page's record when it was last loaded or saved. */
   private savedPage?: SitePage;
   private isStoredOnDevice = false;
-  /**
-   * The lock that prevents other windows on this device from unlocking the page, and the function that ends this lock.
-   */
+  /** The lock that prevents other windows on this device from unlocking the page. `end` releases this lock. */
   private deviceLock?: { name: string; end: () => Promise<void> };
 
   constructor() {
@@ -165,8 +163,8 @@ export class PageDraft {
   }
 
   /**
-   * Adds what a page needs before its text can be written, such as the name of the text's file, and saves the page
-   * then. Returns false if the server refuses.
+   * Adds missing data to the page, such as the name of the file for its text, and saves the page. Returns false if the
+   * server refuses.
    */
   private async addMissingData(latestPage: SitePage): Promise<SitePage | false> {
     this.savedPage = latestPage;
@@ -211,7 +209,7 @@ export class PageDraft {
     if (this.isStoredOnDevice) {
       this.saver.schedule();
     }
-    // In articles, the title comes first, so the cursor isn't placed in the text.
+    // Place the cursor in the empty block. In articles, people write the title first.
     if (needsInitialBlock && layout.layout === 'Information') {
       this.editedBlockId.set(this.initialBlock.id);
     }
@@ -480,7 +478,7 @@ export class PageDraft {
     this.sitePages.clearPageCache();
     const latestPage = await this.sitePages.loadPage(page.url, this.webPages.currentClub);
     if (latestPage === 'error') throw new Error('The page could not be read');
-    // Another page may have the same address now.
+    // The page was found by its address, which may belong to a different page now.
     return latestPage?.uuid === page.uuid ? latestPage : page;
   }
 
@@ -534,7 +532,8 @@ export class PageDraft {
   }
 
   /**
-   * Prepares the text for saving: leaves out the initial block if it is still empty, and marks what is being edited.
+   * Prepares the text for saving: leaves out the initial block if it is still empty, and marks the selected sub-page
+   * and the block that is being edited.
    */
   private toSavedLayout(layout: PageLayout): PageLayout {
     const subPages = layout.subPages.map((subPage) => {

@@ -66,10 +66,7 @@ export class PageLocksService {
     }
   }
 
-  /**
-   * Unlocks a page, unless it is open in an editor. Its text stays the same, as unsaved changes are stored on the
-   * device.
-   */
+  /** Unlocks a page, unless it is open in an editor. */
   private async unlockIfUnused(page: LockedPage): Promise<void> {
     const browserLockName = lockName(page.name);
     await navigator.locks?.request(browserLockName, { ifAvailable: true }, async (browserLock) => {

@@ -22,8 +22,9 @@ export class PromoteService {
   private readonly events = inject(EventFixtureService);
 
   /**
-   * Saves a featured item. The id -1 creates a new one. If `before` is given, other people's changes since then are
-   * kept. Throws a `RequestError` if the server refuses.
+   * Saves a featured item. The id -1 creates a new one. `before` is the item without this person's changes: if it is
+   * given, the server keeps what other people have changed in the meantime. Throws a `RequestError` if the server
+   * refuses.
    */
   async requestFeature(websiteFeature: WebsiteFeature, before?: WebsiteFeature): Promise<WebsiteFeature> {
     const request = before ? { websiteFeature, before } : { websiteFeature };

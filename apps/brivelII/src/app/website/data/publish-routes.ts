@@ -96,7 +96,7 @@ export const createSharedPartsTask = (): PublishTask => ({
   genericPartials: true,
 });
 
-/** Asks for the pages with a competition's matches and news. These pages have no records of their own. */
+/** The routes of the pages with a competition's matches and news. These pages have no records of their own. */
 function competitionRoutes({ template, url }: SitePage): string[] {
   const isCompetition = ['Competition', 'NVPlay'].includes(template);
   if (!isCompetition) return [];
@@ -211,7 +211,7 @@ function findTaggedTeams(tags: readonly PageTag[], labels: readonly ContactLabel
   for (const { type, tagDataId } of tags) {
     // A tag of the type "label" is only a word, such as "News".
     const taggedTeam = type === 'label' ? undefined : findLabel(tagDataId);
-    // In each new season, teams continue as copies.
+    // Each season has its own copy of a team. Use the copy for the new season, if there is one.
     const copyForNewSeason = taggedTeam?.newSeasonId ? findLabel(taggedTeam.newSeasonId) : undefined;
     let team = copyForNewSeason ?? taggedTeam;
     while (team && !teams.has(team)) {
@@ -284,7 +284,10 @@ function createNewsListTasks(tags: readonly PageTag[], allPages: readonly SitePa
   ];
 }
 
-/** The tasks that publish all lists in which the changed pages appear. What `tasks` already contains is left out. */
+/**
+ * The tasks that publish all lists in which the changed pages appear. Lists that are already part of `tasks` are left
+ * out.
+ */
 export function createListTasks(
   changedPages: readonly SitePage[],
   allPages: readonly SitePage[],
@@ -398,7 +401,10 @@ const createRedirectRule = (oldUrl: string, newUrl: string): RedirectRule => ({
 const withLeadingSlash = (address: string) =>
   address === '/' ? address : `/${withoutLeadingSlash(address)}`;
 
-/** Matches an address that starts with a domain, such as "club.example/about". "index.php/about" only looks similar. */
+/**
+ * Matches an address that starts with a domain, such as "club.example/about". A file name such as "index.php" isn't a
+ * domain.
+ */
 const DOMAIN_START = /^(www\.|(?![^/]*\.(php|html?|aspx?|jsp)\/)[\w-]+(\.[\w-]+)+\/.)/i;
 
 /** The path of an address and its query, because many old websites only differ in the query from page to page. */

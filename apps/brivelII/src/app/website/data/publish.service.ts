@@ -76,7 +76,7 @@ const PUBLISH_MODES = {
 const FINISHED_LIST_MS = 2000;
 const LOAD_TIMEOUT_MS = 20_000;
 const REFRESH_TIMEOUT_MS = 5000;
-/** The reason for a failure if a file of the website couldn't be saved. */
+/** The error message if a file of the website couldn't be saved. */
 const NOT_WRITTEN = 'website.publish.notWritten';
 
 /** Marks a task as failed before it runs, so that it only appears in the list of progress. */
@@ -205,7 +205,7 @@ export class PublishService {
     const hasNewDesign = lookEditedTimestamp > lastPublishedTimestamp;
     const isIncluded = (item: PublishTimes) => {
       if (!editedOnly || needsPublishing(item)) return true;
-      // The page was published with an earlier design, for example with other colours.
+      // Include pages that were published with an earlier design, for example with other colours.
       return hasNewDesign && (item.lastPublishedTimestamp ?? 0) < lookEditedTimestamp;
     };
     const pages = allPages.filter((page) => isIncluded(page) && page.url.trim() && isPublicPage(page));
@@ -418,7 +418,7 @@ export class PublishService {
     for (const [index, task] of tasks.entries()) {
       const hasSwitchedClubs = this.clubs.getCurrentClub().club !== club;
       if (hasSwitchedClubs) break;
-      // This page couldn't be saved, so it can't be built.
+      // The task has already failed, because its page couldn't be saved.
       if (task.status === false) continue;
 
       const reason: string = isServerDown ? NO_ANSWER : await this.runTaskWithRetry(task, isBackground);
@@ -511,8 +511,8 @@ export class PublishService {
   }
 
   /**
-   * Runs a task. It is repeated if the connection was lost, because nobody knows then whether it was successful.
-   * Returns the reason for a failure, or an empty text.
+   * Runs a task, and repeats it if the connection was lost, because it may not have been finished. Returns the reason
+   * for a failure, or an empty text.
    */
   private async runTaskWithRetry(task: PublishTask, isBackground: boolean): Promise<string> {
     const run = () =>
@@ -538,7 +538,8 @@ export class PublishService {
       return isDone ? '' : NOT_WRITTEN;
     }
 
-    // The times of the last changes, before the pages are built.
+    // Load the times of the last changes before the pages are built. If somebody makes more changes during publishing,
+    // these times differ at the end.
     const team = await this.findTeam(task.contactLabel?.contactLabelId);
     const teamEditTime = team?.sitesData?.editedTimestamp;
     const sharedEditTimes = task.genericPartials && {
@@ -549,7 +550,7 @@ export class PublishService {
     const reason = await this.sitePages.buildRoutes(pages, isBackground, undefined, updatesOnlyLists);
     const areRedirectsWritten = !task.genericPartials || (await this.publishRedirectsNow());
     if (reason) return reason;
-    // Return before the menu and the sponsors are marked as published.
+    // The redirects couldn't be saved, so don't mark the menu and the sponsors as published.
     if (!areRedirectsWritten) return NOT_WRITTEN;
 
     if (task.contactLabel) {
@@ -588,7 +589,7 @@ export class PublishService {
     await this.labels.updateContactLabel({ contactLabelId, sitesData: publishedData }, { sitesData });
   }
 
-  /** Marks the page of a finished task as published. Other tasks build no page with a record of its own. */
+  /** Marks the page of a finished task as published, if the task has published a page. */
   private async markPageAsPublished(task: PublishTask): Promise<void> {
     try {
       const page = await this.findPublishedPage(task);

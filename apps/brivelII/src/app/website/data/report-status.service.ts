@@ -4,7 +4,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import type { EventFixture, PublishOptions } from '@common/wire/events';
 
-/** The options of an event for which none were saved yet. */
+/** The options of an event if none were saved yet. */
 const DEFAULT_OPTIONS: PublishOptions = {
   noteOnAvailable: false,
   confirmSelection: false,

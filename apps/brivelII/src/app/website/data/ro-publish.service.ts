@@ -15,7 +15,7 @@ import { ALL_PAGES, isLivePage } from './sites-pages.service';
 /** How long the list of pages is cached, in milliseconds. */
 const PAGE_LIST_CACHE_MS = 30_000;
 
-/** The reason for a failure if the sites server doesn't reply. */
+/** The error message if the sites server doesn't reply. */
 export const NO_ANSWER = 'website.publish.noAnswer';
 
 /**
@@ -51,7 +51,7 @@ export class RoPublishService {
   clearPageCache(): void {
     const { dravoVoucherId } = this.clubs.getCurrentClub();
     const cachedList = this.requestCache.getSubject('findSitesPages', dravoVoucherId);
-    // This means that the list was never requested, so it is loaded again.
+    // The list was last requested at this time. Set it to 0, so that the next call loads the list again.
     cachedList.lastStart = 0;
   }
 
@@ -91,10 +91,10 @@ export class RoPublishService {
       return '';
     } catch (error) {
       const reply = readErrorReply(error);
-      // If the server fails only while it creates its reply, a single page has still been built.
+      // A "SyntaxError" means that the server has built the page, and only failed to create its reply.
       const isBuilt = routes.length === 1 && reply.includes('SyntaxError');
       if (isBuilt) return '';
-      // A gateway replies with an HTML page, which can't be shown as a reason.
+      // If the server isn't available, the reply may be a whole HTML page, which can't be shown as an error message.
       const isHtml = /<\w/.test(reply);
       return reply && !isHtml ? reply : NO_ANSWER;
     }

@@ -24,7 +24,7 @@ export function reviewPagesForSearch(
     const title = pageTitle(page.title);
     const isDuplicate = !isHomePage(page) && previousTitles.has(title);
     previousTitles.add(title);
-    // The page for missing addresses needs no description.
+    // The "not found" page needs no description.
     const needsDescription = page.template !== '404';
     return {
       pageName: page.pageName,

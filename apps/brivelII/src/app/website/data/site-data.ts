@@ -8,7 +8,7 @@ import { isFileMissingError, SiteFilesReader } from './site-files';
 import { SiteWriter } from './site-writer';
 import { TaskQueue } from './task-queue';
 
-/** If the data is needed again within this time, it isn't loaded twice. In milliseconds. */
+/** If the data is needed again within this time, the previous request is used. In milliseconds. */
 const SHARED_LOAD_MS = 1000;
 /** After this time, the data is loaded again when a page opens. In milliseconds. */
 const MAX_DATA_AGE_MS = 30_000;
@@ -26,11 +26,11 @@ export abstract class SiteData<T> {
   protected readonly saveQueue = new TaskQueue();
   /** For `app-loading-state`: undefined while the data is loading, false if this failed. */
   readonly loadingState = signal<false | undefined>(undefined);
-  /** The versions that were last saved on this device, for each part of the data. */
+  /** For each part of the data, such as the header, the version that was last saved on this device. */
   private readonly lastSavedVersions = new Map<string, unknown>();
   /**
-   * The last version that each form has saved. The key is the object with which the form was opened, because a form
-   * keeps this object when it saves several times.
+   * The version that each form has last saved. The key is the object with which the form was opened, because this
+   * object stays the same when the form saves several times.
    */
   private readonly savedFormVersions = new WeakMap<object, unknown>();
   private clubSubscription?: Subscription;
@@ -39,10 +39,10 @@ export abstract class SiteData<T> {
   /** Loads the data of a club into `loadedData`, unless the person has switched clubs. Returns false if this fails. */
   protected abstract loadForClub(club: ClubRecord): Promise<boolean>;
 
-  /** The loaded data. Calling this loads the data if it is missing or old. */
+  /** Returns the data. It is loaded first if it is missing or old. */
   protected observeData(): Observable<T | undefined> {
     if (!this.clubSubscription) {
-      // This also loads the data of the current club.
+      // The stream starts with the current club, so this also loads the data for the first time.
       this.clubSubscription = this.clubs.currentClubChanges.subscribe(() => void this.load());
       return this.loadedData;
     }
@@ -148,8 +148,8 @@ export abstract class SiteData<T> {
   }
 
   /**
-   * Waits until a form is saved, and remembers the saved version. Otherwise, a later change back to the original values
-   * wouldn't be recognised.
+   * Waits until a form is saved, and remembers the saved version. If the person later changes a field back to its
+   * original value, a comparison with this version recognises the change.
    */
   protected async rememberSavedVersion(
     saving: Promise<boolean>,

@@ -67,7 +67,7 @@ export class SiteFilesService {
       await this.getTraffic(club);
       return true;
     } catch (error) {
-      // The server refuses this to people who aren't webmasters, which also shows that it is available.
+      // The server only refuses people who aren't webmasters, so it is available.
       return error instanceof HttpErrorResponse && error.status === 403;
     }
   }

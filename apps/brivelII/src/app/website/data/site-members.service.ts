@@ -11,7 +11,7 @@ export class SiteMembersService {
   private readonly loadedContacts = toSignal(this.addressBook.viewAddressBook);
   private readonly isAddressBookLoaded = toSignal(this.addressBook.full2022AddressBookReady);
 
-  /** The translation key of the reason why the website doesn't show a chosen member, or an empty text. */
+  /** The translation key of the reason why the website can't name this member, or an empty text. */
   exclusionReason(userAccountId: number): string {
     // Templates call this method. Reading the signal updates them when the members change.
     this.loadedContacts();

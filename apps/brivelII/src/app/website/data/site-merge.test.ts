@@ -80,7 +80,7 @@ it('shows an entry only once if one person moves it to another level while anoth
   ] as const) {
     expect(names(mergeMainMenu(mine, theirs, known))).toBe('home club(about join News!)');
   }
-  // The entry was deleted in the meantime.
+  // One person moves the entry, and another person deletes it.
   expect(names(mergeMainMenu(moved, [home, club], known))).toBe('home club(about join)');
   expect(names(mergeMainMenu([home, club], moved, known))).toBe('home club(about join)');
 });
@@ -128,7 +128,7 @@ it('keeps another person’s new order of a list if only a name was changed here
   expect(mergeChanges([0, 5], [0, 5, 9], [5, 0])).toEqual([5, 0, 9]);
   expect(hasConflict([a, b, c], [c, b, a], [b, a, c])).toBe(true);
   expect(hasConflict([a, b, c], [c, b, a], [a, b, c, added])).toBe(false);
-  // A new entry is inserted before the same entry as on the other side.
+  // An entry that somebody else has inserted before `b` stays before `b`.
   expect(mergeChanges([a, b], [a, b, c], [a, added, b])).toEqual([a, added, b, c]);
 });
 

@@ -54,7 +54,8 @@ it('uses the club’s own domain for shared pages once it is live', () => {
   expect(publicPageUrl(live, '/')).toBe('https://www.tern.example/');
   expect(publicPageUrl(live, '/news/cup')).toBe('https://www.tern.example/news/cup');
   expect(publicPageUrl({ club: 'tern', sitesData: { setup } }, 'about')).toMatch(/\/sites\/tern\/about$/);
-  // Members are sent to the same address. Until it is live, they get the website that the club has entered.
+  // In the app, the link to the website has the same address. Until the domain is live, it leads to the address that
+  // the club has entered for its website.
   const named = { club: 'tern', websiteDomain: 'old.example' };
   expect(clubWebsiteUrl({ ...named, ...live })).toBe('https://www.tern.example/');
   expect(clubWebsiteUrl(named)).toBe('https://old.example/');

@@ -22,7 +22,10 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
   private readonly menu = inject(WebMenuService);
   private readonly rights = inject(RightsService);
 
-  /** Changes the club's record only once at a time, because each change sends all fields about the website. */
+  /**
+   * Runs only one change of the club's record at a time. Each change sends all fields about the website, so two at once
+   * would overwrite each other.
+   */
   private readonly clubRecordQueue = new TaskQueue();
   /** The file's content when it was last loaded or saved. */
   private storedSettings?: SiteSettings;
@@ -105,7 +108,7 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     }
   }
 
-  /** Shows the default settings for a club without any. They aren't saved yet. */
+  /** Shows the default settings if a club has none, without saving them. */
   loadDefault(): void {
     this.loadedData.next(createDefaultSettings(this.clubs.getCurrentClub()));
   }
@@ -153,8 +156,8 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
   }
 
   /**
-   * Saves the email addresses for visitors' messages. The contact forms show the names of these lists, and are hidden
-   * if there are none.
+   * Saves the lists of email addresses for visitors' messages. Visitors choose one of the lists by its name. The
+   * contact forms are hidden if there are no lists.
    */
   async saveSiteDataEmail(
     lists: ClubSitesData['clubEmail'],
@@ -196,12 +199,12 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     return this.changeClubRecord(() => ({ sponsorsLastUpdated: Date.now() }), 'nowhere');
   }
 
-  /** Saves the time since which the website has pages, or removes it if `clear` is true. */
+  /** Saves in the club's record that the website has pages, or removes this if `clear` is true. */
   async pagesBackupTime(clear = false): Promise<void> {
     await this.saveTimestamp('pagesBackupTime', clear);
   }
 
-  /** Saves the time since which the website has settings, or removes it if `clear` is true. */
+  /** Saves in the club's record that the website has settings, or removes this if `clear` is true. */
   async siteSettingsExistTime(clear = false): Promise<void> {
     await this.saveTimestamp('siteSettingsExistTime', clear);
   }
@@ -222,14 +225,18 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
       return true;
     }
 
-    // The settings existed before. Don't show defaults, because saving them would overwrite everything.
+    // The club once had settings, but their file is missing. Don't show defaults, because saving them would replace the
+    // lost settings for good.
     if (this.rights.rights().isWebmaster) {
       void this.alerts.showMessage('website.settings.lost');
     }
     return false;
   }
 
-  /** Saves the current time in the club's record if the field is still empty, or clears the field. */
+  /**
+   * Saves the current time in a field of the club's record, unless the field already has a value. If `clear` is true,
+   * the field is cleared.
+   */
   private async saveTimestamp(
     field: 'pagesBackupTime' | 'siteSettingsExistTime',
     clear: boolean,
@@ -272,7 +279,8 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
 }
 
 /**
- * Whether a change of the settings is visible on the published pages. The website's addresses and its redirects aren't.
+ * Whether a change of the settings is visible on the published pages. Changes of the website's own address or of the
+ * redirects aren't visible.
  */
 function hasVisibleChange(before: SiteSettings | undefined, after: SiteSettings): boolean {
   const serializeVisible = (settings?: SiteSettings) => {

@@ -43,8 +43,8 @@ it('reports another person’s change only if it is overwritten, even if the fil
   expect(JSON.parse(file)).toMatchObject({ socialAccounts: { facebook: 'tern' } });
   expect(presentToast).not.toHaveBeenCalled();
 
-  // The form keeps its original starting point, because more was changed during the save. Other people's changes are
-  // kept.
+  // Save the form again without opening it anew, so `before` is still the version from the start. Other people's
+  // changes are kept.
   file = JSON.stringify({ ...JSON.parse(file), mainNewsPage: 'news' });
   expect(await settings.save(named(''), before)).toBe(true);
   expect(JSON.parse(file)).toMatchObject({ socialAccounts: { facebook: '' }, mainNewsPage: 'news' });

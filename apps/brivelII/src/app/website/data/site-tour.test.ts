@@ -8,7 +8,7 @@ import { SiteTourService } from './site-tour.service';
 
 vi.mock('@app/shared/shared.screens', () => ({ siteTutorial: async () => undefined }));
 
-/** SVG elements, because Ionic may have registered the real ones in another test. */
+/** Creates SVG elements in place of Ionic's components, which another test may have registered. */
 const kind = 'http://www.w3.org/2000/svg';
 
 const add = (tag: string, id = '') => {

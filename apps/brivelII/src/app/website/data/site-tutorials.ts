@@ -27,7 +27,7 @@ const featuresTutorial: SiteTutorial = {
   ],
 };
 
-/** The tutorials by page. Pages that are missing here use the one for the website's settings. */
+/** The tutorials by page. All other pages use the tutorial for the website's settings. */
 export const siteTutorials: { SITE_SETTINGS: SiteTutorial } & Partial<
   Record<SiteTutorialView, SiteTutorial>
 > = {

@@ -14,7 +14,7 @@ export interface LinkedVideo {
   /** A preview picture, large and small. */
   image: string;
   thumbnail: string;
-  /** In seconds, or 0 if unknown. */
+  /** The length in seconds, or 0 if it is unknown. */
   duration: number;
   created: number;
 }

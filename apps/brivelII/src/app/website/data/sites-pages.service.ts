@@ -29,8 +29,8 @@ export class SitesPagesService {
   private readonly runningRequests = new Map<string, Promise<SitePage[] | false | undefined>>();
 
   /**
-   * Loads the club's live pages, or those of Brivel's own website if `ownClub` is true. Simultaneous requests share the
-   * reply. Returns undefined if the person has switched clubs in the meantime.
+   * Loads the pages of the club, or of Brivel's own website if `ownClub` is true. Deleted pages are left out.
+   * Simultaneous requests share the reply. Returns undefined if the person has switched clubs in the meantime.
    */
   loadPages(
     club?: ClubRecord,
@@ -72,7 +72,7 @@ export class SitesPagesService {
 
   /**
    * Saves a page. If `before` is given, other people's changes since then are kept. If somebody has deleted the page,
-   * `isWanted` decides whether to restore it. Without it, the page stays deleted.
+   * `isWanted` decides whether to restore it. Without this function, the page stays deleted.
    */
   async saveSitesPage(
     sitesPage: SitePage,

@@ -4,7 +4,7 @@ import type { PageTag } from '@common/wire/website';
 export interface TagGroup {
   type: string;
   tags: PageTag[];
-  /** True if the form explains here that an article appears on the pages of the selected sections. */
+  /** Whether the form explains below these tags that an article appears on the pages of the selected sections. */
   hasExplanation: boolean;
 }
 

@@ -32,7 +32,7 @@ it('starts with all members of a team by last name, without those who refuse to 
   const { squad, excluded } = createSquad(members, 5);
   expect(ids(squad)).toEqual([3, 1, 2, 7]);
   expect(squad[1]).toMatchObject({ clubRole: 'GK', shirtNo: '7', useProfileImage: true, canMessage: false });
-  // In a team that she only coaches, her own position as a player isn't used.
+  // This member only coaches the team, so her position as a player in another team isn't used.
   expect(squad[3]).toMatchObject({ clubRole: 'Coach', shirtNo: '' });
   expect(ids(excluded)).toEqual([4]);
   expect(createSquad(members, 6)).toEqual({ squad: [], excluded: [] });
@@ -69,7 +69,7 @@ it('saves only published data, and restores the same squad from it', () => {
     ]),
   );
   expect(squadInfo(again)).toEqual(stored.slice(0, 3));
-  // The heading can be edited or removed like any other.
+  // The heading without text is restored, too, so that somebody can edit or remove it.
   expect(again[2]).toEqual({ subtitle: '' });
 });
 

@@ -39,7 +39,7 @@ export function loadSquadPeople(
   members: ReadonlyMap<number, Contact>,
 ): SquadPerson[] {
   return squadRows(squad, members).map((row) => {
-    // The field is missing if a heading without text was saved.
+    // A heading that was saved without text has no field `subtitle`.
     if (!row.contact) return { subtitle: row.subtitle ?? '' };
     return { ...row, clubRole: row.clubRole ?? '', shirtNo: playerPosition(row.contact).shirtNo };
   });
@@ -59,8 +59,8 @@ export function squadInfo(squad: readonly SquadPerson[]): SquadEntry[] {
 }
 
 /**
- * The member's role and shirt number in this team. Coaches may also have a position as a player in another team, which
- * isn't used here.
+ * The member's role and shirt number in this team. If the member only coaches this team, their position as a player in
+ * another team isn't used.
  */
 function roleInTeam(teamId: number, contact: Contact): { clubRole: string; shirtNo: string } {
   const roles = contact.addressLabels

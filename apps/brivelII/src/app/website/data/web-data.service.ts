@@ -57,7 +57,7 @@ export class WebDataService {
    */
   async renderNews(index: SitePage, withDescriptions = false, pages?: SitePage[]): Promise<NewsListItem[]> {
     const allPages = pages ?? (await this.loadAllPages());
-    // The pages that explain the app belong to no club, so there are no settings.
+    // The pages about the app's features belong to no club, so they have no settings.
     const isOfClub = !/^\/(app\/)?features/.test(this.router.url);
     const settings = isOfClub ? await this.loadSettings() : {};
     const tag = index.data.newsIndexTag;
@@ -146,7 +146,7 @@ export class WebDataService {
     const texts = items.flatMap(({ title, description = '' }) => [title, description]);
     const cleanTexts = await this.addressBook.removeMemberEmails(texts);
     return items.map((item, index) => {
-      // There are two texts for each item.
+      // `texts` contains two texts for each item: the title and the description.
       const title = cleanTexts[index * 2] ?? '';
       const description = cleanTexts[index * 2 + 1] ?? '';
       return { ...item, title, ...(item.description !== undefined && { description }) };

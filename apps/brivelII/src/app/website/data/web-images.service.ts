@@ -138,8 +138,8 @@ export class WebImagesService extends SiteData<SiteImage[]> {
     tags: string[],
     fileName = selectedFileName(files),
   ): Promise<SiteImage | undefined> {
-    // Don't wait for the list if the device has to ask for a file, because browsers allow this only for a few seconds
-    // after a tap.
+    // If the person still has to choose a file, don't wait for the list. Browsers only open the dialog for files within
+    // a few seconds after a tap.
     const loading = this.load();
     if (fileName) {
       await loading;
@@ -235,8 +235,8 @@ export class WebImagesService extends SiteData<SiteImage[]> {
       if (latestImages === false) return this.showNotSaved();
 
       const newImages = change(latestImages ?? []);
-      // Send only the deleted pictures as the previous content, because the others never change and the list may be
-      // long.
+      // Send only the deleted pictures as the previous content. Pictures in the list never change, and the whole list
+      // may be long.
       const deletedImages = latestImages?.filter((image) => !newImages.includes(image)) ?? [];
       const isSaved = await this.writer.writeFile(club, FILE, newImages, deletedImages);
       if (!isSaved) return this.showNotSaved();

@@ -21,11 +21,11 @@ import {
 import { SiteData } from './site-data';
 import { isWebAddress } from './site-links';
 
-/** The time of the last change in the default menu of a new website, which nobody has saved yet. */
+/** The `editedTimestamp` of the default menu, until somebody saves it. */
 const NEVER_EDITED = -1;
 
 /**
- * The part of the website that has changed, so that the preview can show it again. After a page was saved, this is the
+ * The part of the website that was changed and has to be updated in the preview. If a page was saved, this is the
  * page's template.
  */
 export type SiteChange = 'settings' | 'header' | 'footer' | 'menu' | 'sponsors' | 'reels' | (string & {});
@@ -97,7 +97,10 @@ export class WebMenuService extends SiteData<SiteMenu> {
     return this.changeMenu('settings', (menu) => ({ ...menu, settings, lookEditedTimestamp: Date.now() }));
   }
 
-  /** Marks all pages as unpublished after a change of the website's design. */
+  /**
+   * Records that the website's design has changed, so that all pages are published again the next time. Until then, the
+   * old pages stay online.
+   */
   async markDesignChanged(): Promise<boolean> {
     if (!this.loadedData.value) {
       await this.load();
@@ -168,9 +171,9 @@ export class WebMenuService extends SiteData<SiteMenu> {
   }
 
   /**
-   * Marks the parts that all pages share as published. `publishedEditTime` is the time of the last change that was
-   * published: if the menu was changed since, it stays unpublished. After a change of the design, `withPages` must be
-   * true, because all pages have to be published again.
+   * Marks the parts that all pages share as published. If the menu was changed after `publishedEditTime`, it still has
+   * to be published again. `withPages` says whether all pages were published, too, which is necessary after a change of
+   * the design.
    */
   setPublished(publishedEditTime: number | undefined, withPages: boolean): Promise<boolean> {
     const publishedLook = websiteLookKey(this.clubs.getCurrentClub());
@@ -215,7 +218,8 @@ export class WebMenuService extends SiteData<SiteMenu> {
   }
 
   /**
-   * In each new season, teams continue as copies. If the entry leads to a team, this makes it lead to the latest copy.
+   * If a menu entry leads to a team of the previous season, returns an entry that leads to the same team in the new
+   * season.
    */
   checkTeamNSwap(item: MenuItem, labels: readonly ContactLabel[]): MenuItem {
     const teamId = item.pageData?.contactLabelId;
@@ -271,7 +275,10 @@ export class WebMenuService extends SiteData<SiteMenu> {
     return true;
   }
 
-  /** Marks all pages as unpublished if the club's name, crest or colours have changed since they were published. */
+  /**
+   * Checks whether the club's name, crest or colours have changed since the website was published. If so, all pages
+   * have to be published again.
+   */
   private async checkClubDesign(club: ClubRecord, menu: SiteMenu): Promise<void> {
     const { publishedLook, lookEditedTimestamp = 0, lastPublishedTimestamp = 0 } = menu;
     const hasNewDesign = !!publishedLook && publishedLook !== websiteLookKey(club);
@@ -308,7 +315,8 @@ export class WebMenuService extends SiteData<SiteMenu> {
     const defaultMenu = await this.requestDefaultMenu(club);
     if (!defaultMenu || !this.isCurrentClub(club)) return;
 
-    // If another webmaster saves the first menu, this is the common starting point for merging both versions.
+    // Remember this version. If another webmaster also saves a first menu, both menus are merged by comparing them with
+    // it.
     this.storedMenu = defaultMenu;
     this.loadedData.next(defaultMenu);
   }
@@ -406,7 +414,7 @@ export class WebMenuService extends SiteData<SiteMenu> {
         hasOldTeams ||= updatedItem !== item;
         return updatedItem;
       });
-    // Try it with the loaded menu first, and only save the menu if this changes something.
+    // Apply the change to the loaded menu first, to find out whether there is anything to save.
     updateTeams(this.loadedData.value);
     if (hasOldTeams) {
       await this.changeMenu(undefined, updateTeams);

@@ -27,9 +27,9 @@ export class WebPagesService extends WebPages {
   private readonly language = inject(LanguageService);
 
   /**
-   * Loads the text of a page, and locks it unless `readOnly` is true. If somebody else is editing the page, their lock
-   * stays: see `lockUserId`. If the text belongs to another club, shows an error and returns false. Throws if the text
-   * can't be loaded.
+   * Loads the text of a page, and locks it unless `readOnly` is true. If somebody else is editing the page,
+   * `lockUserId` is the id of that person. If the text belongs to another club, shows an error and returns false.
+   * Throws if the text can't be loaded.
    */
   async loadNLockTemplate(
     name: string,
@@ -73,10 +73,9 @@ export class WebPagesService extends WebPages {
   }
 
   /**
-   * Saves a page with its text from `data.templateData`, and unlocks it if `clearLock` is true. Returns the saved page,
-   * or false if somebody else has taken over or deleted the page. Throws if saving fails, and keeps the lock then. If
-   * `before` is given, other people's changes of the page's record are kept. `isQuiet` hides the message that somebody
-   * else has taken over the page.
+   * Saves a page with its text from `data.templateData`, and then unlocks it if `clearLock` is true. Returns false if
+   * somebody else has taken over or deleted the page, and throws if saving fails. If `before` is given, other people's
+   * changes of the page's record are kept. `isQuiet` hides the message that somebody else has taken over the page.
    */
   async savePageNLayout(
     page: SitePage,
@@ -156,7 +155,7 @@ export class WebPagesService extends WebPages {
   private async checkOwnLock(name: string, openedLayout: PageLayout, isQuiet: boolean): Promise<boolean> {
     const storedLayout = await this.readFile<PageLayout>(this.currentClub, `${name}.json`);
     if (storedLayout === false) throw new Error('The text of the page could not be read');
-    // The author of a deleted report can no longer read its text. The server reports the deletion when the record is
+    // If a report was deleted, its author can't read the text any more. The person learns about this when the record is
     // saved.
     if (!storedLayout) return true;
     if (!(await this.checkClubOfLayout(storedLayout))) return false;

@@ -22,7 +22,7 @@ import { SponsorsService } from './sponsors.service';
 import { WebMenuService } from './web-menu.service';
 import { createBlankPage, WebPages } from './web-pages';
 
-/** The default pages of a new website, in addition to the home page and the one for missing addresses. */
+/** The default pages of a new website, without the home page and the "not found" page. */
 const beginning = ['news', 'contact'].map((url) => ({ url, pageName: url, template: 'Information' }));
 
 function setUp() {
@@ -139,7 +139,7 @@ it('finds a moved page by its old address, until another page uses it', async ()
     findPageByAddress(await firstDefinedValue(pages.getViewAllPages()), address)?.pageName;
   const rules = (await pages.savePage(page('rules', 'Information'))) as SitePage;
   await pages.savePage({ ...rules, url: 'house-rules' });
-  // Saving a form that was opened before the move doesn't lose the old address.
+  // The form was opened before the address changed. Saving it doesn't remove the former address.
   await pages.savePage({ ...rules, url: 'code' });
   expect(await Promise.all(['/rules', 'house-rules', 'code'].map(at))).toEqual(['rules', 'rules', 'rules']);
   await pages.savePage({ ...page('rules', 'Information'), pageName: 'The rules of 2030' });

@@ -52,7 +52,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     return this.clubs.getCurrentClub();
   }
 
-  /** All pages that aren't deleted. There is always a home page and one for missing addresses. */
+  /** All pages that aren't deleted. The list always contains a home page and a "not found" page. */
   getViewAllPages(reset = false): Observable<SitePage[] | undefined> {
     if (reset) {
       this.discardData();
@@ -84,7 +84,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     const isNew = page.sitesPageId < 1;
     const isAddressTaken = latestPage && latestPage.sitesPageId > 0 && latestPage.uuid !== page.uuid;
     if (isNew && !before && isAddressTaken) {
-      // Somebody else has created a page with this address, so keep theirs. An event has only one report.
+      // Somebody else has already created a page with this address. An event only has one report, so return theirs.
       const isEventReport = !!latestPage.data.eventFixtureId;
       return isEventReport ? latestPage : this.showNotSaved();
     }
@@ -170,8 +170,8 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     }
     if (!latestPage) return true;
 
-    // This is a default page, which has no record yet. Save the others, because a website without any saved page would
-    // start with all default pages again.
+    // This is a default page, which has no record on the server. Save all other default pages instead, because a
+    // website without any saved page would start with all default pages again.
     const otherPages = this.loadedData.value?.filter((other) => other !== latestPage) ?? [];
     return this.saveDefaultPages(otherPages);
   }
@@ -207,7 +207,8 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     const pages = this.loadedData.value?.map((page) => {
       if (!publishedIds.includes(page.sitesPageId)) return page;
       const now = Date.now();
-      // The clock of the person who edited the page may be ahead.
+      // If the clock of the person who edited the page is ahead, use a time after the last change. Otherwise, the page
+      // would still count as unpublished.
       const isClockAhead = page.editedTimestamp > now;
       return { ...page, lastPublishedTimestamp: isClockAhead ? page.editedTimestamp + 1000 : now };
     });
@@ -215,7 +216,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     return true;
   }
 
-  /** Adds a home page and a page for missing addresses if the list doesn't contain them. */
+  /** Adds a home page and a "not found" page if the list doesn't contain them. */
   checkFor404(pages: SitePage[]): SitePage[] {
     const hasTemplate = (template: string) => pages.some((page) => page.template === template);
     const completePages = [...pages];
@@ -269,7 +270,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     return Number(eventId) ? this.events.getEventFixture(Number(eventId)) : undefined;
   }
 
-  /** In each new season, teams continue as copies. Returns the ids of the latest copies. */
+  /** Replaces the ids of teams from the previous season with those of the same teams in the new season. */
   checkTeamNSwap(teamIds: readonly number[], labels: readonly ContactLabel[]): number[] {
     return teamIds.map((teamId) => {
       const team = labels.find(({ contactLabelId }) => contactLabelId === teamId);
@@ -365,7 +366,8 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     this.clubWithUnsavedPages = club.club;
     for (const page of unsavedPages) {
       const pageToSave = { ...page, dravoVoucherId: club.dravoVoucherId };
-      // Another webmaster may do the same at this moment. The server keeps their version then.
+      // Another webmaster may save the same default pages at this moment. If so, the server keeps the other webmaster's
+      // changes.
       const storedPage = await this.pageRecords.saveSitesPage(pageToSave, page);
       if (!storedPage || !this.isCurrentClub(club)) return false;
       this.addToLoadedPages(storedPage, page);
@@ -380,7 +382,8 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     if (isUpToDate || !this.writer.canEditSite(club)) return;
 
     if (hasPages) {
-      // After this, a website without a menu counts as damaged, so make sure that it has one.
+      // Once this is saved, a missing menu counts as lost, and webmasters get a warning. So make sure that there is a
+      // menu.
       const hasMenu = await this.menu.saveDefaultMenu();
       if (!hasMenu) return;
     }
@@ -420,7 +423,10 @@ export abstract class WebPages extends SiteData<SitePage[]> {
   }
 }
 
-/** Whether a page belongs to the website. Articles and reports can also be written in clubs without one. */
+/**
+ * Whether a page is part of the club's website. Articles and reports don't count, because clubs without a website can
+ * have them, too.
+ */
 const isWebsitePage = ({ template }: SitePage) => !['News article', 'News'].includes(template);
 
 /** Removes the text from the record, because it is stored in a file. */
@@ -430,7 +436,7 @@ function withoutText(page: SitePage): SitePage {
   return { ...page, data };
 }
 
-/** A page that was just changed counts as unpublished, so it must not have a later time of publishing. */
+/** Makes sure that the page was published before its last change, because only then it counts as unpublished. */
 function markAsUnpublished(page: SitePage): SitePage {
   const { editedTimestamp, lastPublishedTimestamp = 0 } = page;
   const countsAsPublished = lastPublishedTimestamp > editedTimestamp;
@@ -483,7 +489,7 @@ function createReport(url: string, event: EventFixture, teams: readonly ContactL
       eventFixtureId: event.eventFixtureId,
       createdTimestamp: Date.now(),
       isDraft: true,
-      // Other people can only read the report after a webmaster has changed this.
+      // Only the teams can read the report until a webmaster changes this.
       visible: 'teamOnly',
     },
   };

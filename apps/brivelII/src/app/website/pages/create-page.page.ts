@@ -43,7 +43,10 @@ import { pageEditor, selectTemplate, siteImageLibrary } from '../website.screens
 const textTemplates = ['Information', 'News article'];
 /** If the name of a page has at least this length, it also becomes a tag for the page's pictures. */
 const MIN_TAG_LENGTH = 5;
-/** The browser sets the cursor when the mouse button is released, so the title is selected after this time. */
+/**
+ * How long to wait after a click before the title is selected. The browser removes an earlier selection when the mouse
+ * button is released.
+ */
 const CLICK_DURATION_MS = 150;
 
 /** Edits the name, address and type of a page. */
@@ -195,7 +198,10 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     return [];
   }
 
-  /** The name of the section above a team. Lists of news only have sections, which belong to no other section. */
+  /**
+   * The name of the section that a team in a calendar belongs to. Lists of news only show sections, which need no such
+   * name.
+   */
   private sectionNameOf(team: ContactLabel, labels: readonly ContactLabel[]): string | undefined {
     if (this.page().template !== 'Calendar') return undefined;
     const section = labels.find(({ contactLabelId }) => contactLabelId === team.parentSectionContactLabelId);

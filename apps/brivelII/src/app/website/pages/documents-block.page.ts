@@ -50,7 +50,10 @@ export class DocumentUploadsComponent extends FormScreen<SiteDocument[]> {
 
   /** True while the documents of this block are shown, false for all documents of the club. */
   protected readonly addDocumentspage = linkedSignal(() => !!this.documentsBlock().length);
-  /** The block's original documents, without those that were deleted here. */
+  /**
+   * The documents that were in the block at the beginning, without those that the person has deleted from the club's
+   * documents.
+   */
   private readonly remainingOriginals = linkedSignal(() => this.documentsBlock());
   protected readonly selectedDocuments = linkedSignal(() => this.documentsBlock());
   protected readonly hasChanges = computed(() => this.selectedDocuments() !== this.remainingOriginals());

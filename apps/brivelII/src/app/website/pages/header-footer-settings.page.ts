@@ -100,7 +100,8 @@ export class HeaderFooterSettingsPage {
   protected readonly joinTarget = computed((): LinkTarget | undefined => this.selectedPart()?.joinLink);
   protected readonly socialSwitches = ['showFacebook', 'showTwitter', 'showInstagram'] as const;
   /**
-   * Whether the changed parts are valid. A part that wasn't changed, or doesn't show its join button, isn't checked.
+   * Whether the links of the join buttons are valid. Hidden buttons and buttons in an unchanged header or footer aren't
+   * checked.
    */
   protected readonly areChangesValid = computed(() => {
     const changedParts = this.changedParts();
@@ -143,8 +144,8 @@ export class HeaderFooterSettingsPage {
   }
 
   /**
-   * Discards all changes. This page can stay open in the background, and the browser would still warn about unsaved
-   * changes before a reload.
+   * Discards all changes. Otherwise, the browser would warn about them before a reload, because this page can stay open
+   * in the background.
    */
   private discardChanges(): void {
     this.changedParts.set({ header: false, footer: false });

@@ -77,7 +77,8 @@ const tagKey = ({ type, tagTitle, tagDataId }: PageTag) =>
 /** A long timeout, because the connection at a sports ground can be slow. */
 const SAVE_TIMEOUT_MS = MINUTE_MS;
 /**
- * The editor stays open for this time after the Escape key was pressed, because the key only closes a field or dialog.
+ * For this time after the Escape key was pressed, the editor can't be closed, because the key only closes a field or
+ * dialog.
  */
 const ESCAPE_DURATION_MS = 200;
 const NOT_INSERTING = -1;
@@ -593,7 +594,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     }
   }
 
-  /** Asks whether the new author should continue to write. */
+  /** Asks whether to send the page to the new author, who then continues to write. */
   private async offerHandOver(author: Contact): Promise<void> {
     const isEventLoaded = this.event.hasValue() && !!this.event.value();
     const isMatchReport = isEventLoaded && this.isMatchReport();
@@ -763,7 +764,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   /** Turns the article back into a draft, because it couldn't be saved. */
   private undoGoingLive(event: EventFixture | undefined): void {
     this.draft.changeData({ isDraft: true });
-    // Restore the event immediately, because the person may close the app next.
+    // Restore the event's previous link to a report. Do this immediately, because the person may close the app next.
     if (event) {
       const previousReportUrl = event.publishOptions?.reportUrl;
       void this.reports.saveReportUrl(event, previousReportUrl);

@@ -177,7 +177,7 @@ function comparePages(
   sortOrder: SortOrder,
   direction: SortDirection,
 ): number {
-  // The page for missing addresses comes last, because nobody searches for it.
+  // The "not found" page comes last, because nobody searches for it.
   const isNotFoundPage = page.template === '404';
   const isOtherNotFoundPage = otherPage.template === '404';
   if (isNotFoundPage !== isOtherNotFoundPage) return isNotFoundPage ? 1 : -1;

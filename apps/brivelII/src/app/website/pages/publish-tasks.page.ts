@@ -168,7 +168,10 @@ export class PublishTaskModalComponent extends ModalScreen<void> {
     list.scrollBy({ top: distance, behavior: 'smooth' });
   }
 
-  /** Splits the reasons into lines. If a task has several pages, each line starts with the page's name. */
+  /**
+   * Splits the error messages of a task into lines. If the task has several pages, each line starts with the page's
+   * name.
+   */
   protected splitReasons(reasons: string): { name: string; text: string }[] {
     return reasons.split('\n').map((line) => {
       const [, pageName = '', textKey = line] = /^(.+?: )(website\..+)$/.exec(line) ?? [];

@@ -21,7 +21,7 @@ import { WebPagesService } from '../data/web-pages.service';
 import { createPage } from '../website.screens';
 
 type RedirectRow = RedirectLink & {
-  /** The page whose address on the previous website leads here. Missing for redirects from the settings. */
+  /** The page that replaces the old address. Undefined for redirects from the website's settings. */
   pageObj?: SitePage;
 };
 const emptyLink: RedirectLink = { oldLink: '', newLink: '' };

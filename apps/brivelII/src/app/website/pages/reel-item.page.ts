@@ -118,8 +118,8 @@ export class ReelItemComponent extends FormScreen<WebsiteFeature> {
   protected readonly removeItem = new Task(() => this.saveAndClose({ ...this.reel(), expiry: Date.now() }));
 
   /**
-   * The time from which the item is shown. Items are sorted by this time, so an item that is shown immediately gets the
-   * earliest.
+   * The time from which the item is shown. Items are sorted by this time. An item that is made active immediately comes
+   * first, so its time is earlier than all others.
    */
   private async getStartTime(): Promise<number> {
     const isAlreadyLive = this.featureState() === 'live';
@@ -134,7 +134,8 @@ export class ReelItemComponent extends FormScreen<WebsiteFeature> {
   private async saveAndClose(reel: WebsiteFeature): Promise<void> {
     const managerId = this.account.getCurrentUser().userAccountId;
     const isAlreadyShown = ['live', 'default'].includes(this.featureState()) && !this.isNew();
-    // Other people's changes are only merged into items that are already shown. A new decision replaces their version.
+    // If the item is already on the home page, the server merges this change with other people's changes. Otherwise,
+    // this person has just decided to show the item, and their version replaces the stored one.
     const previousVersion = isAlreadyShown ? this.reel() : undefined;
     const savedReel = await this.promotes.requestFeature({ ...reel, managerId }, previousVersion);
     await this.close(savedReel);

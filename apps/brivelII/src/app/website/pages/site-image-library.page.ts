@@ -76,7 +76,10 @@ export class SiteImageLibraryComponent extends FormScreen<SiteImage[]> {
   });
   protected readonly initialImages = computed(() => this.imageBlockData() ?? []);
   protected readonly selectedImages = linkedSignal<SiteImage[]>(() => this.initialImages());
-  /** A single picture can easily be selected again, so the app only warns before several are lost. */
+  /**
+   * Whether the app warns about changes before closing. If only one picture can be selected, there is no warning,
+   * because the person can easily select it again.
+   */
   protected readonly hasChanges = computed(
     () => !this.singleImage() && this.selectedImages() !== this.initialImages(),
   );
@@ -99,7 +102,7 @@ export class SiteImageLibraryComponent extends FormScreen<SiteImage[]> {
       return [typeName, aspectRatio].filter(Boolean).join(', ');
     }
 
-    // Videos have other values in these fields.
+    // For videos, `aspectRatio` contains the platform, and `fileSize` the length in seconds.
     const platform = aspectRatio.toUpperCase();
     const seconds = fileSize;
     const typeName = this.language.text('website.images.film');

@@ -217,7 +217,9 @@ export class SitePagesPage {
     }
   }
 
-  /** Offers to add a new page to the menu, if there is space. Otherwise, visitors may not find it. */
+  /**
+   * Offers to add a new page to the menu, so that visitors can find it. If the menu is full, a message explains this.
+   */
   private async offerMenuEntry({ pageName, url, template }: SitePage): Promise<void> {
     if (template === 'News article') return;
     if (this.isMenuFull()) {
@@ -289,7 +291,7 @@ function mergeEntry(original: MenuItem, edited: MenuItem, latest: MenuItem): Men
   return {
     ...mergeChanges(original, edited, latest),
     lastEditedTimestamp: edited.lastEditedTimestamp,
-    // The form doesn't change the entries inside.
+    // The form doesn't change the sub-entries, so keep the latest ones.
     subMenuItems: isSubMenu ? (latest.subMenuItems ?? []) : undefined,
   };
 }

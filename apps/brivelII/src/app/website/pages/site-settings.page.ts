@@ -191,7 +191,10 @@ export class SiteSettingsPage implements OnDestroy {
     }
   }
 
-  /** Shows unsaved changes in the preview. After the first change, this also includes other people's changes. */
+  /**
+   * Shows the settings in the preview as soon as the person has changed something. After that, the preview also shows
+   * other people's changes.
+   */
   private showChangesInPreview(): void {
     let hadChanges = false;
     effect(() => {
@@ -214,7 +217,7 @@ export class SiteSettingsPage implements OnDestroy {
     });
   }
 
-  /** Moves the cursor to the last field of a section, once it is rendered. */
+  /** Moves the cursor to the last field of a section. */
   private async focusLastField(section: HTMLElement): Promise<void> {
     const lastField = [...section.querySelectorAll('ion-input')].at(-1);
     // Wait until the field is rendered.

@@ -363,8 +363,8 @@ export class TeamOptionsPage {
   }
 
   /**
-   * Discards all changes. This page can stay open in the background, and the browser would still warn about unsaved
-   * changes before a reload.
+   * Discards all changes. Otherwise, the browser would warn about them before a reload, because this page can stay open
+   * in the background.
    */
   private discardChanges(): void {
     this.draft.update((draft) => (draft ? { saved: draft.saved, edited: draft.saved } : undefined));
@@ -717,7 +717,7 @@ export class TeamOptionsPage {
 
 const articleTime = ({ data, editedTimestamp }: SitePage) => data.createdTimestamp ?? editedTimestamp;
 
-/** Converts other formats, such as SVG, into a photo. */
+/** Converts a picture in another format, such as SVG, into a JPEG. */
 async function toPhoto(imageData: string): Promise<string> {
   const isPhoto = /^data:image\/(png|jpeg)/.test(imageData);
   if (isPhoto) return imageData;

@@ -8,7 +8,7 @@ import { RenderPartialService } from '../render/render-partial.service';
 import { RenderService } from '../render/render.service';
 
 const SIGN_IN_TIMEOUT_MS = 20_000;
-/** This page shows no event. */
+/** The id for a page that isn't about an event. */
 const NO_EVENT_ID = 0;
 /**
  * The modules for articles and information pages, which are published most often. Each of them also needs the latest
@@ -38,7 +38,7 @@ export class WebsiteRenderPage {
   protected readonly failureReason = signal('');
 
   constructor() {
-    // Load the most common modules in advance, while waiting for the order.
+    // Load the most common modules in advance, while the sites server hasn't said yet which pages to render.
     void Promise.all(commonModules.map((load) => load())).catch(() => undefined);
     void firstValueFrom(renderOrder.pipe(filter((order) => !!order))).then((order) =>
       this.carryOutOrder(order),

@@ -8,8 +8,8 @@ const SLIDE_COUNT = 4;
 const arrowIcon = markup`<svg width="20" height="12" viewBox="0 0 20 12"><path fill="#0DAD9C" d="M13.5 0 12 1.4 15.7 5H0v2h15.7L12 10.6l1.5 1.4L20 6z"/></svg>`;
 
 /**
- * Creates slides with the latest articles, for Brivel's other websites. `siteUrl` is the address of the website with
- * the articles.
+ * Creates slides with the latest articles, which are shown on Brivel's other websites. `siteUrl` is the address of the
+ * website with the articles.
  */
 export function blogSlidesHtml(news: readonly NewsListItem[], siteUrl: string): string {
   const articles = news.slice(0, SLIDE_COUNT);

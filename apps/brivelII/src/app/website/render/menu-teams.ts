@@ -15,8 +15,8 @@ function leadsToPublicTeamPage({ page = '' }: Partial<MenuItem>, team: ContactLa
 }
 
 /**
- * Removes menu entries of deleted or hidden teams. Entries that have a team's previous name get its new one, but names
- * that the webmaster has written stay.
+ * Removes menu entries of deleted or hidden teams. If a team was renamed, its entry gets the new name, unless the
+ * webmaster has written a different one.
  */
 export function updateTeamEntries(items: readonly MenuItem[], labels: readonly ContactLabel[]): MenuItem[] {
   return items.flatMap((item) => {

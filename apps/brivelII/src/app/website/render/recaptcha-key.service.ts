@@ -9,7 +9,7 @@ import { createLoadingError } from './loaded';
 export class RecaptchaKeyService {
   private readonly http = inject(HttpService);
 
-  /** The keys, by the name of the key list that a club uses. */
+  /** The keys by name. Each club uses the key that is named in its setting `recaptchaList`, or else the default one. */
   private keys?: Record<string, string>;
 
   /**

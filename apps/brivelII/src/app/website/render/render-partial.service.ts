@@ -61,7 +61,7 @@ export class RenderPartialService {
     inject(WebMenuService).menuChanges.subscribe((change) => this.renderPartialsAfterChange(change ?? ''));
   }
 
-  /** Renders the parts that show what has changed, if they were already rendered before. */
+  /** Updates the shared parts that are affected by a change. Parts that were never rendered are left out. */
   private renderPartialsAfterChange(change: string): void {
     const partNames = changedPartNames[change] ?? [];
     const paths = partNames.map((name) => `partials/${name}.ejs`);
@@ -91,8 +91,8 @@ export class RenderPartialService {
   }
 
   /**
-   * Returns the parts that a page includes. Parts that can't be rendered are missing. With `noPartials`, the parts that
-   * are the same on all pages are missing, too.
+   * Returns the parts that a page includes, except for those that can't be rendered. If `noPartials` is true, the parts
+   * that are the same on all pages are left out, too.
    */
   async findAndRenderPartials(document: string, noPartials = false): Promise<ActivePartial[]> {
     const isNeeded = (path: string) =>
@@ -131,8 +131,9 @@ export class RenderPartialService {
   }
 
   /**
-   * Renders parts and sends them to the sites server. If one can't be rendered, its published version stays, and this
-   * throws after sending the others. If the latest articles are among the parts, all lists of news are sent, too.
+   * Renders parts and sends them to the sites server. If a part can't be rendered, its published version stays online,
+   * and an error is thrown after all other parts were sent. If the latest articles are among the parts, all lists of
+   * news are sent, too.
    */
   async renderPublishPartials(paths: readonly string[]): Promise<void> {
     const failureReasons = await this.renderPartials(paths);

@@ -24,7 +24,10 @@ import { toServerTemplate } from './template-tags';
 /** "PREVIEW" shows a page to the webmaster, and "RENDER" publishes it. */
 export type RenderMode = 'PREVIEW' | 'RENDER';
 
-/** A rendered page, which is a template for the sites server. */
+/**
+ * A finished page. It is a template, because the sites server inserts the shared parts, such as the menu, for each
+ * visitor.
+ */
 export interface RenderTarget {
   /** The page's address, as in its record. */
   path: string;
@@ -138,7 +141,7 @@ export class RenderService {
   private async publish(url: string, htmlData: string, extraFile: PublishFile | undefined): Promise<void> {
     const isHomePage = url === '/';
     const fileName = isHomePage ? 'index' : withoutLeadingSlash(url);
-    // Another page with this address would replace the home page.
+    // The home page is stored as "index". Another page with this address would replace it.
     if (fileName === 'index' && !isHomePage) throw new Error('website.reason.index');
     await this.renderPartialService.findAndPublish(htmlData, `${fileName}.ejs`, this.noPartials, extraFile);
   }
@@ -165,7 +168,7 @@ export class RenderService {
     return { page, component: await loadComponent() };
   }
 
-  /** The rest of the head element, which begins with the title. */
+  /** The second part of the head element: the title and everything after it. */
   private buildHead(
     { url, previewImage, bannerImageUrl }: SitePage,
     title: string,

@@ -85,7 +85,7 @@ function toCompMatch(
 ): CompMatch {
   const homeClub = clubsById.get(String(event.platformData?.homeClubId));
   const awayClub = clubsById.get(String(event.platformData?.awayClubId));
-  // Clubs that aren't in the list have the names that the event contains.
+  // If a club isn't in the list of clubs, use the name from the event.
   const ownTeam = labels.find(({ contactLabelId }) => contactLabelId === event.contactLabelIds[0]);
   const ownName = ownTeam?.name ?? '';
   const opponentName = event.opponent || event.title;

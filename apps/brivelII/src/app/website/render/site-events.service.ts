@@ -53,7 +53,7 @@ export class SiteEventsService {
   }
 
   /**
-   * Returns the ids of a team and the teams below it. Each season has its own record of a team, and the records of other
+   * Returns the ids of a team and of the teams below it. Each season has its own record of a team, so the ids of other
    * seasons are included.
    */
   async loadRelatedTeamIds(contactLabelId: number): Promise<number[]> {

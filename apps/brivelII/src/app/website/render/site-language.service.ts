@@ -53,7 +53,7 @@ export class SiteLanguageService {
     return parts.filter(Boolean).join(' ');
   }
 
-  /** Does the same as `LanguageService.text()`, which services such as `DateTimeService` call. */
+  /** Services such as `DateTimeService` get this class in place of `LanguageService`, and call this method. */
   text(keyOrText: string, values?: Record<string, unknown>): string {
     return this.language.text(keyOrText, values);
   }

@@ -72,7 +72,7 @@ export class SiteOpenEventService {
     const selectedPlayers = isMatch ? await this.loadSelectedPlayers(eventFixtureId) : [];
     const scorerIds = scorerIdsOf(event);
     const playerIds = selectedPlayers.map(({ userAccountId }) => userAccountId);
-    // If the members can't be loaded, show the event without any names.
+    // If the server refuses to send the members, show the event without any names.
     const members = await this.members.loadMembers([...scorerIds, ...playerIds]).catch(noMembersAfterRefusal);
     const sortedPlayers = this.sortSelectedPlayers(event, selectedPlayers, [...members.values()], club);
     const isTeamPublished = !!event.publishOptions?.teamsheetVisible;
@@ -94,7 +94,7 @@ export class SiteOpenEventService {
     return eventUsers.filter(isSelected);
   }
 
-  /** The selected players in their order. Players whom the manager has only planned so far are left out. */
+  /** The selected players in their order. Players who are only in a draft of the team are left out. */
   private sortSelectedPlayers(
     event: EventFixture,
     players: EventUser[],

@@ -64,5 +64,5 @@ export class SitePersonComponent {
   });
 }
 
-/** `Array.from` keeps letters together that consist of two characters, such as "𝒜". */
+/** `Array.from` doesn't split letters that consist of two characters, such as "𝒜". */
 const firstLetter = (name: string): string => Array.from(name.trim())[0] ?? '';

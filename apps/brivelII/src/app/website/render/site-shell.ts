@@ -56,8 +56,9 @@ export function analyticsScript({ googleAnalyticsId, googleAnalyticsUA }: SiteSe
 }
 
 /**
- * The end of the head element. Its placeholder "!path" stands for the address of the page. Links to the page show the
- * picture `linkPictureUrl`, or else a screenshot of the page, whose placeholder is "--replace--image--path--".
+ * The end of the head element, with the picture for link previews: `linkPictureUrl`, or else a screenshot of the page.
+ * The texts "!path" and "--replace--image--path--" are replaced with the addresses of the page and of the screenshot
+ * later.
  */
 export function headEnd(club: ClubRecord, { favicon }: SiteSettings, linkPictureUrl = ''): string {
   const { first: themeColour, rule: colourRule } = siteColours(club);

@@ -18,7 +18,7 @@ export function templateTag(code: string): string {
   return `${placeholderStart}n${tagIndex}e`;
 }
 
-/** What the address of every page starts with. The sites server inserts it. */
+/** The beginning of the address of every page. The sites server inserts it. */
 export const dirRoute = templateTag('<%= dirRoute %>');
 
 /** Includes a part that several pages share, such as "menu" or "team/fixtures/12". */

@@ -12,7 +12,7 @@ import { SiteFrameComponent } from '../site-frame.component';
 import { SiteLanguageService } from '../site-language.service';
 import { SiteNotFoundComponent } from '../site-not-found.component';
 
-/** The page that is shown for missing addresses. */
+/** The page that visitors see if an address doesn't exist. */
 @Component({
   selector: 'app-club404',
   imports: [SiteFrameComponent, SiteNotFoundComponent],

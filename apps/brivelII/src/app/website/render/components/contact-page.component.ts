@@ -10,7 +10,7 @@ import { messageFormScripts, SiteMessageFormComponent } from '../site-message-fo
 import { SiteVenueComponent } from '../site-venue.component';
 import { type SiteVenue, SiteVenuesService } from '../site-venues.service';
 
-/** The contact page, with the club's venues and a form to write to it. */
+/** The contact page, with the club's venues and a form to write to the club. */
 @Component({
   selector: 'app-contact-page',
   imports: [

@@ -126,7 +126,7 @@ export class DIYContentComponent extends SitePageComponent {
   protected readonly newsletter = computed(() => {
     if (this.page().url !== 'newsletter') return undefined;
 
-    // Only two websites have a newsletter, which are set in the environment.
+    // Only two websites have a newsletter. They are set in the environment.
     const { newsletterA, newsletterB } = Environment.siteExtras;
     const clubCode = this.club().club;
     if (!clubCode) return undefined;
@@ -139,7 +139,9 @@ export class DIYContentComponent extends SitePageComponent {
     }
     return undefined;
   });
-  /** An extra text below each part of the page "counties". Only one club has it, which is set in the environment. */
+  /**
+   * An extra text below each part of the page "counties". Only the club that is set in the environment has such a text.
+   */
   protected readonly counties = computed(() => {
     const { club, heading, text } = Environment.siteExtras.counties;
     const isCountiesPage = this.page().url === 'counties' && !!club && club === this.club().club;

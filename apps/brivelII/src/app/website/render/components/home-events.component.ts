@@ -152,7 +152,7 @@ export class HomeEventsComponent extends SitePartComponent {
   }
 
   private async loadEntries(teamIds: number[], labels: readonly ContactLabel[]): Promise<MatchEntry[]> {
-    // The records of the same teams in other seasons are included.
+    // Each season has its own record of a team. Include the matches of all seasons.
     const allIds = teamIds.flatMap((id) => this.labels.allSeasonMatchingContactLabelsIds(id));
     const uniqueIds = [...new Set(allIds)];
     // All selected teams were deleted. Don't send an empty list, because the server would return the matches of all

@@ -97,7 +97,8 @@ export class LatestNewsComponent extends SitePartComponent {
 
   private async loadNews(newsIndex: SitePage | undefined): Promise<NewsListItem[]> {
     const latestNews = await this.webDataService.latestNews(this.siteSettings());
-    // The latest articles leave out most match reports. If a new club has nothing else, use the news index.
+    // `latestNews` leaves out most match reports. If a new club has no other articles yet, show those of its news
+    // index.
     const usesNewsIndex = this.isHome() && !latestNews.length;
     return usesNewsIndex && newsIndex ? this.webDataService.renderNews(newsIndex) : latestNews;
   }

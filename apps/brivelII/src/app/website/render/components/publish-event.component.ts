@@ -42,7 +42,7 @@ export class PublishEventComponent {
   protected readonly event = computed(() => this.openEvent().event);
   protected readonly isMatch = computed(() => this.event().eventType === 'Fixture');
   protected readonly isCancelled = computed(() => isCancelled(this.event()));
-  /** The badge of the team. An event for several teams has none. */
+  /** The badge of the team. A match always has one. Other events only have a badge if they are for a single team. */
   protected readonly badge = computed(() => {
     const { teams } = this.openEvent();
     const hasBadge = this.isMatch() || teams.length === 1;

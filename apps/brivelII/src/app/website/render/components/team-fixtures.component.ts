@@ -95,7 +95,7 @@ export class TeamFixturesComponent extends SitePartComponent {
     this.matches.set(await this.events.loadMatches(relatedTeamIds));
   }
 
-  /** The name of the team that played. A match of a previous season belongs to the team's record for that season. */
+  /** The name that the team had in the season of this match. */
   protected teamNameOf(event: EventFixture): string {
     const [team] = calcEvContactLabels(event, this.allContactLabels);
     return team?.name ?? this.contactLabel()?.name ?? '';

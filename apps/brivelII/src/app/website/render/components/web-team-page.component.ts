@@ -189,7 +189,8 @@ export class WebTeamPageComponent extends SitePageComponent {
 
   protected leagueUrl({ website, competitionData }: Competition): string | null {
     const { compType, flId } = competitionData;
-    // The address of the league table. It can also be a number, which leads nowhere.
+    // `flId` is usually the address of the league table, but it can also be a number. Then link to the competition's
+    // website.
     const tableUrl = compType === 'League' && flId ? safeExternalUrl(flId) : null;
     return tableUrl ?? safeExternalUrl(website ?? '');
   }
