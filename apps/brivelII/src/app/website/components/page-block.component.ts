@@ -59,7 +59,6 @@ export class PageBlockComponent {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   readonly block = input.required<ContentBlock>();
-  /** True if the block can't be edited. */
   readonly isReadOnly = input(false);
   /** Emits when the person wants to add a photo below this text. */
   readonly addPhoto = output();
@@ -160,7 +159,10 @@ export class PageBlockComponent {
     }
   }
 
-  /** Opens a dialog for all captions of the block. On a phone, the pictures are too small to edit them there. */
+  /**
+   * Opens a dialog for all captions of the block, because on a phone the pictures are too small to edit the captions
+   * there.
+   */
   protected async editCaption(): Promise<void> {
     const block = this.block();
     if (block.type !== 'MEDIA & TEXT') return;

@@ -3,8 +3,8 @@ import type { ContentBlock } from '@common/wire/website';
 export type BlockType = ContentBlock['type'];
 
 /**
- * The types of blocks for a page, in the order of the menu for adding one. "FAQs" is only offered if the club has a
- * chatbot.
+ * The types of blocks that a page can contain, in the order in which the editor offers them. "FAQs" is only offered if
+ * the club has a chatbot.
  */
 export const blockTypes = [
   'TEXT',

@@ -13,7 +13,9 @@ function saveAll(): void {
   }
 }
 
-/** Saves all changes if somebody is about to close the page, and asks them for confirmation until this is done. */
+/**
+ * If somebody closes the page with unsaved changes, saves them. Until this is done, the browser asks for confirmation.
+ */
 function saveBeforePageCloses(): void {
   if (isPageGuarded) return;
   isPageGuarded = true;

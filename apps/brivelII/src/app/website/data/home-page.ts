@@ -33,8 +33,8 @@ export function savedPageData({ sitesPageId, data }: SitePage): HomePageData {
 }
 
 /**
- * Updates the links in the settings of the home page after a page's address has changed. Without `to`, the page was
- * deleted. Returns undefined if no link leads to that page.
+ * Updates the links in the settings of the home page after a page's address has changed. If `to` is missing, the page
+ * was deleted. Returns undefined if no link leads to that page.
  */
 export function withUpdatedLinks(data: HomePageData, from: string, to?: string): HomePageData | undefined {
   const { newsUrl, fixturesResults, ...otherData } = data;

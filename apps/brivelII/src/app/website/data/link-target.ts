@@ -28,11 +28,10 @@ export function isLinkable({ url, template, data }: SitePage): boolean {
 }
 
 export interface TeamPage extends LinkTarget {
-  /** The type of the page. The translation key for the page's name ends with it. */
+  /** The type of the page. The translation key for the page's name ends with this text. */
   kind: 'teamPage' | 'calendar' | 'news' | 'squad';
 }
 
-/** The public pages of a team. */
 export function publicTeamPages({ contactLabelId, sitesData }: ContactLabel): TeamPage[] {
   if (!sitesData?.public) return [];
 

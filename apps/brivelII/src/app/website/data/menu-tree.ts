@@ -186,8 +186,8 @@ const findInMenu = (menu: MenuItem[], uuid: string): ItemWithParent | undefined 
  * edits.
  */
 export function mergeMainMenu(mine: MenuItem[], theirs: MenuItem[], original: MenuItem[] = []): MenuItem[] {
-  // If one person moves an entry to another level while another person deletes it, `mergeTree` thinks that the entry is
-  // new. Remove such entries.
+  // If one person moves an entry to another level while another person deletes it, `mergeTree` takes the moved entry
+  // for a new one. Remove such entries.
   const isDeleted = ({ item }: ItemWithParent): boolean => {
     const originalItem = findInMenu(original, item.uuid)?.item;
     if (!originalItem || isEditedSince(item, originalItem)) return false;
@@ -238,7 +238,7 @@ function chooseParents(entries: ItemWithParent[], original: MenuItem[]): Map<str
   return parentIds;
 }
 
-/** Merges the content of each entry that both people have, wherever it is in their menus. */
+/** Merges the content of all entries that are in both people's menus, even if one person has moved them. */
 function withLatestContent(
   items: MenuItem[],
   mine: MenuItem[],
@@ -306,8 +306,8 @@ const isSameList = (newItems: MenuItem[], items: MenuItem[]): boolean =>
   newItems.length === items.length && newItems.every((item, index) => item === items[index]);
 
 /**
- * Updates the menu's links after a page's address has changed. Without `to`, the page was deleted, and the links to it
- * are removed.
+ * Updates the menu's links after a page's address has changed. If `to` is missing, the page was deleted, and the links
+ * to it are removed.
  */
 export function updateMenuLinks(menu: SiteMenu, from: string, to?: string, now = Date.now()): SiteMenu {
   const isPageDeleted = to === undefined;

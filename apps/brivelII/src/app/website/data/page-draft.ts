@@ -40,7 +40,7 @@ export class PageDraft {
 
   readonly page = signal<SitePage | undefined>(undefined);
   readonly layout = signal<PageLayout | undefined>(undefined);
-  /** The other person who is editing the page. Until they have finished, this person can only read the page. */
+  /** Set while somebody else is editing the page. The page is read-only then. */
   readonly otherEditor = signal<LockHolder | undefined>(undefined);
   readonly editedBlockId = signal('');
   private readonly selectedSubPageId = signal('');
@@ -72,13 +72,13 @@ export class PageDraft {
     if (failure) return failure;
     return this.saver.isPending() ? 'saving' : this.savedAt();
   });
-  /** True if somebody else has taken over the page. The person has already seen a message about it. */
+  /** True if somebody else has taken over the page. A message has already told the person about it. */
   readonly isTakenOver = signal(false);
-  /** True after the editor was closed or the page was lost to somebody else. Nothing may be saved any more. */
+  /** True after the editor was closed or somebody else has taken over the page. Nothing may be saved any more. */
   private isClosed = false;
 
   private readonly saver = new DelayedSave(() => this.saveAutomatically());
-  /** Saves the page only once at a time, so that the request that also unlocks the page is always the last one. */
+  /** Sends only one save at a time, so that the request that also unlocks the page is always the last one. */
   private readonly saveQueue = new TaskQueue();
   private readonly initialBlock = createBlock('TEXT');
   private hasSavedChanges = false;
@@ -196,7 +196,7 @@ export class PageDraft {
     // Start with an empty block. It isn't saved while it stays empty.
     const needsInitialBlock = canEdit && !firstSubPage.blocks.length;
     const shownSubPage = needsInitialBlock ? { ...firstSubPage, blocks: [this.initialBlock] } : firstSubPage;
-    // If the person was reading the page while somebody else edited it, keep the selected sub-page.
+    // If the person was already reading the page, keep the selected sub-page.
     if (!this.selectedSubPageId()) {
       this.selectedSubPageId.set(shownSubPage.id);
     }
@@ -378,7 +378,10 @@ export class PageDraft {
     return storedPage;
   }
 
-  /** After the page was saved, only changes that were made during the request stay stored on the device. */
+  /**
+   * Updates the changes that are stored on the device after the page was saved. Only changes that were made during the
+   * request are still needed.
+   */
   private updateCopyOnDevice(hasNewChanges: boolean): void {
     if (!hasNewChanges) {
       this.removeFromDevice();

@@ -57,7 +57,7 @@ it('publishes each list of news only once, even if several articles were changed
   const news = ['partial=partials/latestNews.ejs', 'partial=partials/latestHomeNews.ejs'];
   const own = ['page=teams/team/7&np=true', 'page=teams/team/7/news&np=true'];
   expect(routes(changed.map(createPageTask))).toEqual([...own, ...news]);
-  // The team's pages are already part of its own task.
+  // If the team itself is published, too, its pages don't have to be updated again.
   expect(routes([createTeamTask(team)])).toEqual(news);
 });
 

@@ -126,7 +126,6 @@ export function createTeamTask(contactLabel: ContactLabel): PublishTask {
   return { taskTitle: name, pages: routes, path: teamPath(contactLabelId), contactLabel };
 }
 
-/** The addresses of a team's public pages. */
 export function teamPageUrls({ contactLabelId, sitesData }: ContactLabel): string[] {
   const teamUrl = teamPath(contactLabelId);
   const urls = [teamUrl];
@@ -342,7 +341,7 @@ export function createSinglePageTasks(
   return tasks;
 }
 
-/** If this is the address of a team's page, finds the team's record of the last season. */
+/** If this is the address of a team's page, finds the record that the team had in the last season. */
 function findTeamOfLastSeason(url: string, labels: readonly ContactLabel[]): ContactLabel | undefined {
   const [, teamId] = /teams\/team\/(\d+)$/.exec(url) ?? [];
   return teamId ? labels.find(({ newSeasonId }) => newSeasonId === Number(teamId)) : undefined;

@@ -79,7 +79,7 @@ const REFRESH_TIMEOUT_MS = 5000;
 /** The error message if a file of the website couldn't be saved. */
 const NOT_WRITTEN = 'website.publish.notWritten';
 
-/** Marks a task as failed before it runs, so that it only appears in the list of progress. */
+/** Marks a task as failed before it runs. The list of progress only shows the reason. */
 const createFailedTask = (task: PublishTask, reason: string): PublishTask => ({
   ...task,
   status: false,
@@ -159,7 +159,6 @@ export class PublishService {
     }
   }
 
-  /** Opens the published website. */
   openWebsite(): void {
     const homePageUrl = toExternalUrl(publicPageUrl(this.clubs.getCurrentClub(), '/'));
     if (homePageUrl) {
@@ -336,7 +335,6 @@ export class PublishService {
     return savedPages;
   }
 
-  /** Publishes all pages of a team. */
   async publishTeam(contactLabel: ContactLabel, taskTitle: string): Promise<void> {
     await this.showErrorOnTimeout(async () => {
       const pages = await this.waitForData(this.webPages.getViewAllPages());

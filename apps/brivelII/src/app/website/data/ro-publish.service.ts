@@ -51,7 +51,7 @@ export class RoPublishService {
   clearPageCache(): void {
     const { dravoVoucherId } = this.clubs.getCurrentClub();
     const cachedList = this.requestCache.getSubject('findSitesPages', dravoVoucherId);
-    // The list was last requested at this time. Set it to 0, so that the next call loads the list again.
+    // `lastStart` is the time of the last request. Set it to 0, so that the next call loads the list again.
     cachedList.lastStart = 0;
   }
 

@@ -67,7 +67,7 @@ export class SiteFilesService {
       await this.getTraffic(club);
       return true;
     } catch (error) {
-      // The server only refuses people who aren't webmasters, so it is available.
+      // The server has replied that the person isn't a webmaster, so it is available.
       return error instanceof HttpErrorResponse && error.status === 403;
     }
   }

@@ -20,8 +20,8 @@ export function withoutLeadingSlash(page: string): string {
 }
 
 /**
- * Returns the new address for a link after a page has moved. Links to other pages stay the same. Without `to`, the page
- * was deleted, and the link becomes empty.
+ * Returns the new address for a link after a page has moved. Links to other pages stay the same. If `to` is missing,
+ * the page was deleted, and the link becomes empty.
  */
 export function updatedLink(link: string, from: string, to = ''): string {
   const leadsToMovedPage = withoutLeadingSlash(link) === withoutLeadingSlash(from);

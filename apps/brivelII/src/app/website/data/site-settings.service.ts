@@ -45,8 +45,8 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
   }
 
   /**
-   * Saves the settings, and keeps what others have changed since `before`. Shows an error and returns false if this
-   * fails.
+   * Saves the settings, and merges them with other people's changes. `before` contains the settings without this
+   * person's changes. Shows an error and returns false if this fails.
    */
   save(settings: SiteSettings, before: SiteSettings | undefined = this.storedSettings): Promise<boolean> {
     const restoreTheirs = (theirs: SiteSettings, merged: SiteSettings) => this.save(theirs, merged);
@@ -81,7 +81,7 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     });
   }
 
-  /** Updates the links in the settings after a page's address has changed. Without `to`, the page was deleted. */
+  /** Updates the links in the settings after a page's address has changed. If `to` is missing, the page was deleted. */
   async updatePageLinks(from: string, to?: string): Promise<void> {
     if (!this.loadedData.value) {
       await this.load();
@@ -137,7 +137,10 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     return isSaved;
   }
 
-  /** Saves the colours, and keeps what others have changed since `before`. */
+  /**
+   * Saves the colours, and merges them with other people's changes. `before` contains the colours without this person's
+   * changes.
+   */
   async saveSiteColours(
     siteColours: ClubSitesData['siteColours'],
     before?: ClubSitesData['siteColours'],
@@ -182,12 +185,14 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     return isSaved;
   }
 
-  /** Saves the club's own domain. */
   saveDomain(domain: string): Promise<boolean> {
     return this.changeClubRecord(({ setup }) => ({ setup: { ...setup, domain } }));
   }
 
-  /** Switches the sponsors in the club's emails on or off, or those in the newsfeed if `onNewsfeed` is true. */
+  /**
+   * Switches the sponsors in the club's emails on or off. If `onNewsfeed` is true, this switches the sponsors in the
+   * newsfeed instead.
+   */
   saveSiteSponsorsInEmail(value: boolean | string, onNewsfeed = false): Promise<boolean> {
     return this.changeClubRecord(() =>
       onNewsfeed ? { showSponsorsOnNewsfeed: !!value } : { sponsorsInEmail: value },

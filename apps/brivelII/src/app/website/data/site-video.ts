@@ -11,7 +11,7 @@ export function parseVideoFileName(fileName: string): { id: string; player: 'vim
 export interface LinkedVideo {
   type: 'youtube' | 'vimeo';
   videoId: string;
-  /** A preview picture, large and small. */
+  /** The preview picture. `thumbnail` is a smaller version of it. */
   image: string;
   thumbnail: string;
   /** The length in seconds, or 0 if it is unknown. */

@@ -71,8 +71,9 @@ export class SitesPagesService {
   }
 
   /**
-   * Saves a page. If `before` is given, other people's changes since then are kept. If somebody has deleted the page,
-   * `isWanted` decides whether to restore it. Without this function, the page stays deleted.
+   * Saves a page. `before` is the page without this person's changes: if it is given, other people's changes are kept.
+   * If somebody has deleted the page, `isWanted` decides whether to restore it. Without this function, the page stays
+   * deleted.
    */
   async saveSitesPage(
     sitesPage: SitePage,

@@ -42,8 +42,8 @@ export class SponsorsService extends SiteData<SponsorList> {
   }
 
   /**
-   * Saves a sponsor. If none is given, the list is only marked as edited. If `before` is given, other people's changes
-   * of the sponsor are kept. Returns whether it was successful.
+   * Saves a sponsor, or only marks the list as edited if no sponsor is given. `before` is the sponsor without this
+   * person's changes: if it is given, other people's changes are kept. Returns whether it was successful.
    */
   async saveSponsor(sponsor?: Sponsor, before?: Sponsor): Promise<boolean> {
     let isRestored = false;
@@ -81,7 +81,7 @@ export class SponsorsService extends SiteData<SponsorList> {
     );
   }
 
-  /** Updates the sponsors' links after a page's address has changed. Without `to`, the page was deleted. */
+  /** Updates the sponsors' links after a page's address has changed. If `to` is missing, the page was deleted. */
   async updatePageLinks(from: string, to?: string): Promise<void> {
     const updateLink = (sponsor: Sponsor): Sponsor => {
       const { externalDestination, targetPage = '' } = sponsor;
@@ -104,7 +104,7 @@ export class SponsorsService extends SiteData<SponsorList> {
     }));
   }
 
-  /** The time of the last change. */
+  /** The time at which the sponsors were last changed. */
   async loadEditTime(): Promise<number | undefined> {
     await this.load();
     return this.loadedData.value?.editedTimestamp;
@@ -155,7 +155,6 @@ export class SponsorsService extends SiteData<SponsorList> {
     return undefined;
   }
 
-  /** Shows a preview of an email from the club. */
   async previewEmail(_user: CurrentUser, club: ClubRecord): Promise<void> {
     const alwaysWithSponsors = true;
     const footer = await this.createEmailFooter(club, alwaysWithSponsors);

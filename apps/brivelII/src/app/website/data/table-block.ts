@@ -6,7 +6,7 @@ const TABLE_WIDTH = 12;
 const MIN_COLUMN_WIDTH_PX = 112;
 
 export const MAX_COLUMNS = 6;
-/** Pasted tables can have more columns, up to one for each twelfth of the width. */
+/** A pasted table can have more columns, but each column needs at least one twelfth of the table's width. */
 export const MAX_PASTED_COLUMNS = 12;
 export const MAX_ROWS = 60;
 

@@ -1,6 +1,5 @@
 import type { PageTemplate, SitePageData } from '@common/wire/website';
 
-/** The icons of the page templates. */
 export const templateIcons: Partial<Record<PageTemplate, string>> = {
   Information: 'document-text-outline',
   Calendar: 'calendar-outline',

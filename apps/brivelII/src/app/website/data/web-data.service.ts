@@ -82,7 +82,6 @@ export class WebDataService {
     return this.removeMemberEmails(items);
   }
 
-  /** The news of a section. */
   renderSectionNews(contactLabelId: number): Promise<SectionNewsItem[]> {
     return this.loadNewsAboutLabels(new Set([contactLabelId]));
   }
@@ -240,7 +239,9 @@ function thumbnailUrl(pageImage: string, defaultImage: string | undefined): stri
 const escapeUrl = (address: string): string =>
   encodeURI(address.replace(/\p{Surrogate}/gu, '')).replace(/%25(?=[\da-f]{2})/gi, '%');
 
-/** Whether visitors can see a page in lists. Reports that were never published are left out. */
+/**
+ * Whether a page may appear in public lists. Drafts, internal reports and reports that were never published may not.
+ */
 function isListedPublicly(page: SitePage): boolean {
   const { isDraft, visible, eventFixtureId } = page.data;
   const isUnpublishedReport = !visible && !!eventFixtureId && !page.lastPublishedTimestamp;

@@ -94,7 +94,7 @@ export class WebDocsService {
   async deleteDoc({ id }: SiteDocument): Promise<boolean> {
     const isDeleted = await toastOnError(this.toasts, this.wss.request('deleteSiteDoc', { id }));
     if (!isDeleted) {
-      // Another webmaster may have already deleted it.
+      // Another webmaster may have already deleted the document, so load the list again.
       void this.load();
       return false;
     }

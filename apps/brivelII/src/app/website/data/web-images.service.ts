@@ -286,9 +286,7 @@ function readAsDataUrl(content: Blob): Promise<string> {
   });
 }
 
-/**
- * Reads the paths of an uploaded picture and its thumbnail from the server's reply. They are returned in this order.
- */
+/** Reads two paths from the server's reply: first that of the uploaded picture, then that of its thumbnail. */
 function uploadedImagePaths(reply = ''): string[] {
   try {
     const paths = Object.values(JSON.parse(reply) as Record<string, string>).slice(0, 2);

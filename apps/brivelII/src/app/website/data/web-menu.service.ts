@@ -117,8 +117,8 @@ export class WebMenuService extends SiteData<SiteMenu> {
   }
 
   /**
-   * Saves the header, and keeps what others have changed since `before`. If both have changed the same field, this
-   * change wins.
+   * Saves the header, and merges it with other people's changes. `before` is the header without this person's changes.
+   * If both have changed the same field, this person's change wins.
    */
   saveHeader(header: SiteHeader, before?: SiteHeader): Promise<boolean> {
     const restoreTheirs = (theirs: SiteHeader, merged: SiteHeader) => this.saveHeader(theirs, merged);
@@ -143,8 +143,8 @@ export class WebMenuService extends SiteData<SiteMenu> {
   }
 
   /**
-   * Updates the menu's links after a page's address has changed. Without `to`, the page was deleted, and the links to
-   * it are removed. Returns whether the menu contained such links.
+   * Updates the menu's links after a page's address has changed. If `to` is missing, the page was deleted, and the
+   * links to it are removed. Returns whether the menu contained such links.
    */
   async updatePageLinks(from: string, to?: string): Promise<boolean> {
     if (!this.writer.canEditSite(this.clubs.getCurrentClub())) return false;
@@ -164,7 +164,7 @@ export class WebMenuService extends SiteData<SiteMenu> {
     return true;
   }
 
-  /** The time of the last change, or -1 for the default menu of a new website. */
+  /** The time at which the menu was last changed, or -1 for the default menu of a new website. */
   async loadEditTime(): Promise<number | undefined> {
     await this.load();
     return this.loadedData.value?.editedTimestamp;

@@ -119,7 +119,7 @@ export class WebPagesService extends WebPages {
     if (!isSaved) throw new Error('The page was not unlocked');
   }
 
-  /** Unlocks a page without changes. Returns false if somebody else has taken it over. */
+  /** Unlocks a page whose text wasn't changed. Returns false if somebody else has taken over the page. */
   async unlockPage({ data }: SitePage): Promise<boolean> {
     const { templateData, srcUrl } = data as { templateData?: PageLayout; srcUrl?: string };
     if (!templateData || !srcUrl) return true;
@@ -185,8 +185,8 @@ export class WebPagesService extends WebPages {
   }
 
   /**
-   * A page counts as free if the person who locked it is offline on all devices, or has left the club. If the server
-   * can't be reached, it counts as locked.
+   * Whether nobody else is editing the page. A lock doesn't count if its owner is offline on all devices, or has left
+   * the club. If the server can't be reached, the page counts as locked.
    */
   private async isUnlocked({ lockUserId }: PageLayout): Promise<boolean> {
     const isLockedByMe = lockUserId === this.account.getCurrentUser().userAccountId;

@@ -87,7 +87,7 @@ it.each([
   expect(server).toHaveLength(count);
   const all = ['/', '/404', 'about', 'contact', 'news'];
   expect(await urls()).toEqual(all);
-  // Opening the club again changes nothing, and the website has its menu.
+  // Opening the club again changes nothing. If the default pages were saved, the default menu was saved, too.
   pages.getViewAllPages(true);
   expect(await urls()).toEqual(all);
   expect(beginMenu).toHaveBeenCalledTimes(count > 1 ? 1 : 0);

@@ -65,8 +65,8 @@ export abstract class WebPages extends SiteData<SitePage[]> {
   }
 
   /**
-   * Saves a page and returns it. Shows an error and returns false if the server refuses. If `before` is given, other
-   * people's changes since then are kept.
+   * Saves a page and returns it. Shows an error and returns false if the server refuses. `before` is the page without
+   * this person's changes: if it is given, other people's changes are kept.
    */
   savePage(page: SitePage, before?: SitePage): Promise<SitePage | false> {
     this.sitePages.clearPageCache();
@@ -176,7 +176,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     return this.saveDefaultPages(otherPages);
   }
 
-  /** Updates links outside the menu after a page's address has changed. Without `to`, the page was deleted. */
+  /** Updates links outside the menu after a page's address has changed. If `to` is missing, the page was deleted. */
   private async updatePageLinks(from: string, to?: string): Promise<void> {
     if (!this.writer.canEditSite(this.currentClub)) return;
 
@@ -502,7 +502,7 @@ export function createLayoutName(url: string): string {
   return `${baseName || 'page'}_template_${Date.now()}`;
 }
 
-/** Creates one of the app's own tags, such as "News", as selected. */
+/** Creates one of the app's own tags, such as "News". The tag is already selected. */
 export const createBuiltInTag = (tagTitle: string): PageTag => ({
   type: 'label',
   tagTitle,
@@ -510,7 +510,7 @@ export const createBuiltInTag = (tagTitle: string): PageTag => ({
   tagsChecked: true,
 });
 
-/** Creates the tag for a team or a section, as selected. */
+/** Creates the tag for a team or a section. The tag is already selected. */
 export function createTeamTag(label: ContactLabel): PageTag {
   return {
     isChecked: true,

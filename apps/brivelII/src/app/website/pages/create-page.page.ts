@@ -106,7 +106,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   protected readonly hasChanges = signal(false);
   private warned = false;
   private parentFolder = '';
-  /** The page as this form last saved it. */
+  /** The page that this form has last saved. */
   private savedPage?: SitePage;
 
   protected readonly urlInvalid = computed(() => {

@@ -17,7 +17,7 @@ import { switchMap } from 'rxjs';
 import { FeatureAskerService } from '../data/feature-asker.service';
 import { PromoteService } from '../data/promote.service';
 
-/** Rejects a member's request for a feature, and offers to write to them. */
+/** Rejects a member's request for a feature, and offers to write to the member. */
 @Component({
   selector: 'app-deny-feature',
   imports: [ionic, ModalHeadComponent, ContactRowComponent, TranslatePipe],

@@ -56,7 +56,7 @@ export class EditMenuItemComponent extends FormScreen<MenuItem | 'delete'> {
   readonly currentLength = input.required<number>();
   readonly parentPath = input('');
   readonly canBeSubMenu = input(false);
-  /** The title of the form. If there is none, the form has its default title. */
+  /** The title of the form. If it is missing, the form has its default title. */
   readonly heading = input<string>();
 
   protected readonly hasChanges = signal(false);

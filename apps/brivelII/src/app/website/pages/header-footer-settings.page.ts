@@ -67,7 +67,7 @@ export class HeaderFooterSettingsPage {
   protected readonly changedParts = signal<Record<Tab, boolean>>({ header: false, footer: false });
   protected readonly hasChanges = computed(() => this.changedParts().header || this.changedParts().footer);
 
-  /** The saved header and footer. Each stays the same while the person has unsaved changes in it. */
+  /** The saved header and footer. Each of them stays the same while the person is changing it. */
   private readonly originalParts = {
     header: linkedSignal<SiteHeader | undefined, SiteHeader | undefined>({
       source: () => this.siteMenu()?.header,
@@ -283,7 +283,9 @@ export class HeaderFooterSettingsPage {
   }
 }
 
-/** Adds a link to a list. If the link is in the list already, it is updated, and other people's changes to it are kept. */
+/**
+ * Adds a link to a list. If the link is already in the list, it is updated, and other people's changes to it are kept.
+ */
 function addOrUpdateLink(links: MenuItem[], editedLink: MenuItem, originalLink?: MenuItem): MenuItem[] {
   const isEditedLink = ({ uuid }: MenuItem) => uuid === editedLink.uuid;
   const isInList = links.some(isEditedLink);

@@ -159,7 +159,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   protected readonly canEditWebsite = inject(SiteWriter).canEditSite(this.clubs.getCurrentClub());
 
   protected readonly isPreview = signal(false);
-  /** The address of the page in the preview, if it is rendered as on the website. Otherwise, it is empty. */
+  /** If the preview renders the page as on the website, the address of this page. Otherwise, it is empty. */
   protected readonly previewedUrl = signal('');
   protected readonly previewShape = signal<'desktop' | 'phone'>('desktop');
   protected readonly isReadOnly = computed(() => this.isPreview() || !!this.draft.otherEditor());
@@ -201,7 +201,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   });
 
   protected readonly hasPartList = computed(() => !this.isReadOnly() || this.namedParts().length > 0);
-  /** The named parts of the page. A single part without a name needs no menu. */
+  /** The parts for the page's menu. If there is only one part, and it has no name, the page needs no menu. */
   protected readonly namedParts = computed(() => {
     const parts = this.draft.subPages();
     const hasNamedParts = parts.length > 1 || !!parts[0]?.menuText;

@@ -13,7 +13,7 @@ import { type TemplateChoice, templateIcons } from '../data/template-choice';
 const commonTemplates: PageTemplate[] = ['Information', 'Calendar', 'Contact', 'News article', 'News index'];
 const templatesWithSettings = ['calendar', 'contact', 'news index', 'competition', 'nvplay'];
 
-/** Further templates for developers. In Brivel's own club, all webmasters can select "categories". */
+/** Further templates for developers. In Brivel's own club, all webmasters can also select the template "categories". */
 function specialTemplates({ club, dravoVoucherId }: ClubRecord): PageTemplate[] {
   const isDev = Environment.devApp;
   const { competitions, liveGames } = Environment.websiteClubs;

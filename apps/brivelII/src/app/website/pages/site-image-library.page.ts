@@ -33,7 +33,7 @@ import { withItemMoved } from '../data/moved';
 import { SiteWriter } from '../data/site-writer';
 import { WebImagesService } from '../data/web-images.service';
 
-/** The website's picture library, to upload and select pictures. Returns the selected ones in their order. */
+/** The website's picture library, to upload and select pictures. Returns the selected pictures in their order. */
 @Component({
   selector: 'app-site-image-library',
   imports: [

@@ -57,7 +57,10 @@ export class SitePagesPage {
   private readonly router = inject(Router);
   private readonly toasts = inject(ToastService);
 
-  /** This isn't updated while the page is open, because phones and wide screens have different routes. */
+  /**
+   * Whether this page was opened on a small screen. It keeps its layout when the window changes, because phones and
+   * wide screens have different routes.
+   */
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   private readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly siteMenu = toSignal(this.menu.getViewMenu());

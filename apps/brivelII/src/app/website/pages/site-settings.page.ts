@@ -184,7 +184,8 @@ export class SiteSettingsPage implements OnDestroy {
 
   constructor() {
     this.showChangesInPreview();
-    // If the person comes from the warning about missing contacts, move the cursor to the email addresses.
+    // If the person comes from the warning that the club has no email address for messages, move the cursor to this
+    // setting.
     const { fragment } = inject(ActivatedRoute).snapshot;
     if (fragment === 'contacts') {
       this.focusContactsWhenReady();

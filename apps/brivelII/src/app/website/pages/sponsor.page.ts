@@ -66,7 +66,10 @@ export class SponsorPage {
   private readonly router = inject(Router);
   protected readonly tours = inject(SiteTourService);
 
-  /** This isn't updated while the page is open, because phones and wide screens have different routes. */
+  /**
+   * Whether this page was opened on a small screen. It keeps its layout when the window changes, because phones and
+   * wide screens have different routes.
+   */
   protected readonly isMobile = this.resolution.isMobileResolution;
   protected readonly sponsorGroups = sponsorGroups;
   protected readonly sponsorLists = toSignal(inject(SponsorsService).getViewAllSponsors());

@@ -105,7 +105,7 @@ const socialFeeds = [
 /** The members of a team, its squad, and those who don't want to be on the website. */
 type TeamPeople = ReturnType<typeof createSquad> & { people: ReadonlyMap<number, Contact> };
 
-/** The original data, and what somebody else has changed in the meantime. */
+/** Two versions of the team's data: before this person's changes, and as somebody else has saved it in the meantime. */
 interface Conflict {
   before: TeamSiteData;
   theirs: TeamSiteData;
@@ -114,13 +114,15 @@ interface Conflict {
 interface Draft {
   /** The latest data on the server. */
   saved: TeamSiteData;
-  /** The same data with the person's changes. */
+  /** The latest data on the server, with this person's changes. */
   edited: TeamSiteData;
   /** Set if somebody else has changed the same data as this person. */
   conflict?: Conflict;
 }
 
-/** The squad before the person's changes, with them, and as others may have saved it in the meantime. */
+/**
+ * Three versions of the squad: before this person's changes, with them, and as somebody else may have saved it since.
+ */
 interface SquadVersions {
   before?: SquadEntry[];
   mine?: SquadEntry[];

@@ -102,7 +102,10 @@ export class TeamsPage {
   private readonly navigation = inject(NavController);
   private readonly router = inject(Router);
 
-  /** This isn't updated while the page is open, because phones and wide screens have different routes. */
+  /**
+   * Whether this page was opened on a small screen. It keeps its layout when the window changes, because phones and
+   * wide screens have different routes.
+   */
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   protected readonly teamStatus = teamSiteStatus;
   protected readonly segment = signal<'all' | 'live'>('all');

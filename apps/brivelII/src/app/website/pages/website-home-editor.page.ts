@@ -163,7 +163,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   protected readonly previewVersion = computed(() => `${this.savedAt()} ${this.draft.version()}`);
 
   protected readonly titlePreview = computed(() => this.menu.pageTitle(this.editedPage()?.title ?? ''));
-  /** The initial text of the editor, each time it opens. */
+  /** The text with which the editor starts each time it opens. */
   protected readonly initialInfoText = computed(() => {
     this.openPart();
     return untracked(() => this.homeData().infoText ?? '');

@@ -20,7 +20,9 @@ export function blogSlidesHtml(news: readonly NewsListItem[], siteUrl: string): 
   return slides.join('');
 }
 
-/** The slide of an article. The last slide also has a link to all articles, which phones show instead of the article. */
+/**
+ * The slide of an article. The last slide also has a link to all articles, which phones show in place of the article.
+ */
 function slideMarkup(article: NewsListItem, siteUrl: string, isLast: boolean): Markup {
   const articleUrl = `${siteUrl}/${encodeURI(withoutLeadingSlash(article.url))}`;
   const articleClass = isLast ? 'blogLink item item-fix hide-mobile' : 'blogLink item';

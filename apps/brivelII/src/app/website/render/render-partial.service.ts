@@ -15,7 +15,7 @@ import { SiteDrawingService } from './site-drawing.service';
 import { SiteLanguageService } from './site-language.service';
 import { toServerTemplate } from './template-tags';
 
-/** The latest version of a part that pages share, such as the menu. */
+/** The latest version of a shared part, such as the menu. */
 export interface ActivePartial {
   /** For example "partials/menu.ejs" */
   path: string;

@@ -32,7 +32,7 @@ export interface RenderTarget {
   /** The page's address, as in its record. */
   path: string;
   htmlData: string;
-  /** The page number of a long list. */
+  /** The number of the page within a long list, such as the news. */
   pageOffset?: number;
 }
 
@@ -57,7 +57,7 @@ export class RenderService {
   private readonly renderPartialService = inject(RenderPartialService);
   private readonly settings = inject(SiteSettingsService);
 
-  /** True if the parts that all pages share aren't published again with each page. */
+  /** If true, pages are published without the parts that all of them share, such as the menu. */
   noPartials = false;
   /** The page in the webmaster's preview. */
   readonly currentRenderTarget = new BehaviorSubject<RenderTarget | undefined>(undefined);

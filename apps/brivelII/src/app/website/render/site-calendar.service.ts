@@ -227,7 +227,7 @@ export function isInTeamCalendar(
   return (!!showsFutureMatches && isFuture) || (!!showsPastMatches && isPast);
 }
 
-/** The name of the page's calendar file, which its script uses to load the events. */
+/** The name of the file with the events of a page's calendar. The page's script loads this file. */
 export const calendarFileName = (directory: string, url: string): string =>
   `${directory}/${url.replace('/', '')}-data`;
 

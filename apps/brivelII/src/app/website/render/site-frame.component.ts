@@ -18,7 +18,7 @@ import { include } from './template-tags';
   `,
 })
 export class SiteFrameComponent {
-  /** The header. The home page and the page with live games replace the default one. */
+  /** The header. The home page and the page with live games have headers of their own. */
   readonly header = input(include('header'));
   /** An additional CSS class for this page. */
   readonly pageClass = input('');

@@ -33,7 +33,7 @@ interface SocialFeed {
   handle: string;
 }
 
-/** Returns undefined if no account was entered for the selected network. */
+/** Creates a team's social media feed. Returns undefined if no account was entered for the selected network. */
 function createFeed(
   selectedNetwork: string | undefined,
   label: string,
