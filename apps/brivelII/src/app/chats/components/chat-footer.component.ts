@@ -151,7 +151,7 @@ export class ChatFooterComponent {
   }
 
   private showDraft({ pendingMessageText, pendingMarkup = '', pendingDocuments = [] }: Draft): void {
-    const { prepared: preparedMessage, typed: typedText } = splitDraft(pendingMessageText);
+    const { preparedMessage, otherText: typedText } = splitDraft(pendingMessageText);
     this.typedText.set(typedText);
     this.preText.set(preparedMessage + pendingMarkup);
     this.pendingAttachments.set(pendingDocuments);
@@ -166,7 +166,7 @@ export class ChatFooterComponent {
   }
 
   private saveDraft(): void {
-    const { prepared: preparedMessage, typed: pendingMarkup } = splitDraft(this.preText());
+    const { preparedMessage, otherText: pendingMarkup } = splitDraft(this.preText());
     const pendingMessageText = [preparedMessage, this.typedText()].filter(Boolean).join(' ');
     const pendingDocuments = this.pendingAttachments();
     this.chats.updateDraft(this.conversationId(), { pendingMessageText, pendingMarkup, pendingDocuments });
@@ -255,7 +255,7 @@ export class ChatFooterComponent {
     const typedText = escapeTypedText(this.typedText().trim());
     const markup = this.preText();
     // A prepared answer is sent before the typed text, and a GIF after it.
-    const isPreparedAnswer = !!splitDraft(markup).prepared;
+    const isPreparedAnswer = !!splitDraft(markup).preparedMessage;
     const parts = isPreparedAnswer ? [markup, typedText] : [typedText, markup];
     return parts.filter(Boolean).join(' ');
   }

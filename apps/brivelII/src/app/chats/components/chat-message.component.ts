@@ -54,8 +54,9 @@ import {
   disputedStatementId,
   fileKey,
   fillPlaceholders,
-  findPlaceholderPerson,
+  findAddressee,
   isFewEmojis,
+  marksMessagesByHand,
   userColour,
   usersWithReceipt,
 } from '../data/message-view';
@@ -73,6 +74,8 @@ const MIN_DRAG_PX = 64;
 const PRESS_THRESHOLD = 700;
 const SINGLE_CLICK_THRESHOLD = 300;
 const DOUBLE_CLICK_THRESHOLD = 500;
+/** So long ago that the next tap can't be the second one of a double tap. */
+const NO_PREVIOUS_TAP = -DOUBLE_CLICK_THRESHOLD;
 const FAT_FINGER_THRESHOLD = 5;
 /** Longer messages are cut off, with a button to read more. */
 const MAX_UNFOLDED_LENGTH = 900;
@@ -186,7 +189,7 @@ export class ChatMessageComponent {
     return this.isInChat() && canWriteIn(chat, this.currentUser().userAccountId) && !isBroadcastOutbox(chat);
   });
   private isMenuOpen = false;
-  private lastTapTime = -DOUBLE_CLICK_THRESHOLD;
+  private lastTapTime = NO_PREVIOUS_TAP;
   protected readonly isImageUrl = isImageUrl;
   protected readonly deltaX = signal(0);
   protected readonly isDragged = signal(false);
@@ -262,7 +265,7 @@ export class ChatMessageComponent {
     const message = this.assistantAnswer()?.text ?? this.message().message;
     if (message === POLL_TIME_MESSAGE) return '';
 
-    const addressee = findPlaceholderPerson(this.senderId(), this.convUsers(), this.currentUser());
+    const addressee = findAddressee(this.senderId(), this.convUsers(), this.currentUser());
     const addresseeWithFullName = addressee && this.usersMap().get(addressee.userAccountId);
     const clubName = this.clubs.getCurrentClub().title;
     return fillPlaceholders(message ?? '', addresseeWithFullName ?? addressee, clubName);
@@ -333,10 +336,8 @@ export class ChatMessageComponent {
     return appVersions ? JSON.stringify(appVersions) : '';
   });
   protected readonly canResolve = computed(() => {
-    const { contactsFilter } = this.currentUser().brivelSettings ?? {};
-    const marksMessagesByHand = contactsFilter?.['messageMode'] === 'resolve';
     const reader = this.conversation().userConversationData;
-    if (!marksMessagesByHand || !reader) return false;
+    if (!reader || !marksMessagesByHand(this.currentUser())) return false;
 
     const { conversationMessageId, conversationUserId } = this.message();
     const isUnread = reader.viewedId < conversationMessageId;
@@ -604,12 +605,11 @@ export class ChatMessageComponent {
     }
   }
 
-  private loadFileData(attachment: Attachment): Promise<{ sketch?: SketchData; session?: SessionData }> {
-    const { contentId, contentType } = attachment;
-    const isDocument = contentType === 'SessionEntity';
-    return isDocument
-      ? this.chats.getSessionEntityJson(contentId)
-      : this.chats.getCustomPracticeJson(contentId);
+  private loadFileData(file: Attachment): Promise<{ sketch?: SketchData; session?: SessionData }> {
+    const isDocument = file.contentType === 'SessionEntity';
+    if (isDocument) return this.chats.getSessionEntityJson(file.contentId);
+    // Pictures and videos.
+    return this.chats.getCustomPracticeJson(file.contentId);
   }
 
   /**
@@ -651,9 +651,9 @@ export class ChatMessageComponent {
       stopFollowing();
       const isShortTouch = timeStamp - start.timeStamp <= SINGLE_CLICK_THRESHOLD;
       const isTap = canBeTap && !hasMoved && type === 'pointerup' && isShortTouch;
-      this.lastTapTime = isTap ? timeStamp : -DOUBLE_CLICK_THRESHOLD;
-      // The browser has taken over the touch to scroll the page.
-      if (type === 'pointercancel') {
+      this.lastTapTime = isTap ? timeStamp : NO_PREVIOUS_TAP;
+      const isTakenOverForScrolling = type === 'pointercancel';
+      if (isTakenOverForScrolling) {
         this.deltaX.set(0);
       }
       this.finishDrag();

@@ -52,5 +52,6 @@ function createModalForPane() {
     }
     return canClose;
   };
-  return Object.assign(element, { dismiss: closePane });
+  const paneAsModal = Object.assign(element, { dismiss: closePane });
+  return paneAsModal;
 }

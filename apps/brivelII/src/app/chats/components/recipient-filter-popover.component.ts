@@ -41,7 +41,11 @@ export class RecipientFilterPopoverComponent {
   protected readonly firstPaymentFilter = PAYMENT_FILTERS[0];
   protected readonly filters = linkedSignal(() => this.currentFilters());
 
-  protected checkIt(clickedIndex: number): void {
+  protected checkIt(filterIndex: number): void {
+    this.toggleFilter(filterIndex);
+  }
+
+  private toggleFilter(clickedIndex: number): void {
     this.filters.update((filters) =>
       filters.map((filter, index) =>
         index === clickedIndex ? { ...filter, checked: !filter.checked } : filter,

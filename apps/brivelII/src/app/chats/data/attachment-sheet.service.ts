@@ -389,7 +389,8 @@ export class AttachmentSheetService {
     onClubDocument: (document: FolderFile | 'explain') => void,
   ): Promise<void> {
     const customise = club.clientSettings?.['customise'] as { clubDocuments?: boolean } | undefined;
-    if (customise?.clubDocuments) {
+    const hasClubDocuments = !!customise?.clubDocuments;
+    if (hasClubDocuments) {
       await this.clubDocumentsPicker(onClubDocument);
     } else {
       onClubDocument('explain');

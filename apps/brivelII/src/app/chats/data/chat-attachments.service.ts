@@ -150,9 +150,9 @@ export class ChatAttachmentsService {
       return this.picker.assignFilesToUpload(filesInChat, uploadId, club);
     }
 
-    // The id of the upload replaces the chat's id, so that `files` don't mix with files that the person is attaching in
-    // the chat.
-    const separateFiles = { currentChatId: uploadId };
+    // The chat's own id would mix `files` with files that the person is attaching in the chat.
+    const temporaryChatId = uploadId;
+    const separateFiles = { currentChatId: temporaryChatId };
     this.picker.fileSelected(separateFiles, files);
     return this.picker.assignFilesToUpload(separateFiles, uploadId, club);
   }

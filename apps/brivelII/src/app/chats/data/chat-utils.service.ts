@@ -154,10 +154,13 @@ export class ChatUtilsService {
 
   /** Lets the person choose a member, or add a new one to the club. Returns the member's id. */
   private async chooseMember(): Promise<number | undefined> {
-    const isManager = this.rights.rights().clubAdmin;
-    const result = await this.modals.open(memberPicker, { action: 'newChat', isManager });
-    if (typeof result === 'number') return result;
-    return result === 'selectedNew' ? this.addMember() : undefined;
+    const isAdministrator = this.rights.rights().clubAdmin;
+    const result = await this.modals.open(memberPicker, { action: 'newChat', isManager: isAdministrator });
+    const isMemberId = typeof result === 'number';
+    if (isMemberId) return result;
+
+    const wantsToAddMember = result === 'selectedNew';
+    return wantsToAddMember ? this.addMember() : undefined;
   }
 
   /** Lets the person add a member to the club. Returns the new member's id, or undefined if they cancel. */

@@ -53,6 +53,13 @@ const CREATE_ERROR_TOAST = 'chat-refused';
 const MAX_LOCAL_ID = 100_000;
 /** `lastChatWithSupport()` returns this time if nobody has written to the support yet. */
 const NO_MESSAGE_TIMESTAMP = 1;
+/** The value of `deleted` for something that isn't deleted. */
+const NOT_DELETED = -1;
+
+/** The values with which the server archives or restores a chat, or switches between the two. */
+export const ARCHIVE_CHAT = 1;
+export const RESTORE_CHAT = 2;
+const SWITCH_ARCHIVED = -1;
 
 /**
  * All chats of the signed-in person, in all their clubs. If the server refuses a request, the person sees the reason.
@@ -175,7 +182,7 @@ export class ChatService extends Sending {
     const { conversationUser, guardianConversationUsers = [] } = answer;
     const addedUsers = [conversationUser, ...guardianConversationUsers].map((user) => ({
       ...user,
-      deleted: -1,
+      deleted: NOT_DELETED,
     }));
     await this.updateParticipants(conversationId, addedUsers);
     const { firstName } = conversationUser;
@@ -217,8 +224,11 @@ export class ChatService extends Sending {
     );
   }
 
-  /** Archives a conversation (1), restores it (2), or switches between the two (-1). */
-  async toggleArchiveChat(conversation: Conversation, overrideToggle: -1 | 1 | 2 = -1): Promise<boolean> {
+  /** Archives or restores a conversation. By default it switches between the two. */
+  async toggleArchiveChat(
+    conversation: Conversation,
+    overrideToggle: typeof ARCHIVE_CHAT | typeof RESTORE_CHAT | typeof SWITCH_ARCHIVED = SWITCH_ARCHIVED,
+  ): Promise<boolean> {
     const request = { ...conversationKey(conversation), overrideToggle };
     return this.changeOwnSettings(conversation, () =>
       this.wss.request('toggleArchiveConversation', request, this.clubOf(conversation)),
@@ -305,7 +315,7 @@ export class ChatService extends Sending {
       this.clubOf(conversation),
     );
     const answer = await toastOnError(this.toasts, request);
-    const notDeleted = { deleted: -1, deletorId: undefined };
+    const notDeleted = { deleted: NOT_DELETED, deletorId: undefined };
     const changedChat = answer
       ? await this.stored.mergeMessages(conversation.conversationId, [answer.conversationMessage])
       : await this.changeMessage(message, conversation, notDeleted);
@@ -697,7 +707,7 @@ const createTemporaryUser = (userAccountId: number, joinedDateTimestamp: number)
   conversationId: NEW_CONVERSATION_ID,
   userAccountId,
   firstName: '',
-  deleted: -1,
+  deleted: NOT_DELETED,
   joinedDateTimestamp,
   removedDateTimestamp: -1,
   sentId: 0,

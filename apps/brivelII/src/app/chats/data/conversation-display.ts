@@ -103,8 +103,9 @@ function findOtherPerson(conversation: Conversation, user: CurrentUser): Convers
   const others = otherParticipants(conversation, user);
   const dependantIds = relativeIds(user.dependants, conversation.addressBookId);
   const isOwnChild = ({ userAccountId }: ConversationUser) => dependantIds.includes(userAccountId);
-  const child = others.find(({ primaryUser }) => primaryUser);
-  if (child && !isOwnChild(child)) return child;
+  const childInChat = others.find(({ primaryUser }) => primaryUser);
+  const isChildOfOtherFamily = childInChat && !isOwnChild(childInChat);
+  if (isChildOfOtherFamily) return childInChat;
   return others.find((participant) => !isOwnChild(participant)) ?? others[0];
 }
 

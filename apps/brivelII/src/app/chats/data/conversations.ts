@@ -219,7 +219,7 @@ export abstract class Conversations {
     full = false,
     lastDay = false,
     onResult?: SyncCallback,
-    noDuplicates = true,
+    canReuseRequest = true,
   ): Promise<Conversation[] | undefined> {
     try {
       await firstValueFrom(this.areStoredChatsLoaded.pipe(filter(Boolean)));
@@ -229,7 +229,7 @@ export abstract class Conversations {
       await firstValueFrom(this.clubs.clubsSubscriber.pipe(filter((clubs) => clubs.length > 0)));
 
       const syncTimestamp = await this.chooseSyncTimestamp(full, lastDay);
-      const answer = this.loadChangesOrReuseAnswer(syncTimestamp, noDuplicates);
+      const answer = this.loadChangesOrReuseAnswer(syncTimestamp, canReuseRequest);
       this.lastSyncFailed.next(false);
       const conversations = await answer;
       onResult?.(conversations);
@@ -255,17 +255,17 @@ export abstract class Conversations {
   }
 
   /** Loads the changes after a certain time. If the same changes were requested just before, it uses that answer. */
-  private loadChangesOrReuseAnswer(syncTimestamp: number, noDuplicates: boolean): Promise<Conversation[]> {
+  private loadChangesOrReuseAnswer(syncTimestamp: number, canReuseRequest: boolean): Promise<Conversation[]> {
     if (this.hasJoinedClubSinceSync()) {
       // The chats of a new club may be older than the last sync.
-      const canReuseRequest = false;
-      return this.startSync(EVERYTHING, canReuseRequest);
+      const canReuseOlderRequest = false;
+      return this.startSync(EVERYTHING, canReuseOlderRequest);
     }
 
     const { lastSync } = this;
     const isSameSync = lastSync?.syncTimestamp === syncTimestamp;
     const isRecent = isSameSync && Date.now() - lastSync.requestedAt < SYNC_REUSE_MS;
-    return isRecent ? lastSync.answer : this.startSync(syncTimestamp, noDuplicates);
+    return isRecent ? lastSync.answer : this.startSync(syncTimestamp, canReuseRequest);
   }
 
   private hasJoinedClubSinceSync(): boolean {
@@ -273,8 +273,8 @@ export abstract class Conversations {
     return !!syncedClubs && this.clubCodes().some((code) => !syncedClubs.includes(code));
   }
 
-  private startSync(syncTimestamp: number, noDuplicates: boolean): Promise<Conversation[]> {
-    const answer = this.loadChangesSince(syncTimestamp, noDuplicates);
+  private startSync(syncTimestamp: number, canReuseRequest: boolean): Promise<Conversation[]> {
+    const answer = this.loadChangesSince(syncTimestamp, canReuseRequest);
     this.lastSync = { requestedAt: Date.now(), syncTimestamp, answer };
     return answer;
   }
@@ -298,8 +298,8 @@ export abstract class Conversations {
       await firstValueFrom(this.areStoredChatsLoaded.pipe(filter(Boolean)));
       // A conversation that begins during the request is missing in the answer, but must not be removed.
       const idsBefore = new Set(this.stored.list.map(({ conversationId }) => conversationId));
-      const noDuplicates = false;
-      const conversations = await this.loadChangesSince(EVERYTHING, noDuplicates);
+      const canReuseRequest = false;
+      const conversations = await this.loadChangesSince(EVERYTHING, canReuseRequest);
       const idsOnServer = new Set(conversations.map(({ conversationId }) => conversationId));
       const removedIds = this.stored.list
         .filter(({ messages }) => messages.every(isSent))
@@ -386,6 +386,11 @@ export abstract class Conversations {
   }
 
   registeredDelivered(conversation: Conversation, conversationMessageId: number): void {
+    this.sendDeliveryReceipt(conversation, conversationMessageId);
+  }
+
+  /** Tells the server once that a message has arrived on this device. */
+  private sendDeliveryReceipt(conversation: Conversation, conversationMessageId: number): void {
     // While support staff use the app as a member, that member hasn't received anything.
     const isSupportActingAsMember =
       this.account.getCurrentUser().adminQr && this.clubs.getCurrentClub().club !== SUPPORT_CLUB;
@@ -448,7 +453,8 @@ export abstract class Conversations {
         const previousIds = this.blockedUserAccountIds;
         this.blockedUserAccountIds = blockedIds ?? [];
         const isStart = !previousIds;
-        if (blockedIds && blockedIds.join() !== previousIds?.join()) {
+        const hasChanged = !!blockedIds && blockedIds.join() !== previousIds?.join();
+        if (hasChanged) {
           void this.reloadWithoutBlockedPeople(blockedIds, isStart);
         }
       });
@@ -461,7 +467,8 @@ export abstract class Conversations {
   private async reloadWithoutBlockedPeople(blockedIds: readonly number[], isStart: boolean): Promise<void> {
     await firstValueFrom(this.areStoredChatsLoaded.pipe(filter(Boolean)));
     const hasBlockedChat = this.stored.list.some((chat) => this.isChatWithAny(blockedIds, chat));
-    if (!isStart || hasBlockedChat) {
+    const needsReload = hasBlockedChat || !isStart;
+    if (needsReload) {
       await this.reSyncAll();
     }
   }
@@ -544,7 +551,8 @@ export abstract class Conversations {
   private async readStoredChats(): Promise<void> {
     await this.stored.load();
     // The app was closed before the server had created this chat, so it has no messages.
-    if (this.stored.get(NEW_CONVERSATION_ID)) {
+    const hasUnfinishedChat = !!this.stored.get(NEW_CONVERSATION_ID);
+    if (hasUnfinishedChat) {
       await this.stored.remove([NEW_CONVERSATION_ID]);
     }
     if (this.stored.list.length >= MIN_CHATS_FOR_LIST) {
@@ -570,12 +578,13 @@ export abstract class Conversations {
   }
 
   private async saveCleaningTime(): Promise<void> {
-    // `saveOptimiseChats()` changes the person's record, which may still be loading.
-    await firstValueFrom(this.account.currentUser.pipe(filter(({ address }) => !!address)));
+    // The time is saved in the person's record, which may still be loading.
+    const loadedUser = this.account.currentUser.pipe(filter(({ address }) => !!address));
+    await firstValueFrom(loadedUser);
     await this.addressBook.saveOptimiseChats();
   }
 
-  private async loadChangesSince(syncTimestamp: number, noDuplicates: boolean): Promise<Conversation[]> {
+  private async loadChangesSince(syncTimestamp: number, canReuseRequest: boolean): Promise<Conversation[]> {
     const hasJustStarted = Date.now() - this.addressBook.addressBook.start < STARTUP_MS;
     if (syncTimestamp === EVERYTHING && hasJustStarted) {
       // Other data is loaded first, unless the person is already waiting for the chats.
@@ -592,7 +601,7 @@ export abstract class Conversations {
         timezoneOffset: 0,
         clubs: [...clubCodes, SUPPORT_CLUB],
       },
-      { noDuplicates },
+      { noDuplicates: canReuseRequest },
     );
     const mergedConversations = await this.mergeConversations(conversations);
     for (const conversation of mergedConversations) {

@@ -48,13 +48,14 @@ export class FilesFirstService {
    * there is nothing to wait for.
    */
   waitForEarlierFiles({ conversationId, sentLocal }: MessageKey): Promise<unknown> | undefined {
-    const waits: Promise<unknown>[] = [];
-    for (const [waitIsOver, pendingMessage] of this.pendingMessages) {
-      const isSameChat = pendingMessage.conversationId === conversationId;
-      if (isSameChat && pendingMessage.sentLocal < sentLocal) {
-        waits.push(waitIsOver);
+    const waitsForEarlierFiles: Promise<unknown>[] = [];
+    for (const [waitIsOver, otherMessage] of this.pendingMessages) {
+      const isInSameChat = otherMessage.conversationId === conversationId;
+      const isEarlier = otherMessage.sentLocal < sentLocal;
+      if (isInSameChat && isEarlier) {
+        waitsForEarlierFiles.push(waitIsOver);
       }
     }
-    return waits.length ? Promise.all(waits) : undefined;
+    return waitsForEarlierFiles.length ? Promise.all(waitsForEarlierFiles) : undefined;
   }
 }

@@ -108,8 +108,9 @@ export class ForwardService {
       recipients,
       playersOnly,
     );
-    const areMembersLoaded = !!this.allClubsMembers.value;
-    if (recipients.some(isTeamOrGroup) && !areMembersLoaded) return undefined;
+    const needsClubMembers = recipients.some(isTeamOrGroup);
+    const areClubMembersLoaded = !!this.allClubsMembers.value;
+    if (needsClubMembers && !areClubMembersLoaded) return undefined;
 
     const memberIds = new Set([...teamMembers, ...chosenMembers].map(({ userAccountId }) => userAccountId));
     memberIds.delete(senderId);

@@ -22,14 +22,14 @@ export const linkTargets: readonly LinkTarget[] = [
 
 /** The link of a notification: the path of a page, or a code such as "join:team:123" that the app recognises. */
 export function notificationLink(target: LinkTarget, teamId?: number): string | undefined {
-  const { ourUrl, value, appPath } = target;
-  switch (value) {
+  const { ourUrl: linkCode, value: targetName, appPath } = target;
+  switch (targetName) {
     case 'webAddress':
       return undefined;
     case 'joinTeam':
-      return teamId ? `${ourUrl}:${teamId}` : undefined;
+      return teamId ? `${linkCode}:${teamId}` : undefined;
     default:
-      return appPath?.replace('/app/', '') ?? ourUrl;
+      return appPath?.replace('/app/', '') ?? linkCode;
   }
 }
 

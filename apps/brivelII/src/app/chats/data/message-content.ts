@@ -119,10 +119,10 @@ export abstract class MessageContent extends Conversations {
     if (!sketch && !session) return undefined;
 
     const fileContent = sketch ? { sketchData: sketch } : { sessionData: session };
+    const isDocumentUploaded = !sketch;
     const isUploadedFile = (attachment: Attachment) => {
       const isDocument = attachment.contentType === 'SessionEntity';
-      const hasSameType = isDocument ? !sketch : !!sketch;
-      return hasSameType && isAttachmentOf(attachment, objectData);
+      return isDocument === isDocumentUploaded && isAttachmentOf(attachment, objectData);
     };
     const isVideo = sketch?.mimeType.includes('video');
     return this.stored.changeMessages(conversationId, (message) => {
@@ -280,9 +280,11 @@ export abstract class MessageContent extends Conversations {
   }
 
   private isPollOutdated(poll: PollQuestion | undefined): boolean {
-    const lastFetch = poll?.lastFetch ?? 0;
+    const loadedAt = poll?.lastFetch ?? 0;
+    const isTooOld = loadedAt < Date.now() - POLL_MAX_AGE_MS;
     // While there was no connection, the app may have missed new answers.
-    return lastFetch < this.polls.reconnectedAt || lastFetch < Date.now() - POLL_MAX_AGE_MS;
+    const mayLackAnswers = loadedAt < this.polls.reconnectedAt;
+    return isTooOld || mayLackAnswers;
   }
 
   /** Loads the polls of all messages that are in memory, if they are missing or outdated. */
@@ -457,12 +459,12 @@ const isFileLoaded = ({ sketchData, sessionData }: Attachment) => !!sketchData |
 
 /** Whether the server's data about a file belongs to this attachment. New files are recognised by their local ids. */
 function isAttachmentOf(attachment: Attachment, file: ObjectData): boolean {
-  return (
-    isSameId(attachment.contentId, file.contentId) ||
+  const hasSameContent = isSameId(attachment.contentId, file.contentId);
+  const hasSameLocalId =
     isSameId(attachment.attachmentLocalId, file.attachmentLocalId) ||
     isSameId(attachment.attachmentLocalId, file.localId) ||
-    isSameId(attachment.localId, file.localId)
-  );
+    isSameId(attachment.localId, file.localId);
+  return hasSameContent || hasSameLocalId;
 }
 
 const isQuoteMissing = ({ quotedMessageId = -1, quotedMessage }: ConversationMessage) =>

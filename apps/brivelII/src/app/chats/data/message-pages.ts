@@ -69,7 +69,8 @@ export function createPages(
     });
   }
   const [firstPage] = pages;
-  if (firstPage && existingPageId !== undefined) {
+  const replacesPage = existingPageId !== undefined;
+  if (firstPage && replacesPage) {
     firstPage.firstMessageId = existingPageId;
   }
   return pages;

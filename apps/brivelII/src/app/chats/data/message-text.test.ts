@@ -37,9 +37,12 @@ it('doesn’t format the hidden comments in a message', () => {
 
 it('separates a prepared link from the text that was typed after it', () => {
   const link = 'Re: <em>Cup final</em> <a class="internalLink" data-link="report:cup">Open</a>...';
-  expect(splitDraft(`${link} Typo in\nline 2`)).toEqual({ prepared: link, typed: 'Typo in\nline 2' });
-  expect(splitDraft(link)).toEqual({ prepared: link, typed: '' });
-  expect(splitDraft('a <b> c')).toEqual({ prepared: '', typed: 'a <b> c' });
+  expect(splitDraft(`${link} Typo in\nline 2`)).toEqual({
+    preparedMessage: link,
+    otherText: 'Typo in\nline 2',
+  });
+  expect(splitDraft(link)).toEqual({ preparedMessage: link, otherText: '' });
+  expect(splitDraft('a <b> c')).toEqual({ preparedMessage: '', otherText: 'a <b> c' });
 });
 
 it('keeps the person’s draft after a message that another page has prepared', () => {

@@ -14,13 +14,18 @@ export function escapeTypedText(text: string): string {
 
 /** Turns `_text_` into italics and `*text*` into bold, except in addresses and links. */
 export function replaceItalicsIfNotUrlOrEmail(text: string): string {
-  // Because the pattern is a group, `split()` also returns the texts that match it, at the odd indexes.
+  // Because the pattern is a group, `split()` also returns the parts that match it, at the odd indexes.
   const parts = escapeTypedBrackets(text).split(UNFORMATTED_PARTS);
   const formattedParts = parts.map((part, index) => {
-    const isUnformatted = index % 2 === 1;
-    return isUnformatted ? part : formatBetweenSigns(formatBetweenSigns(part, '_', 'i'), '*', 'b');
+    const matchesPattern = index % 2 === 1;
+    return matchesPattern ? part : formatItalicsAndBold(part);
   });
   return formattedParts.join('');
+}
+
+function formatItalicsAndBold(text: string): string {
+  const textWithItalics = formatBetweenSigns(text, '_', 'i');
+  return formatBetweenSigns(textWithItalics, '*', 'b');
 }
 
 /** Puts an HTML tag around each text that stands between two of these signs. */
@@ -52,10 +57,10 @@ export function plainText(text: string): string {
  * Splits a draft into a prepared message that ends with a link, and the text that the person has typed after it. Other
  * pages of the app prepare such messages.
  */
-export function splitDraft(draft = ''): { prepared: string; typed: string } {
-  const [, prepared = '', typed = draft] =
+export function splitDraft(draft = ''): { preparedMessage: string; otherText: string } {
+  const [, preparedMessage = '', otherText = draft] =
     /^(.*<a class="internalLink"[^>]*>[^<]*<\/a>\.*) ?(.*)$/s.exec(draft) ?? [];
-  return { prepared, typed };
+  return { preparedMessage, otherText };
 }
 
 /**
@@ -65,10 +70,10 @@ export function splitDraft(draft = ''): { prepared: string; typed: string } {
 export function putBeforeDraft(message: string, draft = '', previousMessage = ''): string {
   const oldBeginning = previousMessage.trimEnd();
   const remainingDraft = draft.startsWith(oldBeginning) ? draft.slice(oldBeginning.length) : draft;
-  const typedText = splitDraft(remainingDraft).typed.trim();
+  const typedText = splitDraft(remainingDraft).otherText.trim();
   if (!typedText || message.includes(typedText)) return message;
 
-  const endsWithLink = !splitDraft(message).typed.trim();
+  const endsWithLink = !splitDraft(message).otherText.trim();
   const separator = endsWithLink ? ' ' : '\n';
   return `${message.trimEnd()}${separator}${typedText}`;
 }

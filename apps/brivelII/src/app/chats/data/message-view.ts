@@ -4,6 +4,12 @@ import { fullName } from '@common/members';
 import { HOUR_MS } from '@common/time';
 import type { Attachment, Conversation, ConversationMessage, ConversationUser } from '@common/wire/chats';
 import { AUTO_PAY_DISPUTE } from '@common/wire/payments/accounts';
+import type { CurrentUser } from '@common/wire/session';
+
+/** Whether the user marks each message as read by hand. Otherwise messages count as read once they were visible. */
+export function marksMessagesByHand({ brivelSettings }: Pick<CurrentUser, 'brivelSettings'>): boolean {
+  return brivelSettings?.contactsFilter?.['messageMode'] === 'resolve';
+}
 
 /** Whether two messages of the same sender are so close in time that the sender's name is shown only once. */
 export function areShownTogether(
@@ -48,7 +54,7 @@ export function fillPlaceholders(
  * The person whose name replaces the placeholders in a message. If the user has sent the message, this is the other
  * member of the chat. With several other members, there is no such person.
  */
-export function findPlaceholderPerson<
+export function findAddressee<
   Member extends { userAccountId: number },
   User extends { userAccountId: number },
 >(senderId: number, members: readonly Member[], user: User): Member | User | undefined {

@@ -265,7 +265,8 @@ export abstract class Messages extends MessageContent {
   private async oldestStoredTimestamp(conversationId: number): Promise<number | undefined> {
     const conversation = await this.stored.loadNewestMessages(conversationId);
     const sentMessages = conversation?.messages.filter(isSent) ?? [];
-    return sentMessages.length > 1 ? sentMessages[0]?.sentTimestamp : undefined;
+    const hasOnlyLatestMessage = sentMessages.length <= 1;
+    return hasOnlyLatestMessage ? undefined : sentMessages[0]?.sentTimestamp;
   }
 
   /** Loads the messages after a certain one, or all changes since `syncTimestamp`. */
@@ -339,8 +340,8 @@ export abstract class Messages extends MessageContent {
     const conversation = await this.wss.request('getConversation', request, options);
     // A page may still be open for the chat of a person whom the user has blocked. Its request fails here. When the
     // user writes to this person again, the request contains the `conversationHash`, and the chat is loaded.
-    const canBeWithBlockedPerson = !!conversationHash;
-    if (!canBeWithBlockedPerson && this.isWithBlockedPerson(conversation)) {
+    const hasUserStartedChat = !!conversationHash;
+    if (!hasUserStartedChat && this.isWithBlockedPerson(conversation)) {
       throw new RequestError('They are blocked', 'refused');
     }
     const [merged] = await this.mergeConversations([conversation]);

@@ -19,8 +19,9 @@ export function isMessageWithPoll(
   conversationMessageId: number,
   pollId: number,
 ): boolean {
-  const isNamedMessage = conversationMessageId > 0 && message.conversationMessageId === conversationMessageId;
-  return isNamedMessage || pollIdOf(message) === pollId;
+  const hasSameId = conversationMessageId > 0 && message.conversationMessageId === conversationMessageId;
+  const hasSamePoll = pollIdOf(message) === pollId;
+  return hasSameId || hasSamePoll;
 }
 
 /** Adds an answer to a poll. If only one answer is allowed, it replaces the person's previous answer. */

@@ -90,12 +90,13 @@ export class PollsService {
     maxAgeMs = POLL_CACHE_MS,
   ): Promise<{ pollQuestion: PollQuestion } | false> {
     const msSinceReconnection = Date.now() - this.reconnectedAt;
+    const maxCacheAgeMs = Math.min(maxAgeMs, msSinceReconnection);
     try {
       const { pollQuestion } = await this.cache.request(
         'pollById',
         { pollQuestionId },
         pollQuestionId,
-        Math.min(maxAgeMs, msSinceReconnection),
+        maxCacheAgeMs,
       );
       return { pollQuestion: { ...pollQuestion, lastFetch: Date.now() } };
     } catch (error) {

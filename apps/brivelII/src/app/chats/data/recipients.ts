@@ -137,22 +137,23 @@ export function removeRecipient(recipients: readonly Recipient[], removedRecipie
 /** All members of the chosen teams and groups. A section includes all of its teams. */
 export function findMembersOfTeams(
   members: readonly Contact[],
-  chosenLabels: readonly ContactLabel[],
-  allLabels: readonly ContactLabel[],
+  chosenTeams: readonly ContactLabel[],
+  allTeams: readonly ContactLabel[],
   playersOnly = false,
 ): Contact[] {
-  const chosenIds = new Set(chosenLabels.map(({ contactLabelId }) => contactLabelId));
-  const allLabelsById = labelsById(allLabels);
-  const isChosen = (contactLabelId: number) => {
-    const sectionId = allLabelsById.get(contactLabelId)?.parentSectionContactLabelId ?? 0;
-    return chosenIds.has(contactLabelId) || chosenIds.has(sectionId);
+  const chosenIds = new Set(chosenTeams.map(({ contactLabelId }) => contactLabelId));
+  const teamsById = labelsById(allTeams);
+  const isTeamChosen = (teamId: number) => {
+    const sectionId = teamsById.get(teamId)?.parentSectionContactLabelId ?? 0;
+    return chosenIds.has(teamId) || chosenIds.has(sectionId);
   };
   return members.filter((member) => {
     if (isDeletedMember(member) || isWaiting(member)) return false;
 
-    return member.addressLabels.some((place) => {
-      const isIncluded = !playersOnly || place.clubRole.isPlayer;
-      return isLive(place) && isIncluded && isChosen(place.contactLabelId);
-    });
+    const currentTeams = member.addressLabels.filter(isLive);
+    const relevantTeams = playersOnly
+      ? currentTeams.filter(({ clubRole }) => clubRole.isPlayer)
+      : currentTeams;
+    return relevantTeams.some(({ contactLabelId }) => isTeamChosen(contactLabelId));
   });
 }

@@ -31,7 +31,7 @@ import { conversationKey } from './conversations';
 import { FilesFirstService } from './files-first.service';
 import { isSent } from './message-merge';
 import { plainText, putBeforeDraft, replaceItalicsIfNotUrlOrEmail } from './message-text';
-import { fillPlaceholders, findPlaceholderPerson } from './message-view';
+import { fillPlaceholders, findAddressee, marksMessagesByHand } from './message-view';
 import { Messages, updateLatestMessage } from './messages';
 import { pickDraft } from './stored-conversations.service';
 
@@ -436,7 +436,8 @@ export abstract class Sending extends Messages {
     sender?: Pick<ConversationUser, 'userAccountId' | 'firstName'> | null,
   ): string {
     const isGif = text.includes('giphy.gif');
-    if (!isGif || sender === null) return plainText(text);
+    const hidesSender = sender === null;
+    if (!isGif || hidesSender) return plainText(text);
 
     const isOwn = sender?.userAccountId === this.account.getCurrentUser().userAccountId;
     const name = isOwn ? this.language.text('chatView.you') : (sender?.firstName ?? '');
@@ -553,16 +554,14 @@ export abstract class Sending extends Messages {
    */
   private unreadCountAfterViewing(chat: Conversation, unreadCount = 0): number {
     const { messages, userConversationData: ownEntry } = chat;
-    const { contactsFilter } = this.account.getCurrentUser().brivelSettings ?? {};
-    const marksMessagesByHand = contactsFilter?.['messageMode'] === 'resolve';
-    if (!marksMessagesByHand || !ownEntry) return unreadCount;
+    if (!ownEntry || !marksMessagesByHand(this.account.getCurrentUser())) return unreadCount;
 
     const unreadMessages = messages.filter(
       ({ conversationMessageId, userAccountId }) =>
         conversationMessageId > ownEntry.viewedId && userAccountId !== ownEntry.userAccountId,
     );
-    const countReadByOpening = 1;
-    return Math.max(0, unreadMessages.length - countReadByOpening);
+    const messagesReadByOpening = 1;
+    return Math.max(0, unreadMessages.length - messagesReadByOpening);
   }
 
   /**
@@ -624,13 +623,15 @@ export abstract class Sending extends Messages {
 
     // If the person was signed out elsewhere, the message waits until they sign in again.
     const isSignedOut = error.serverMessage === SIGNED_OUT_MESSAGE;
-    if (error.reason === 'refused' && !isSignedOut) {
+    const isMessageRefused = error.reason === 'refused' && !isSignedOut;
+    const isAnswerMissing = error.reason === 'late';
+    if (isMessageRefused) {
       await this.messageFailed({ ...message, sendUuid: undefined });
       // The person may have been removed from the conversation, so it is loaded again.
       void this.getConversationWs(conversationId);
       this.runInBackground(this.reportUnsentToFormerMember(conversationId));
     }
-    if (error.reason === 'late') {
+    if (isAnswerMissing) {
       await this.messageFailed({ ...message, sendUuid: uuid });
     }
   }
@@ -747,8 +748,8 @@ export abstract class Sending extends Messages {
     if (!text.includes('!{')) return text;
 
     const user = this.account.getCurrentUser();
-    const reader = findPlaceholderPerson(senderId, conversation.conversationUsers, user);
-    return fillPlaceholders(text, reader, this.clubTitleOf(conversation) ?? '');
+    const addressee = findAddressee(senderId, conversation.conversationUsers, user);
+    return fillPlaceholders(text, addressee, this.clubTitleOf(conversation) ?? '');
   }
 
   private clubTitleOf(conversation: Conversation): string | undefined {
@@ -919,14 +920,17 @@ export abstract class Sending extends Messages {
 
     const statusJSON = { firstName: member.firstName, text: this.language.text(textKey) };
     this.stored.changeInMemory(conversationId, (current) => ({ ...current, statusJSON }));
-    const hideStatus = () =>
-      this.stored.changeInMemory(conversationId, (current) => {
-        // If the member continues to type, a newer status has replaced this one, and has to stay.
-        const isReplaced = current.info !== chatWithStatus?.info;
-        return isReplaced ? undefined : { ...current, info: undefined };
-      });
-    const chatWithStatus = this.utils.timeOutStatus(conversationId, this.stored.list, hideStatus);
+    const hideAgain = () => this.hideStatus(conversationId, chatWithStatus?.info);
+    const chatWithStatus = this.utils.timeOutStatus(conversationId, this.stored.list, hideAgain);
     this.stored.changeInMemory(conversationId, (current) => ({ ...current, info: chatWithStatus?.info }));
+  }
+
+  /** Hides a status, unless a newer one has replaced it, for example because the member continues to type. */
+  private hideStatus(conversationId: number, status: Conversation['info']): void {
+    this.stored.changeInMemory(conversationId, (chat) => {
+      const isReplaced = chat.info !== status;
+      return isReplaced ? undefined : { ...chat, info: undefined };
+    });
   }
 
   private messageStatusSubscribes(): void {
@@ -948,7 +952,8 @@ export abstract class Sending extends Messages {
     const { conversationId } = ownEntry;
     const latestMessageId = this.latestMessageIdIn(conversationId);
     const isOpen = conversationId === this.openChatIdSubject.value;
-    if (newMessages && latestMessageId && isOpen) {
+    const isMarkedAsUnread = !!newMessages;
+    if (isOpen && isMarkedAsUnread && latestMessageId) {
       this.markedAsUnread.set(conversationId, latestMessageId);
     }
     await this.stored.change(conversationId, (chat) => ({
@@ -995,11 +1000,15 @@ function splitStatusText(text: string): { key: string; detail?: string } {
 /** Notes which message a member has received or read. Another device may have reported a newer one before. */
 function withReceipt(user: ConversationUser, receipt: ReceiptPush): ConversationUser {
   const { conversationMessageId, viewedTimestamp, deliveredTimestamp = -1 } = receipt;
-  if (viewedTimestamp) {
-    if (user.viewedId > conversationMessageId) return user;
+  const isReadReceipt = !!viewedTimestamp;
+  if (isReadReceipt) {
+    const hasReadNewerMessage = user.viewedId > conversationMessageId;
+    if (hasReadNewerMessage) return user;
     return { ...user, viewedId: conversationMessageId, viewedDateTimestamp: viewedTimestamp };
   }
-  if (user.deliveredId > conversationMessageId) return user;
+
+  const hasReceivedNewerMessage = user.deliveredId > conversationMessageId;
+  if (hasReceivedNewerMessage) return user;
   return { ...user, deliveredId: conversationMessageId, deliveredDateTimestamp: deliveredTimestamp };
 }
 

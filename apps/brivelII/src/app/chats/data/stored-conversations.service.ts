@@ -199,12 +199,12 @@ export class StoredConversationsService {
   mergeMessages(
     conversationId: number,
     messages: readonly ConversationMessage[],
-    change?: ConversationChange,
+    createVersion?: ConversationChange,
   ): Promise<Conversation | undefined> {
     return this.runAfterPrevious(conversationId, async () => {
       const stored = this.storedConversations.get(conversationId);
       if (stored) {
-        await this.addMessages(stored, messages, change);
+        await this.addMessages(stored, messages, createVersion);
       }
       return stored?.conversation;
     });
@@ -365,7 +365,7 @@ export class StoredConversationsService {
   private async addMessages(
     stored: StoredConversation,
     newMessages: readonly ConversationMessage[],
-    change?: ConversationChange,
+    createVersion?: ConversationChange,
     replacesMessages = false,
   ): Promise<void> {
     await this.loadNewestPages(stored);
@@ -374,7 +374,7 @@ export class StoredConversationsService {
     stored.pages = pages;
     const messages = messagesInMemory(pages, unsentMessages);
     const merged = { ...stored.conversation, messages };
-    const changed = change?.(merged) ?? merged;
+    const changed = createVersion?.(merged) ?? merged;
     await this.saveConversation(stored, { ...changed, messages }, changedPages);
   }
 
@@ -386,14 +386,15 @@ export class StoredConversationsService {
     { conversation }: StoredConversation,
     newMessages: readonly ConversationMessage[],
   ): Promise<{ sentMessages: ConversationMessage[]; unsentMessages: ConversationMessage[] }> {
-    const newTimes = new Set(newMessages.map(({ sentLocal }) => sentLocal));
+    const timesOfNewMessages = new Set(newMessages.map(({ sentLocal }) => sentLocal));
     const unsentMessages = conversation.messages.filter((message) => !isSent(message));
-    const messagesToReplace = unsentMessages.filter(({ sentLocal }) => newTimes.has(sentLocal));
-    const otherMessages = unsentMessages.filter(({ sentLocal }) => !newTimes.has(sentLocal));
+    const messagesToReplace = unsentMessages.filter(({ sentLocal }) => timesOfNewMessages.has(sentLocal));
+    const otherUnsentMessages = unsentMessages.filter(({ sentLocal }) => !timesOfNewMessages.has(sentLocal));
     const mergedMessages = await this.merger.mergeInWorker(newMessages, messagesToReplace);
+    const stillUnsentMessages = mergedMessages.filter((message) => !isSent(message));
     return {
       sentMessages: mergedMessages.filter(isSent),
-      unsentMessages: [...otherMessages, ...mergedMessages.filter((message) => !isSent(message))],
+      unsentMessages: [...otherUnsentMessages, ...stillUnsentMessages],
     };
   }
 
@@ -446,11 +447,13 @@ export class StoredConversationsService {
 
   /** Loads the last page that isn't in memory yet. Returns false if there is none. */
   private async loadPreviousPage(stored: StoredConversation): Promise<boolean> {
-    const page = stored.pages.filter(({ messages }) => !messages).at(-1);
-    if (!page) return false;
+    const pagesToLoad = stored.pages.filter(({ messages }) => !messages);
+    const newestPage = pagesToLoad.at(-1);
+    if (!newestPage) return false;
 
-    const messages = await this.readPage(stored.conversation.conversationId, page);
-    stored.pages = stored.pages.map((other) => (other === page ? { ...page, messages } : other));
+    const messages = await this.readPage(stored.conversation.conversationId, newestPage);
+    const loadedPage = { ...newestPage, messages };
+    stored.pages = stored.pages.map((page) => (page === newestPage ? loadedPage : page));
     this.updateMessagesInMemory(stored);
     return true;
   }
@@ -573,8 +576,8 @@ function replacePage(pages: MessagePage[], pageIndex: number, newPages: readonly
   const isOlderThanAll = pageIndex === -1;
   const replacedPage = isOlderThanAll ? undefined : pages[pageIndex];
   // The new pages only stay in memory if the replaced page was in memory, or else the page after them.
-  const pageToCompare = replacedPage ?? pages[0];
-  const staysInMemory = !pageToCompare || !!pageToCompare.messages;
+  const nearestPage = replacedPage ?? pages[0];
+  const staysInMemory = !nearestPage || !!nearestPage.messages;
   const insertedPages = staysInMemory ? newPages : newPages.map(withoutMessages);
   if (isOlderThanAll) {
     pages.unshift(...insertedPages);
@@ -624,9 +627,11 @@ function withUpdatedLatestMessage(conversation: Conversation): Conversation {
 
 /** The conversation as it is stored. Its messages and its draft have collections of their own. */
 function toConversationRow({ conversation, pages }: StoredConversation): ConversationRow {
+  // Drafts are stored in their own collection.
+  const emptyDraft = pickDraft();
   const row: Partial<Conversation> & ConversationRow = {
     ...conversation,
-    ...pickDraft(),
+    ...emptyDraft,
     pages: pages.map(({ firstMessageId }) => firstMessageId),
   };
   delete row.messages;

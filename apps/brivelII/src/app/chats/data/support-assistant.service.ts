@@ -142,11 +142,15 @@ export class SupportAssistantService {
     return this.addressBook.getContactSync(userAccountId, noFetch);
   }
 
+  goBot(message: ConversationMessage): Promise<void> {
+    return this.showPossibleAnswers(message);
+  }
+
   /**
    * For support staff: shows how the AI assistant would answer a message. It continues the previous thread with this
    * member.
    */
-  async goBot({ userAccountId, message }: ConversationMessage): Promise<void> {
+  private async showPossibleAnswers({ userAccountId, message }: ConversationMessage): Promise<void> {
     const sender = userAccountId > 0 ? this.addressBook.getContactSync(userAccountId) : undefined;
     if (!sender || !this.account.isSupportUser()) return;
 
@@ -263,16 +267,16 @@ export class SupportAssistantService {
       this.showAssistantResult(queryResult);
     }
     const bot = this.bot();
-    const attempt = (bot?.attempt ?? 0) + 1;
-    const isCounted = !!userAccountId && !!bot;
-    if (isCounted) {
-      this.bot.set({ ...bot, attempt });
+    const unansweredQuestions = (bot?.attempt ?? 0) + 1;
+    const isBotStillAnswering = !!userAccountId && !!bot;
+    if (isBotStillAnswering) {
+      this.bot.set({ ...bot, attempt: unansweredQuestions });
     }
     await wait(NOTICE_DELAY_MS);
     this.botThinking.set(false);
-    if (!isCounted) return;
+    if (!isBotStillAnswering) return;
 
-    this.maxedOutBot = attempt >= MAX_UNANSWERED_QUESTIONS;
+    this.maxedOutBot = unansweredQuestions >= MAX_UNANSWERED_QUESTIONS;
     if (this.maxedOutBot) {
       this.botUnsubscribe();
     }

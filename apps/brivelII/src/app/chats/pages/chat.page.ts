@@ -68,7 +68,7 @@ import { findOwnChatPartner, guardiansReadingAlong, isBroadcastOutbox } from '..
 import { JoinTeamService } from '../data/join-team.service';
 import { MessageBlocks, messageKey, type MessageBlock } from '../data/message-blocks';
 import { isSent } from '../data/message-merge';
-import { firstUnreadMessageId } from '../data/message-view';
+import { firstUnreadMessageId, marksMessagesByHand } from '../data/message-view';
 import { OpenChatService } from '../data/open-chat.service';
 import { SupportAssistantService } from '../data/support-assistant.service';
 
@@ -604,8 +604,12 @@ export class ChatPage extends NoAlertBannerPage {
     await this.navigation.navigateBack(this.hasChangedClub ? '/app/chats' : previousPage);
   }
 
+  protected loadDataStart(): Promise<void> {
+    return this.loadOlderMessages();
+  }
+
   /** Loads older messages. This happens before the person reaches the first loaded message. */
-  protected async loadDataStart(): Promise<void> {
+  private async loadOlderMessages(): Promise<void> {
     const canLoadMore = this.messagesReady() && this.hasOlderMessages();
     if (!canLoadMore || this.isLoadingOlderMessages) return;
 
@@ -681,10 +685,11 @@ export class ChatPage extends NoAlertBannerPage {
 
   /** Loads new messages. If this takes long or fails, the page shows the messages that are stored on the device. */
   private async loadNewMessages(storedChat: Conversation): Promise<void> {
-    const timeout = setTimeout(() => {
+    const showStoredMessages = () => {
       this.showMessages(storedChat);
       this.areNewMessagesLoaded.set(true);
-    }, LOADING_TIMEOUT_MS);
+    };
+    const timeout = setTimeout(showStoredMessages, LOADING_TIMEOUT_MS);
     try {
       await this.chats.loadMissedMessages(storedChat.conversationId);
       await this.loadMessagesUntilUnread(storedChat.conversationId);
@@ -880,9 +885,7 @@ export class ChatPage extends NoAlertBannerPage {
 
     const lastReadId = conversation.userConversationData?.viewedId ?? 0;
     const hasUnreadMessages = lastReadId < newestMessage.conversationMessageId || !!conversation.newMessages;
-    const { contactsFilter } = this.currentUser().brivelSettings ?? {};
-    const marksMessagesByHand = contactsFilter?.['messageMode'] === 'resolve';
-    if (hasUnreadMessages && !marksMessagesByHand) {
+    if (hasUnreadMessages && !marksMessagesByHand(this.currentUser())) {
       await this.chats.viewedMessage(conversation, newestMessage.conversationMessageId);
     }
   }

@@ -59,6 +59,7 @@ import {
 import { ChatTargetService } from '../data/chat-target.service';
 import { ChatUtilsService } from '../data/chat-utils.service';
 import { ChatService } from '../data/chat.service';
+import { marksMessagesByHand } from '../data/message-view';
 import { OpenChatService } from '../data/open-chat.service';
 
 /** Pulling the list down this many times as far as for a normal refresh loads all chats again. */
@@ -198,9 +199,10 @@ export class ChatsListPage implements ViewDidEnter {
       !!this.club().clientSettings?.['resolveModeEnabled'] ||
       !!this.user()?.brivelSettings?.['resolveModeEnabled'],
   );
-  protected readonly messageMode = computed(() =>
-    this.user()?.brivelSettings?.contactsFilter?.['messageMode'] === 'resolve' ? 'resolve' : 'read',
-  );
+  protected readonly messageMode = computed(() => {
+    const user = this.user();
+    return user && marksMessagesByHand(user) ? 'resolve' : 'read';
+  });
   protected readonly modePopoverEvent = signal<Event | undefined>(undefined);
   protected readonly messageModes = [
     ['read', 'checkmark-done-outline'],
@@ -412,8 +414,8 @@ export class ChatsListPage implements ViewDidEnter {
     } else {
       const isFullSync = false;
       const isLastDayOnly = false;
-      const noDuplicates = false;
-      await this.chats.wsSyncConversations(isFullSync, isLastDayOnly, showResult, noDuplicates);
+      const canReuseRequest = false;
+      await this.chats.wsSyncConversations(isFullSync, isLastDayOnly, showResult, canReuseRequest);
     }
     setTimeout(() => {
       this.doRefreshOnce = false;
@@ -486,7 +488,12 @@ export class ChatsListPage implements ViewDidEnter {
     this.isReloading.set(false);
   }
 
-  private async refresherCallback(changedChats?: readonly Conversation[]): Promise<void> {
+  private refresherCallback(changedChats?: readonly Conversation[]): Promise<void> {
+    return this.showRefreshResult(changedChats);
+  }
+
+  /** Shows for a moment how many chats of this club have new messages. */
+  private async showRefreshResult(changedChats?: readonly Conversation[]): Promise<void> {
     const { addressBookId } = this.club();
     const count = changedChats?.filter((chat) => chat.addressBookId === addressBookId).length;
     let messageKey = 'chatsPage.notAnswered';

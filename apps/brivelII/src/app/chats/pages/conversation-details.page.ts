@@ -49,7 +49,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { of, switchMap } from 'rxjs';
 import { reportChat } from '../chats.screens';
 import { ChatIconComponent } from '../components/chat-icon.component';
-import { ChatService } from '../data/chat.service';
+import { ARCHIVE_CHAT, ChatService, RESTORE_CHAT } from '../data/chat.service';
 import { findOwnChatPartner } from '../data/conversation-display';
 
 const MIN_TITLE_LENGTH = 3;
@@ -65,10 +65,6 @@ const HOURS_PER_WEEK = 168;
 /** In place of a number of hours, these values end a mute, or mute a chat without an end. */
 const UNMUTE = -1;
 const MUTE_FOR_EVER = 999;
-
-/** The values with which the server archives and restores a chat. */
-const ARCHIVE_CHAT = 1;
-const RESTORE_CHAT = 2;
 
 /** Shows a chat's members, name, picture and notification settings. */
 @Component({

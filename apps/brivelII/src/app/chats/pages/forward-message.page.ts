@@ -354,6 +354,7 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
 
   private findReachableContacts(labels: ContactLabel[]): Contact[] {
     const user = this.user();
+    const isChargingMembers = !!this.productTypeId();
     const pickerContext: PickerContext = {
       action: 'newChat',
       user,
@@ -361,14 +362,14 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
       club: this.club(),
       excludedIds: new Set<number>(),
       // Treasurers can choose the members of their section without being on any of its teams, like administrators.
-      isAdministrator: this.canAdvanceSearch() || !!this.productTypeId(),
+      isAdministrator: this.canAdvanceSearch() || isChargingMembers,
       isManagerOf: this.labelService.createManagerCheck(user),
     };
     const clubMembers = this.clubMembers() ?? [];
     const reachableMembers = findReachableMembers(clubMembers, pickerContext);
     const activeMembers = reachableMembers.filter(({ address }) => address.inactive === -1);
     // People can't write to themselves, but they can charge themselves for a product.
-    const ownContact = this.productTypeId()
+    const ownContact = isChargingMembers
       ? clubMembers.find(({ userAccountId }) => userAccountId === user.userAccountId)
       : undefined;
     return ownContact ? [...activeMembers, ownContact] : activeMembers;

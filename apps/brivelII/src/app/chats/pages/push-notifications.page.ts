@@ -394,7 +394,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     }
   }
 
-  private removeSearch(): void {
+  private removeAllRecipients(): void {
     this.showSearchTerm.set('');
     this.recipients.set([]);
   }
@@ -752,7 +752,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     this.saveListName.set('');
     // Recipients that were selected in the table can only be removed there.
     if (!this.usesTableSelection()) {
-      this.removeSearch();
+      this.removeAllRecipients();
     }
   }
 

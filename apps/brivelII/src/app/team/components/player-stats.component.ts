@@ -116,9 +116,9 @@ export class PlayerStatsComponent {
     const selectedIds = new Set(selectedEvents.map(({ eventFixtureId }) => eventFixtureId));
     const guestMatches = await this.loadGuestMatches(selectedIds, ownTeamMatches);
     // The percentage of matches played refers to a team's whole season, so load all matches of these teams.
-    const otherTeamIds = new Set(guestMatches.flatMap(({ contactLabelIds }) => contactLabelIds));
-    const otherTeamMatches = await this.loadMatchesOf([...otherTeamIds], start, end);
-    const matches = withoutDuplicates([...ownTeamMatches, ...guestMatches, ...otherTeamMatches]);
+    const guestTeamIds = new Set(guestMatches.flatMap(({ contactLabelIds }) => contactLabelIds));
+    const allGuestTeamMatches = await this.loadMatchesOf([...guestTeamIds], start, end);
+    const matches = withoutDuplicates([...ownTeamMatches, ...guestMatches, ...allGuestTeamMatches]);
     return { selectedIds, matches };
   }
 

@@ -107,9 +107,9 @@ export class TeamCompetitionsComponent {
   /** The id of a competition on the league's or cup's website. Empty if the competition isn't of this kind. */
   protected websiteId({ competitionData }: Competition, kind: 'League' | 'Cup'): string {
     // For some competitions, this data is in `fixturesLive`.
-    const websiteData = { ...competitionData, ...competitionData?.fixturesLive };
-    const isOfKind = websiteData.compType === kind;
-    return isOfKind && websiteData.flId ? String(websiteData.flId) : '';
+    const { compType, flId } = { ...competitionData, ...competitionData?.fixturesLive };
+    const isOfKind = compType === kind;
+    return isOfKind && flId ? String(flId) : '';
   }
 
   /** Opens a website with the rounds of a cup. */

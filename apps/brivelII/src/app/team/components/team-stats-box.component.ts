@@ -130,7 +130,7 @@ export class TeamStatsBoxComponent {
     }
 
     void this.toasts.presentToast('teamPage.stats.noTeam');
-    const chosenTeam = await this.season.chooseTeam();
+    const chosenTeam = await this.season.chooseTeamOfPastSeason();
     if (chosenTeam) {
       this.stats.team.set(chosenTeam);
     }

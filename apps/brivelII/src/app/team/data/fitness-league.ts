@@ -109,11 +109,12 @@ export function rankMembers(
     if (!contact || hasLeftLeague(contact.address)) return [];
     return { contact, steps: totalActivity(days, 'steps'), minutes: totalActivity(days, 'minutes') };
   });
-  const bestResult = Math.max(...results.map((result) => result[type]), 0) || dailyGoals[type];
+  const bestResult = Math.max(...results.map((result) => result[type]), 0);
+  const resultForFullBar = bestResult || dailyGoals[type];
   results.sort((a, b) => b[type] - a[type]);
   return results.map((result, index) => ({
     ...result,
-    share: Math.round((result[type] / bestResult) * 100),
+    share: Math.round((result[type] / resultForFullBar) * 100),
     position: index + 1,
   }));
 }

@@ -57,6 +57,8 @@ const LocalNotifications = registerPlugin<{
 
 /** The minimum time between two automatic checks for new health data. */
 const MIN_CHECK_INTERVAL_MS = 300_000;
+/** How far back the first upload goes. */
+const FIRST_UPLOAD_MS = 7 * DAY_MS;
 const DECLINED_ATTRIBUTE = 'GoogleFitInstallDecline';
 const REMINDER_ID = 314;
 const HEALTH_APP_URL = 'https://play.google.com/store/apps/details?id=com.google.android.apps.healthdata';
@@ -219,7 +221,8 @@ export class HealthService {
   ): Promise<FitnessActivity[]> {
     const lastUpload = await this.store.getGlobalSyncTime(SyncTimeKey.fitnessDataSyncTime);
     const now = Date.now();
-    const firstDayToUpload = startOfDay(lastUpload ? lastUpload - DAY_MS : now - 7 * DAY_MS);
+    const hasUploadedBefore = !!lastUpload;
+    const firstDayToUpload = startOfDay(hasUploadedBefore ? lastUpload - DAY_MS : now - FIRST_UPLOAD_MS);
     const firstDay = startOfDay(start ?? firstDayToUpload);
     const days = await this.readDays(health, firstDay, end);
     if (days.length) {

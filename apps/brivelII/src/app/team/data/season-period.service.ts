@@ -110,16 +110,20 @@ export class SeasonPeriodService {
     const allLabels = await firstDefinedValue(this.labels.allContactLabels);
     const liveLabels = allLabels.filter(isLive);
     const isLatestSeason = !!latestSeason && latestSeason.clubSeasonId === season?.clubSeasonId;
-    // The teams of the latest season aren't archived yet.
-    if (!season || isLatestSeason) return liveLabels.filter(({ archiveSeasonId }) => !(archiveSeasonId > 0));
+    if (season && !isLatestSeason) {
+      return liveLabels.filter(({ archiveSeasonId }) => archiveSeasonId === season.clubSeasonId);
+    }
 
-    return liveLabels.filter(({ archiveSeasonId }) => archiveSeasonId === season.clubSeasonId);
+    // The teams of the latest season aren't archived yet.
+    const isArchived = ({ archiveSeasonId }: ContactLabel) => archiveSeasonId > 0;
+    return liveLabels.filter((label) => !isArchived(label));
   }
 
   /** If the chosen season is over, asks for one of the teams that the person managed in that season. */
-  async chooseTeam(): Promise<ContactLabel | undefined> {
+  async chooseTeamOfPastSeason(): Promise<ContactLabel | undefined> {
     const season = this.season();
-    if (!season || !(season.archived > 0)) return undefined;
+    const isSeasonOver = !!season && season.archived > 0;
+    if (!isSeasonOver) return undefined;
 
     const teams = await this.loadManagedTeams(season);
     if (!teams.length) return undefined;
@@ -141,10 +145,9 @@ export class SeasonPeriodService {
     const teams = liveLabels.filter(({ displayTeam }) => displayTeam);
     if (!clubAdmin) return teams;
 
-    const sections = liveLabels
-      .filter(isVisibleSection)
-      .map((section) => ({ ...section, displayTeam: true }));
-    return [...sections, ...teams];
+    const sections = liveLabels.filter(isVisibleSection);
+    const sectionsShownAsTeams = sections.map((section) => ({ ...section, displayTeam: true }));
+    return [...sectionsShownAsTeams, ...teams];
   }
 
   private async loadSeasons(): Promise<void> {

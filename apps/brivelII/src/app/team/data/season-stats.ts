@@ -138,10 +138,8 @@ export function countStats(
     const key = statisticKeys[kind];
     counts[kind] = playerStatistics.filter(({ event }) => event?.keyName === key).length;
   }
-  if (sportCodeId === RUGBY) return counts;
-
-  // Except in rugby, a penalty counts as a goal.
-  return { ...counts, goals: counts.goals + counts.penalty, penalty: 0 };
+  const arePenaltiesGoals = sportCodeId !== RUGBY;
+  return arePenaltiesGoals ? { ...counts, goals: counts.goals + counts.penalty, penalty: 0 } : counts;
 }
 
 /** A member's row in the table. The cells are in the order of the headings. */

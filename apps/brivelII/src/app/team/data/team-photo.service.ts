@@ -7,6 +7,11 @@ import { CropDeliveryService } from '@app/shared/data/images/crop-delivery.servi
 import { CropperService } from '@app/shared/data/images/cropper.service';
 import type { ContactLabel } from '@common/wire/contacts';
 
+const PHOTO_WIDTH = 500;
+const PHOTO_HEIGHT = 300;
+/** The photo is uploaded later, so the cropper needs no id for it. */
+const NO_ID = -1;
+
 export function hasPhoto({ imageUrl }: Pick<ContactLabel, 'imageUrl'>): boolean {
   return typeof imageUrl === 'string' && imageUrl !== '' && imageUrl !== '-1';
 }
@@ -47,7 +52,14 @@ export class TeamPhotoService {
     const canPublish = await this.confirmPublication();
     if (!canPublish) return undefined;
 
-    const crop = await this.cropper.getImage(fileInput, -1, 'teamPage.newPhoto', 500, 300, 'teamPic');
+    const crop = await this.cropper.getImage(
+      fileInput,
+      NO_ID,
+      'teamPage.newPhoto',
+      PHOTO_WIDTH,
+      PHOTO_HEIGHT,
+      'teamPic',
+    );
     if (typeof crop !== 'object' || !crop.imageData) return undefined;
 
     const imageUrl = await this.delivery.uploadTeamImage(label.contactLabelId, crop.imageData);
