@@ -39,9 +39,9 @@ export interface Chat {
   messageChangeTimes: Map<number, number>;
   /** When members marked the conversation as unread. */
   markedUnreadAt: Map<number, number>;
-  /** When members last read something. A sync then tells their other devices. */
+  /** When members last read something. A sync also sends these conversations to their other devices. */
   lastReadAt: Map<number, number>;
-  /** The title and people at the time when somebody left. They don’t see later changes. */
+  /** The title and members of the conversation when somebody left it. They don’t see later changes. */
   stateWhenLeft: Map<number, Pick<Chat, 'record' | 'members'>>;
 }
 
@@ -111,16 +111,16 @@ export class Chats {
     const isAnybodyNew = familyIds.some((id) => !isUserInChat(chat, id));
     const [addedMember] = familyIds.map((id) => this.addOrBringBack(chat, id, addedAt));
     if (isAnybodyNew) {
-      this.pushMovedMembers(chat, familyIds);
+      this.pushJoinedAndLeftMembers(chat, familyIds);
     }
     return addedMember as ChatMember;
   }
 
   /**
-   * Tells open chats at once who has joined or left. The conversation itself gets no message about people who come and
-   * go with a team.
+   * Shows at once in open chats who has joined or left. No message is added to the conversation, because people join
+   * and leave with their team.
    */
-  private pushMovedMembers(chat: Chat, movedUserIds: readonly number[]): void {
+  private pushJoinedAndLeftMembers(chat: Chat, movedUserIds: readonly number[]): void {
     const { club, members, record } = chat;
     const { conversationId } = record;
     const hasMoved = ({ userAccountId }: ChatMember) => movedUserIds.includes(userAccountId);
@@ -135,10 +135,10 @@ export class Chats {
 
   /**
    * Adds the guardians of children to a list of people, because a child is never alone in a conversation. `isByChoice`
-   * says whether somebody has chosen these people, and not a team.
+   * is true if somebody has chosen these people one by one, and false if they are in a team’s chat.
    */
   withGuardians(club: string, userIds: number[], isByChoice = false): number[] {
-    const guardianIds = userIds.flatMap((id) => this.readingGuardianIds(club, id, isByChoice));
+    const guardianIds = userIds.flatMap((id) => this.guardianIdsReadingAlong(club, id, isByChoice));
     return [...new Set([...userIds, ...guardianIds])];
   }
 
@@ -146,14 +146,14 @@ export class Chats {
     const age = ageOf(this.world.accounts.get(userAccountId)?.dob);
     if (age !== 'Unknown') return !isAdult(age);
 
-    return this.readingGuardianIds(club, userAccountId, true).length > 0;
+    return this.guardianIdsReadingAlong(club, userAccountId, true).length > 0;
   }
 
   /**
-   * The people who read along with a child in this club. Anybody can create a club and enter somebody else’s child
+   * The guardians who read along with a child in this club. Anybody can create a club and enter somebody else’s child
    * there. So the child’s parents may read along, too, even if this club doesn’t name them as guardians.
    */
-  private readingGuardianIds(club: string, userAccountId: number, isByChoice: boolean): number[] {
+  private guardianIdsReadingAlong(club: string, userAccountId: number, isByChoice: boolean): number[] {
     const { world } = this;
     const account = world.accounts.get(userAccountId);
     if (club === support.club || !account || !mayNeedGuardian(account)) return [];
@@ -161,7 +161,8 @@ export class Chats {
     const membership = world.membership(club, userAccountId);
     const guardianIds = membership ? world.currentGuardianIds(membership) : [];
     const parentIds = this.findParentIds(account, membership, isByChoice);
-    // If a parent is in this club and doesn’t run it, the club’s own list of guardians can be trusted.
+    // If one of the parents uses this club and isn’t its administrator, the club’s own list of guardians can be
+    // trusted.
     const canTrustClub = (account.parentIds ?? parentIds).some(
       (id) => guardianIds.includes(id) && this.isOrdinaryMember(club, id),
     );
@@ -186,7 +187,7 @@ export class Chats {
       .filter((id) => !world.membership(club, id)?.isAdministrator);
   }
 
-  /** Somebody’s memberships in the clubs that they joined before this one, in the order in which they joined them. */
+  /** The child’s memberships in clubs that they joined before this one, the earliest first. */
   private findEarlierMemberships(userAccountId: number, membership: Member | undefined): Member[] {
     const firstJoinedAt = ({ joined, firstJoined }: Member) => firstJoined ?? joined;
     // Until the family has opened this club, all their other clubs count as earlier ones.
@@ -212,7 +213,7 @@ export class Chats {
     return chat.members.some(
       (member) =>
         isInConversation(member) &&
-        this.readingGuardianIds(chat.club, member.userAccountId, isByChoice).includes(userAccountId),
+        this.guardianIdsReadingAlong(chat.club, member.userAccountId, isByChoice).includes(userAccountId),
     );
   }
 
@@ -229,7 +230,8 @@ export class Chats {
     }
 
     if (!isInConversation(existingMember)) {
-      // What people read before they left stays visible to them.
+      // People can still read the messages from before they left. Only those from the time of their absence stay
+      // hidden.
       const absence = { from: existingMember.removedDateTimestamp, until: joinedAt };
       existingMember.absences = [...(existingMember.absences ?? []), absence];
       existingMember.removedDateTimestamp = -1;
@@ -274,7 +276,7 @@ export class Chats {
       members: chat.members.map((other) => ({ ...other })),
     });
     chat.editedAt = now;
-    this.pushMovedMembers(chat, [userAccountId]);
+    this.pushJoinedAndLeftMembers(chat, [userAccountId]);
   }
 
   /**
@@ -413,8 +415,8 @@ export class Chats {
       this.updateGuardians(chat, time);
     }
     const sender = findMember(chat, newMessage.userAccountId);
-    // People who send a message to many people, or who wrote it without a network, may not have read the latest
-    // messages yet.
+    // Somebody who writes may not have read the latest messages, for example if they write to many people at once or
+    // had no network.
     const hasReadAll = !isNewNow || !sender || !this.hasUnreadMessages(chat, sender);
 
     const message = this.createMessage(chat, newMessage, sender, time);
@@ -689,7 +691,10 @@ const guardiansIn = ({ members }: Chat): ChatMember[] => members.slice(2);
 export const isOpenGroup = ({ record }: Chat): boolean =>
   record.conversationType === 'Group' && !record.labels?.length && !record.eventFixtureId;
 
-/** Whether somebody has chosen the members one by one. In the chats of teams and matches, the team decides. */
+/**
+ * Whether somebody has chosen the members one by one. In the chats of teams and matches, all people of the team are
+ * members.
+ */
 const hasChosenMembers = (chat: Chat) => chat.record.conversationType === 'Standard' || isOpenGroup(chat);
 
 /** Whether a message counts as unread. Status messages, such as that somebody has joined, don’t. */
@@ -704,8 +709,8 @@ export function isUserInChat(chat: Chat, userId: number): boolean {
 }
 
 /**
- * The time of the next message. People who have just joined must see it, and those who have just left must not. The times
- * of messages must also have the same order as their ids.
+ * The time to store for a new message. It is later than all earlier messages, and later than the moment when somebody
+ * last joined or left. So exactly the current members see it.
  */
 function findNextSentTime({ members, messages }: Chat, time: number): number {
   const lastSentAt = messages.at(-1)?.sentTimestamp ?? 0;
@@ -717,9 +722,8 @@ function findNextSentTime({ members, messages }: Chat, time: number): number {
 }
 
 /**
- * A member who has got a copy of a message, in the form in which the sender sees them. The ids of the copy can’t be
- * compared with the id of the message. So the result only says whether the member has read up to just before the message,
- * exactly to it, or further.
+ * A person who has got a copy of a message, as its sender sees them. The copy has another id than the message. So the
+ * result only says whether the person has read up to this message, less or more.
  */
 function asReaderOf(message: StoredMessage, copy: StoredMessage, member: ChatMember): ConversationUser {
   const { conversationMessageId: messageId } = message;

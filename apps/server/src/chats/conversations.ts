@@ -159,7 +159,10 @@ function changePrivateMarks(access: ChatAccess, session: Session, changes: Parti
   return { conversationUser };
 }
 
-/** Lets invited managers of a match into its chat, even if somebody else started it. */
+/**
+ * Adds the person to the chat of a match if they manage the match and are invited to it, even if somebody else has
+ * started the chat.
+ */
 function addManagerToMatchChat(requestedId: UntrustedId, session: Session): void {
   const { world, club, userId } = session;
   const chats = chatsOf(world);
@@ -218,7 +221,7 @@ function findReportReaders(world: World, chat: Chat): [officers: Member[], admin
     ({ userAccountId }) => !findMember(chat, userAccountId),
   );
   const { addresses } = directoryOf(world);
-  // Like a reported post, the report only goes to the safeguarding officer, if there is one.
+  // If the club has a safeguarding officer, only this person gets the report.
   const safeguardingOfficers = administratorsOutside.filter(
     ({ addressId }) => addresses.get(addressId)?.clubAccesses?.roleRef === 'safeGuarding',
   );

@@ -267,8 +267,8 @@ class ScriptedChat {
   }
 
   /**
-   * Finds a person by first name. A name such as "#2" stands for the second person in the list of the team’s members, or
-   * of all members with an email address. “Support” is Brivel’s support.
+   * Finds a person by first name. A name such as "#2" stands for the second person in the list of the team’s members.
+   * Without a team, it is the list of all members with an email address. “Support” is Brivel’s support.
    */
   private findUserId(name: string): number | undefined {
     if (name === 'Support') return support.userAccountId;

@@ -86,7 +86,7 @@ export const messageHandlers: Handlers<ChatsMethods> = {
 
   sendMessageMkII: allow('account', (request, session) => {
     const isBroadcast = request.broadcast || request.conversationHash === 'broadcast';
-    if (isBroadcast) return sendToEach(request, session);
+    if (isBroadcast) return sendToSeveralPeople(request, session);
 
     const sentMessage = postMessage(request, session);
     if (request.bot?.sendToBot) {
@@ -95,7 +95,9 @@ export const messageHandlers: Handlers<ChatsMethods> = {
     return sentMessage;
   }),
 
-  /** The app’s tips offer to send a message to all new members. The local server doesn’t send one. */
+  /**
+   * In its tips, the app offers to send a message to all new members. The local server accepts this, but sends nothing.
+   */
   addAutoMessage: () => ({ message: 'Sent' }),
 
   deleteMessage: allow('account', ({ conversationMessageId, ...key }, session) => {
@@ -208,7 +210,7 @@ function markAsDeleted(
   pushToChat({ chats, chat }, session, 'sendMessage', (userId) => chats.showMessage(chat, message, userId));
 }
 
-/** Says in a push who has done something, and in which conversation. */
+/** The fields of a push that say who has done something, and in which conversation. */
 const participantOf = ({ chat, ownMember }: ChatAccess) => ({
   conversationId: chat.record.conversationId,
   userAccountId: ownMember.userAccountId,
@@ -290,7 +292,10 @@ function isStatusTrue(text: string, { chat: { record, members }, ownMember }: Ch
   }
 }
 
-/** Whether this is the message that somebody has left. The app sends it right after they have done so. */
+/**
+ * Whether this is the status message “left the group”. The app sends it right after somebody has left, so they may
+ * still write it.
+ */
 function isGoodbyeMessage({ message, statusMessage }: MessageRequest, { ownMember }: ChatAccess): boolean {
   const saysGoodbye = !!statusMessage && message === ChatStatusMessage.leftTheGroup;
   return saysGoodbye && Date.now() - ownMember.removedDateTimestamp < MINUTE_MS;
@@ -324,7 +329,8 @@ function deliverMessage(
   const message = chats.addMessage(chat, newMessage);
   const showTo = (userId: number) => chats.showMessage(chat, message, userId);
   pushToChat(access, session, 'sendMessage', showTo);
-  // People who were removed also get the message, because their chat may still be open.
+  // Somebody who was just removed from the group also gets this news, because the chat may still be open on their
+  // device.
   for (const userId of findEjectedIds(chat, message)) {
     session.push('sendMessage', showTo(userId), [userId]);
   }
@@ -357,10 +363,10 @@ const createReply = (message: StoredMessage): SentMessage => ({
 type BroadcastRequest = HandlerRequest<'sendMessageMkII'>;
 
 /**
- * Sends a message to each person in a one-to-one chat. The sender also gets a conversation with all messages to this
- * list.
+ * Sends a message to several people, to each in their own chat. The sender also gets a conversation that contains all
+ * messages to this list of people.
  */
-function sendToEach(request: BroadcastRequest, session: Session): SentMessage {
+function sendToSeveralPeople(request: BroadcastRequest, session: Session): SentMessage {
   const { world, userId } = session;
   const chats = chatsOf(world);
   const { receiverIds, missingCount, isTest } = findReceivers(request, session);
@@ -391,14 +397,14 @@ function sendToEach(request: BroadcastRequest, session: Session): SentMessage {
   return { ...reply, ...shownBroadcast };
 }
 
-/** Stores the sender’s own version of a message to many people, to which all copies refer. */
+/** Stores the sender’s own version of a message that is sent to many people. All copies refer to this version. */
 function storeBroadcast(chats: Chats, outbox: Chat, newMessage: NewMessage): StoredMessage {
   const broadcast = findSentMessage(outbox, newMessage) ?? chats.addMessage(outbox, newMessage);
   chats.broadcasts.set(broadcast.conversationMessageId, broadcast);
   return broadcast;
 }
 
-/** The people who get a message to many people. */
+/** The people to whom a message is sent at once. */
 interface Receivers {
   receiverIds: number[];
   /** How many of the requested people aren’t in the club any more. */
@@ -448,12 +454,12 @@ function canWriteToEach(session: Session, members: Member[], receiverIds: number
 
   // Only current teams count. People who shared a team in an earlier season may never have met.
   const ownTeamIds = new Set(member.roles.map(({ teamId }) => teamId).filter((id) => world.teams.has(id)));
-  const isNear = ({ userAccountId, isAdministrator, isTreasurer, roles }: Member) => {
+  const isTeammateOrOfficer = ({ userAccountId, isAdministrator, isTreasurer, roles }: Member) => {
     const isInOwnTeam = roles.some(({ teamId }) => ownTeamIds.has(teamId));
     return isInOwnTeam || isAdministrator || isTreasurer || userAccountId === userId;
   };
   return (
-    members.every(isNear) ||
+    members.every(isTeammateOrOfficer) ||
     receiverIds.every((id) => canRequestPayment(session, id)) ||
     haveCheckedIn(session, receiverIds)
   );
@@ -481,15 +487,15 @@ function findOrStartOutbox(
   const outbox = existingOutbox ?? chats.startChat(club, [userId], { title, broadcast: true });
   // The app shows the number of receivers below the title.
   outbox.record.description = String(receiverIds.length);
-  rememberTeams(outbox, session, request);
+  linkTeamsToOutbox(outbox, session, request);
   if (listName && !isTest) {
-    rememberReceivers(outbox, session, request, receiverIds);
+    storeListMembers(outbox, session, request, receiverIds);
   }
   return outbox;
 }
 
 /** Links the outbox with the teams that got a message, and keeps those of earlier messages. */
-function rememberTeams({ record }: Chat, { world, club }: Session, request: BroadcastRequest): void {
+function linkTeamsToOutbox({ record }: Chat, { world, club }: Session, request: BroadcastRequest): void {
   const previousTeamIds = record.linkedTeams?.map(({ contactLabelId }) => contactLabelId) ?? [];
   const isRequested = matchesAnyId(request.linkedTeamIds);
   record.linkedTeams = world
@@ -499,7 +505,7 @@ function rememberTeams({ record }: Chat, { world, club }: Session, request: Broa
 }
 
 /** Stores who is on a list with a name, so that the sender can write to the same people again. */
-function rememberReceivers(
+function storeListMembers(
   { record }: Chat,
   { world, club }: Session,
   { linkedTeamIds, chosenIds }: BroadcastRequest,
@@ -553,7 +559,7 @@ function emailCopies(
     return recipient.send(copyLetter, { ...letterValues, link });
   });
 
-  // Officers can read later what the club has sent. Their copy has no reader’s name.
+  // Store the email for the club’s officers, who can read later what was sent. This version has no reader’s name.
   const noReader = { name: '…', address: '', isForReader: true, children: [], club: clubRecord.title };
   const { subject, text } = copyLetter[websiteLanguage(clubRecord)]({ ...letterValues, ...noReader });
   const reachedIds = reachedRecipients.flatMap(({ concernedUserIds }) => concernedUserIds);
@@ -596,11 +602,11 @@ export function findOrStartOneToOneChat(
     const isOneToOne = chat.club === club && chat.record.conversationType === 'Standard';
     return isOneToOne && !!findMember(chat, userId) && !!findMember(chat, otherId);
   });
-  // First remove people who are no longer the child’s guardians.
+  // First remove guardians who no longer have to read along, because the child has come of age.
   chats.removeGuardiansOfAdults(sharedChats);
   const existingChat = sharedChats.find((chat) => isOnlyForFamily(chat, familyIds));
   if (existingChat) {
-    // Somebody who was away from the club continues in the same conversation.
+    // If somebody has left the club and come back, the conversation continues.
     if (!existingChat.members.every(isInConversation)) {
       for (const id of familyIds) {
         chats.addMember(existingChat, id);

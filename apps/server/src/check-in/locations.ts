@@ -17,7 +17,7 @@ import { stringOrEmpty } from '../values';
 import { areaState, type World } from '../world';
 import { demoCheckIns } from './demo';
 
-/** The id that a check-in has if the person isn’t a member of the club. */
+/** The id in check-ins of people who aren’t members of the club. */
 const VISITOR_ID = 0;
 
 /** The longest name, email address or phone number in a check-in. */
@@ -157,8 +157,8 @@ function replaceOrAddCheckIn(
 }
 
 /**
- * Whether two check-ins come from the same form. This is so if the form was opened at the same time, and the name, phone
- * number or email address is the same.
+ * Whether somebody has corrected a form and sent it again. Then both check-ins have the same start time, and the same
+ * name, phone number or email address.
  */
 function isSameCheckIn(previous: StoredCheckIn, next: StoredCheckIn, isVisitor: boolean): boolean {
   const { startedAt = 0, userAccountId, name, number, email } = next;

@@ -16,7 +16,7 @@ import type { MemberView } from './records';
 import { type AddressChange, storeAddressFields } from './stored-address';
 import { announceDecision, applyDecision, readDecision } from './waiting-room';
 
-/** A member before a change, and what the signed-in person may see of the club. */
+/** The member whose profile is being changed, and a view of what the signed-in person may see of the club. */
 export interface MemberProfile {
   member: Member;
   contact: ServerOnly<Contact>;
@@ -44,12 +44,12 @@ export function changeAddress(
   keepPaymentMethod(change);
   keepMedicalMark(change);
   addMessageFromWaitingRoom(change);
-  nameAcceptingPerson(change);
+  storeWhoAccepted(change);
 
   const decision = readDecision(change);
   applyDecision(change, decision);
   storeAddressFields(session, member, fields);
-  updatePaymentRights(change);
+  copyPaymentRights(change);
   announceDecision(session, member, decision, sendConfirmationEmail);
   return Object.keys(fields).length > 0;
 }
@@ -72,7 +72,7 @@ function selectAllowedFields(
       case 'manager':
         return isManager && (rights.canSetUpClub || !isOfficer(session, member));
       case 'canSetUpClub':
-        // Somebody who uses the app as another member can't give rights to people.
+        // With a pass, somebody uses the app as another member. They can’t give rights to people then.
         return rights.canSetUpClub && !pass;
       default:
         return rights[writer];
@@ -99,15 +99,15 @@ function keepRefusalsOfParents({ session, member, contact, fields }: AddressChan
     delete fields[field];
   }
 
-  // The app may send the whole profile with an outdated consent. In that case, only the consent is refused.
+  // The app may send the whole profile with an outdated consent. So only refuse the request if it changes nothing else.
   const isNothingLeft = refusedFields.length > 0 && !Object.keys(fields).length;
   refuseUnless(!isNothingLeft, 'Only your parent or guardian can change this “No”. Please ask them.');
 }
 
 function refuseToLimitLastAdministrator({ session, contact, fields }: AddressChange): void {
-  const isLimited = !!fields.clubAccesses?.access?.noClubAdmin;
+  const losesAdministratorRights = !!fields.clubAccesses?.access?.noClubAdmin;
   refuseUnless(
-    !isLimited || !isLastAdministrator(session, contact.userAccountId),
+    !losesAdministratorRights || !isLastAdministrator(session, contact.userAccountId),
     'A club needs an administrator. Make somebody else one first.',
   );
 }
@@ -172,7 +172,7 @@ function keepPaymentMethod({ contact, fields }: AddressChange): void {
   fields.clubData = { ...clubData, ...fields.clubData, autoPay: clubData?.autoPay };
 }
 
-/** The mark tells first aiders that there is medical information, so nobody can remove it here. */
+/** Nobody can remove the mark that there is medical information about a member, because first aiders rely on it. */
 function keepMedicalMark({ fields }: AddressChange): void {
   if (!fields.hasMedicalData) {
     delete fields.hasMedicalData;
@@ -187,15 +187,15 @@ function addMessageFromWaitingRoom({ contact, requested, fields }: AddressChange
   }
 }
 
-/** Stores the signed-in person as the one who accepted the member, whoever the request names. */
-function nameAcceptingPerson({ session, fields }: AddressChange): void {
+/** Stores who has accepted the member. This is always the signed-in person, even if the request names somebody else. */
+function storeWhoAccepted({ session, fields }: AddressChange): void {
   if (fields.acceptedById) {
     fields.acceptedById = session.userId;
   }
 }
 
-/** The treasurer’s rights are also stored with the member. */
-function updatePaymentRights({ member, fields }: AddressChange): void {
+/** Copies the member’s rights to the club’s money into their record, where the server checks them. */
+function copyPaymentRights({ member, fields }: AddressChange): void {
   if (!fields.clubAccesses) return;
 
   const { isTreasurer, noPayments } = fields.clubAccesses.access ?? {};

@@ -23,7 +23,7 @@ export function archiveTeams(world: World, club: string, archiveSeasonId: number
       parentSectionContactLabelId: copyIdOf(label.parentSectionContactLabelId),
       parentSubSectionContactLabelId: copyIdOf(label.parentSubSectionContactLabelId),
       displayRegistration: false,
-      // The team’s page on the website and its fitness league also continue in the new season.
+      // The copy gets no page on the website and no fitness league, because both continue with the team itself.
       sitesData: undefined,
       fitnessLeague: -1,
     });

@@ -51,7 +51,7 @@ export const labelHandlers: Handlers<ContactsMethods> = {
       ...label,
       parentContactLabelId: parentId,
       orderIndex,
-      parentSectionContactLabelId: sectionIdBelow(parent),
+      parentSectionContactLabelId: sectionIdForChildrenOf(parent),
     };
     return {
       contactLabels: [...insertAtPosition(session, movedLabel), ...updateSectionsBelow(session, movedLabel)],
@@ -68,10 +68,11 @@ export const labelHandlers: Handlers<ContactsMethods> = {
     if (childLabels.length) return { childLabels };
 
     removeTeamFromFutureEvents(world, club, contactLabelId, () =>
-      removeAllMembers(world, club, contactLabelId),
+      deleteTeamWithRoles(world, club, contactLabelId),
     );
     chatsOf(world).detachFromTeam(contactLabelId);
-    // Store this last: ending the invitations to events of the section above still needs the team.
+    // Mark the team as deleted only now. Before, its members still had to be found in the events of the section above
+    // it.
     storeLabel(session, { ...label, deletedDate: Date.now() });
     return { deletedContactLabelIds: [contactLabelId] };
   },
@@ -88,7 +89,10 @@ export const labelHandlers: Handlers<ContactsMethods> = {
   },
 };
 
-/** Returns the requested changes if the person may make them. What others have changed in the meantime stays. */
+/**
+ * Returns the requested changes of a team or group, if the person may make them. What others have changed in the
+ * meantime stays.
+ */
 function allowedLabelChanges(
   session: Session,
   request: HandlerRequest<'saveUpdateContactLabel'>,
@@ -96,7 +100,7 @@ function allowedLabelChanges(
   parent: ContactLabel | undefined,
 ): Partial<ContactLabel> {
   const { rights } = session;
-  // A manager may also describe a new group that they create below their own.
+  // To create a group, people need the same rights as for changing the group above it.
   const relevantId = (existing ?? parent)?.contactLabelId ?? 0;
   const isManager = canManageTeamMembers(session, relevantId) || rights.canSetUpClub;
   const changes = allowedChanges(
@@ -135,7 +139,7 @@ function addLabel(
     label.displayAddressBook = true;
   }
   if (fields.parentContactLabelId !== undefined) {
-    label.parentSectionContactLabelId = sectionIdBelow(parent);
+    label.parentSectionContactLabelId = sectionIdForChildrenOf(parent);
   }
   return storeLabel(session, label);
 }
@@ -145,7 +149,7 @@ function kindOf({ displayTeam, displayAddressBook }: Partial<ContactLabel>): Tea
   return displayAddressBook ? 'section' : 'group';
 }
 
-/** Stores a changed label, and returns it with all other labels that change because of it. */
+/** Stores a changed team or group. Also returns all others whose position or section changes because of it. */
 function changeLabel(
   session: Session,
   existing: ContactLabel,
@@ -160,7 +164,7 @@ function changeLabel(
   const changedLabel = { ...existing, ...changes };
   const hasParent = parentContactLabelId !== undefined;
   if (hasParent) {
-    changedLabel.parentSectionContactLabelId = sectionIdBelow(parent);
+    changedLabel.parentSectionContactLabelId = sectionIdForChildrenOf(parent);
   }
   const contactLabel = storeLabel(session, changedLabel);
   const isMoved = hasParent && orderIndex !== undefined;
@@ -169,7 +173,7 @@ function changeLabel(
   return contactLabels.length ? { contactLabel, contactLabels } : { contactLabel };
 }
 
-/** The names in the email addresses of the club’s other teams and groups. */
+/** The part before the @ in the email addresses of the club’s other teams and groups. */
 function emailNamesOfOthers({ world, club }: Session, contactLabelId: number): ReadonlySet<string> {
   const otherLabels = labelsOf(world, club).filter(
     (label) => isLive(label) && isInCurrentSeason(label) && label.contactLabelId !== contactLabelId,
@@ -189,7 +193,7 @@ function findFreeName(name: string, takenNames: ReadonlySet<string>): string {
   return freeName;
 }
 
-function removeAllMembers(world: World, club: string, teamId: number): void {
+function deleteTeamWithRoles(world: World, club: string, teamId: number): void {
   world.teams.delete(teamId);
   const formerMembers = world
     .members(club)
@@ -201,13 +205,15 @@ function removeAllMembers(world: World, club: string, teamId: number): void {
   removeFromFutureEvents(world, club, formerMembers, teamId);
 }
 
-/** The id of the section to which everything below this label belongs, or 0. */
-const sectionIdBelow = (label?: ContactLabel): number =>
+/**
+ * The id of the section to which the teams directly below a group belong. This is the group itself if it is a section.
+ */
+const sectionIdForChildrenOf = (label?: ContactLabel): number =>
   (label?.displayAddressBook ? label.contactLabelId : label?.parentSectionContactLabelId) ?? 0;
 
-/** Updates the section of everything below a label after that label has moved or changed. */
+/** Stores the right section for all teams below a group, after the group has moved or changed. */
 function updateSectionsBelow(session: Session, parent: ContactLabel): ContactLabel[] {
-  const parentSectionContactLabelId = sectionIdBelow(parent);
+  const parentSectionContactLabelId = sectionIdForChildrenOf(parent);
   const outdatedLabels = labelsOf(session.world, session.club).filter(
     (label) =>
       isLive(label) &&
@@ -220,7 +226,7 @@ function updateSectionsBelow(session: Session, parent: ContactLabel): ContactLab
   });
 }
 
-/** Moves a label to its new position. The labels after it move down. */
+/** Moves a team or group to its new position in the list. Those behind it move down. */
 function insertAtPosition(session: Session, movedLabel: ContactLabel): ContactLabel[] {
   const { contactLabelId, parentContactLabelId, orderIndex } = movedLabel;
   const siblings = labelsOf(session.world, session.club).filter((label) => {
@@ -233,7 +239,7 @@ function insertAtPosition(session: Session, movedLabel: ContactLabel): ContactLa
   return siblings.map((label, index) => storeLabel(session, { ...label, orderIndex: index }));
 }
 
-/** Stores a changed label, and makes other devices load it. */
+/** Stores a new or changed team or group, and makes other devices load it. */
 export function storeLabel({ world, club, clubRecord }: Session, label: ContactLabel): ContactLabel {
   const { contactLabelId: teamId, name, parentContactLabelId: parentId, orderIndex } = label;
   const { labels } = directoryOf(world);
@@ -248,12 +254,12 @@ export function storeLabel({ world, club, clubRecord }: Session, label: ContactL
       onTeamRenamed(club, { teamId, previousName, name });
     }
   }
-  // Other devices load the labels again when the club’s record is newer than theirs.
+  // Other devices load all teams and groups again when the club’s record is newer than theirs.
   clubRecord.lastEditedTimestamp = Date.now();
   return label;
 }
 
-/** Whether a label is the same as another one, or somewhere below it. */
+/** Whether a team or group is the same as the container, or somewhere below it. */
 function isInside({ world }: Session, contactLabelId: number, containerId: number): boolean {
   const visitedIds = new Set<number>();
   let id = contactLabelId;

@@ -54,7 +54,10 @@ export const registeredLetter: LetterTemplate<RecipientDetails & { link: string 
   }),
 };
 
-/** A change of how somebody signs in, as letters and pages show it. An empty text means that it would be removed. */
+/**
+ * The new email address or phone numbers with which somebody would sign in, as letters and pages show them. An empty
+ * text means that the old one would be removed.
+ */
 export interface VisibleSignInChange {
   email?: string;
   numbers?: string;

@@ -36,7 +36,7 @@ import { isMissingId, matchesAnyId, matchesId } from '../record-access';
 import { copyAnswers, storeTextAnswer } from '../registration/questions';
 import { isSamePerson } from '../registration/same-person';
 import { visibleClubRecord } from '../session/clubs';
-import { isGuardianInTwoClubs, mayNeedGuardian, plainPhoneNumber } from '../sign-up/accounts';
+import { isGuardianConfirmedByOtherClub, mayNeedGuardian, plainPhoneNumber } from '../sign-up/accounts';
 import type { Account, Member, Purpose, World } from '../world';
 import { administratorIdsOf, isLastAdministrator } from './administrators';
 import { changeProfileFields, changeSettings, findEditableAccount, saveProfile } from './profile-changes';
@@ -44,7 +44,7 @@ import { confirmChildMembership, storePersonalDetails } from './profiles';
 import { account as openAccount, member as openMember, team as openTeam } from './record-access';
 import { Contacts, labelsOf, MemberView, pushMember } from './records';
 import { putOnTeam, refuseUnlessCanGiveRole, removeFormerGuardian, rolesOf } from './roles';
-import { addressFieldsOnReturn, directoryOf, restoreFirstJoined } from './state';
+import { addressFieldsFromFormerMembership, directoryOf, restoreFirstJoined } from './state';
 import { storeAddressFields } from './stored-address';
 
 /** Rights that ordinary members don’t have. */
@@ -72,7 +72,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const { world, club, userId } = session;
     refuseUnless(world.membership(club, userId), 'There is no active address link');
     const { member: ownMember, clubRecord } = session;
-    recordArrival(session);
+    recordClubOpened(session);
 
     const view = new MemberView(session);
     const changedContacts = view.contacts
@@ -124,7 +124,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const { world, user } = session;
     refuseUnless(user.isSupportUser, 'Only support staff can do this');
     const { userAccountId } = openAccount(session, targetUserAccountId, 'see');
-    const contact = createSupportContact(world, userAccountId);
+    const contact = createContactForSupport(world, userAccountId);
     refuseUnless(contact, 'We can’t find this member');
     return { contact };
   }),
@@ -138,7 +138,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const activeIds = [...new Set(administratorIds)].filter(
       (id) => (world.accounts.get(id)?.lastActive ?? -1) >= activeSince,
     );
-    return { clubAdministators: activeIds.flatMap((id) => createSupportContact(world, id) ?? []) };
+    return { clubAdministators: activeIds.flatMap((id) => createContactForSupport(world, id) ?? []) };
   }),
 
   userActivity: ({ userAccountIds, purpose }, session) => {
@@ -178,7 +178,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
       return { message: `${firstName} is ${status}` };
     }
 
-    const isUnknownPerson = !!existingAccount && isOnlyKnownFromFormerClubs(session, existingAccount);
+    const isUnknownPerson = !!existingAccount && wasOnlyTypedByFormerClubs(session, existingAccount);
     const member = addMember(session, request, existingAccount, isUnknownPerson);
     if (role && team) {
       putOnTeam(world, member, team.teamId, role);
@@ -242,8 +242,8 @@ export const memberHandlers: Handlers<ContactsMethods> = {
   ),
 
   /**
-   * Marks a member as active or inactive. Members may do this themselves, although they can’t change the field
-   * `inactive` in their profile.
+   * Marks a member as active or inactive. Members may do this themselves, but only with this method, and not by
+   * changing their profile.
    */
   activateUser: allow('waiting', ({ targetUserAccountId, active, notifyAll }, session) => {
     const member = openMember(session, targetUserAccountId, 'actFor');
@@ -296,7 +296,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     return { eventFixtures: attendanceOf(session, userAccountId, from, to) };
   },
 
-  /** The signed-in person’s rights decide who is returned. The labels in the request don’t matter. */
+  /** Returns the waiting people about whom the signed-in person may decide, whatever teams the request names. */
   waitingUsers: (_, session) => {
     const view = new MemberView(session);
     const waitingContacts = view.contacts
@@ -307,22 +307,22 @@ export const memberHandlers: Handlers<ContactsMethods> = {
 };
 
 /**
- * Remembers that the person has opened the club, which is when the app requests its members. If the club had entered
- * their children, these have now joined, too.
+ * The app has requested the club’s members, so the person has now opened the club. If the club had also entered their
+ * children, these count as confirmed from now on.
  */
-function recordArrival(session: Session): void {
+function recordClubOpened(session: Session): void {
   const { world, club, userId, pass } = session;
-  // If the request came by a link with a pass, somebody else may be using the link.
+  // With a pass, the request comes from a link, and somebody else may be using this link.
   if (pass) return;
 
-  const arrivedMembers = world.recordClubOpened(club, userId);
+  const openedMembers = world.recordClubOpened(club, userId);
   const confirmedChildren = world
     .members(club)
-    .filter((child) => child.detailsTypedByClub && isGuardianInTwoClubs(world, child, userId));
+    .filter((child) => child.detailsTypedByClub && isGuardianConfirmedByOtherClub(world, child, userId));
   for (const child of confirmedChildren) {
     confirmChildMembership(session, child);
   }
-  for (const member of [...arrivedMembers, ...confirmedChildren]) {
+  for (const member of [...openedMembers, ...confirmedChildren]) {
     pushToAdministrators(session, member);
   }
 }
@@ -334,7 +334,7 @@ const isOnline = ({ world, club }: Session, userAccountId: number): boolean =>
 /** Whether the person may create a link that opens the app for somebody else, or for themselves on another device. */
 function canCreateLink(session: Session, userAccountId: number, purpose: Purpose): boolean {
   const { pass, userId, user } = session;
-  // People who came by a link with a pass can’t get further links.
+  // With a pass, somebody uses such a link already. They can’t create further links.
   if (pass) return false;
 
   return userAccountId === userId || !!user.isSupportUser || canOpenAppAs(session, userAccountId, purpose);
@@ -377,7 +377,7 @@ const createEmptyMembership = ({ userAccountId, registered, edited }: Account): 
 });
 
 /** Returns what support staff see of a person: all their clubs, with those that they run first. */
-function createSupportContact(world: World, userAccountId: number): Contact | undefined {
+function createContactForSupport(world: World, userAccountId: number): Contact | undefined {
   const account = world.accounts.get(userAccountId);
   if (!account) return undefined;
 
@@ -445,8 +445,8 @@ export function removeFromClub(
 }
 
 /**
- * Moves the answers and payments of a member who is in the club twice to the entry that stays. If the entry that stays
- * lacks a birthday, it gets that, too.
+ * Somebody may be in the club twice. Moves the answers and payments of the duplicate to the record that stays, and also
+ * the birthday if it is missing there.
  */
 function mergeDuplicate(session: Session, duplicate: Member, stayingId: number | undefined): void {
   const { world, club } = session;
@@ -462,8 +462,7 @@ function mergeDuplicate(session: Session, duplicate: Member, stayingId: number |
     'These are two different people',
   );
 
-  // The two records of a child may complete each other: a coach may have entered only the name, and a parent the
-  // birthday.
+  // A coach may have entered only the name of a child, and a parent the birthday.
   const hasBirthday = !!world.personIn(club, stayingMember.userAccountId)?.dob;
   if (!hasBirthday) {
     storePersonalDetails(session, stayingMember, { dob: duplicateAccount.dob });
@@ -496,10 +495,10 @@ function findAccount(
 }
 
 /**
- * Whether everything known about a person was typed by clubs that have removed them again, for example after importing
- * a wrong list. Then the person never signed up, and has never had a guardian.
+ * Whether a person is only known from clubs that have removed them again, for example after importing a wrong list.
+ * Such a person has never signed up, and has never had a guardian.
  */
-function isOnlyKnownFromFormerClubs({ world }: Session, { userAccountId, registered }: Account): boolean {
+function wasOnlyTypedByFormerClubs({ world }: Session, { userAccountId, registered }: Account): boolean {
   const hasSignedUp = registered !== -1;
   if (hasSignedUp || world.clubsOf(userAccountId).length) return false;
 
@@ -519,7 +518,7 @@ function addMember(
   isUnknownPerson: boolean,
 ): Member {
   const { world, club, clubRecord } = session;
-  // Only clubs that have removed this person again had entered their details. So the new details replace the old ones.
+  // The old details come from clubs that have removed this person again. So the new details can replace them.
   const canReplaceDetails = isUnknownPerson && !findAccount(session, request, existingAccount);
   if (existingAccount && canReplaceDetails) {
     Object.assign(existingAccount, readAccountFields(request));
@@ -530,7 +529,7 @@ function addMember(
   const account =
     existingAccount ?? world.addAccount({ ...readAccountFields(request), ...countryOfClub(clubRecord) });
   const formerContact = directoryOf(world).formerMembers.get(club)?.get(account.userAccountId);
-  // People who are grown up by now come back without guardians.
+  // Members who come back as adults don’t get their former guardians again.
   const getsGuardiansBack = !!formerContact && mayNeedGuardian(account);
   const member = world.joinClub(club, account.userAccountId, {
     ...(detailsTypedByClub && { detailsTypedByClub }),
@@ -569,7 +568,10 @@ function readAccountFields(request: InviteRequest) {
   return { firstName, lastName, email, dob, gender, occupation, mobiles, ...hasNeverSignedIn };
 }
 
-/** Stores what the club enters about a new member, together with what still applies from an earlier membership. */
+/**
+ * Stores the address and notes that the club has entered about a new member. If they were in the club before, their
+ * earlier refusals still apply.
+ */
 function storeNewAddress(
   { world, club }: Session,
   { addressId, userAccountId }: Member,
@@ -578,7 +580,7 @@ function storeNewAddress(
   isUnknownPerson: boolean,
 ): void {
   const now = Date.now();
-  const earlierFields = isUnknownPerson ? {} : addressFieldsOnReturn(world, club, userAccountId);
+  const earlierFields = isUnknownPerson ? {} : addressFieldsFromFormerMembership(world, club, userAccountId);
   directoryOf(world).addresses.set(addressId, {
     ...earlierFields,
     ...selectPostalFields(address),

@@ -55,7 +55,7 @@ function canEditProfile(session: Session, { contact, view }: MemberProfile): boo
  * Whether the person may change how a member signs in. A member’s coach may not: any coach can add any member to their
  * team, and could then take over the account.
  */
-const canChangeAddresses = (session: Session, userAccountId: number): boolean =>
+const canChangeSignInDetails = (session: Session, userAccountId: number): boolean =>
   session.canActFor(userAccountId) || session.rights.canSeeAllDetails;
 
 /** Stores a profile that the app sends as a whole. */
@@ -68,14 +68,14 @@ export function saveProfile(update: WithUntrustedIds<ProfileUpdate>, session: Se
   refuseUnless(update.firstName.trim(), 'A member needs a name');
   const hasNewEmail = update.email.trim().toLowerCase() !== contact.email.toLowerCase();
   refuseUnless(
-    !hasNewEmail || canChangeAddresses(session, userAccountId),
+    !hasNewEmail || canChangeSignInDetails(session, userAccountId),
     'Only administrators who can see members’ details can do this',
   );
   const otherAccount =
     hasNewEmail && !member.detailsTypedByClub
       ? findOtherAccount(session, update.email, userAccountId)
       : undefined;
-  if (otherAccount) return moveToOtherAccount(session, member, otherAccount, update);
+  if (otherAccount) return moveMembershipToOtherAccount(session, member, otherAccount, update);
 
   const account = findEditableAccount(session, userAccountId);
   const edited = Date.now();
@@ -169,8 +169,8 @@ function changePhoneNumbers(
 ): boolean {
   if (!mobiles) return false;
 
-  // Anybody who has the phone number can sign in with it.
-  refuseUnless(canChangeAddresses(session, member.userAccountId), 'You can’t change this phone number');
+  // People sign in with their phone number. So changing it needs more rights than changing other fields.
+  refuseUnless(canChangeSignInDetails(session, member.userAccountId), 'You can’t change this phone number');
   const newNumbers = new Set(mobiles.map(({ number }) => plainPhoneNumber(number)));
   const isTaken = [...session.world.accounts.values()].some(
     (otherAccount) =>
@@ -231,7 +231,8 @@ function changeAccountSettings(
     return;
   }
 
-  // A coach may not change which notifications a member gets.
+  // Managers such as coaches may only change the fields about governing bodies, and not which notifications a member
+  // gets.
   if (brivelSettings && profile.view.canManageMember(profile.contact)) {
     account.brivelSettings = { ...account.brivelSettings, ...selectGoverningBodyFields(brivelSettings) };
   }
@@ -315,10 +316,10 @@ function changePaymentMethod(
 }
 
 /**
- * Gives a member’s place in the club to the other account that has this email address. The owner of that account has to
- * prove it with a password or credential.
+ * Moves a membership to another account, because the member has entered that account’s email address. They have to
+ * prove with a password or credential that the other account is theirs, too.
  */
-function moveToOtherAccount(
+function moveMembershipToOtherAccount(
   session: Session,
   member: Member,
   otherAccount: Account,
@@ -376,7 +377,9 @@ function refuseUnlessCanMove(
   refuseUnless(!isLastAdministrator(session, previousId), 'A club needs an administrator');
 }
 
-/** Refuses a request if the person hasn’t shown that the other account is theirs. The app then asks for the password. */
+/**
+ * Refuses a request if the person hasn’t proven that the other account is theirs. The app then asks for the password.
+ */
 function refuseUnlessOwner(
   { world }: Session,
   { userAccountId }: Account,

@@ -23,8 +23,8 @@ export function canSpeakFor({ world, userId, pass }: Editor, account: Account): 
 }
 
 /**
- * Whether the person never signed up and only this club knows them. Then their guardians in this club speak for them,
- * or if they have none, everybody who may edit them.
+ * Whether the editor may speak for somebody who never signed up and is only in this club. Their guardians may do so. If
+ * they have none, everybody may who can edit their profile.
  */
 function canSpeakForUnregistered({ world, userId, pass }: Editor, account: Account, club: string): boolean {
   const hasSignedUp = account.registered !== -1;
@@ -114,8 +114,8 @@ function removeCorrections(
 }
 
 /**
- * A guardian confirms that a child belongs to a club. Missing details are filled in with what the guardian says, or
- * else with what the club typed.
+ * Stores that a guardian has confirmed a child’s membership. Missing details are filled in with what the guardian says,
+ * or else with what the club typed.
  */
 export function confirmChildMembership(
   editor: Editor,

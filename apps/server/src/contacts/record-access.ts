@@ -44,7 +44,7 @@ export const member = defineRecordAccess(
   },
 );
 
-/** Also opens people who have left the club, because what they did there still has their name. */
+/** Opens a current or former member. What people did in the club still has their name after they have left. */
 export const currentOrFormerMember = defineRecordAccess(
   'member',
   ({ world, club }, userAccountId) => new Contacts(world, club).find(userAccountId),
@@ -118,7 +118,7 @@ export const team = defineRecordAccess(
   },
 );
 
-/** Opens a member’s place on a team. */
+/** Opens a member’s role in a team, for example to remove them from the team. */
 export const placeOnTeam = defineRecordAccess(
   'place on a team',
   ({ world, club }, addressLabelId) =>

@@ -39,14 +39,14 @@ export function labelsOf(world: World, club: string): ContactLabel[] {
   const { labels } = directoryOf(world);
   for (const team of world.teamsOf(club)) {
     if (!labels.has(team.teamId)) {
-      labels.set(team.teamId, labelOf(world, team));
+      labels.set(team.teamId, createLabelOfTeam(world, team));
     }
   }
   const addressBookId = world.clubs.get(club)?.addressBookId;
   return [...labels.values()].filter((label) => label.addressBookId === addressBookId);
 }
 
-function labelOf(world: World, team: Team): ContactLabel {
+function createLabelOfTeam(world: World, team: Team): ContactLabel {
   const { teamId, club, name, kind, parentId, orderIndex } = team;
   const { addressBookId = 0, sportCodeId = -1 } = world.clubs.get(club) ?? {};
   const label: ContactLabel = {
@@ -90,7 +90,10 @@ function createDemoDevice({ userAccountId, brivelSettings }: Account) {
   return { ...usedApp, brivelSettings: { appVersions: { [deviceName]: version }, ...brivelSettings } };
 }
 
-/** The fields of an account that its clubs may see. Others are private, such as the club that was opened last. */
+/**
+ * The fields of an account that its clubs may see. All other fields are private, such as the club that the person
+ * opened last.
+ */
 function visibleAccountFields(account: Account) {
   const { userAccountId, firstName, lastName, email, dob, gender, occupation, mobiles } = account;
   const { portraitSource, hasProfileImage, countryId, countryName, timezoneOffset, registered } = account;
@@ -119,7 +122,7 @@ function visibleAccountFields(account: Account) {
 export class Contacts {
   private readonly directory: Directory;
   private readonly addressBookId: number;
-  /** The ids of each guardian’s children, and of the members to whom somebody is related in another way. */
+  /** The ids of the members who depend on a guardian or are related to them in another way, by the guardian’s id. */
   private readonly dependantIds = new Map<number, number[]>();
 
   constructor(
@@ -324,7 +327,7 @@ export class MemberView {
     );
   }
 
-  /** The people whose guardian the person is. Other relatives don’t count. */
+  /** The ids of the members whose guardian the person is. Other relatives aren’t included. */
   private findChildIds(): number[] {
     const { dependants, addressBookId } = this.ownContact;
     return relativeIds(dependants, addressBookId).filter((id) => dependants[addressBookId]?.[id]?.guardian);

@@ -37,7 +37,7 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     const { teamId } = openTeam(session, request.contactLabelId, 'see');
     const isInvited =
       wasInvitedToTeam(session, request.conversationMessageId, teamId) && isInFamily(session, member);
-    if (!isInvited && !isReturningToSection(session, member, teamId)) {
+    if (!isInvited && !isOnManagedTeamOfSection(session, member, teamId)) {
       openTeam(session, request.contactLabelId, 'manage');
     }
     const existingRole = findRequestedRole(session, request);
@@ -148,14 +148,14 @@ export function removeFromTeam(world: World, member: Member, role: TeamRole): vo
     removeUnneededGuardians({ world, club }, guardianIds, teamId);
   }
   if (name !== 'Guardian') {
-    keepAsGuardian(world, member, teamId);
+    keepOnTeamAsGuardian(world, member, teamId);
   }
   updateTeamChatsOf({ world, club }, [userAccountId, ...guardianIds], [teamId]);
 }
 
 /**
- * Refuses to give somebody a treasurer’s role, unless the person manages the club’s money. The name of the role alone
- * gives these rights.
+ * Refuses to give somebody a treasurer’s role, unless the person manages the club’s money. A role with this name is
+ * enough to see and change payments.
  */
 export function refuseUnlessCanGiveRole({ rights }: Session, roleName = ''): void {
   const isTreasurerRole = /treasurer/i.test(roleName);
@@ -186,7 +186,7 @@ function pushTeamChange(session: Session, { userAccountId, guardianIds }: Member
 const managersOfTeam = ({ world, club }: ClubContext, teamId: number): Member[] =>
   world.members(club).filter((member) => world.isManagerOfTeam(member, teamId));
 
-/** Describes a team in a notification. */
+/** The part of a notification that says which team it is about. */
 function describeTeam({ world }: Session, teamId: number) {
   const { name = '', kind } = world.teams.get(teamId) ?? {};
   return {
@@ -219,13 +219,13 @@ export function addGuardiansToTeam(
   world: World,
   { club, userAccountId, guardianIds }: Member,
   teamId: number,
-  addedGuardianIds = guardianIds,
+  guardianIdsToAdd = guardianIds,
 ): void {
   const record = world.familyRecordOf(club, userAccountId);
   const guardianRole = rolesOf(world, club).find(({ name }) => name === 'Guardian');
   if (!record || !mayNeedGuardian(record) || !guardianRole) return;
 
-  for (const guardianId of addedGuardianIds) {
+  for (const guardianId of guardianIdsToAdd) {
     const guardian = world.membership(club, guardianId);
     const isOnTeam = guardian?.roles.some((role) => role.teamId === teamId);
     if (guardian && !isOnTeam) {
@@ -235,7 +235,7 @@ export function addGuardiansToTeam(
 }
 
 /** Keeps parents on the team as guardians if they stop coaching or playing there while their child still plays. */
-function keepAsGuardian(world: World, { club, userAccountId }: Member, teamId: number): void {
+function keepOnTeamAsGuardian(world: World, { club, userAccountId }: Member, teamId: number): void {
   const childrenOnTeam = world.members(club).filter(({ guardianIds, roles, waiting }) => {
     const isOwnChild = guardianIds.includes(userAccountId);
     return isOwnChild && !waiting && roles.some((role) => role.teamId === teamId && role.isPlayer);
@@ -307,7 +307,7 @@ function removeUnneededGuardians(
  * Whether the member is on a team that the person manages in this section. Managers may add such members to the
  * section, so that nobody is left without a group after leaving the team.
  */
-function isReturningToSection(session: Session, { roles }: Member, sectionId: number): boolean {
+function isOnManagedTeamOfSection(session: Session, { roles }: Member, sectionId: number): boolean {
   const labels = labelsById(labelsOf(session.world, session.club));
   return roles.some(({ teamId }) => {
     const isInSection = labels.get(teamId)?.parentSectionContactLabelId === sectionId;

@@ -53,8 +53,8 @@ const pendingChangesOf = areaState(() => new Map<string, PendingChange>());
 const CONFIRMATION_PERIOD_MS = 14 * DAY_MS;
 
 /**
- * Changes the address or numbers with which somebody signs in. Some changes wait until the owner has confirmed them,
- * because a typing error could lock the owner out and let a stranger in. Returns true in this case.
+ * Changes the email address or phone numbers with which somebody signs in. A typing error could lock the owner out and
+ * let a stranger in. So the owner has to confirm some changes first. Returns true if this is such a change.
  */
 export function changeSignIn(session: Session, account: Account, requested: SignInDetails): boolean {
   const { world, userId, pass } = session;
@@ -109,8 +109,8 @@ function withStoredVerification(mobiles: Mobile[], account: Account): Mobile[] {
 }
 
 /**
- * If a club changes an address before the invited person has opened the club, remembers the address that it invited.
- * Otherwise somebody with an emailed link could lock out the invited person by changing it.
+ * If somebody uses an emailed link to change the address of an invited person, remembers the old address, so that the
+ * invitation stays valid. Otherwise, the link could be used to lock out the invited person.
  */
 function rememberInvitedAddresses({ world, club, pass }: Session, account: Account): void {
   const member = world.membership(club, account.userAccountId);
@@ -156,9 +156,9 @@ function removesConfirmedAddress(world: World, account: Account, changes: SignIn
 }
 
 /**
- * Finds where to ask whether a change is right: at an address of the account, or else at those of the parents. Former
- * parents, whom the clubs no longer list as guardians, are only asked if there are no others. A club may have had a good
- * reason to remove them, or a stranger may have created that club.
+ * Finds the addresses to which we send the question whether a change is right: one of the account, or else those of the
+ * parents. Parents whom no club lists as guardians any more are only asked if there are no others, because a club may
+ * have had a good reason to remove them.
  */
 function findConfirmingAddresses(
   { world, userId }: Session,
@@ -221,7 +221,7 @@ function changeOwnSignIn(session: Session, account: Account, changes: SignInDeta
   return isEmailPending || isNumberPending;
 }
 
-/** Sends a link to somebody’s new address, with which they show that it is right. */
+/** Sends a link to somebody’s new address or number. Opening it proves that they get the messages there. */
 function sendOwnConfirmation(
   session: Session,
   account: Account,
@@ -233,7 +233,7 @@ function sendOwnConfirmation(
   sendLetterToAddress(session, newAddress, language, signInLetters.confirmOwn, { link });
 }
 
-/** Stores a new address or number, which still has to be confirmed. */
+/** Stores a new email address or phone number. A new email address counts as unconfirmed. */
 function applyChanges(world: World, account: Account, changes: SignInDetails): void {
   const isClubsOwnRecord = account !== world.accounts.get(account.userAccountId);
   if (isClubsOwnRecord) {

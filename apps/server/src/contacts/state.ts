@@ -26,9 +26,9 @@ export interface Directory {
   relationships: Map<string, string>;
   /** Relatives who aren’t guardians, by the member’s address id. */
   relatives: Map<number, Set<number>>;
-  /** The members who turned off a team’s notifications, by address label id. */
+  /** When members turned off the notifications of a team, by the id of their role in it. */
   teamNotificationStops: Map<number, Pick<AddressLabel, 'stopEventNotifications' | 'stopEventMessages'>>;
-  /** When members joined and left their teams, by address id. */
+  /** When members joined and left their teams, by the member’s address id. */
   teamHistory: Map<number, { teamId: number; role: string; added: boolean; time: number }[]>;
   /** People who have left each club, as they were then. */
   formerMembers: Map<string, Map<number, ServerOnly<Contact>>>;
@@ -158,7 +158,7 @@ export function createLabel(
   };
 }
 
-/** Adds two teams of the previous season to a demo club. Some players have changed teams since. */
+/** Adds two teams of the previous season to a demo club. Some players have moved to another team since. */
 function addTeamsOfLastSeason(
   world: World,
   { labels }: Directory,
@@ -294,7 +294,7 @@ export function restoreFirstJoined(world: World, member: Member): void {
  * Returns what still applies when somebody comes back to a club: the consents that they refused, the emails that they
  * turned off, and whether there is medical information about them.
  */
-export function addressFieldsOnReturn(
+export function addressFieldsFromFormerMembership(
   world: World,
   club: string,
   userAccountId: number,

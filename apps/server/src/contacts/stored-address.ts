@@ -12,7 +12,7 @@ export interface AddressChange {
   /** The member as they were before the change. */
   contact: ServerOnly<Contact>;
   requested: WithUntrustedIds<Partial<ContactAddress>>;
-  /** The fields that will be stored. The checks before that may add, change and remove some. */
+  /** The fields that will be stored. Each check may still add, change or remove some of them. */
   fields: Partial<ContactAddress>;
 }
 

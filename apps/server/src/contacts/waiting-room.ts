@@ -15,7 +15,7 @@ import { type AddressChange, reportHiddenMember } from './stored-address';
 /** Administrators can still change their mind before the family gets an email. */
 const DECISION_EMAIL_DELAY_MS = 8000;
 
-/** What a change decides about somebody who is, or was, in the club’s waiting room. */
+/** The decision of an administrator or manager about somebody who wants to join the club. */
 export interface WaitingRoomDecision {
   isAccepted: boolean;
   isDeclined: boolean;
@@ -125,12 +125,12 @@ function announceDecline(session: Session, member: Member): void {
   const { world, club } = session;
   const readDeclinedAt = () => new Contacts(world, club).contactOf(member).address.waitingData?.declined;
   const declinedAt = readDeclinedAt();
-  // If the member is declined a second time meanwhile, the second decision sends its own email.
+  // If the club changes its mind and then declines the member again, the second decision sends its own email.
   const isStillDeclined = () => !!declinedAt && readDeclinedAt() === declinedAt;
   if (!isOnlyGuardian(member)) {
     emailDecisionLater(session, member, 'declined', isStillDeclined);
   }
-  // This also has to happen if the member has been removed from the club meanwhile.
+  // Withdraw the payment requests even if the member has been removed from the club in the meantime.
   runLater(DECISION_EMAIL_DELAY_MS, () => {
     if (isStillDeclined()) {
       withdrawPaymentRequests(member.userAccountId, session);

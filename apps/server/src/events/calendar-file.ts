@@ -18,8 +18,8 @@ interface SubscribedCalendar {
 }
 
 /**
- * The calendar files by name. Calendar programs can’t sign in, so each file has a random name that only its owner
- * knows.
+ * The calendars by the name of their file. Calendar programs can’t sign in, so each file has a random name that only
+ * its owner knows.
  */
 const subscribedCalendarsOf = areaState(() => new Map<string, SubscribedCalendar>());
 

@@ -13,10 +13,10 @@ import { competition as openCompetition, venue as openVenue } from './record-acc
 import { calendarOf, findVenueByCheckInCode, notifyCalendarListeners } from './state';
 import { EventView } from './view';
 
-/** If the venue of an event changes, people are told at once if the event is within this time. */
+/** If a venue changes, people are told at once about events there that are no more than a week away. */
 const SOON_MS = 7 * DAY_MS;
 const FIRST_VENUE_ID = 5000;
-/** The value of `deleted` for a venue that exists. The app leaves it out. */
+/** The value of `deleted` for a venue that hasn’t been deleted. The app doesn’t send it. */
 const NOT_DELETED = -1;
 
 export const competitionHandlers: Handlers<EventsMethods> = {
@@ -86,12 +86,13 @@ export const competitionHandlers: Handlers<EventsMethods> = {
       addressBookId: clubRecord.addressBookId,
     };
     if (isCodeTaken) {
-      // This venue was deleted and is now restored. Meanwhile, another venue has got its code.
+      // This venue was deleted and is now restored, but another venue has got its check-in code in the meantime.
       savedVenue.kestroUrl = '';
     }
     calendarOf(world, club).venues.set(savedVenue.addressId, savedVenue);
 
-    // The app stores a venue’s position on the map when somebody looks at an event. Other people don’t need to know.
+    // The app saves a venue’s position on the map as soon as somebody looks at an event there. This change is of no
+    // interest to others.
     const isOnlyPosition = Object.keys(changes).every((name) => ['latitude', 'longitude'].includes(name));
     if (existing && !isOnlyPosition) {
       announceChangedVenue(session, savedVenue);
@@ -136,7 +137,7 @@ function allowedVenueChanges(
     ([name, value]) => !isDeepStrictEqual(value, previous[name as keyof EventVenue]),
   );
 
-  // Other events may use this venue, too. Then ordinary managers can’t change its name or address.
+  // If several events use this venue, ordinary managers can’t change its name or address.
   const isShared = !!existing && countEventsAt(session, existing) > 1;
   const hasCode = !!existing?.kestroUrl;
   const canChangePlace = !hasCode && !isShared;
@@ -157,7 +158,10 @@ function countEventsAt({ world, club }: Session, { addressId }: EventVenue): num
     .length;
 }
 
-/** Whether another venue has this check-in code. In all clubs together, only one venue that isn’t deleted may have it. */
+/**
+ * Whether another venue has this check-in code. No two venues may have the same one, not even in different clubs.
+ * Deleted venues don’t count.
+ */
 function isUsedByOtherVenue(
   world: World,
   checkInCode: string | undefined,

@@ -10,8 +10,8 @@ import type { Side } from './scorecards';
 import type { Calendar, StoredEvent } from './state';
 
 /**
- * Some matches differ on the league’s platform from the club’s calendar. The numbers count from the team’s next match,
- * which has the number 0.
+ * Some matches of the demo are different on the league’s website than in the club’s calendar, so that people can try
+ * what the app does then. 0 is the team’s next match, 1 the one after it, and -1 the previous one.
  */
 const MOVED_MATCH = 1;
 const POSTPONED_MATCH = 2;
@@ -21,11 +21,11 @@ const CORRECTED_MATCH = -2;
 
 const PLAYERS_PER_TEAM = 11;
 
-/** Puts matches of the demo on the platforms of their leagues. */
+/** Publishes the demo’s matches on the made-up websites of their leagues. */
 export class DemoLeagues {
   constructor(private readonly calendar: Calendar) {}
 
-  /** Publishes a match on the platform of its league, and returns the fields that link the club’s event with it. */
+  /** Publishes a match on the website of its league, and returns the fields that link the club’s event with it. */
   publishMatchOf(
     team: Team,
     match: Partial<StoredEvent>,
@@ -39,11 +39,12 @@ export class DemoLeagues {
     const isCricket = isCricketTeam(team);
     const platformData: NonNullable<StoredEvent['platformData']> = {
       platformName: isCricket ? 'playCricket' : 'fullTime',
-      // The platform knows no match with the number 404, as if the league had removed the match.
+      // The league’s website knows no match with the number 404, as if the league had removed the match.
       fixtureId: matchNumber === REMOVED_MATCH ? '404' : fixtureId,
       status: 'New',
     };
-    // The club hasn’t checked the moved match yet, so its manager learns about the change on opening it.
+    // For the moved match, `lastChecked` stays empty. So the app compares it with the league’s website when a manager
+    // opens it, and reports the change.
     if (matchNumber !== MOVED_MATCH) {
       platformData.lastChecked = Date.now() - DAY_MS;
     }

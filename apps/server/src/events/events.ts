@@ -48,7 +48,9 @@ import { EventView } from './view';
 
 type SaveRequest = HandlerRequest<'saveEvent'>;
 
-/** If one of these fields changes, people have to plan anew. */
+/**
+ * If one of these fields of an event changes, all invited people are told, because they may have to change their plans.
+ */
 const timeAndPlaceFields = [
   ...(['startDate', 'matchTime', 'meetTime', 'endDate'] as const),
   ...(['locationAddress', 'matchLocation', 'meetLocation'] as const),
@@ -83,7 +85,8 @@ export const eventHandlers: Handlers<EventsMethods> = {
     }
 
     const previousInvitees = new Map(isNew ? [] : view.calendar.inviteesOf(previousEvent));
-    // People haven’t been told about a draft yet, so for them it is new, and not changed.
+    // Invited people don’t know of a draft yet. When it is published, they are told about a new event, and not about a
+    // change.
     const wasVisible = !isNew && view.calendar.isVisibleToInvitees(previousEvent);
     if (isNew || requestedTeamIds) {
       inviteTeams(view, event, previousEvent, previousInvitees);
@@ -96,7 +99,8 @@ export const eventHandlers: Handlers<EventsMethods> = {
     const invitees = view.calendar.inviteesOf(event);
     const removedUserIds = [...previousInvitees.keys()].filter((id) => !invitees.has(id));
     const savedEvent = { event, isNew, wasVisible, previousEvent, previousInvitees, removedUserIds };
-    // The event is saved. If telling people about it fails, the manager shouldn’t have to save it again.
+    // Tell people in the background. If that fails, the event is still saved, and the manager doesn’t have to do it
+    // again.
     runInBackground(() => sendNewsOfSavedEvent(view, session, request, savedEvent));
     runInBackground(() =>
       pushChangedEvent(view, session, event, isNew ? undefined : previousEvent, removedUserIds),
@@ -226,7 +230,7 @@ function eventForSync(view: EventView, event: StoredEvent, lastSync: number): Ev
   return isInOwnCalendar || view.wasFamilyInvited(event) ? view.asDeleted(event) : undefined;
 }
 
-/** The teams to which a request limits an event, or undefined if it doesn’t change them. */
+/** The teams that a request chooses for an event, or undefined if the event keeps its teams. */
 function readRequestedTeamIds(request: SaveRequest, session: Session): number[] | undefined {
   const requestedIds = request.contactLabelIds ?? request.updateFields?.contactLabelIds;
   if (!requestedIds) return undefined;
@@ -432,8 +436,9 @@ function sendNewsOfSavedEvent(
 }
 
 /**
- * Divides the people who get a message about a saved event. Those who have answered only hear what has changed. Those who
- * are newly invited are asked to answer, even if they were invited before.
+ * Divides the people who get a message about a saved event. Those who have already answered are told what has changed,
+ * and all others are asked to answer. After an important change, everybody who knew of the event is told about the
+ * change.
  */
 function groupReceivers(
   view: EventView,
@@ -460,13 +465,16 @@ function groupReceivers(
   };
 }
 
-/** Whether people have to plan anew, because an event has moved or doesn’t take place. */
+/** Whether the time or place of an event has changed, or it was cancelled. */
 function hasImportantChange({ event, previousEvent }: SavedEvent): boolean {
   const isMoved = timeAndPlaceFields.some((name) => !isDeepStrictEqual(event[name], previousEvent[name]));
   return isMoved || isCancelled(event);
 }
 
-/** A time for the next change. It is later than that of every earlier change, so that a sync can tell them apart. */
+/**
+ * The time to store for a change of an event. It is later than that of every earlier change, so that a sync can tell
+ * them apart.
+ */
 export function nextEditedDate({ calendar }: EventView): number {
   let lastEditedDate = 0;
   for (const { editedDate } of calendar.events.values()) {

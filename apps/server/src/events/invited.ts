@@ -35,7 +35,10 @@ import {
 import { announceSelectionLater, sendEventNews } from './tell';
 import { EventView } from './view';
 
-/** Longer lists of invited people are only loaded when the event is on the screen. */
+/**
+ * The app loads lists of invited people in advance. Longer lists than this are only loaded when somebody opens the
+ * event.
+ */
 const MAX_PRELOADED_INVITEES = 100;
 
 export const invitedHandlers: Handlers<EventsMethods> = {
@@ -106,8 +109,8 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const { view, event, invitee } = openToSelect(session, target);
     refuseToSelectDeclined(view, session, event, invitee);
     const changes = {
-      ...setSelectionTime(view, session, invitee, 'selected', true),
-      ...setSelectionTime(view, session, invitee, 'draftSelection', false),
+      ...createSelectionChange(view, session, invitee, 'selected', true),
+      ...createSelectionChange(view, session, invitee, 'draftSelection', false),
       position: position || invitee.position,
     };
     return changeInvitee(view, session, event, invitee, changes, notifyUser);
@@ -120,7 +123,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const isInTeam = event.eventType === 'Fixture' && isSelected(invitee);
     const draftChange =
       isRemoved || !isInTeam
-        ? setSelectionTime(view, session, invitee, 'draftSelection', !isRemoved)
+        ? createSelectionChange(view, session, invitee, 'draftSelection', !isRemoved)
         : undefined;
     const changes = { ...draftChange, position: position || invitee.position };
     return changeInvitee(view, session, event, invitee, changes);
@@ -128,10 +131,10 @@ export const invitedHandlers: Handlers<EventsMethods> = {
 
   dropFromEvent: ({ notifyUser, ...target }, session) => {
     const { view, event, invitee } = openToSelect(session, target);
-    const selectionChange = setSelectionTime(view, session, invitee, 'selected', false);
+    const selectionChange = createSelectionChange(view, session, invitee, 'selected', false);
     const changes = selectionChange && {
       ...selectionChange,
-      ...setSelectionTime(view, session, invitee, 'draftSelection', false),
+      ...createSelectionChange(view, session, invitee, 'draftSelection', false),
       acknowledgedSelection: -1,
     };
     return changeInvitee(view, session, event, invitee, changes, notifyUser);
@@ -306,8 +309,8 @@ function storeAnswer(view: EventView, session: Session, event: StoredEvent, invi
 }
 
 /**
- * Makes open apps load again who is invited. People who are no longer invited also leave the event’s chat, and the event
- * disappears from their calendars.
+ * Makes open apps load the new list of invited people. People who are no longer on it also leave the event’s chat, and
+ * the event disappears from their calendars.
  */
 function announceNewInvitees(
   view: EventView,
@@ -324,7 +327,10 @@ function announceNewInvitees(
   removeFromCalendars(view, session, event, removedUserIds, userIds);
 }
 
-/** Names what somebody changes about an invited person, to recognise requests that are older than the last change. */
+/**
+ * The key under which the calendar remembers who last changed this about an invited person, and when. Requests that are
+ * older than the last change are ignored.
+ */
 const changeKeyOf = (
   changedPart: 'answer' | 'role' | 'position' | SelectionField,
   { eventFixtureId, userAccountId }: EventUser,
@@ -364,8 +370,8 @@ function refuseToSelectDeclined(
 /** The fields that say when somebody was selected, for the team or for the manager’s draft of it. */
 type SelectionField = 'selected' | 'draftSelection';
 
-/** Returns the field with its new time, or undefined if somebody has changed it since the request was made. */
-function setSelectionTime(
+/** Returns the changed field, or undefined if another manager has changed it since this request was made. */
+function createSelectionChange(
   { calendar }: EventView,
   session: Session,
   invitee: EventUser,
@@ -506,7 +512,7 @@ function resetInvitees(
   );
 
   const removedUserIds = [...previousInvitees.keys()].filter((id) => !invitees.has(id));
-  // Guests who had been selected have to know that they no longer are.
+  // Tell people who are no longer invited if they had been selected for a match.
   const droppedIds = removedUserIds.filter((id) => isVisibleMatch && isSelected(previousInvitees.get(id)));
   if (droppedIds.length) {
     sendEventNews(view, session, event, 'dropped', { userIds: droppedIds });

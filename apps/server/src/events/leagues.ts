@@ -16,7 +16,7 @@ export interface LeagueMatch {
   date: DateTime;
   home: string;
   away: string;
-  /** The final score, also before the match. */
+  /** The final score. It is made up when the league is created, and published after the match. */
   finalScore: readonly [homeGoals: number, awayGoals: number];
   /** For example "3 - 1" or "Postponed". Undefined before the match. */
   result?: string;
@@ -49,7 +49,7 @@ const ROUNDS_PER_SEASON = 4 * (teams.length - 1);
 /** No league has this number, so that developers can try out what happens if a league can’t be found. */
 const MISSING_LEAGUE_ID = '404';
 
-/** Makes up a league as it stands now. It is the same for the same number. */
+/** Makes up a league as it stands now. The same id always gives the same league. */
 export function createLeague(leagueId: string, now = DateTime.now()): League | undefined {
   const isValidId = /^\d{1,9}$/.test(leagueId);
   if (!isValidId || leagueId === MISSING_LEAGUE_ID) return undefined;

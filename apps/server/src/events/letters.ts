@@ -60,7 +60,7 @@ function createEventLetter(
 /** Returns the opponent from the title of a match, such as "vs Oxley". */
 const opponentOf = (title: string) => /^vs (.+)/.exec(title)?.[1];
 
-/** How a sentence names the event. */
+/** The name of an event within a sentence, such as "The match vs Oxley". */
 export const eventNames: Record<Language, (title: string) => string> = {
   en: (title) => (opponentOf(title) ? `The match ${title}` : title),
   es: (title) => (opponentOf(title) ? `Partido contra ${opponentOf(title)}` : title),
@@ -127,7 +127,7 @@ export const eventChangedText: Record<Language, (title: string) => string> = {
  */
 export const cancelledPrefix: Record<Language, string> = { en: 'Cancelled:', es: 'Cancelado:' };
 
-/** The earlier time of an event that has moved, so that people know which training is meant. */
+/** The earlier time of an event that has moved, so that readers know which training or match is meant. */
 export const previousTimeText: Record<Language, (previousTime: string) => string> = {
   en: (previousTime) => `(previously ${previousTime})`,
   es: (previousTime) => `(antes: ${previousTime})`,

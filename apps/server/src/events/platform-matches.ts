@@ -3,7 +3,7 @@ import { Dice } from '../demo/tools';
 import { areaState, type World } from '../world';
 import { createDemoScorecard, emptyScorecard, type Side } from './scorecards';
 
-/** A match on the platform of its league, where the details may differ from the club’s calendar. */
+/** A match on the website of its league. Its details may differ from those in the club’s calendar. */
 export interface PlatformMatch {
   start: number;
   timezone: string;
@@ -19,10 +19,10 @@ export interface PlatformMatch {
 const MATCH_DURATION_MS = 2 * HOUR_MS;
 const FIRST_FIXTURE_ID = 24_000_000;
 
-/** The matches by their number on the platform. */
+/** The published matches by their number on the league’s website. */
 export const platformMatches = areaState(() => new Map<string, PlatformMatch>());
 
-/** Adds a match to the platform and returns its number there. */
+/** Publishes a match on the league’s website and returns its number there. */
 export function publishMatch(world: World, match: PlatformMatch): string {
   const fixtureId = String(FIRST_FIXTURE_ID + world.nextId('platformMatch'));
   platformMatches(world).set(fixtureId, match);
@@ -32,7 +32,7 @@ export function publishMatch(world: World, match: PlatformMatch): string {
 export const isFinished = ({ start, isPostponed }: PlatformMatch) =>
   !isPostponed && start + MATCH_DURATION_MS < Date.now();
 
-/** The status of a match in the words of Full-Time. */
+/** The status of a match as Full-Time, the website of the football leagues, shows it. */
 export function matchStatus(match: PlatformMatch): string {
   if (match.isPostponed) return 'Postponed';
   if (match.start > Date.now()) return '';

@@ -6,7 +6,7 @@ import { FileResponse, refuseUnless, type Paths } from '../handlers';
 import type { Member, World } from '../world';
 import { isFinished, matchStatus, platformMatches, scorecardOf } from './platform-matches';
 
-/** Stands in for the data of the leagues’ platforms, which the real server loads. */
+/** Stands in for the websites of leagues, from which the real server loads matches and players. */
 export const platformPaths = (world: World): Paths => ({
   'GET /brivel/data/fulltime.jsp': ({ query }) => {
     const matchUrl = query.get('url') ?? '';
@@ -31,7 +31,7 @@ export const platformPaths = (world: World): Paths => ({
     return { match_details: scorecard ? [scorecard] : [] };
   },
 
-  /** The players of all clubs that the person administers. Any site number works. */
+  /** Returns the players of all clubs that the person administers, whatever `siteId` is requested. */
   'GET /brivel/data/play-cricket/players.jsp': ({ query, userId }) => {
     const isValidSiteId = /^\d{4,5}$/.test(query.get('siteId') ?? '');
     const players = isValidSiteId ? playersInOwnClubs(world, userId) : [];

@@ -38,7 +38,7 @@ const invitationReminders = [
 
 type InvitationReminder = (typeof invitationReminders)[number];
 
-/** The time since reminders were last sent. Those that have become due in it are sent now. */
+/** The period since reminders were last sent. All reminders that have become due in it are sent now. */
 interface DuePeriod {
   since: number;
   now: number;
@@ -94,8 +94,8 @@ const isDue = (reminderTime: number | undefined, { since, now }: DuePeriod): boo
   reminderTime !== undefined && reminderTime > since && reminderTime <= now;
 
 /**
- * When a reminder is sent that was planned for a certain time: then, or in the morning if that time is at night. Returns
- * undefined if the reminder isn’t due soon.
+ * When to send a reminder that was planned for a certain time. If that time is at night, the reminder is sent in the
+ * morning. Returns undefined if it isn’t due soon.
  */
 function findReminderTime(
   { world, club }: Calendar,
@@ -162,8 +162,8 @@ function isSoldOut(calendar: Calendar, event: StoredEvent): boolean {
 }
 
 /**
- * Removes the questions about an event from the notifications of people who are no longer invited. If `userIds` is given,
- * only the notifications of these people are checked.
+ * Removes questions about an event, such as “Can you come?”, from the notifications of people who are no longer
+ * invited. With `userIds`, only checks the notifications of these people.
  */
 export function removeEventQuestions(
   calendar: Calendar,
@@ -235,9 +235,9 @@ const findAdministratorId = ({ world, club }: Calendar) =>
   world.members(club).find(({ isAdministrator }) => isAdministrator)?.userAccountId;
 
 /**
- * The people who are notified about an event: the managers of its teams. For matches, its creator is only included if
- * no team manager uses the app, because one person often enters a whole season. If the event is limited to certain
- * managers, only these are notified.
+ * The people who are notified about an event: the managers of its teams, or only certain managers if the event is
+ * limited to them. For matches, the creator is only included if no team manager uses the app, because one person often
+ * enters a whole season.
  */
 function notifiedManagerIds(calendar: Calendar, event: StoredEvent): number[] {
   const { world, club } = calendar;

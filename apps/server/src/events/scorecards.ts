@@ -214,7 +214,9 @@ class SimulatedInnings {
     [this.strikerIndex, this.partnerIndex] = [this.partnerIndex, this.strikerIndex];
   }
 
-  /** Says of the players who aren’t out whether they have batted. */
+  /**
+   * Completes the rows of the players who aren’t out. They either were still batting at the end, or didn’t bat at all.
+   */
   private completeBattingRows(): void {
     // The players who are out have batted, and so have the two who were still batting at the end.
     const battedCount = Math.min(this.wickets + 2, this.batters.length);

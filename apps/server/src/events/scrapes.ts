@@ -46,7 +46,7 @@ function groundOf({ home }: LeagueMatch, { world, club, clubRecord }: Session): 
   return firstVenue?.venueName ?? '';
 }
 
-/** The numbers of matches that somebody has requested, so that a match has the same number next time. */
+/** The numbers that matches got when somebody first requested them, so that they keep the same numbers. */
 const fixtureIdsOf = areaState(() => new Map<string, string>());
 
 function fixtureIdOf(match: LeagueMatch, session: Session): string {
@@ -72,7 +72,7 @@ function fixtureIdOf(match: LeagueMatch, session: Session): string {
 
 const createSide = (club: string): Side => ({ clubId: 0, teamId: 0, club, team: club, players: [] });
 
-/** The matches in the form of Full-Time, which has no headings. */
+/** The rows of a match list as Full-Time publishes it, without headings. */
 const fullTimeRows = (matches: LeagueMatch[], session: Session) =>
   matches.map((match) => [
     fixtureIdOf(match, session),
@@ -114,7 +114,7 @@ const playCricketHeadings = [
   'away_club_id',
 ];
 
-/** The matches in the form of Play-Cricket. Its first row has the headings. */
+/** The rows of a match list as Play-Cricket publishes it, with the headings first. */
 const playCricketRows = (matches: LeagueMatch[], session: Session) => [
   playCricketHeadings,
   ...matches.map((match, index) => [

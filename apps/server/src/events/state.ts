@@ -24,7 +24,7 @@ import { fillDemoCalendar } from './demo';
 import { createDemoInvitees } from './demo-answers';
 import { notifyOfLostPlayers, removeEventQuestions } from './reminders';
 
-/** An event as the server stores it, with the notes of unpublished drafts. */
+/** An event as the server stores it, also with what only its managers may see. */
 export type StoredEvent = ServerOnly<EventFixture>;
 
 /** Prepares an event for sending. The answer of the person who receives it isn’t included. */
@@ -33,7 +33,7 @@ export function sendableEvent({ unseen, ...event }: StoredEvent): EventFixture {
   return event;
 }
 
-/** Marks an event as changed because of something like a new answer, although the event’s own fields are the same. */
+/** Marks an event as changed, although its own fields are the same. For example, somebody may have answered. */
 export const withEditedDate = (event: StoredEvent, editedDate: number): StoredEvent => ({
   ...event,
   changedDate: event.changedDate ?? event.editedDate,
@@ -55,7 +55,10 @@ export class Calendar {
   readonly events = new Map<number, StoredEvent>();
   readonly venues = new Map<number, EventVenue>();
   readonly competitions = new Map<number, Competition>();
-  /** The last role that existed when the demo data was created. People with a later one have no made-up answers. */
+  /**
+   * The id of the last role in a team that existed when the demo data was created. People who joined a team later have
+   * no made-up answers.
+   */
   lastDemoRoleId = Infinity;
   private readonly inviteesByEvent = new Map<number, Map<number, EventUser>>();
   /** The answers of people who are no longer invited, by event and person. */
@@ -182,7 +185,7 @@ export class Calendar {
     return session.isOlderThan(storedAt);
   }
 
-  /** Remembers that the answers until now were for another day. */
+  /** Remembers for which time people have answered until now, before the event moves to another day. */
   rememberPreviousStart({ eventFixtureId, startDate }: StoredEvent): void {
     const earlierStarts = this.previousStarts.get(eventFixtureId) ?? [];
     this.previousStarts.set(eventFixtureId, [...earlierStarts, { validUntil: Date.now(), startDate }]);
@@ -222,7 +225,8 @@ export class Calendar {
   isAskedForAnswer(event: StoredEvent, invitee: EventUser): boolean {
     const { userType, roleInTeam, userAccountId } = invitee;
     if (event.eventType === 'Social') return true;
-    // Check guardians first, because their role may be in a team below the invited section.
+    // Check guardians first. Their role may be in a team below the invited section, and the code at the end wouldn’t
+    // find it.
     if (isInvitedAsGuardian(event, invitee)) return false;
     if (userType) return isInvitedRole(userType);
     if (roleInTeam === 'Guest') return true;
@@ -551,8 +555,8 @@ export const eventManagerIdsOf = (world: World, club: string, event: StoredEvent
     .filter((userId) => isEventManager({ world, club }, event, userId));
 
 /**
- * Removes a team from all future events. Events that are only for this team are deleted, and past events stay as they
- * are. Between these two steps, `removeMembers` removes the members from the team.
+ * Deletes the future events that are only for this team, and removes the team from all others. Between these two steps,
+ * `removeMembers` removes the members from the team.
  */
 export function removeTeamFromFutureEvents(
   world: World,
@@ -601,7 +605,7 @@ export const eventsOf =
   (club: string): Map<number, StoredEvent> =>
     calendarOf(world, club).events;
 
-/** Connects an event with the chat of its selected team. */
+/** Stores in an event which chat its selected team has. */
 export function linkChatToEvent(
   { world, club }: ClubContext,
   eventFixtureId: number,
@@ -663,7 +667,7 @@ export function membersOfTeams(
 export const membersOfInvitedTeams = (clubContext: ClubContext, event: StoredEvent): Member[] =>
   membersOfTeams(clubContext, event.contactLabelIds, invitesTeamsBelow(event));
 
-/** Adds all teams that belong to these sections, also indirectly. */
+/** Returns these teams and sections, together with all teams below them at any level. */
 export function withTeamsBelow({ world, club }: ClubContext, teamIds: readonly number[]): number[] {
   const labels = labelsOf(world, club).filter(isLive);
   const collectedIds = new Set(teamIds);
@@ -688,7 +692,7 @@ export const isInvitedAsGuardian = (
   { roleInTeam, userType }: EventUser,
 ): boolean => eventType !== 'Social' && roleInTeam === 'Guardian' && !userType;
 
-/** The role because of which a member is invited. */
+/** The role in an invited team because of which a member is invited. */
 export const invitedRoleOf = (
   { contactLabelIds }: Pick<StoredEvent, 'contactLabelIds'>,
   { roles }: Pick<Member, 'roles'>,

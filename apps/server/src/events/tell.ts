@@ -36,7 +36,7 @@ import type { EventView } from './view';
 /** What people are told about an event, such as that it was cancelled. */
 type NewsKind = keyof typeof eventLetters;
 
-/** The name of each kind of news among the app’s notifications. */
+/** The name that the app’s notifications have for each kind of news. */
 const notificationNames = {
   invited: 'firstPrompt',
   changed: 'edited',
@@ -93,7 +93,7 @@ interface NewsOptions {
   except?: ReadonlySet<number>;
   /** Whether this is an automatic reminder. Then the manager in whose name it is sent gets it, too. */
   isDue?: boolean;
-  /** The manager’s own words, which follow the usual ones. */
+  /** A note that the manager has written for the readers. */
   reason?: string;
   /** Returns what these people have paid for the event. */
   paidAmountOf?: (userIds: readonly number[]) => string | undefined;
@@ -133,7 +133,7 @@ class EventNews {
   private readonly isQuestion: boolean;
   /** Whether people are asked to answer, although only managers can still change answers. */
   private readonly isAfterDeadline: boolean;
-  /** Whether something else has changed about an event that is cancelled. */
+  /** Whether the news is about a change of an event that has already been cancelled. */
   private readonly isChangeOfCancelledEvent: boolean;
   /** The event before it got another time. Undefined if the time is the same. */
   private readonly eventBeforeMove?: StoredEvent;
@@ -218,8 +218,8 @@ class EventNews {
     if (!canMentionAnswer || this.isChangeOfCancelledEvent || deadlinePassed(event)) return false;
 
     if (isQuestion) {
-      // If people are asked although they have answered, their answer was for another day, or they were invited again.
-      // A question about a child says nothing about the reader’s own answer.
+      // People who have answered are only asked again if the event has moved to another day, or if they are invited
+      // anew. Only the answers of the people whom the question is about count.
       return reader.concernedUserIds.some((id) => !!invitees.get(id)?.responseType);
     }
     return [reader.id, ...reader.concernedUserIds].some((id) => {
@@ -252,7 +252,7 @@ class EventNews {
     this.notify(reader, [eventInLetter]);
   }
 
-  /** News with the same key can share a letter. */
+  /** Identifies letters that are the same except for the event. News with the same key can share a letter. */
   private letterKeyFor(reader: Recipient): string {
     const { club, userId } = this.session;
     const concernedIds = [reader.id, ...reader.concernedUserIds].join();

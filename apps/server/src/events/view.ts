@@ -77,7 +77,7 @@ export class EventView {
     return event;
   }
 
-  /** Opens an event to mark who is present. Managers can also ask somebody else to do this. */
+  /** Opens an event to mark who is present. Managers can do this, and people whom a manager has asked to do it. */
   findToMarkPresence(requestedId: UntrustedId | number): StoredEvent {
     const event = this.findVisible(requestedId);
     const canHelp = isExistingEvent(event) && this.isAskedToMarkPresence(event);
@@ -110,7 +110,7 @@ export class EventView {
     );
   }
 
-  /** Whether a member manages the event. Only then can they pass on a task to others. */
+  /** Whether a member manages the event, and so may ask others to help with it. */
   private isManagedBy(event: StoredEvent, userAccountId: number): boolean {
     const { world, club } = this.session;
     const isMember = !!world.membership(club, userAccountId);
@@ -177,7 +177,9 @@ export class EventView {
     return this.withComputedFields(event, invitee);
   }
 
-  /** How many people outside the family have accepted, for people who can’t see the answers. */
+  /**
+   * The number of people outside the family who have accepted. It is only needed if the person can’t see their answers.
+   */
   private countHiddenAcceptances(event: StoredEvent): number {
     const { responseOptions, publishOptions } = event;
     const areAnswersHidden = publishOptions?.availabilityVisible === false;
@@ -208,8 +210,8 @@ export class EventView {
   }
 
   /**
-   * Adds the day for which somebody answered, if the event has moved since. The person’s own family also sees what was
-   * paid.
+   * Adds the day for which somebody answered, if the event has moved to another day since. The person’s own family also
+   * sees what was paid.
    */
   private withComputedFields(event: StoredEvent, storedInvitee: EventUser): EventUser {
     const invitee = { ...storedInvitee };

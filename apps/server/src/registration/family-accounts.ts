@@ -9,7 +9,7 @@ import {
   addressesAndNumbersOf,
   createUnconfirmedAccount,
   isConfirmedByOwner,
-  isGuardianInTwoClubs,
+  isGuardianConfirmedByOtherClub,
   isInvitedPerson,
   mayNeedGuardian,
   needsGuardian,
@@ -24,10 +24,13 @@ export const isAcceptedMember = (member?: Member): boolean => !!member && !membe
 
 /** The email address and phone number that move from a child’s account to a parent’s new account. */
 interface MovedDetails {
-  /** Those that the parent has proven to be theirs. */
+  /** The moved address or number, if the parent has proven that it is theirs. */
   confirmedDetails: readonly string[];
-  /** Whether the club had already stored one of them for the child. It then lets the parent in without waiting. */
-  isParentExpected: boolean;
+  /**
+   * Whether the club had already stored the parent’s address or number for the child. Then it knows the parent, who
+   * doesn’t have to wait to be accepted.
+   */
+  isParentKnownToClub: boolean;
 }
 
 /**
@@ -39,8 +42,11 @@ export class FamilyAccounts {
   readonly authenticatedIds = new Set<number>();
   /** Authenticated people who had an account before. */
   readonly returningUserIds = new Set<number>();
-  /** New accounts of parents whose email address or phone number the club had already stored for their child. */
-  readonly expectedParentIds = new Set<number>();
+  /**
+   * New accounts of parents whose email address or phone number the club had already stored for their child. They don’t
+   * have to wait to be accepted.
+   */
+  readonly parentIdsKnownToClub = new Set<number>();
   /** The accounts for which this form may say who the parents are. */
   readonly accountsWithEditableParents = new Set<Account>();
   readonly createdAccounts: Account[] = [];
@@ -51,7 +57,7 @@ export class FamilyAccounts {
     private readonly world: World,
     private readonly form: RegistrationSaveRequest,
     private readonly userId: number,
-    /** Accounts that the same form created before, and that nobody has signed in to since. */
+    /** Accounts that an earlier attempt to send this form created, and that nobody has signed in to since. */
     private readonly previouslyCreatedAccounts: readonly Account[],
   ) {
     if (userId) {
@@ -134,7 +140,7 @@ export class FamilyAccounts {
   private createAccount(
     person: RegistrationPerson,
     previousAccount: Account | undefined,
-    { confirmedDetails, isParentExpected }: MovedDetails,
+    { confirmedDetails, isParentKnownToClub }: MovedDetails,
   ): Account {
     const { world } = this;
     const email = plainEmail(person.email);
@@ -145,8 +151,8 @@ export class FamilyAccounts {
     for (const addressOrNumber of confirmedDetails) {
       recordConfirmation(world, account, addressOrNumber, account.userAccountId);
     }
-    if (isParentExpected) {
-      this.expectedParentIds.add(account.userAccountId);
+    if (isParentKnownToClub) {
+      this.parentIdsKnownToClub.add(account.userAccountId);
     }
     this.createdAccounts.push(account);
     this.accountsWithEditableParents.add(account);
@@ -180,7 +186,7 @@ export class FamilyAccounts {
     const { world, form } = this;
     const childsAccount = this.findOtherAccountWithDetails(parent, parentsAccount);
     if (!childsAccount || !this.canSignInAsChild(childsAccount, parent)) {
-      return { confirmedDetails: [], isParentExpected: false };
+      return { confirmedDetails: [], isParentKnownToClub: false };
     }
 
     const childsDetails = addressesAndNumbersOf(childsAccount);
@@ -190,7 +196,7 @@ export class FamilyAccounts {
     rememberConfirmedInvitations(world, childsAccount);
     removeSignInDetails(childsAccount, parent);
     const isChildAccepted = isAcceptedMember(world.membership(form.club, childsAccount.userAccountId));
-    return { confirmedDetails, isParentExpected: isChildAccepted && confirmedDetails.length > 0 };
+    return { confirmedDetails, isParentKnownToClub: isChildAccepted && confirmedDetails.length > 0 };
   }
 
   /** Whether the account belongs to a child in this form, and the sender has proven that they can sign in to it. */
@@ -286,7 +292,7 @@ export class FamilyAccounts {
     if (hasFamilyOpenedClub) return this.hasAuthenticatedGuardian(member);
 
     // A stranger may have created this club. So another club has to name the same guardian.
-    return [...authenticatedIds].some((id) => isGuardianInTwoClubs(world, member, id));
+    return [...authenticatedIds].some((id) => isGuardianConfirmedByOtherClub(world, member, id));
   }
 
   private hasAuthenticatedGuardian({ club, guardianIds }: Member): boolean {
@@ -336,7 +342,7 @@ function removeSignInDetails(account: Account, otherPerson: RegistrationPerson):
   account.mobiles = account.mobiles.filter(({ number }) => plainPhoneNumber(number) !== otherNumber);
 }
 
-/** The same person without the account, email address and phone number of this child. */
+/** Returns a person from the form without the account, email address and phone number that belong to a child. */
 function withoutSignInDetailsOf(child: Account, person: RegistrationPerson): RegistrationPerson {
   const childsDetails = addressesAndNumbersOf(child);
   const [enteredEmail, enteredNumber] = signInDetailsOf(person);
@@ -375,7 +381,7 @@ function fillEmptyFields(world: World, account: Account, person: RegistrationPer
     account.countryId = country.id;
     account.countryName = country.name;
   }
-  // People sign in with their number, so an existing one stays.
+  // People may sign in with the number that they already have, so it isn’t replaced.
   const { mobileNumber } = person;
   const canAddNumber = mobileNumber && !account.mobiles.length && !accountWithNumber(world, mobileNumber);
   if (canAddNumber) {

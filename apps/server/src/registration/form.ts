@@ -11,8 +11,7 @@ import { createClubOption, questionsAndAnswersOf, suggestedQuestionsFor } from '
 /** Handlers with which administrators edit the questions of their club’s registration form. */
 export const questionHandlers: Handlers<RegistrationMethods> = {
   saveRegistrationOption: ({ registrationOption }, session) => {
-    // The ids in the question are only compared with those of this club’s questions, so they can’t refer to another
-    // club’s question.
+    // This cast is safe: the ids in the question are only compared with those of this club’s own questions.
     const question = registrationOption as unknown as RegistrationOption;
     const { dravoVoucherId, title, description } = question;
     refuseUnless(title.trim() || description?.trim(), 'A question needs a text');
@@ -186,7 +185,7 @@ function updateClubOption(
   return question.clubOption;
 }
 
-/** The suggestions for all clubs. Only administrators of the template club can edit them. */
+/** Returns the questions that are suggested to all clubs. Only administrators of the template club may edit them. */
 function editableSuggestedQuestions(session: Session): RegistrationOption[] {
   const canEdit = session.isAdministrator && isTemplateClub(session.clubRecord);
   refuseUnless(canEdit, 'Only those who make the product may change its questions');

@@ -55,7 +55,7 @@ export const joinPaths = (world: World): Paths => ({
     return questionsOfClub(world, club.club).filter((question) => question.tag === tag);
   },
 
-  /** The links for phones on Brivel’s own website lead to the app store in reality, and here to the welcome page. */
+  /** On the real server, these links lead to the app store. Here, they lead to the welcome page. */
   'GET /club/mobile/': ({ subpath }) => new Redirect(`/welcome?club=${encodeURIComponent(subpath)}`),
   'GET /bweb/mobile.jsp': () => new Redirect('/welcome'),
   'GET /bweb/21/bookADemo.jsp': () => new Redirect('/welcome'),
@@ -171,8 +171,8 @@ function saveRegistration(
   refuseUnless(userId || hasPassedCaptcha, 'We couldn’t check that you’re a person. Please try again.');
   if (!doChosenGroupsExist(world, form)) return 'regGroup';
 
-  // The answer to an earlier attempt may have got lost, and the family may have changed the form since. Accounts that
-  // somebody has signed in to meanwhile aren’t reused without a new proof.
+  // If the first answer got lost, the family may correct the form and send it again. Then reuse the accounts that the
+  // first attempt created, unless somebody has signed in to them in the meantime.
   const previousAccounts = previousForm?.createdAccounts ?? [];
   const reusableAccounts = previousAccounts.filter((account) => !hasConfirmedOwner(world, account));
   const registration = new Registration(world, form, userId, reusableAccounts);

@@ -371,8 +371,8 @@ export function storeTextAnswer(
 }
 
 /**
- * Copies somebody’s answers to another record of the same person. If both have answered a question, the more important
- * answer stays.
+ * Copies somebody’s answers to another record of the same person. If that record already has an answer to a question,
+ * the more important one of the two stays.
  */
 export function copyAnswers({ world, club }: Session, previousUserId: number, newUserId: number): void {
   for (const question of questionsOfClub(world, club)) {

@@ -10,7 +10,7 @@ import { chatsOf } from '../chats/state';
 import { Contacts, labelsOf } from '../contacts/records';
 import { addGuardiansToAllTeams } from '../contacts/roles';
 import { changeSignIn } from '../contacts/sign-in-changes';
-import { addressFieldsOnReturn, directoryOf, restoreFirstJoined } from '../contacts/state';
+import { addressFieldsFromFormerMembership, directoryOf, restoreFirstJoined } from '../contacts/state';
 import { inviteToFutureEvents } from '../events/state';
 import { refuseUnless, Session } from '../handlers';
 import {
@@ -38,8 +38,8 @@ interface Family {
 }
 
 /**
- * What the guardians in the form become for a player. Some groups ask adults for an emergency contact. This person is
- * stored as a relative, and can’t act for the adult.
+ * How the guardians in the form are stored: as guardians of a child, or as relatives of an adult. Some groups ask
+ * adults for an emergency contact, who can’t act for them.
  */
 type GuardianType = 'guardian' | 'relative';
 
@@ -94,7 +94,8 @@ export class Registration {
 
     const registrant = this.findRegistrant(family);
     this.sendLetters(family, registrant);
-    // The app can’t record this itself, because people who register in a browser aren’t signed in there.
+    // People who register in a browser aren’t signed in there. So the app can’t record itself that their profile is
+    // complete.
     const hasCompletedProfile = !!registrant.gender;
     if (hasCompletedProfile) {
       storeUserAction(world, registrant.userAccountId, 'hasCompletedProfile');
@@ -174,8 +175,8 @@ export class Registration {
     const playerAccounts = players.map(({ account }) => account);
     const otherGuardians = guardians.filter((guardian) => !playerAccounts.includes(guardian));
     for (const { userAccountId } of otherGuardians) {
-      const isExpected = this.familyAccounts.expectedParentIds.has(userAccountId);
-      const mustWait = this.usesWaitingRoom && !isExpected;
+      const isKnownToClub = this.familyAccounts.parentIdsKnownToClub.has(userAccountId);
+      const mustWait = this.usesWaitingRoom && !isKnownToClub;
       this.addToClub(userAccountId, mustWait, teamIds, 'Guardian');
     }
   }
@@ -324,7 +325,10 @@ export class Registration {
     }
   }
 
-  /** The person who goes on in the app: adults who register themselves, or else the first guardian. */
+  /**
+   * Finds the person who goes on to the app after sending the form: adults who register themselves, or else the first
+   * guardian.
+   */
   private findRegistrant({ guardians, players }: Family): Account {
     const playerAccounts = players.map(({ account }) => account);
     const [firstPlayer] = playerAccounts;
@@ -448,7 +452,11 @@ export class Registration {
 
   private storeFirstAddress({ addressId, userAccountId }: Member): void {
     const { world, form } = this;
-    const address: Partial<ContactAddress> = addressFieldsOnReturn(world, form.club, userAccountId);
+    const address: Partial<ContactAddress> = addressFieldsFromFormerMembership(
+      world,
+      form.club,
+      userAccountId,
+    );
     // Members become active when they log in. Children may never do so, and are active at once.
     const startsAsInactive =
       this.clubSettings.newMembersInactive && !needsGuardian(world.accounts.get(userAccountId)!);
@@ -458,7 +466,7 @@ export class Registration {
     directoryOf(world).addresses.set(addressId, address);
   }
 
-  /** Moves people whom the club had declined back among those who wait, so that administrators see them again. */
+  /** Puts people whom the club had declined back into the waiting room, so that administrators see them again. */
   private requestAgainIfDeclined(member: Member): Member {
     const { addresses } = directoryOf(this.world);
     const address = addresses.get(member.addressId);

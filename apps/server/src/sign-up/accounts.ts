@@ -196,10 +196,11 @@ export function isInvitedPerson(world: World, member: Member): boolean {
 }
 
 /**
- * Whether this club and another one name the same guardian for a child. One club isn’t enough, because a stranger may
- * have created it. Returns false if the family itself has named the child’s parents, as only these count then.
+ * Whether another club confirms that this person is the child’s guardian. The word of this club isn’t enough, because a
+ * stranger may have created it. Returns false if the family itself has named the child’s parents, as only these count
+ * then.
  */
-export function isGuardianInTwoClubs(world: World, child: Member, guardianId: number): boolean {
+export function isGuardianConfirmedByOtherClub(world: World, child: Member, guardianId: number): boolean {
   const account = world.accounts.get(child.userAccountId);
   const hasFamilyNamedParents = !!account?.parentIds;
   if (!account || hasFamilyNamedParents || !mayNeedGuardian(account)) return false;
@@ -219,9 +220,9 @@ function isGuardianInClub(world: World, { club, guardianIds }: Member, guardianI
 }
 
 /**
- * Call this before an account’s address or numbers change. It remembers which invitations were sent to addresses that
- * the owner had confirmed, so that they stay valid. Later invitations to the old address don’t count, because it may
- * belong to somebody else by then.
+ * Call this before an account’s address or numbers change. It remembers which invitations went to addresses that the
+ * owner had confirmed, so that these invitations stay valid. Later invitations to an old address don’t count, because
+ * it may belong to somebody else by then.
  */
 export function rememberConfirmedInvitations(world: World, account: Account): void {
   const ownAddresses = confirmedAddressesAndNumbersOf(world, account);

@@ -13,13 +13,16 @@ import { type Account, areaState, type StoredClub, type World } from '../world';
  */
 const MONTHLY_PAYMENT_ATTRIBUTE = 'AUTO_PAY';
 
-/** The free pack of drills that a club got when it was created. */
+/** The name of the attribute for the free pack of drills that each new club gets. */
 export const FREE_DRILLS_ATTRIBUTE = 'freeFolderAccess';
 
-/** The conversation between support staff and their assistant about a member. */
+/** The name of the attribute for the conversation between support staff and their assistant about a member. */
 const ASSISTANT_CHAT_ATTRIBUTE = 'usedBrivelAIBot';
 
-/** An attribute of the club has one of these numbers in place of a person’s id. Treasurers can change the first kind. */
+/**
+ * Some attributes belong to the club and not to a person. They have one of these numbers in place of a person’s id.
+ * Treasurers may change the first kind, and administrators the second.
+ */
 const CLUB_PAYMENTS_ID = 0;
 const WHOLE_CLUB_ID = -1;
 
@@ -68,8 +71,8 @@ function createAttribute(
 }
 
 /**
- * How far the demo’s people have come in the tour of the app. In a new club, they are at its beginning. Everybody has a
- * value, because they may become an administrator.
+ * How far each member of a demo club has come in the tour of the app. In a new club, the tour is at its beginning.
+ * Ordinary members have a value, too, because they may become administrators.
  */
 function demoTourProgress(
   world: World,
@@ -140,7 +143,7 @@ export const actionAndAttributeHandlers: Handlers<SignUpMethods> = {
     };
   }),
   setAttribute: allow('waiting', ({ attribute: sentAttribute }, session) => {
-    // The owner and the club of the attribute are checked below.
+    // This cast is safe: the ids of the attribute’s owner and club are checked below.
     const attribute = sentAttribute as unknown as UserAttribute;
     const { world } = session;
     const { attributes } = actionsAndAttributesOf(world);

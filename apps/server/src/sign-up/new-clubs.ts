@@ -78,7 +78,8 @@ export const newClubPaths = (world: World): Paths => ({
     const refusal = findRefusal(world, founder, readField, language);
     if (refusal) return refusal;
 
-    // The first answer got lost, and the founder has changed the form since. So create only the club that they want now.
+    // The founder never got the answer to their first request, and has changed the form since. So delete the club of
+    // that request, and create the one that they want now.
     if (previous && hasOnlyFounder(world, previous.answer)) {
       deleteClub(world, previous.answer);
     }
@@ -185,14 +186,14 @@ function addFirstTeam(world: World, founder: Member, readField: FormReader): voi
     if (label.contactLabelId === teamId) {
       Object.assign(label, { displayRegistration: true, displayAddressBook: true });
     }
-    // In a club with one team, everybody joins that team.
+    // In a club with a single team, everybody joins this team. So nobody can choose another group when they register.
     else if (isSingleTeamClub) {
       label.displayRegistration = false;
     }
   }
 }
 
-/** Whether nobody but its founder is in the club. The founder may have left it, too. */
+/** Whether the club has no members except its founder, who may have left it, too. */
 function hasOnlyFounder(world: World, { newClubBean }: NewClubAnswer): boolean {
   const founderId = newClubBean?.currentUserAccountId;
   const members = world.members(newClubBean?.club ?? '');

@@ -20,13 +20,13 @@ const EMAIL_CODE_PREFIX = 'reads ';
 /** The paths for signing in and registering with a code by email. */
 export const oneTimeCodePaths = (world: World): Paths => ({
   'POST /brivel/Login/SendOneTimeLogin.do': (request): OneTimeAnswer => {
-    requirePerson(request, 'SendOneTimeLogin');
+    refuseUnlessCaptchaSolved(request, 'SendOneTimeLogin');
     const email = parseEmail(request.fields['email']);
     const account = accountWithEmail(world, email);
     return account ? sendCode(world, request, email, account) : { result: 'please_use_register' };
   },
   'POST /brivel/Login/SendOneTimeRegister.do': (request): OneTimeAnswer => {
-    requirePerson(request, 'SendOneTimeRegister');
+    refuseUnlessCaptchaSolved(request, 'SendOneTimeRegister');
     const email = parseEmail(request.fields['email']);
     const isRegistered = !!registeredAccount(world, email);
     return isRegistered ? { result: 'please_use_login' } : sendCode(world, request, email, undefined);
@@ -49,7 +49,7 @@ export const oneTimeCodePaths = (world: World): Paths => ({
   },
 });
 
-function requirePerson({ fields }: PathRequest, action: string): void {
+function refuseUnlessCaptchaSolved({ fields }: PathRequest, action: string): void {
   refuseUnless(
     fields['recaptchaToken'] === localCaptchaToken(action),
     'We couldn’t check that you’re a person. Please try again.',

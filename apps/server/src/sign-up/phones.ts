@@ -14,8 +14,9 @@ import {
 import { createCodeMessage } from './one-time-codes';
 
 /**
- * The key of a code is one of these prefixes, followed by the phone number. The server can check a phone number itself,
- * or an external service can do so. That service then issues another code, which proves that the number is confirmed.
+ * The key of a code is one of these prefixes, followed by the phone number. The first is for codes that this server
+ * sends, and the second for those of an external service. After checking its code, that service issues a proof, which
+ * has the third prefix.
  */
 const SERVER_CODE = 'answers ';
 const EXTERNAL_CODE = 'answers there ';
@@ -23,7 +24,10 @@ const EXTERNAL_PROOF = 'confirmed ';
 /** The prefix for a code that adds a number to the account of somebody who is signed in. */
 const additionCode = (signedInAccountId: number) => `adds to ${signedInAccountId} `;
 
-/** Within this time, a repeated request sends no new code, unless a wrong one was entered. */
+/**
+ * If somebody asks for a code again within this time, no new one is sent, as long as the previous one can still be
+ * used.
+ */
 const REPEAT_INTERVAL_MS = MINUTE_MS;
 const EXTERNAL_CODE_LENGTH = 6;
 const EXTERNAL_PROOF_LENGTH = 12;

@@ -68,7 +68,7 @@ function signIn(world: World, { fields }: PathRequest, purpose: 'login' | 'regis
   const existingAccount = linkedAccount ?? registeredAccount(world, identity.email);
 
   if (purpose === 'login' && !existingAccount) return { error: 'please register first' };
-  if (existingAccount && !linkedAccount && !isEmailConfirmed(world, existingAccount, identity.email)) {
+  if (existingAccount && !linkedAccount && !areCodesSentTo(world, existingAccount, identity.email)) {
     return { error: 'please use your phone' };
   }
   if (purpose === 'register' && existingAccount) {
@@ -83,8 +83,11 @@ function signIn(world: World, { fields }: PathRequest, purpose: 'login' | 'regis
   return createAnswer(world, account, purpose);
 }
 
-/** Whether codes for this address are really sent there. Otherwise the address may belong to somebody else. */
-const isEmailConfirmed = (world: World, account: Account, email: string): boolean =>
+/**
+ * Whether codes for this email address are sent to the address itself. They aren’t if the owner has only confirmed
+ * another address. Then this one may belong to somebody else.
+ */
+const areCodesSentTo = (world: World, account: Account, email: string): boolean =>
   addressForCode(world, account, email) === email;
 
 function createAnswer(world: World, account: Account, purpose: 'login' | 'register'): SocialAnswer {
