@@ -120,14 +120,14 @@ export class Chats {
    * Shows at once in open chats who has joined or left. No message is added to the conversation, because people join
    * and leave with their team.
    */
-  private pushJoinedAndLeftMembers(chat: Chat, movedUserIds: readonly number[]): void {
+  private pushJoinedAndLeftMembers(chat: Chat, changedUserIds: readonly number[]): void {
     const { club, members, record } = chat;
     const { conversationId } = record;
-    const hasMoved = ({ userAccountId }: ChatMember) => movedUserIds.includes(userAccountId);
-    const conversationUsers = members.filter(hasMoved).map(withoutPrivateMarks);
+    const hasJoinedOrLeft = ({ userAccountId }: ChatMember) => changedUserIds.includes(userAccountId);
+    const conversationUsers = members.filter(hasJoinedOrLeft).map(withoutPrivateMarks);
     // People who can’t see this chat mustn’t learn about it.
     const receiverIds = members
-      .filter((member) => isInConversation(member) || hasMoved(member))
+      .filter((member) => isInConversation(member) || hasJoinedOrLeft(member))
       .map(({ userAccountId }) => userAccountId)
       .filter((id) => !this.isBlockedBy(chat, id) && !this.isClosedFor(chat, id));
     this.world.push('movedInConversation', club, { conversationId, conversationUsers }, receiverIds);
@@ -163,10 +163,10 @@ export class Chats {
     const parentIds = this.findParentIds(account, membership, isByChoice);
     // If one of the parents uses this club and isn’t its administrator, the club’s own list of guardians can be
     // trusted.
-    const canTrustClub = (account.parentIds ?? parentIds).some(
+    const isParentAmongGuardians = (account.parentIds ?? parentIds).some(
       (id) => guardianIds.includes(id) && this.isOrdinaryMember(club, id),
     );
-    return canTrustClub ? guardianIds : [...guardianIds, ...parentIds];
+    return isParentAmongGuardians ? guardianIds : [...guardianIds, ...parentIds];
   }
 
   /** The parents of a child, as its family or its earlier clubs know them. */
@@ -176,7 +176,8 @@ export class Chats {
     const [firstMembership] = earlierMemberships;
     const hasFamilyNamedParents = !!account.parentIds;
     // In the chats of teams and matches, nobody can choose the members, so the parents named by the clubs are enough.
-    if (hasFamilyNamedParents || !isByChoice || !firstMembership) {
+    const isTeamChat = !isByChoice;
+    if (hasFamilyNamedParents || isTeamChat || !firstMembership) {
       return world.parentIdsOf(account.userAccountId, earlierMemberships);
     }
 
@@ -221,7 +222,8 @@ export class Chats {
     chat.editedAt = addedAt;
     chat.stateWhenLeft.delete(userAccountId);
     // Messages that were sent at the same moment get times slightly ahead of the clock. New members mustn’t see them.
-    const joinedAt = Math.max(addedAt, chat.messages.at(-1)?.sentTimestamp ?? 0);
+    const lastSentAt = chat.messages.at(-1)?.sentTimestamp ?? 0;
+    const joinedAt = Math.max(addedAt, lastSentAt);
     const existingMember = findMember(chat, userAccountId);
     if (!existingMember) {
       const newMember = this.createMember(chat, userAccountId, joinedAt);
@@ -409,15 +411,15 @@ export class Chats {
 
   /** Adds a message at the end of a conversation. Demo data sets `pastTime` to the time of an earlier message. */
   addMessage(chat: Chat, newMessage: NewMessage, pastTime?: number): StoredMessage {
-    const isNewNow = pastTime === undefined;
+    const isFromDemoData = pastTime !== undefined;
     const time = pastTime ?? Date.now();
-    if (isNewNow) {
+    if (!isFromDemoData) {
       this.updateGuardians(chat, time);
     }
     const sender = findMember(chat, newMessage.userAccountId);
     // Somebody who writes may not have read the latest messages, for example if they write to many people at once or
     // had no network.
-    const hasReadAll = !isNewNow || !sender || !this.hasUnreadMessages(chat, sender);
+    const hasReadAll = isFromDemoData || !sender || !this.hasUnreadMessages(chat, sender);
 
     const message = this.createMessage(chat, newMessage, sender, time);
     const { conversationMessageId, sentTimestamp } = message;
@@ -524,8 +526,9 @@ export class Chats {
     const otherMembers = members.filter((member) => member.userAccountId !== userId);
     const isGroup = record.conversationType !== 'Standard';
     if (isGroup) {
-      const [otherMember, thirdMember] = otherMembers.filter(isInConversation);
-      return !!otherMember && !thirdMember && blockedIds.includes(otherMember.userAccountId);
+      const presentMembers = otherMembers.filter(isInConversation);
+      const [onlyMember] = presentMembers.length === 1 ? presentMembers : [];
+      return !!onlyMember && blockedIds.includes(onlyMember.userAccountId);
     }
 
     // In a chat with a child, only the child counts. Blocking a guardian who reads along doesn’t end the chat.
@@ -615,9 +618,10 @@ export class Chats {
         .filter((member) => member.userAccountId !== message.userAccountId && wasMemberWhenSent(member, copy))
         .map((member) => asReaderOf(message, copy, member)),
     );
-    // Parents may have a second copy in their child’s chat. The one that they have read counts.
-    readers.sort((one, other) => one.viewedId - other.viewedId);
-    const readersById = new Map(readers.map((reader) => [reader.userAccountId, reader]));
+    // Parents may have a second copy in their child’s chat. The map keeps the last entry of each person, which is the one
+    // that they have read.
+    const readersWithReadCopiesLast = readers.sort((one, other) => one.viewedId - other.viewedId);
+    const readersById = new Map(readersWithReadCopiesLast.map((reader) => [reader.userAccountId, reader]));
     return [...readersById.values()];
   }
 
@@ -642,8 +646,9 @@ export class Chats {
         count++;
       }
     }
-    const isMarkedUnread = markedUnreadAt.has(ownMember.userAccountId);
-    return count || (isMarkedUnread ? 1 : 0);
+    // A conversation that somebody has marked as unread shows at least one unread message.
+    const minCount = markedUnreadAt.has(ownMember.userAccountId) ? 1 : 0;
+    return Math.max(count, minCount);
   }
 
   /**
@@ -714,11 +719,12 @@ export function isUserInChat(chat: Chat, userId: number): boolean {
  */
 function findNextSentTime({ members, messages }: Chat, time: number): number {
   const lastSentAt = messages.at(-1)?.sentTimestamp ?? 0;
-  const moveTimes = members.map(({ joinedDateTimestamp, removedDateTimestamp, absences }) => {
+  const joinAndLeaveTimes = members.flatMap(({ joinedDateTimestamp, removedDateTimestamp, absences }) => {
     const lastJoinedAt = absences?.at(-1)?.until ?? joinedDateTimestamp;
-    return Math.max(removedDateTimestamp, lastJoinedAt);
+    return [lastJoinedAt, removedDateTimestamp];
   });
-  return Math.max(time, 1 + Math.max(lastSentAt, ...moveTimes));
+  const lastChangeAt = Math.max(lastSentAt, ...joinAndLeaveTimes);
+  return Math.max(time, lastChangeAt + 1);
 }
 
 /**
@@ -728,17 +734,20 @@ function findNextSentTime({ members, messages }: Chat, time: number): number {
 function asReaderOf(message: StoredMessage, copy: StoredMessage, member: ChatMember): ConversationUser {
   const { conversationMessageId: messageId } = message;
   const { conversationMessageId: copyId } = copy;
-  const relativeToMessage = (lastId: number) => {
-    if (lastId === copyId) return messageId;
-    return lastId > copyId ? messageId + 1 : messageId - 1;
+  const translateLastReadId = (lastReadId: number) => {
+    const hasReadExactlyTo = lastReadId === copyId;
+    if (hasReadExactlyTo) return messageId;
+
+    const hasReadFurther = lastReadId > copyId;
+    return hasReadFurther ? messageId + 1 : messageId - 1;
   };
   return {
     ...withoutPrivateMarks(member),
     joinedDateTimestamp: 0,
     removedDateTimestamp: -1,
     absences: undefined,
-    deliveredId: relativeToMessage(member.deliveredId),
-    viewedId: relativeToMessage(member.viewedId),
+    deliveredId: translateLastReadId(member.deliveredId),
+    viewedId: translateLastReadId(member.viewedId),
   };
 }
 

@@ -48,6 +48,9 @@ const parseLine = (line: string): ScriptLine => ({
   ...scriptLinePattern.exec(line)?.groups,
 });
 
+/** Most people who try the demo sign in as Noor Haddad. So only the scripts say what she hasn’t read. */
+const MAIN_DEMO_PERSON = 'Noor';
+
 /** Turns the lines of a script into messages, and marks who has read them. */
 class ScriptedChat {
   private readonly dice: Dice;
@@ -230,8 +233,8 @@ class ScriptedChat {
     const unreadCount = script.unread?.[firstName];
     if (unreadCount !== undefined) return unreadCount;
 
-    const isInScript = script.people?.includes(firstName) || firstName === 'Noor';
-    const hasMissedLastMessage = !isInScript && dice.chance(0.15);
+    const hasReadEverything = script.people?.includes(firstName) || firstName === MAIN_DEMO_PERSON;
+    const hasMissedLastMessage = !hasReadEverything && dice.chance(0.15);
     return hasMissedLastMessage ? 1 : 0;
   }
 

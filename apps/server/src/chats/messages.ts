@@ -518,20 +518,32 @@ function storeListMembers(
   record.chosen = { teamIds: teamIds.filter(matchesAnyId(linkedTeamIds)), memberIds };
 }
 
-/** Leaves out people who get a message in the chat of somebody else in their family. */
-function findChatPartners(chats: Chats, { world, club }: Session, willingIds: number[]): number[] {
-  const guardianIdsOf = (userId: number) => chats.withGuardians(club, [userId], true).slice(1);
-  // A child who can’t sign in needs no message if all its guardians get one themselves.
-  const isReachedByGuardians = (userId: number) => {
-    const { email, mobiles } = world.accounts.get(userId) ?? {};
-    const canSignIn = !!email || !!mobiles?.length;
-    const guardianIds = guardianIdsOf(userId);
-    return !canSignIn && guardianIds.length > 0 && guardianIds.every((id) => willingIds.includes(id));
-  };
-  const partnerIds = willingIds.filter((id) => !isReachedByGuardians(id));
-  // Guardians read the message in their child’s chat, so they don’t need a second one.
-  const idsInChildrensChats = new Set(partnerIds.flatMap(guardianIdsOf));
-  return partnerIds.filter((id) => !idsInChildrensChats.has(id));
+/**
+ * Finds the people in whose chats a message to several people is posted. Guardians read along in the chat of their child,
+ * so nobody in a family gets the same message twice.
+ */
+function findChatPartners(chats: Chats, session: Session, receiverIds: number[]): number[] {
+  const partnerIds = receiverIds.filter((id) => !isReachedByGuardians(chats, session, id, receiverIds));
+  const readingAlongIds = new Set(partnerIds.flatMap((id) => guardiansReadingAlong(chats, session, id)));
+  return partnerIds.filter((id) => !readingAlongIds.has(id));
+}
+
+/** Whether somebody needs no message because they can’t sign in, and all their guardians get it themselves. */
+function isReachedByGuardians(
+  chats: Chats,
+  session: Session,
+  userId: number,
+  receiverIds: readonly number[],
+): boolean {
+  const { email, mobiles } = session.world.accounts.get(userId) ?? {};
+  const canSignIn = !!email || !!mobiles?.length;
+  const guardianIds = guardiansReadingAlong(chats, session, userId);
+  return !canSignIn && guardianIds.length > 0 && guardianIds.every((id) => receiverIds.includes(id));
+}
+
+function guardiansReadingAlong(chats: Chats, { club }: Session, userId: number): number[] {
+  const isByChoice = true;
+  return chats.withGuardians(club, [userId], isByChoice).filter((id) => id !== userId);
 }
 
 /** Sends a chat message to some of its readers by email, too. */

@@ -34,24 +34,24 @@ export function changeAddress(
   sendConfirmationEmail = false,
 ): boolean {
   const { member, contact } = profile;
-  const fields = selectAllowedFields(session, profile, requested);
-  const change: AddressChange = { session, member, contact, requested, fields };
+  const allowedFields = selectAllowedFields(session, profile, requested);
+  const change: AddressChange = { session, member, contact, requested, allowedFields };
 
   keepRefusalsOfParents(change);
   refuseToLimitLastAdministrator(change);
   setPayer(change);
   setPaymentAgreement(change);
   keepPaymentMethod(change);
-  keepMedicalMark(change);
+  forbidRemovingMedicalMark(change);
   addMessageFromWaitingRoom(change);
   storeWhoAccepted(change);
 
   const decision = readDecision(change);
   applyDecision(change, decision);
-  storeAddressFields(session, member, fields);
+  storeAddressFields(session, member, allowedFields);
   copyPaymentRights(change);
   announceDecision(session, member, decision, sendConfirmationEmail);
-  return Object.keys(fields).length > 0;
+  return Object.keys(allowedFields).length > 0;
 }
 
 function selectAllowedFields(
@@ -62,6 +62,7 @@ function selectAllowedFields(
   const { rights, pass } = session;
   const isFamily = session.canActFor(contact.userAccountId);
   const isManager = !session.member.waiting && view.canManageMember(contact);
+  const isSignedIn = !pass;
 
   const canWrite = (writer: keyof Rights | 'family' | 'manager' | 'profile'): boolean => {
     switch (writer) {
@@ -73,7 +74,7 @@ function selectAllowedFields(
         return isManager && (rights.canSetUpClub || !isOfficer(session, member));
       case 'canSetUpClub':
         // With a pass, somebody uses the app as another member. They can’t give rights to people then.
-        return rights.canSetUpClub && !pass;
+        return rights.canSetUpClub && isSignedIn;
       default:
         return rights[writer];
     }
@@ -82,7 +83,7 @@ function selectAllowedFields(
 }
 
 /** If photos or publication were refused for a child, the child can't allow them again. Only the parents can. */
-function keepRefusalsOfParents({ session, member, contact, fields }: AddressChange): void {
+function keepRefusalsOfParents({ session, member, contact, allowedFields }: AddressChange): void {
   if (!isChildsOwnChange(session, member)) return;
 
   const { photoPermission, publicationConsent } = contact.address;
@@ -92,20 +93,22 @@ function keepRefusalsOfParents({ session, member, contact, fields }: AddressChan
     // Consent to publication would allow photos, too.
     publicationConsent: hasRefusedPhotos || publicationConsent === false,
   };
-  const refusedFields = (['photoPermission', 'publicationConsent'] as const).filter(
-    (field) => isRefused[field] && fields[field] && !contact.address[field],
-  );
-  for (const field of refusedFields) {
-    delete fields[field];
+  const consentNames = ['photoPermission', 'publicationConsent'] as const;
+  const forbiddenNames = consentNames.filter((name) => {
+    const isNewlyGiven = !!allowedFields[name] && !contact.address[name];
+    return isRefused[name] && isNewlyGiven;
+  });
+  for (const name of forbiddenNames) {
+    delete allowedFields[name];
   }
 
   // The app may send the whole profile with an outdated consent. So only refuse the request if it changes nothing else.
-  const isNothingLeft = refusedFields.length > 0 && !Object.keys(fields).length;
-  refuseUnless(!isNothingLeft, 'Only your parent or guardian can change this “No”. Please ask them.');
+  const changesNothingElse = forbiddenNames.length > 0 && !Object.keys(allowedFields).length;
+  refuseUnless(!changesNothingElse, 'Only your parent or guardian can change this “No”. Please ask them.');
 }
 
-function refuseToLimitLastAdministrator({ session, contact, fields }: AddressChange): void {
-  const losesAdministratorRights = !!fields.clubAccesses?.access?.noClubAdmin;
+function refuseToLimitLastAdministrator({ session, contact, allowedFields }: AddressChange): void {
+  const losesAdministratorRights = !!allowedFields.clubAccesses?.access?.noClubAdmin;
   refuseUnless(
     !losesAdministratorRights || !isLastAdministrator(session, contact.userAccountId),
     'A club needs an administrator. Make somebody else one first.',
@@ -117,7 +120,7 @@ function refuseToLimitLastAdministrator({ session, contact, fields }: AddressCha
  * people who can edit the club’s products may name somebody else.
  */
 function setPayer(change: AddressChange): void {
-  const { session, contact, requested, fields } = change;
+  const { session, contact, requested, allowedFields } = change;
   const { userId } = session;
   const payerId = requested.autoPayerId;
   const startsPaying = matchesId(payerId, userId);
@@ -127,20 +130,21 @@ function setPayer(change: AddressChange): void {
   }
 
   const isFamily = session.canActFor(contact.userAccountId);
+  const namesOtherPayer = !!allowedFields.autoPayerId && !isMissingId(payerId);
   if (isFamily && startsPaying) {
-    fields.autoPayerId = userId;
+    allowedFields.autoPayerId = userId;
   } else if (isFamily && stopsPaying) {
-    fields.autoPayerId = 0;
-  } else if (fields.autoPayerId && !isMissingId(payerId)) {
-    fields.autoPayerId = openMember(session, payerId, 'see').userAccountId;
+    allowedFields.autoPayerId = 0;
+  } else if (namesOtherPayer) {
+    allowedFields.autoPayerId = openMember(session, payerId, 'see').userAccountId;
   }
 }
 
 /** If one parent pays for a child already, the other parent can’t take over. */
-function refuseSecondPayer({ session, member, fields }: AddressChange): void {
+function refuseSecondPayer({ session, member, allowedFields }: AddressChange): void {
   const { world, club, userId } = session;
   const paysForThemselves = member.userAccountId === userId;
-  const canNameAnyPayer = !!fields.autoPayerId;
+  const canNameAnyPayer = !!allowedFields.autoPayerId;
   if (paysForThemselves || canNameAnyPayer) return;
 
   const agreement = monthlyPaymentRules(world, club)?.agreementFor(member.userAccountId);
@@ -149,56 +153,58 @@ function refuseSecondPayer({ session, member, fields }: AddressChange): void {
 }
 
 /** Sets how much may be taken each month. Only the payers themselves can agree to an amount. */
-function setPaymentAgreement({ session, contact, requested, fields }: AddressChange): void {
+function setPaymentAgreement({ session, contact, requested, allowedFields }: AddressChange): void {
   const { autoPayerId: previousPayerId } = contact.address;
-  const payerId = fields.autoPayerId ?? previousPayerId;
+  const payerId = allowedFields.autoPayerId ?? previousPayerId;
   if (payerId !== previousPayerId) {
-    fields.autoPayAgreed = null;
+    allowedFields.autoPayAgreed = null;
   }
 
   const { autoPayAgreed } = requested;
   const isPayer = matchesId(requested.autoPayerId, session.userId) && !session.pass;
   const canAgree = isPayer && session.canActFor(contact.userAccountId);
   if (canAgree && autoPayAgreed && isValidPrice(autoPayAgreed.upTo)) {
-    fields.autoPayAgreed = autoPayAgreed;
+    allowedFields.autoPayAgreed = autoPayAgreed;
   }
 }
 
 /** Administrators may change the club’s own data about a member, but not how the member pays. */
-function keepPaymentMethod({ contact, fields }: AddressChange): void {
-  if (!fields.clubData) return;
+function keepPaymentMethod({ contact, allowedFields }: AddressChange): void {
+  if (!allowedFields.clubData) return;
 
   const { clubData } = contact.address;
-  fields.clubData = { ...clubData, ...fields.clubData, autoPay: clubData?.autoPay };
+  allowedFields.clubData = { ...clubData, ...allowedFields.clubData, autoPay: clubData?.autoPay };
 }
 
 /** Nobody can remove the mark that there is medical information about a member, because first aiders rely on it. */
-function keepMedicalMark({ fields }: AddressChange): void {
-  if (!fields.hasMedicalData) {
-    delete fields.hasMedicalData;
+function forbidRemovingMedicalMark({ allowedFields }: AddressChange): void {
+  const isMarkRemoved = !allowedFields.hasMedicalData;
+  if (isMarkRemoved) {
+    delete allowedFields.hasMedicalData;
   }
 }
 
 /** People in the waiting room may write a message to the club, but change nothing else about their registration. */
-function addMessageFromWaitingRoom({ contact, requested, fields }: AddressChange): void {
+function addMessageFromWaitingRoom({ contact, requested, allowedFields }: AddressChange): void {
   const message = requested.waitingData?.message;
-  if (!fields.waitingData && isWaiting(contact) && message !== undefined) {
-    fields.waitingData = { ...contact.address.waitingData, message };
+  const mayOnlyWriteMessage = isWaiting(contact) && !allowedFields.waitingData;
+  if (mayOnlyWriteMessage && message !== undefined) {
+    allowedFields.waitingData = { ...contact.address.waitingData, message };
   }
 }
 
 /** Stores who has accepted the member. This is always the signed-in person, even if the request names somebody else. */
-function storeWhoAccepted({ session, fields }: AddressChange): void {
-  if (fields.acceptedById) {
-    fields.acceptedById = session.userId;
+function storeWhoAccepted({ session, allowedFields }: AddressChange): void {
+  if (allowedFields.acceptedById) {
+    allowedFields.acceptedById = session.userId;
   }
 }
 
 /** Copies the member’s rights to the club’s money into their record, where the server checks them. */
-function copyPaymentRights({ member, fields }: AddressChange): void {
-  if (!fields.clubAccesses) return;
+function copyPaymentRights({ member, allowedFields }: AddressChange): void {
+  if (!allowedFields.clubAccesses) return;
 
-  const { isTreasurer, noPayments } = fields.clubAccesses.access ?? {};
+  const { isTreasurer, noPayments } = allowedFields.clubAccesses.access ?? {};
   member.isTreasurer = !!isTreasurer;
   member.noPayments = !!noPayments;
 }

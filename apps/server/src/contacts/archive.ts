@@ -1,6 +1,6 @@
 import { isInCurrentSeason, isLive } from '@common/members';
 import type { World } from '../world';
-import { labelsOf } from './records';
+import { labelsOf, makeDevicesReloadLabels } from './records';
 import { directoryOf } from './state';
 
 /**
@@ -32,8 +32,7 @@ export function archiveTeams(world: World, club: string, archiveSeasonId: number
 
   const clubRecord = world.clubs.get(club);
   if (clubRecord) {
-    // Other devices load the teams again when the club’s record is newer than theirs.
-    clubRecord.lastEditedTimestamp = Date.now();
+    makeDevicesReloadLabels(clubRecord);
   }
 }
 

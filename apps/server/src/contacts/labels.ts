@@ -1,25 +1,31 @@
 import { isInCurrentSeason, isLive } from '@common/members';
+import type { Rights } from '@common/rights';
 import type { ContactLabel, ContactsMethods } from '@common/wire/contacts';
 import { labelWriters } from '@common/writers';
 import { chatsOf } from '../chats/state';
 import { createCalendarUrl } from '../events/calendar-file';
-import { removeFromFutureEvents, removeTeamFromFutureEvents } from '../events/state';
+import {
+  deleteFutureEventsOnlyForTeam,
+  removeFromFutureEvents,
+  removeTeamFromFutureEvents,
+} from '../events/state';
 import { allow, type HandlerRequest, type Handlers, refuseUnless, type Session } from '../handlers';
 import { isMissingId } from '../record-access';
 import type { Team, World } from '../world';
 import { allowedChanges, mergeIntoLatest } from '../writing';
 import { canManageTeamMembers, label as openLabel } from './record-access';
-import { labelsOf } from './records';
+import { labelsOf, makeDevicesReloadLabels } from './records';
 import { createLabel, directoryOf } from './state';
 
 export const labelHandlers: Handlers<ContactsMethods> = {
   getContactLabels: allow('waiting', (_, { world, club, pass }) => {
     const publishedTeams = pass?.drawnPage?.teams;
-    const asPublished = (label: ContactLabel) => {
-      const isPublished = publishedTeams?.has(label.contactLabelId);
-      return isPublished ? { ...label, sitesData: publishedTeams?.get(label.contactLabelId) } : label;
+    // While a page of the website is drawn, it only gets the texts and pictures of the teams that are published.
+    const withPublishedSite = (label: ContactLabel) => {
+      const isOnPublishedPage = publishedTeams?.has(label.contactLabelId);
+      return isOnPublishedPage ? { ...label, sitesData: publishedTeams?.get(label.contactLabelId) } : label;
     };
-    return { contactLabels: labelsOf(world, club).map(asPublished) };
+    return { contactLabels: labelsOf(world, club).map(withPublishedSite) };
   }),
 
   saveUpdateContactLabel: (request, session) => {
@@ -65,11 +71,12 @@ export const labelHandlers: Handlers<ContactsMethods> = {
     const childLabels = labelsOf(world, club).filter(
       (otherLabel) => isLive(otherLabel) && otherLabel.parentContactLabelId === contactLabelId,
     );
-    if (childLabels.length) return { childLabels };
+    const hasGroupsBelow = childLabels.length > 0;
+    if (hasGroupsBelow) return { childLabels };
 
-    removeTeamFromFutureEvents(world, club, contactLabelId, () =>
-      deleteTeamWithRoles(world, club, contactLabelId),
-    );
+    deleteFutureEventsOnlyForTeam(world, club, contactLabelId);
+    deleteTeamWithRoles(world, club, contactLabelId);
+    removeTeamFromFutureEvents(world, club, contactLabelId);
     chatsOf(world).detachFromTeam(contactLabelId);
     // Mark the team as deleted only now. Before, its members still had to be found in the events of the section above
     // it.
@@ -101,12 +108,16 @@ function allowedLabelChanges(
 ): Partial<ContactLabel> {
   const { rights } = session;
   // To create a group, people need the same rights as for changing the group above it.
-  const relevantId = (existing ?? parent)?.contactLabelId ?? 0;
-  const isManager = canManageTeamMembers(session, relevantId) || rights.canSetUpClub;
+  const managedLabel = existing ?? parent;
+  const isManager = canManageTeamMembers(session, managedLabel?.contactLabelId ?? 0) || rights.canSetUpClub;
+  const canWrite = (writer: 'manager' | keyof Rights) => {
+    const isForManagers = writer === 'manager' || !existing;
+    return isForManagers ? isManager : rights[writer];
+  };
   const changes = allowedChanges(
     request as Partial<ContactLabel>,
     labelWriters,
-    (writer) => (writer === 'manager' || !existing ? isManager : rights[writer]),
+    canWrite,
     'Only managers of this group can do this',
   );
   return mergeIntoLatest<ContactLabel>(
@@ -208,8 +219,10 @@ function deleteTeamWithRoles(world: World, club: string, teamId: number): void {
 /**
  * The id of the section to which the teams directly below a group belong. This is the group itself if it is a section.
  */
-const sectionIdForChildrenOf = (label?: ContactLabel): number =>
-  (label?.displayAddressBook ? label.contactLabelId : label?.parentSectionContactLabelId) ?? 0;
+function sectionIdForChildrenOf(parent?: ContactLabel): number {
+  const isSection = !!parent?.displayAddressBook;
+  return isSection ? parent.contactLabelId : (parent?.parentSectionContactLabelId ?? 0);
+}
 
 /** Stores the right section for all teams below a group, after the group has moved or changed. */
 function updateSectionsBelow(session: Session, parent: ContactLabel): ContactLabel[] {
@@ -254,8 +267,7 @@ export function storeLabel({ world, club, clubRecord }: Session, label: ContactL
       onTeamRenamed(club, { teamId, previousName, name });
     }
   }
-  // Other devices load all teams and groups again when the club’s record is newer than theirs.
-  clubRecord.lastEditedTimestamp = Date.now();
+  makeDevicesReloadLabels(clubRecord);
   return label;
 }
 

@@ -37,7 +37,7 @@ import { copyAnswers, storeTextAnswer } from '../registration/questions';
 import { isSamePerson } from '../registration/same-person';
 import { visibleClubRecord } from '../session/clubs';
 import { isGuardianConfirmedByOtherClub, mayNeedGuardian, plainPhoneNumber } from '../sign-up/accounts';
-import type { Account, Member, Purpose, World } from '../world';
+import type { Account, Member, Purpose, StoredClub, World } from '../world';
 import { administratorIdsOf, isLastAdministrator } from './administrators';
 import { changeProfileFields, changeSettings, findEditableAccount, saveProfile } from './profile-changes';
 import { confirmChildMembership, storePersonalDetails } from './profiles';
@@ -76,7 +76,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
 
     const view = new MemberView(session);
     const changedContacts = view.contacts
-      .all({ deleted: true })
+      .all({ includesFormerMembers: true })
       .filter((contact) => contact.lastEditedTimestamp > syncTimestamp && view.canKnowOf(contact))
       .map((contact) => view.show(contact));
     // The person may have been accepted since the last sync, and may now see more of the club’s record.
@@ -89,7 +89,10 @@ export const memberHandlers: Handlers<ContactsMethods> = {
 
   getContacts: allow('waiting', ({ userAccountIds, userNames = [] }, session) => {
     const view = new MemberView(session);
-    const contactsById = view.contacts.all({ deleted: true, among: matchesAnyId(userAccountIds) });
+    const contactsById = view.contacts.all({
+      includesFormerMembers: true,
+      isRequestedId: matchesAnyId(userAccountIds),
+    });
     const requestedEmails = new Set(userNames.map((email) => email.toLowerCase()));
     const hasRequestedEmail = ({ email }: Pick<Contact, 'email'>) => requestedEmails.has(email.toLowerCase());
     // On the club’s website, an email address in a text is replaced by a form that writes to the member. This only
@@ -116,8 +119,9 @@ export const memberHandlers: Handlers<ContactsMethods> = {
 
   getMembers: (_, session) => {
     const view = new MemberView(session);
-    const contacts = view.contacts.all({ deleted: true }).filter((contact) => view.canKnowOf(contact));
-    return { contacts: contacts.map((contact) => view.show(contact)) };
+    const contacts = view.contacts.all({ includesFormerMembers: true });
+    const knownContacts = contacts.filter((contact) => view.canKnowOf(contact));
+    return { contacts: knownContacts.map((contact) => view.show(contact)) };
   },
 
   getSupportContact: allow('account', ({ targetUserAccountId }, session) => {
@@ -152,7 +156,8 @@ export const memberHandlers: Handlers<ContactsMethods> = {
       if (!account) return [];
 
       const lastActive = isOnline(session, userAccountId) ? Date.now() : account.lastActive;
-      if (!purpose || !canCreateLink(session, userAccountId, purpose)) return [{ userAccountId, lastActive }];
+      const getsLink = !!purpose && canCreateLink(session, userAccountId, purpose);
+      if (!getsLink) return [{ userAccountId, lastActive }];
 
       const identifier = createLinkPass(session, userAccountId, purpose);
       return [{ userAccountId, lastActive, identifier }];
@@ -313,29 +318,32 @@ export const memberHandlers: Handlers<ContactsMethods> = {
 function recordClubOpened(session: Session): void {
   const { world, club, userId, pass } = session;
   // With a pass, the request comes from a link, and somebody else may be using this link.
-  if (pass) return;
+  const isSignedIn = !pass;
+  if (!isSignedIn) return;
 
-  const openedMembers = world.recordClubOpened(club, userId);
+  const membersWithNewDetails = world.recordClubOpened(club, userId);
   const confirmedChildren = world
     .members(club)
     .filter((child) => child.detailsTypedByClub && isGuardianConfirmedByOtherClub(world, child, userId));
   for (const child of confirmedChildren) {
     confirmChildMembership(session, child);
   }
-  for (const member of [...openedMembers, ...confirmedChildren]) {
+  for (const member of [...membersWithNewDetails, ...confirmedChildren]) {
     pushToAdministrators(session, member);
   }
 }
 
-const isOnline = ({ world, club }: Session, userAccountId: number): boolean =>
-  !world.membership(club, userAccountId)?.detailsTypedByClub &&
-  world.connectionUuidsOf(userAccountId).length > 0;
+/** Whether somebody is using the app now. A club doesn’t learn this of people who haven’t opened it yet. */
+function isOnline({ world, club }: Session, userAccountId: number): boolean {
+  const hasYetToOpenClub = !!world.membership(club, userAccountId)?.detailsTypedByClub;
+  return !hasYetToOpenClub && world.connectionUuidsOf(userAccountId).length > 0;
+}
 
 /** Whether the person may create a link that opens the app for somebody else, or for themselves on another device. */
 function canCreateLink(session: Session, userAccountId: number, purpose: Purpose): boolean {
   const { pass, userId, user } = session;
-  // With a pass, somebody uses such a link already. They can’t create further links.
-  if (pass) return false;
+  const isAlreadyUsingLink = !!pass;
+  if (isAlreadyUsingLink) return false;
 
   return userAccountId === userId || !!user.isSupportUser || canOpenAppAs(session, userAccountId, purpose);
 }
@@ -387,11 +395,7 @@ function createContactForSupport(world: World, userAccountId: number): Contact |
     ...clubs.filter(({ club }) => isAdministratorOf(club)),
     ...clubs.filter(({ club }) => !isAdministratorOf(club)),
   ];
-  const [firstClub] = sortedClubs;
-  const contacts = new Contacts(world, firstClub?.club ?? '');
-  const contact = firstClub
-    ? contacts.find(userAccountId)
-    : contacts.contactOf(createEmptyMembership(account));
+  const contact = findContactForSupport(world, account, sortedClubs[0]);
   if (!contact) return undefined;
 
   const dravoVouchers = sortedClubs.map(({ club, title, createdDateTimestamp }) => ({
@@ -402,6 +406,18 @@ function createContactForSupport(world: World, userAccountId: number): Contact |
   return { ...visibleContact(EVERYTHING_VISIBLE, contact), dravoVouchers };
 }
 
+/** Returns a person as this club knows them. If they are in no club, their address and roles are empty. */
+function findContactForSupport(
+  world: World,
+  account: Account,
+  clubRecord: StoredClub | undefined,
+): ServerOnly<Contact> | undefined {
+  const contacts = new Contacts(world, clubRecord?.club ?? '');
+  return clubRecord
+    ? contacts.find(account.userAccountId)
+    : contacts.contactOf(createEmptyMembership(account));
+}
+
 /**
  * Whether somebody may create a link that opens the app as another member. They need all the rights that this member
  * has. A link to the registration form gives no rights, so it only needs an administrator who manages members.
@@ -410,8 +426,9 @@ export function canOpenAppAs(session: Session, userAccountId: number, purpose: P
   const { rights, world, club } = session;
   const rightsOfMember = new Session(world, userAccountId, club).rights;
   const hasAllTheirRights = officerRights.every((right) => rights[right] || !rightsOfMember[right]);
-  const isAllowed = purpose === 'registration' || hasAllTheirRights;
-  return session.isAdministrator && rights.canManageMembers && isAllowed;
+  const isOnlyForForm = purpose === 'registration';
+  const canManageMembers = session.isAdministrator && rights.canManageMembers;
+  return canManageMembers && (isOnlyForForm || hasAllTheirRights);
 }
 
 /** Removes a member from the club. Their record is kept, in case they come back. */
@@ -500,14 +517,16 @@ function findAccount(
  */
 function wasOnlyTypedByFormerClubs({ world }: Session, { userAccountId, registered }: Account): boolean {
   const hasSignedUp = registered !== -1;
-  if (hasSignedUp || world.clubsOf(userAccountId).length) return false;
+  const isInAnyClub = world.clubsOf(userAccountId).length > 0;
+  if (hasSignedUp || isInAnyClub) return false;
 
   const formerContacts = [...directoryOf(world).formerMembers.values()].flatMap(
     (formerMembers) => formerMembers.get(userAccountId) ?? [],
   );
-  return formerContacts.every(
-    ({ guardians, addressBookId }) => !relativeIds(guardians, addressBookId).length,
+  const hadGuardian = formerContacts.some(
+    ({ guardians, addressBookId }) => relativeIds(guardians, addressBookId).length > 0,
   );
+  return !hadGuardian;
 }
 
 /** Adds somebody to the club. If they have no account yet, they get one. */
@@ -564,8 +583,8 @@ function readAccountFields(request: InviteRequest) {
   const { firstName = '', lastName = '', email = '', dob = '', gender = '', occupation = '' } = request;
   const { mobileNumber } = request;
   const mobiles = mobileNumber ? [{ number: mobileNumber, mobileVerified: false }] : [];
-  const hasNeverSignedIn = { registered: -1, lastActive: -1 };
-  return { firstName, lastName, email, dob, gender, occupation, mobiles, ...hasNeverSignedIn };
+  const neverSignedIn = { registered: -1, lastActive: -1 };
+  return { firstName, lastName, email, dob, gender, occupation, mobiles, ...neverSignedIn };
 }
 
 /**

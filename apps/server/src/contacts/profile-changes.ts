@@ -15,7 +15,7 @@ import { moveInvoicesToMember } from '../payments/invoices/handing-on';
 import { matchesId } from '../record-access';
 import { copyAnswers } from '../registration/questions';
 import { checkPassword, mayNeedGuardian, plainPhoneNumber } from '../sign-up/accounts';
-import type { Account, Member } from '../world';
+import type { Account, Member, World } from '../world';
 import { changeAddress, type MemberProfile } from './address-changes';
 import { isLastAdministrator } from './administrators';
 import { storePersonalDetails } from './profiles';
@@ -33,7 +33,8 @@ function openProfile(session: Session, requestedId: UntrustedId | number): Membe
 
 /** Returns the person’s own account, or the record of a member that the club may see and change. */
 export function findEditableAccount({ world, club, userId, pass }: Session, userAccountId: number): Account {
-  const isOwnAccount = !pass && userAccountId === userId;
+  const isSignedIn = !pass;
+  const isOwnAccount = isSignedIn && userAccountId === userId;
   const ownAccount = isOwnAccount ? world.accounts.get(userId) : undefined;
   return ownAccount ?? (world.familyRecordOf(club, userAccountId) as Account);
 }
@@ -126,10 +127,10 @@ function saveAddress(
   if (!address) return;
 
   // Another parent may have taken over the payments since the app loaded the profile, so the payer isn’t changed here.
-  const changes: Partial<typeof address> = { ...address };
-  delete changes.autoPayerId;
-  delete changes.autoPayAgreed;
-  changeAddress(session, profile, changes);
+  const changesWithoutPayer: Partial<typeof address> = { ...address };
+  delete changesWithoutPayer.autoPayerId;
+  delete changesWithoutPayer.autoPayAgreed;
+  changeAddress(session, profile, changesWithoutPayer);
 }
 
 /** Changes only some fields of a profile. */
@@ -177,7 +178,9 @@ function changePhoneNumbers(
       otherAccount !== account &&
       otherAccount.mobiles.some(({ number }) => newNumbers.has(plainPhoneNumber(number))),
   );
-  refuseUnless(!isTaken || member.detailsTypedByClub, 'Somebody else has this phone number');
+  // Nobody can sign in with a number that only the club has stored.
+  const isOnlyStoredInClub = !!member.detailsTypedByClub;
+  refuseUnless(!isTaken || isOnlyStoredInClub, 'Somebody else has this phone number');
   return changeSignIn(session, account, { mobiles });
 }
 
@@ -256,18 +259,19 @@ export function changeSettings(
   before?: SettingsBefore,
 ): BrivelSettings {
   const latestSettings = account.brivelSettings ?? {};
-  const settings = before
+  const newSettings = before
     ? mergeChanges(before.brivelSettings, requestedSettings, latestSettings)
     : requestedSettings;
   const isOwnAccount = account.userAccountId === userId;
   if (isOwnAccount) {
-    account.brivelSettings = settings;
-    return settings;
+    account.brivelSettings = newSettings;
+    return newSettings;
   }
 
-  const { contactsFilter } = latestSettings;
-  account.brivelSettings = { ...settings, ...(contactsFilter && { contactsFilter }) };
-  return requestedSettings;
+  const { contactsFilter: blockedPeople } = latestSettings;
+  account.brivelSettings = blockedPeople ? { ...newSettings, contactsFilter: blockedPeople } : newSettings;
+  const settingsWithoutBlockedPeople = requestedSettings;
+  return settingsWithoutBlockedPeople;
 }
 
 function changeAddressFields(
@@ -427,21 +431,24 @@ function replaceInFamilies({ world, club }: Session, previousId: number, newId: 
   }
 }
 
-/**
- * Passes on the parents and children of an account. People who continue with their own second account keep both. If a
- * parent gives a child its own account, only the child’s parents are passed on.
- */
+/** Passes on the family of an account, after a membership has moved from this account to another one. */
 function moveParentsAndChildren({ world, userId }: Session, previousId: number, newAccount: Account): void {
   const isOwnAccount = previousId === userId;
   const parentIds = world.accounts.get(previousId)?.parentIds;
-  if (parentIds && (isOwnAccount || mayNeedGuardian(newAccount))) {
+  const keepsParents = isOwnAccount || mayNeedGuardian(newAccount);
+  if (parentIds && keepsParents) {
     newAccount.parentIds ??= parentIds;
   }
-  if (!isOwnAccount) return;
+  // Otherwise, a parent has given a child an account of its own, and this child has no children.
+  if (isOwnAccount) {
+    addAsParentOfChildren(world, previousId, newAccount.userAccountId);
+  }
+}
 
+/** Makes somebody’s new account a parent of all children of the previous account. */
+function addAsParentOfChildren(world: World, previousId: number, newId: number): void {
   // The previous account may still be in other clubs, so it also stays a parent.
   const isPreviousStillUsed = world.clubsOf(previousId).length > 0;
-  const newId = newAccount.userAccountId;
   const replacingIds = isPreviousStillUsed ? [previousId, newId] : [newId];
   for (const child of world.accounts.values()) {
     child.parentIds = child.parentIds?.flatMap((id) => (id === previousId ? replacingIds : id));

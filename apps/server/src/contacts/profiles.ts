@@ -30,11 +30,14 @@ function canSpeakForUnregistered({ world, userId, pass }: Editor, account: Accou
   const hasSignedUp = account.registered !== -1;
   if (hasSignedUp) return false;
 
-  return world.openedMembershipsOf(account.userAccountId).every((membership) => {
-    const isGuardian = !pass && membership.guardianIds.includes(userId);
-    const canSpeak = isGuardian || !membership.guardianIds.length;
-    return membership.club === club && canSpeak;
+  const memberships = world.openedMembershipsOf(account.userAccountId);
+  const isOnlyInThisClub = memberships.every((membership) => membership.club === club);
+  const isSignedIn = !pass;
+  const areGuardiansRespected = memberships.every(({ guardianIds }) => {
+    const isGuardian = isSignedIn && guardianIds.includes(userId);
+    return isGuardian || !guardianIds.length;
   });
+  return isOnlyInThisClub && areGuardiansRespected;
 }
 
 /**
@@ -48,7 +51,8 @@ export function storePersonalDetails(
 ): boolean {
   const { world, userId, pass } = editor;
   const { club, userAccountId } = member;
-  const isOwnAccount = !pass && userAccountId === userId;
+  const isSignedIn = !pass;
+  const isOwnAccount = isSignedIn && userAccountId === userId;
   const clubsOwnRecord = isOwnAccount ? undefined : member.detailsTypedByClub;
   const record = clubsOwnRecord ?? (world.accounts.get(userAccountId) as Account);
   const changes = selectChangedDetails({ ...record, ...member.correctedDetails }, requestedDetails);

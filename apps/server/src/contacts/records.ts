@@ -31,7 +31,7 @@ import type { Session } from '../handlers';
 import { isPersonalPass } from '../passes';
 import { formCompletedAt } from '../registration/form-completion';
 import { createDemoTeamSite } from '../website/demo-teams';
-import type { Account, Member, Team, TeamRole, World } from '../world';
+import type { Account, Member, StoredClub, Team, TeamRole, World } from '../world';
 import { type Directory, createDemoAddress, createLabel, directoryOf, fitnessLeagueTeam } from './state';
 
 /** All teams, sections and groups of a club, also deleted ones and those of earlier seasons. */
@@ -46,6 +46,11 @@ export function labelsOf(world: World, club: string): ContactLabel[] {
   return [...labels.values()].filter((label) => label.addressBookId === addressBookId);
 }
 
+/** Other devices load all teams and groups again when the club’s record is newer than theirs. */
+export function makeDevicesReloadLabels(clubRecord: StoredClub): void {
+  clubRecord.lastEditedTimestamp = Date.now();
+}
+
 function createLabelOfTeam(world: World, team: Team): ContactLabel {
   const { teamId, club, name, kind, parentId, orderIndex } = team;
   const { addressBookId = 0, sportCodeId = -1 } = world.clubs.get(club) ?? {};
@@ -58,11 +63,13 @@ function createLabelOfTeam(world: World, team: Team): ContactLabel {
     displayManagement: kind === 'group' && /committee/i.test(name),
     sportCodeId: findSportCode(name) ?? sportCodeId,
   };
-  if (club === 'saltmarsh' && kind === 'team') {
+  const isInMainDemoClub = club === 'saltmarsh';
+  if (isInMainDemoClub && kind === 'team') {
     label.sitesData = createDemoTeamSite(world, team);
   }
-  if (club === 'saltmarsh' && name === fitnessLeagueTeam) {
-    label.fitnessLeague = Date.now() - 30 * DAY_MS;
+  if (isInMainDemoClub && name === fitnessLeagueTeam) {
+    const leagueStart = Date.now() - 30 * DAY_MS;
+    label.fitnessLeague = leagueStart;
   }
   return label;
 }
@@ -139,15 +146,15 @@ export class Contacts {
     }
   }
 
-  /** All members, and with `deleted` also people who have left. With `among`, only those whose id fits. */
-  all({ deleted = false, among = (id: number) => id > 0 } = {}): ServerOnly<Contact>[] {
+  /** Returns the club’s members, either all of them or only those with a requested id. */
+  all({ includesFormerMembers = false, isRequestedId = (id: number) => id > 0 } = {}): ServerOnly<Contact>[] {
     const { world, club, directory } = this;
-    const members = world.members(club).filter(({ userAccountId }) => among(userAccountId));
+    const members = world.members(club).filter(({ userAccountId }) => isRequestedId(userAccountId));
     const contacts = members.map((member) => this.contactOf(member));
-    if (!deleted) return contacts;
+    if (!includesFormerMembers) return contacts;
 
     const formerContacts = [...(directory.formerMembers.get(club)?.values() ?? [])].filter(
-      ({ userAccountId }) => among(userAccountId) && !world.membership(club, userAccountId),
+      ({ userAccountId }) => isRequestedId(userAccountId) && !world.membership(club, userAccountId),
     );
     return [...contacts, ...formerContacts];
   }

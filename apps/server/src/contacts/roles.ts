@@ -131,9 +131,11 @@ function keepsRoleInTeam(
   { name, teamId }: TeamRole,
 ): boolean {
   // Somebody who answers an invitation may already have another role in the team, which stays.
-  const answersInvitation = !isMissingId(conversationMessageId) || (!!keepsRole && name !== 'Guardian');
+  const answersInvitation = !isMissingId(conversationMessageId);
+  // If somebody is only on the team as a guardian, they can still become a player.
+  const keepsEarlierRole = !!keepsRole && name !== 'Guardian';
   const canChangeRoles = session.canManageTeam(teamId);
-  return answersInvitation || !canChangeRoles;
+  return answersInvitation || keepsEarlierRole || !canChangeRoles;
 }
 
 /** Removes a member from a team. Their guardians leave the team, too, unless they have another child there. */

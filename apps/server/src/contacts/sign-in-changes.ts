@@ -12,6 +12,7 @@ import {
   addressesAndNumbersOf,
   addressForCode,
   isConfirmedByOwner,
+  needsGuardian,
   plainPhoneNumber,
   recordConfirmation,
   registeredAccount,
@@ -61,13 +62,15 @@ export function changeSignIn(session: Session, account: Account, requested: Sign
   const changes = selectChanges(account, requested);
   if (!Object.keys(changes).length) return false;
 
-  const isOwnAccount = !pass && account === world.accounts.get(userId);
+  const isSignedIn = !pass;
+  const isOwnAccount = isSignedIn && account === world.accounts.get(userId);
   if (isOwnAccount) return changeOwnSignIn(session, account, changes);
 
   const { addresses, areFormerParents } = findConfirmingAddresses(session, account);
   const canChangeAlone =
     canChangeSignIn(session, account) && !removesConfirmedAddress(world, account, changes);
-  if (canChangeAlone || !addresses.length) {
+  const canNobodyConfirm = !addresses.length;
+  if (canChangeAlone || canNobodyConfirm) {
     rememberInvitedAddresses(session, account);
     applyChanges(world, account, changes);
     return false;
@@ -114,10 +117,14 @@ function withStoredVerification(mobiles: Mobile[], account: Account): Mobile[] {
  */
 function rememberInvitedAddresses({ world, club, pass }: Session, account: Account): void {
   const member = world.membership(club, account.userAccountId);
-  if (member?.detailsTypedByClub !== account) return;
+  const isClubsOwnRecord = member?.detailsTypedByClub === account;
+  if (!member || !isClubsOwnRecord) return;
 
+  const isChangedByOfficer = !pass;
   const earlierAddresses = member.invitedAddresses ?? [];
-  member.invitedAddresses = pass ? [...earlierAddresses, ...addressesAndNumbersOf(account)] : undefined;
+  member.invitedAddresses = isChangedByOfficer
+    ? undefined
+    : [...earlierAddresses, ...addressesAndNumbersOf(account)];
 }
 
 /** Asks the owner of an account, or a child’s parents, whether the club may change how they sign in. */
@@ -169,19 +176,24 @@ function findConfirmingAddresses(
     return { addresses: [addressForCode(world, account, ownAddress)], areFormerParents: false };
   }
 
-  const findAddressesOf = (parentIds: readonly number[]) =>
-    parentIds
-      .filter((id) => id !== userId)
-      .flatMap((id) => world.accounts.get(id) ?? [])
-      .flatMap((parent) => {
-        const [address] = addressesAndNumbersOf(parent);
-        return address ? addressForCode(world, parent, address) : [];
-      });
-  const addressesOfParents = findAddressesOf(world.parentIdsOf(account.userAccountId));
-  return addressesOfParents.length
-    ? { addresses: addressesOfParents, areFormerParents: false }
-    : { addresses: findAddressesOf(account.parentIds ?? []), areFormerParents: true };
+  const findOtherParents = (parentIds: readonly number[]) =>
+    parentIds.filter((id) => id !== userId).flatMap((id) => world.accounts.get(id) ?? []);
+  const currentParents = findOtherParents(world.parentIdsOf(account.userAccountId));
+  const addressesOfCurrentParents = firstAddressesOf(world, currentParents);
+  if (addressesOfCurrentParents.length) {
+    return { addresses: addressesOfCurrentParents, areFormerParents: false };
+  }
+
+  const formerParents = findOtherParents(account.parentIds ?? []);
+  return { addresses: firstAddressesOf(world, formerParents), areFormerParents: true };
 }
+
+/** The address at which we write to each of these people: one that they have confirmed, if possible. */
+const firstAddressesOf = (world: World, people: readonly Account[]): string[] =>
+  people.flatMap((person) => {
+    const [address] = addressesAndNumbersOf(person);
+    return address ? addressForCode(world, person, address) : [];
+  });
 
 /** Changes somebody’s own address or numbers. Returns true if the change has to be confirmed first. */
 function changeOwnSignIn(session: Session, account: Account, changes: SignInDetails): boolean {
@@ -278,50 +290,70 @@ function createConfirmationLink(
   changes: SignInDetails,
   isHidden = false,
 ): string {
-  const pendingChanges = pendingChangesOf(world);
   const sharedCredential = world.sharedCredentialOf(userAccountId);
-  for (const [secret, pendingChange] of pendingChanges) {
-    const isSameKind = pendingChange.sharedCredential === sharedCredential && pendingChange.kind === kind;
-    const isReplaced = isSameKind && Object.keys(changes).some((field) => field in pendingChange);
-    if (isReplaced) {
-      pendingChanges.delete(secret);
-    }
-  }
+  removeReplacedChanges(world, sharedCredential, kind, changes);
 
   const secret = randomUUID();
   const expiresAt = Date.now() + CONFIRMATION_PERIOD_MS;
-  pendingChanges.set(secret, { ...changes, kind, isHidden, sharedCredential, expiresAt });
+  pendingChangesOf(world).set(secret, { ...changes, kind, isHidden, sharedCredential, expiresAt });
   // An owner’s new address may be mistyped, and a stranger may read the letter. So this link opens the app, where only
   // the signed-in owner can confirm the change.
   const path = kind === 'ownChange' ? '/app/confirm/' : '/brivel/profile/confirm/';
   return `${world.origin}${path}${secret}`;
 }
 
+/** Removes the account’s earlier changes of the same kind, if a new one changes the same field. */
+function removeReplacedChanges(
+  world: World,
+  sharedCredential: string,
+  kind: ConfirmationKind,
+  newChanges: SignInDetails,
+): void {
+  const pendingChanges = pendingChangesOf(world);
+  for (const [secret, pendingChange] of pendingChanges) {
+    const isSameKind = pendingChange.sharedCredential === sharedCredential && pendingChange.kind === kind;
+    const isReplaced = isSameKind && Object.keys(newChanges).some((field) => field in pendingChange);
+    if (isReplaced) {
+      pendingChanges.delete(secret);
+    }
+  }
+}
+
 /**
  * Whether the person may change how somebody signs in: the owner of the account, a child’s parent who is its guardian
  * in all clubs, and the club that created the account. Adults who can’t sign in yet are treated like children.
  */
-export function canChangeSignIn({ world, club, userId, pass }: Session, account: Account): boolean {
-  const { userAccountId, registered, dob, parentIds } = account;
-  const isClubsOwnRecord = world.membership(club, userAccountId)?.detailsTypedByClub === account;
+export function canChangeSignIn(session: Session, account: Account): boolean {
+  const { world, club, userId, pass } = session;
+  const isClubsOwnRecord = world.membership(club, account.userAccountId)?.detailsTypedByClub === account;
   if (isClubsOwnRecord) return true;
-  if (pass) return false;
-  if (userAccountId === userId) return true;
 
-  const memberships = world.openedMembershipsOf(userAccountId);
+  const isSignedIn = !pass;
+  if (!isSignedIn) return false;
+
+  const isOwnAccount = account.userAccountId === userId;
+  return isOwnAccount || isUnusedAccountOfClub(session, account) || isParentInAllClubs(session, account);
+}
+
+/** Whether nobody has used an account yet, no other club knows the person, and no family has said whose child they are. */
+function isUnusedAccountOfClub({ world, club }: Session, account: Account): boolean {
+  const { userAccountId, registered, dob, parentIds } = account;
   const canSignIn = addressesAndNumbersOf(account).length > 0;
-  const age = ageOf(dob);
-
-  // No other club knows this person, and no family has said whose child they are.
-  const isKnownAdult = age !== 'Unknown' && isAdult(age);
-  const isOnlyInThisClub = memberships.every((member) => member.club === club);
-  const belongsToClub = isOnlyInThisClub && (isKnownAdult || !parentIds?.length);
   const hasNeverSignedIn = !canSignIn || registered === -1;
-  if (belongsToClub && hasNeverSignedIn) return true;
+  const isOnlyInThisClub = world.openedMembershipsOf(userAccountId).every((member) => member.club === club);
+  const age = ageOf(dob);
+  const isKnownAdult = age !== 'Unknown' && isAdult(age);
+  const dependsOnNobody = isKnownAdult || !parentIds?.length;
+  return hasNeverSignedIn && isOnlyInThisClub && dependsOnNobody;
+}
 
-  const needsParents = !canSignIn || !isAdult(age);
-  const isGuardianEverywhere = memberships.every(({ guardianIds }) => guardianIds.includes(userId));
-  return needsParents && isGuardianEverywhere && world.parentIdsOf(userAccountId).includes(userId);
+/** Whether the person is the parent of somebody who needs one, and their guardian in all clubs. */
+function isParentInAllClubs({ world, userId }: Session, account: Account): boolean {
+  const { userAccountId } = account;
+  const isGuardianEverywhere = world
+    .openedMembershipsOf(userAccountId)
+    .every(({ guardianIds }) => guardianIds.includes(userId));
+  return needsGuardian(account) && isGuardianEverywhere && world.parentIdsOf(userAccountId).includes(userId);
 }
 
 /** Says what would change, in the form in which the letters and pages show it. */

@@ -13,7 +13,7 @@ export interface AddressChange {
   contact: ServerOnly<Contact>;
   requested: WithUntrustedIds<Partial<ContactAddress>>;
   /** The fields that will be stored. Each check may still add, change or remove some of them. */
-  fields: Partial<ContactAddress>;
+  allowedFields: Partial<ContactAddress>;
 }
 
 export function storeAddressFields(

@@ -26,15 +26,15 @@ export interface WaitingRoomDecision {
 }
 
 /** Reads the decision from the fields of a change, and refuses it if it isn’t possible. */
-export function readDecision({ session, contact, fields }: AddressChange): WaitingRoomDecision {
+export function readDecision({ session, contact, allowedFields }: AddressChange): WaitingRoomDecision {
   const wasWaiting = isWaiting(contact);
   const wasDeclined = !!contact.address.waitingData?.declinedById;
-  const hasEverWaited = !!(fields.waitingData ?? contact.address.waitingData);
+  const hasEverWaited = !!(allowedFields.waitingData ?? contact.address.waitingData);
 
-  const isAccepted = wasWaiting && (fields.acceptedById ?? 0) > 0;
-  const isDeclined = !!fields.waitingData?.declinedById && !wasDeclined;
-  const isPutBack = !wasWaiting && hasEverWaited && fields.acceptedById === 0;
-  const isDeclineRemoved = !!fields.waitingData && !fields.waitingData.declinedById;
+  const isAccepted = wasWaiting && (allowedFields.acceptedById ?? 0) > 0;
+  const isDeclined = !!allowedFields.waitingData?.declinedById && !wasDeclined;
+  const isPutBack = !wasWaiting && hasEverWaited && allowedFields.acceptedById === 0;
+  const isDeclineRemoved = !!allowedFields.waitingData && !allowedFields.waitingData.declinedById;
   const isReconsidered = wasDeclined && !isAccepted && isDeclineRemoved;
 
   refuseUnless(!isPutBack || session.rights.canManageMembers, 'You can’t do this with this member');
@@ -45,12 +45,12 @@ export function readDecision({ session, contact, fields }: AddressChange): Waiti
 
 /** Moves the member into or out of the waiting room, and completes the fields that will be stored. */
 export function applyDecision(change: AddressChange, decision: WaitingRoomDecision): void {
-  const { session, member, contact, fields } = change;
+  const { session, member, contact, allowedFields } = change;
   if (decision.isDeclined) {
-    fields.waitingData = { ...fields.waitingData, declined: Date.now() };
+    allowedFields.waitingData = { ...allowedFields.waitingData, declined: Date.now() };
   }
   if (decision.isAccepted) {
-    fields.waitingData ??= contact.address.waitingData;
+    allowedFields.waitingData ??= contact.address.waitingData;
     delete member.waiting;
   }
   if (decision.isPutBack) {

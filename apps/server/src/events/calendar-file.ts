@@ -28,10 +28,9 @@ export function createCalendarUrl({ world, club, userId }: Session, teamId: numb
   if (!publishedEventsOf(world, club, teamId).length) return undefined;
 
   const calendars = subscribedCalendarsOf(world);
-  const existingEntry = [...calendars].find(
-    ([, calendar]) => calendar.teamId === teamId && calendar.userId === userId,
-  );
-  const fileName = existingEntry?.[0] ?? `${randomUUID()}.ics`;
+  const [existingFileName] =
+    [...calendars].find(([, calendar]) => calendar.teamId === teamId && calendar.userId === userId) ?? [];
+  const fileName = existingFileName ?? `${randomUUID()}.ics`;
   calendars.set(fileName, { club, teamId, userId });
   return CALENDARS_FOLDER + fileName;
 }
@@ -132,8 +131,8 @@ function startAndEndLines(event: StoredEvent, timezone: string): string[] {
 function endOf(event: StoredEvent, timezone: string): number | undefined {
   const end = eventEnd(event);
   const { endDate = -1 } = event;
-  const isNextDay = !!end && end !== endDate;
-  if (!isNextDay) return end;
+  const endsAfterMidnight = !!end && end !== endDate;
+  if (!endsAfterMidnight) return end;
 
   return DateTime.fromMillis(endDate, { zone: timezone }).plus({ days: 1 }).toMillis();
 }

@@ -120,10 +120,10 @@ function refuseUnlessCanSetTeams(
 function canSaveVenues(session: Session): boolean {
   // Webmasters show the club’s venues on a map.
   const isWebmaster = session.rights.canEditWebsite;
-  return session.canPlanEvents || canChangeCheckInCodes(session) || isWebmaster;
+  return session.canPlanEvents || isVenueAdministrator(session) || isWebmaster;
 }
 
-const canChangeCheckInCodes = ({ rights }: Session): boolean =>
+const isVenueAdministrator = ({ rights }: Session): boolean =>
   rights.clubAdmin || rights.kestroOnly || rights.isSectionTreasurer;
 
 /** Returns the changed fields of a venue, and refuses changes that the person may not make. */
@@ -141,14 +141,17 @@ function allowedVenueChanges(
   const isShared = !!existing && countEventsAt(session, existing) > 1;
   const hasCode = !!existing?.kestroUrl;
   const canChangePlace = !hasCode && !isShared;
+  const refusal =
+    isShared && !hasCode
+      ? 'Only administrators can change a venue that several events use'
+      : 'Only administrators can change a venue with a check-in code';
+  const canWrite = (writer: string) =>
+    isVenueAdministrator(session) || writer === 'manager' || (writer === 'place' && canChangePlace);
   return allowedChanges(
     Object.fromEntries(changedFields) as Partial<EventVenue>,
     venueWriters,
-    (writer) =>
-      canChangeCheckInCodes(session) || writer === 'manager' || (writer === 'place' && canChangePlace),
-    hasCode || !isShared
-      ? 'Only administrators can change a venue with a check-in code'
-      : 'Only administrators can change a venue that several events use',
+    canWrite,
+    refusal,
   );
 }
 

@@ -226,8 +226,8 @@ function eventForSync(view: EventView, event: StoredEvent, lastSync: number): Ev
 
   // The device may have stored this event before, so it has to learn that it is gone.
   const isFirstSync = lastSync <= 0;
-  if (!isChanged || isFirstSync) return undefined;
-  return isInOwnCalendar || view.wasFamilyInvited(event) ? view.asDeleted(event) : undefined;
+  const mayBeOnDevice = isChanged && !isFirstSync && (isInOwnCalendar || view.wasFamilyInvited(event));
+  return mayBeOnDevice ? view.asDeleted(event) : undefined;
 }
 
 /** The teams that a request chooses for an event, or undefined if the event keeps its teams. */

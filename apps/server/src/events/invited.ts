@@ -109,8 +109,8 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const { view, event, invitee } = openToSelect(session, target);
     refuseToSelectDeclined(view, session, event, invitee);
     const changes = {
-      ...createSelectionChange(view, session, invitee, 'selected', true),
-      ...createSelectionChange(view, session, invitee, 'draftSelection', false),
+      ...recordSelectionChange(view, session, invitee, 'selected', true),
+      ...recordSelectionChange(view, session, invitee, 'draftSelection', false),
       position: position || invitee.position,
     };
     return changeInvitee(view, session, event, invitee, changes, notifyUser);
@@ -118,25 +118,27 @@ export const invitedHandlers: Handlers<EventsMethods> = {
 
   draftForEvent: ({ delete: isRemoved, position, ...target }, session) => {
     const { view, event, invitee } = openToSelect(session, target);
+    const isDrafted = !isRemoved;
     // If another manager has already selected this player, don’t put them back into the draft. That would hide the
     // selection again.
-    const isInTeam = event.eventType === 'Fixture' && isSelected(invitee);
-    const draftChange =
-      isRemoved || !isInTeam
-        ? createSelectionChange(view, session, invitee, 'draftSelection', !isRemoved)
-        : undefined;
+    const wouldHideSelection = isDrafted && event.eventType === 'Fixture' && isSelected(invitee);
+    const draftChange = wouldHideSelection
+      ? undefined
+      : recordSelectionChange(view, session, invitee, 'draftSelection', isDrafted);
     const changes = { ...draftChange, position: position || invitee.position };
     return changeInvitee(view, session, event, invitee, changes);
   },
 
   dropFromEvent: ({ notifyUser, ...target }, session) => {
     const { view, event, invitee } = openToSelect(session, target);
-    const selectionChange = createSelectionChange(view, session, invitee, 'selected', false);
-    const changes = selectionChange && {
-      ...selectionChange,
-      ...createSelectionChange(view, session, invitee, 'draftSelection', false),
-      acknowledgedSelection: -1,
-    };
+    const selectionChange = recordSelectionChange(view, session, invitee, 'selected', false);
+    const changes = selectionChange
+      ? {
+          ...selectionChange,
+          ...recordSelectionChange(view, session, invitee, 'draftSelection', false),
+          acknowledgedSelection: -1,
+        }
+      : undefined;
     return changeInvitee(view, session, event, invitee, changes, notifyUser);
   },
 
@@ -214,19 +216,10 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const view = new EventView(session);
     const event = view.findManaged(eventFixtureId);
     const otherMatches = findOtherMatchesOnDay(view, session, event);
-    const findMatchesByPlayer = (isChosen: (invitee?: EventUser) => boolean) => {
-      const matchesByPlayer: Record<string, EventFixture[]> = {};
-      for (const userId of view.calendar.inviteesOf(event).keys()) {
-        const matches = otherMatches.filter((match) => isChosen(view.calendar.inviteesOf(match).get(userId)));
-        if (matches.length) {
-          matchesByPlayer[userId] = matches.map((match) => view.show(match));
-        }
-      }
-      return matchesByPlayer;
-    };
+    const playerIds = [...view.calendar.inviteesOf(event).keys()];
     return {
-      selectedSameDay: findMatchesByPlayer(isSelected),
-      draftedSameDay: findMatchesByPlayer(isDraftSelected),
+      selectedSameDay: groupMatchesByPlayer(view, playerIds, otherMatches, isSelected),
+      draftedSameDay: groupMatchesByPlayer(view, playerIds, otherMatches, isDraftSelected),
     };
   },
 
@@ -300,8 +293,8 @@ function storeAnswer(view: EventView, session: Session, event: StoredEvent, invi
 
   const { userAccountId } = invitee;
   const { guardianIds = [] } = world.membership(club, userAccountId) ?? {};
-  const managerIds = userIdsWithEvent(view, session, event).filter(
-    (id) => world.accounts.has(id) && isEventManager(session, event, id),
+  const managerIds = userIdsWithEvent(view, session, event).filter((id) =>
+    isEventManager(session, event, id),
   );
   const eventFixture = sendableEvent(latestVersionOf(view, event));
   session.push('pushEventUpdate', { eventFixture }, [...managerIds, ...guardianIds, userAccountId]);
@@ -371,7 +364,7 @@ function refuseToSelectDeclined(
 type SelectionField = 'selected' | 'draftSelection';
 
 /** Returns the changed field, or undefined if another manager has changed it since this request was made. */
-function createSelectionChange(
+function recordSelectionChange(
   { calendar }: EventView,
   session: Session,
   invitee: EventUser,
@@ -458,29 +451,34 @@ function hasDeclinedSinceDraft(
  * Finds the events whose invited people are replaced by the current members of the teams. If a request is for all events
  * of a team, it leaves out those that belong to other managers.
  */
-function findEventsToReset(
-  view: EventView,
-  { eventFixtureIds, eventTypes = [], contactLabelIds = [] }: HandlerRequest<'resetEventUsers'>,
-): StoredEvent[] {
+function findEventsToReset(view: EventView, request: HandlerRequest<'resetEventUsers'>): StoredEvent[] {
+  const { eventFixtureIds } = request;
   // Refuse the request if the person can’t see one of these events.
   eventFixtureIds?.forEach((id) => view.find(id));
 
-  const isForRequestedTeams = (event: StoredEvent) =>
-    event.contactLabelIds.some((teamId) => contactLabelIds.some((id) => matchesId(id, teamId)));
-  const isRequested = (event: StoredEvent) => {
-    if (eventFixtureIds) return eventFixtureIds.some((id) => matchesId(id, event.eventFixtureId));
-    return isUpcoming(event) && eventTypes.includes(event.eventType) && isForRequestedTeams(event);
-  };
   const requestedEvents = view
     .visibleEvents()
-    .filter((event) => isExistingEvent(event) && isRequested(event));
+    .filter((event) => isExistingEvent(event) && isRequestedToReset(event, request));
   const managedEvents = requestedEvents.filter((event) => view.canManage(event));
-
   const managesAll = managedEvents.length === requestedEvents.length;
   const managesSome = managedEvents.length > 0;
-  const isAllowed = managesAll || (!eventFixtureIds && managesSome);
+  const isForWholeTeams = !eventFixtureIds;
+  const isAllowed = managesAll || (isForWholeTeams && managesSome);
   refuseUnless(isAllowed, 'Only managers of the team can do this');
   return managedEvents;
+}
+
+/** Whether a request names this event, or is for all future events of one of its teams. */
+function isRequestedToReset(
+  event: StoredEvent,
+  { eventFixtureIds, eventTypes = [], contactLabelIds = [] }: HandlerRequest<'resetEventUsers'>,
+): boolean {
+  if (eventFixtureIds) return eventFixtureIds.some((id) => matchesId(id, event.eventFixtureId));
+
+  const isForRequestedTeam = event.contactLabelIds.some((teamId) =>
+    contactLabelIds.some((id) => matchesId(id, teamId)),
+  );
+  return isUpcoming(event) && eventTypes.includes(event.eventType) && isForRequestedTeam;
 }
 
 /**
@@ -518,6 +516,25 @@ function resetInvitees(
     sendEventNews(view, session, event, 'dropped', { userIds: droppedIds });
   }
   announceNewInvitees(view, session, markAsEdited(view, event), removedUserIds);
+}
+
+/** Returns the matches for which each player is chosen, by the player’s id. */
+function groupMatchesByPlayer(
+  view: EventView,
+  playerIds: readonly number[],
+  matches: readonly StoredEvent[],
+  isChosen: (invitee?: EventUser) => boolean,
+): Record<string, EventFixture[]> {
+  const matchesByPlayer: Record<string, EventFixture[]> = {};
+  for (const playerId of playerIds) {
+    const matchesOfPlayer = matches.filter((match) =>
+      isChosen(view.calendar.inviteesOf(match).get(playerId)),
+    );
+    if (matchesOfPlayer.length) {
+      matchesByPlayer[playerId] = matchesOfPlayer.map((match) => view.show(match));
+    }
+  }
+  return matchesByPlayer;
 }
 
 function findOtherMatchesOnDay(view: EventView, session: Session, event: StoredEvent): StoredEvent[] {

@@ -105,7 +105,8 @@ function findReminderTime(
 ): number | undefined {
   // A reminder is sent at most one day before or after its planned time. If that is more than two days away, the slow
   // calculation below isn’t needed.
-  if (!plannedTime || Math.abs(plannedTime - now) > 48 * HOUR_MS) return undefined;
+  const isFarAway = !plannedTime || Math.abs(plannedTime - now) > 48 * HOUR_MS;
+  if (isFarAway) return undefined;
 
   const planned = DateTime.fromMillis(plannedTime, { zone: world.clubs.get(club)?.timezone });
   const isInDaytime = planned.hour >= MORNING_HOUR && planned.hour < NIGHT_HOUR;
@@ -134,13 +135,14 @@ function remindInvitees(
 
   const userIds = userIdsToRemind(calendar, event);
   // If the team has no manager any more, an administrator sends the reminder.
-  const [senderId = findAdministratorId(calendar)] = notifiedManagerIds(calendar, event);
+  const [managerId] = notifiedManagerIds(calendar, event);
+  const senderId = managerId ?? findAdministratorId(calendar);
   if (!userIds.length || !senderId || !calendar.isVisibleToInvitees(event)) return;
 
   // After the deadline, only managers can change answers, so only they are reminded.
   if (!deadlinePassed(event, reminderTime)) {
     const session = new Session(world, senderId, club);
-    sendEventNews(new EventView(session), session, event, news, { userIds, isDue: true });
+    sendEventNews(new EventView(session), session, event, news, { userIds, isReminder: true });
   }
   notifyManagers(calendar, event, `${field}Manager`);
 }
@@ -242,27 +244,40 @@ const findAdministratorId = ({ world, club }: Calendar) =>
 function notifiedManagerIds(calendar: Calendar, event: StoredEvent): number[] {
   const { world, club } = calendar;
   const members = world.members(club);
+  const teamManagers = members.filter((member) =>
+    event.contactLabelIds.some((teamId) => world.isManagerOfTeam(member, teamId)),
+  );
+  const chosenManagers = findChosenManagers(calendar, event, teamManagers);
+  const managers = chosenManagers ?? teamManagers;
+  const doesManagerUseApp = managers.some((manager) => hasOpenedClub(world, manager));
+  const isCreatorIncluded = event.eventType !== 'Fixture' || !!chosenManagers || !doesManagerUseApp;
+  const notifiedMembers = members.filter((member) => {
+    const isCreator = member.userAccountId === event.creatorId;
+    return managers.includes(member) || (isCreator && isCreatorIncluded);
+  });
+  return notifiedMembers.map(({ userAccountId }) => userAccountId);
+}
+
+/** The managers to whom an event is limited, or undefined if all managers of its teams look after it. */
+function findChosenManagers(
+  calendar: Calendar,
+  event: StoredEvent,
+  teamManagers: readonly Member[],
+): Member[] | undefined {
+  const { world, club } = calendar;
+  const members = world.members(club);
   const invitees = calendar.inviteesOf(event);
   const isChosen = ({ userAccountId }: Member) => hasManagerRole(invitees.get(userAccountId));
   // If all managers to whom the event is limited have left the club, the limit no longer applies.
   const isLimited =
     !!event.responseOptions?.limitManagers &&
     members.some((member) => member.userAccountId === event.creatorId || isChosen(member));
-  const isResponsible = (member: Member) => {
-    const isTeamManager = event.contactLabelIds.some((teamId) => world.isManagerOfTeam(member, teamId));
-    if (!isLimited) return isTeamManager;
+  if (!isLimited) return undefined;
 
-    return isChosen(member) || (isTeamManager && canManage(calendar, event, member.userAccountId));
-  };
-  const responsibleMembers = new Set(members.filter(isResponsible));
-
-  const hasActiveTeamManager = [...responsibleMembers].some((member) => hasOpenedClub(world, member));
-  const isCreatorIncluded = event.eventType !== 'Fixture' || isLimited || !hasActiveTeamManager;
-  const notifiedMembers = members.filter((member) => {
-    const isCreator = member.userAccountId === event.creatorId;
-    return responsibleMembers.has(member) || (isCreator && isCreatorIncluded);
-  });
-  return notifiedMembers.map(({ userAccountId }) => userAccountId);
+  return members.filter(
+    (member) =>
+      isChosen(member) || (teamManagers.includes(member) && canManage(calendar, event, member.userAccountId)),
+  );
 }
 
 function canManage({ world, club }: Calendar, event: StoredEvent, userId: number): boolean {

@@ -225,16 +225,20 @@ export class Calendar {
   isAskedForAnswer(event: StoredEvent, invitee: EventUser): boolean {
     const { userType, roleInTeam, userAccountId } = invitee;
     if (event.eventType === 'Social') return true;
-    // Check guardians first. Their role may be in a team below the invited section, and the code at the end wouldn’t
-    // find it.
+    // Check guardians first. Their role may be in a team below the invited section, and `takesPartInTeams` wouldn’t find
+    // it.
     if (isInvitedAsGuardian(event, invitee)) return false;
     if (userType) return isInvitedRole(userType);
-    if (roleInTeam === 'Guest') return true;
 
+    return roleInTeam === 'Guest' || this.takesPartInTeams(event, userAccountId);
+  }
+
+  /** Whether somebody plays in one of the invited teams or manages it. People without a role there take part, too. */
+  private takesPartInTeams({ contactLabelIds }: StoredEvent, userAccountId: number): boolean {
     const roles = this.world.membership(this.club, userAccountId)?.roles ?? [];
-    const rolesInInvitedTeams = roles.filter(({ teamId }) => event.contactLabelIds.includes(teamId));
+    const rolesInInvitedTeams = roles.filter(({ teamId }) => contactLabelIds.includes(teamId));
     const playsOrManages = rolesInInvitedTeams.some(({ isPlayer, isManager }) => isPlayer || isManager);
-    return !rolesInInvitedTeams.length || playsOrManages;
+    return playsOrManages || !rolesInInvitedTeams.length;
   }
 
   /** The people who haven’t answered yet. Those with a ticket don’t need to. */
@@ -290,26 +294,31 @@ export class Calendar {
   uninviteFromFutureEvents(members: readonly Member[], teamId: number): RemovedInvitees[] {
     const soldPlaces = soldPlacesByEvent(this);
     return this.futureEventsOfTeam(teamId).flatMap((event) => {
-      const invitees = this.inviteesOf(event);
-      const invitedTeamIds = this.invitedTeamIds(event);
       const paymentTimes = soldPlaces.get(event.eventFixtureId)?.paymentTimes;
-      const removedMembers = members.filter(({ userAccountId, roles, waiting }) => {
-        const invitee = invitees.get(userAccountId);
-        const hasOwnPlace = invitee?.roleInTeam === 'Guest' || !!paymentTimes?.get(userAccountId);
-        const isOnInvitedTeam = !waiting && roles.some((role) => invitedTeamIds.has(role.teamId));
-        return !!invitee && !hasOwnPlace && !isOnInvitedTeam;
+      const removedMembers = members.filter((member) => {
+        const hasPaid = !!paymentTimes?.get(member.userAccountId);
+        return this.hasLostInvitation(event, member) && !hasPaid;
       });
-      if (!removedMembers.length) return [];
-
-      const removedPlayers = removedMembers.filter(({ userAccountId }) =>
-        isSelected(invitees.get(userAccountId)),
-      );
-      this.uninvite(
-        event,
-        removedMembers.map(({ userAccountId }) => userAccountId),
-      );
-      return { event: this.markAsEdited(event), members: removedMembers, players: removedPlayers };
+      return removedMembers.length ? this.removeInvitees(event, removedMembers) : [];
     });
+  }
+
+  /** Whether somebody was invited because of a team, and is no longer on any invited team. */
+  private hasLostInvitation(event: StoredEvent, { userAccountId, roles, waiting }: Member): boolean {
+    const invitee = this.inviteesOf(event).get(userAccountId);
+    if (!invitee || invitee.roleInTeam === 'Guest') return false;
+
+    const invitedTeamIds = this.invitedTeamIds(event);
+    const isOnInvitedTeam = !waiting && roles.some(({ teamId }) => invitedTeamIds.has(teamId));
+    return !isOnInvitedTeam;
+  }
+
+  private removeInvitees(event: StoredEvent, members: Member[]): RemovedInvitees {
+    const invitees = this.inviteesOf(event);
+    const players = members.filter(({ userAccountId }) => isSelected(invitees.get(userAccountId)));
+    const userIds = members.map(({ userAccountId }) => userAccountId);
+    this.uninvite(event, userIds);
+    return { event: this.markAsEdited(event), members, players };
   }
 
   private markAsEdited(event: StoredEvent): StoredEvent {
@@ -554,32 +563,27 @@ export const eventManagerIdsOf = (world: World, club: string, event: StoredEvent
     .map(({ userAccountId }) => userAccountId)
     .filter((userId) => isEventManager({ world, club }, event, userId));
 
-/**
- * Deletes the future events that are only for this team, and removes the team from all others. Between these two steps,
- * `removeMembers` removes the members from the team.
- */
-export function removeTeamFromFutureEvents(
-  world: World,
-  club: string,
-  teamId: number,
-  removeMembers: () => void,
-): void {
+/** Deletes the future events of a team to which no other team is invited, and cancels payments for them. */
+export function deleteFutureEventsOnlyForTeam(world: World, club: string, teamId: number): void {
   const calendar = calendarOf(world, club);
-  const findTeamEvents = () =>
-    calendar.futureEvents.filter(({ contactLabelIds }) => contactLabelIds.includes(teamId));
-  const editedDate = Date.now();
-
-  const eventsOnlyForTeam = findTeamEvents().filter(({ contactLabelIds }) => contactLabelIds.length === 1);
+  const eventsOnlyForTeam = calendar.futureEvents.filter(
+    ({ contactLabelIds }) => contactLabelIds.length === 1 && contactLabelIds.includes(teamId),
+  );
+  const deletedDate = Date.now();
   for (const event of eventsOnlyForTeam) {
-    deleteEventOfTeam(calendar, event, editedDate);
+    deleteEventOfTeam(calendar, event, deletedDate);
   }
   const deletedIds = new Set(eventsOnlyForTeam.map(({ eventFixtureId }) => eventFixtureId));
   ledgerOf(world)(club).cancelPayments(({ eventFixtureId }) => deletedIds.has(eventFixtureId));
+}
 
-  removeMembers();
-  for (const event of findTeamEvents()) {
+/** Removes a deleted team from future events that are also for other teams. Past events stay as they are. */
+export function removeTeamFromFutureEvents(world: World, club: string, teamId: number): void {
+  const calendar = calendarOf(world, club);
+  const teamEvents = calendar.futureEvents.filter(({ contactLabelIds }) => contactLabelIds.includes(teamId));
+  for (const event of teamEvents) {
     const contactLabelIds = event.contactLabelIds.filter((id) => id !== teamId);
-    calendar.events.set(event.eventFixtureId, { ...event, contactLabelIds, editedDate });
+    calendar.events.set(event.eventFixtureId, { ...event, contactLabelIds, editedDate: Date.now() });
   }
   notifyCalendarListeners(calendar);
 }

@@ -92,7 +92,7 @@ interface NewsOptions {
   /** People who get this news in another message. */
   except?: ReadonlySet<number>;
   /** Whether this is an automatic reminder. Then the manager in whose name it is sent gets it, too. */
-  isDue?: boolean;
+  isReminder?: boolean;
   /** A note that the manager has written for the readers. */
   reason?: string;
   /** Returns what these people have paid for the event. */
@@ -173,8 +173,9 @@ class EventNews {
 
   private findReaders(): Recipient[] {
     const { view, session, event, invitees } = this;
-    const { userIds = invitees.keys(), except, isDue } = this.options;
-    const uninformedIds = [...userIds].filter((id) => this.isNewTo(id));
+    const { userIds = invitees.keys(), except, isReminder } = this.options;
+    const uninformedIds = [...new Set(userIds)].filter((id) => this.isNewTo(id));
+    this.rememberSelectionNews(uninformedIds);
     const concernedIds = withoutAccompanyingGuardians(view, session, event, uninformedIds).filter(
       (id) => !this.isQuestion || this.canAnswer(id),
     );
@@ -183,7 +184,7 @@ class EventNews {
       unlessStopped: this.isQuestion ? 'stopEventPrompts' : undefined,
     });
     return recipients.filter((reader) => {
-      const isSender = reader.id === session.userId && !isDue;
+      const isSender = reader.id === session.userId && !isReminder;
       const hearsOtherwise = !!except?.has(reader.id);
       return !isSender && !hearsOtherwise && !hasTurnedOffNotifications(session, event, reader);
     });
@@ -194,14 +195,19 @@ class EventNews {
    * confirming the team tells everybody again. All other news is always new.
    */
   private isNewTo(userId: number): boolean {
-    const { kind } = this;
-    if (kind !== 'selected' && kind !== 'dropped') return true;
-
-    const lastNews = lastSelectionNewsOf(this.session.world);
+    const isAboutSelection = this.kind === 'selected' || this.kind === 'dropped';
     const key = selectionKey(this.event.eventFixtureId, userId);
-    const isKnown = lastNews.get(key) === kind;
-    lastNews.set(key, kind);
-    return !isKnown;
+    const lastNews = lastSelectionNewsOf(this.session.world).get(key);
+    return !isAboutSelection || lastNews !== this.kind;
+  }
+
+  private rememberSelectionNews(userIds: readonly number[]): void {
+    const { kind, session, event } = this;
+    if (kind !== 'selected' && kind !== 'dropped') return;
+
+    for (const userId of userIds) {
+      lastSelectionNewsOf(session.world).set(selectionKey(event.eventFixtureId, userId), kind);
+    }
   }
 
   /** Guardians and helpers can’t answer, so they aren’t asked. */
@@ -213,7 +219,6 @@ class EventNews {
   /** Whether the reader’s earlier answer may be outdated, because the event has moved to another day. */
   private mustCheckAnswer(reader: Recipient): boolean {
     const { event, kind, invitees, isQuestion } = this;
-    const { calendar } = this.view;
     const canMentionAnswer = isQuestion || kind === 'changed' || kind === 'reinstated';
     if (!canMentionAnswer || this.isChangeOfCancelledEvent || deadlinePassed(event)) return false;
 
@@ -222,17 +227,21 @@ class EventNews {
       // anew. Only the answers of the people whom the question is about count.
       return reader.concernedUserIds.some((id) => !!invitees.get(id)?.responseType);
     }
-    return [reader.id, ...reader.concernedUserIds].some((id) => {
-      const invitee = invitees.get(id);
-      const isOutdated = !!invitee && !!calendar.startOfOutdatedAnswer(event, invitee);
-      // Selected players can’t change their answer themselves, so they aren’t asked again.
-      return isOutdated && calendar.hasToAnswer(event, invitee);
-    });
+    return [reader.id, ...reader.concernedUserIds].some((id) => this.hasToAnswerAgain(id));
+  }
+
+  /** Whether somebody has answered for another day. Selected players can’t change their answer, so they aren’t asked. */
+  private hasToAnswerAgain(userId: number): boolean {
+    const { event, invitees } = this;
+    const { calendar } = this.view;
+    const invitee = invitees.get(userId);
+    const hasAnsweredForOtherDay = !!invitee && !!calendar.startOfOutdatedAnswer(event, invitee);
+    return hasAnsweredForOtherDay && calendar.hasToAnswer(event, invitee);
   }
 
   private tellReader(reader: Recipient, eventInLetter: EventInLetter): void {
     const { session, kind } = this;
-    const { isOneOfMany, isDue } = this.options;
+    const { isOneOfMany, isReminder } = this.options;
     const pendingLetters = pendingLettersOf(session.world);
     const letterKey = this.letterKeyFor(reader);
     // The last event of a series comes without `isOneOfMany`, so also check whether a shared letter is waiting.
@@ -245,7 +254,7 @@ class EventNews {
       return;
     }
 
-    const wantsOnlyNotification = isDue && reader.hasMutedApp;
+    const wantsOnlyNotification = isReminder && reader.hasMutedApp;
     if (!wantsOnlyNotification) {
       this.sendLetter(reader, [eventInLetter]);
     }
@@ -459,12 +468,11 @@ function announceSelection(
   const event = calendar.events.get(eventFixtureId);
   if (!event || !isExistingEvent(event) || isCancelled(event)) return;
 
-  const isSelectedNow = isSelected(calendar.inviteesOf(event).get(userId));
-  const news = isSelectedNow ? 'selected' : 'dropped';
+  const news = isSelected(calendar.inviteesOf(event).get(userId)) ? 'selected' : 'dropped';
   const knewOfSelection = wasSelected && calendar.isVisibleToInvitees(event);
+  const defaultNews = knewOfSelection ? 'selected' : 'dropped';
   const lastNews =
-    lastSelectionNewsOf(session.world).get(selectionKey(eventFixtureId, userId)) ??
-    (knewOfSelection ? 'selected' : 'dropped');
+    lastSelectionNewsOf(session.world).get(selectionKey(eventFixtureId, userId)) ?? defaultNews;
   if (news !== lastNews) {
     sendEventNews(view, session, event, news, { userIds: [userId] });
   }

@@ -182,8 +182,9 @@ export class EventView {
    */
   private countHiddenAcceptances(event: StoredEvent): number {
     const { responseOptions, publishOptions } = event;
+    const hasLimitedPlaces = !!responseOptions?.spaces;
     const areAnswersHidden = publishOptions?.availabilityVisible === false;
-    if (!responseOptions?.spaces || !areAnswersHidden) return 0;
+    if (!hasLimitedPlaces || !areAnswersHidden) return 0;
 
     const seesAnswers = this.canManage(event) || this.isAskedToMarkPresence(event);
     if (seesAnswers) return 0;

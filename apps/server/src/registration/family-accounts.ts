@@ -78,27 +78,34 @@ export class FamilyAccounts {
 
   /** Uses the existing account that the form names for a person, if the sender has a right to it. */
   private useChosenAccount(account: Account, person: RegistrationPerson): Account {
-    const { world } = this;
-    const { userAccountId } = account;
-    const hasProvenOwnership = world.ownerOf(person.userHash ?? '') === userAccountId;
+    this.authenticateOwner(account, person);
+    const isUsable = this.usableAccountIds.has(account.userAccountId);
+    if (isUsable) return this.completeAccount(account, person);
+    if (this.canRegisterChild(account)) return this.registerChild(account, person);
+
+    const isChildWithoutProof = needsGuardian(account) && !person.userHash;
+    refuseUnless(isChildWithoutProof, 'Please confirm first that this account is yours');
+    return this.findOrCreateSeparateAccount(account, person);
+  }
+
+  /** Marks somebody as authenticated if the form contains a credential of their account. */
+  private authenticateOwner({ userAccountId }: Account, person: RegistrationPerson): void {
+    const hasProvenOwnership = this.world.ownerOf(person.userHash ?? '') === userAccountId;
     if (hasProvenOwnership) {
       this.markAsAuthenticated(userAccountId);
     }
     if (this.authenticatedIds.has(userAccountId)) {
       this.returningUserIds.add(userAccountId);
     }
-    if (this.usableAccountIds.has(userAccountId)) {
-      const canEditParents = !account.parentIds || this.isChildOfAuthenticatedParent(account);
-      if (canEditParents) {
-        this.accountsWithEditableParents.add(account);
-      }
-      return fillEmptyFields(world, account, person);
-    }
-    if (this.canRegisterChild(account)) return this.registerChild(account, person);
+  }
 
-    const isChildWithoutProof = needsGuardian(account) && !person.userHash;
-    refuseUnless(isChildWithoutProof, 'Please confirm first that this account is yours');
-    return this.findOrCreateSeparateAccount(account, person);
+  /** Adds the details from the form to an account that the form may use. */
+  private completeAccount(account: Account, person: RegistrationPerson): Account {
+    const canEditParents = !account.parentIds || this.isChildOfAuthenticatedParent(account);
+    if (canEditParents) {
+      this.accountsWithEditableParents.add(account);
+    }
+    return fillEmptyFields(this.world, account, person);
   }
 
   /**
@@ -236,21 +243,21 @@ export class FamilyAccounts {
 
   /** Adds the details from the form to a child’s account. Call this only if `canRegisterChild` allows it. */
   private registerChild(account: Account, person: RegistrationPerson): Account {
-    if (!this.isChildOfAuthenticatedParent(account)) {
-      this.completeClubRecord(account, person);
-      return account;
+    if (this.isChildOfAuthenticatedParent(account)) {
+      this.usableAccountIds.add(account.userAccountId);
+      this.accountsWithEditableParents.add(account);
+      return fillEmptyFields(this.world, account, person);
     }
 
-    this.usableAccountIds.add(account.userAccountId);
-    this.accountsWithEditableParents.add(account);
-    return fillEmptyFields(this.world, account, person);
+    this.storeDetailsInThisClub(account, person);
+    return account;
   }
 
   /**
-   * If only clubs have said who the child’s parents are, the account stays unchanged. The new details are stored in
-   * this club only.
+   * Stores a child’s details only in this club, and not in the child’s account. This is for children whose guardians are
+   * only known from the club, and haven’t been confirmed by the family.
    */
-  private completeClubRecord({ userAccountId }: Account, person: RegistrationPerson): void {
+  private storeDetailsInThisClub({ userAccountId }: Account, person: RegistrationPerson): void {
     const { world, form, authenticatedIds } = this;
     const member = world.membership(form.club, userAccountId)!;
     const guardianId = member.guardianIds.find((id) => authenticatedIds.has(id)) ?? 0;

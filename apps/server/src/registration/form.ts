@@ -156,10 +156,11 @@ function createClubQuestion(
 ): RegistrationOption {
   const registrationOptionId = previousQuestion?.registrationOptionId ?? world.nextId('registrationOption');
   const previousOption = previousQuestion?.clubOption;
+  const isYesOrNoQuestion = question.type === 'BOOLEAN';
   const clubOption = createClubOption(dravoVoucherId, registrationOptionId, {
     isLive: false,
     // A yes-or-no question, such as whether the club may use photos, always needs an answer.
-    required: question.type === 'BOOLEAN',
+    required: isYesOrNoQuestion,
     ...question.clubOption,
     clubRegistrationOptionId: previousOption?.clubRegistrationOptionId ?? registrationOptionId,
     dravoVoucherId,

@@ -11,7 +11,7 @@ import {
 import { MAX_TEXT_LENGTH } from '@common/text-lengths';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
 import type { Session } from '../handlers';
-import type { Member } from '../world';
+import type { Member, World } from '../world';
 
 /**
  * Whether a child with a guardian in the club is making this change. Children can’t undo what protects them, such as a
@@ -19,26 +19,22 @@ import type { Member } from '../world';
  */
 export function isChildsOwnChange(
   { world, club, userId, pass }: Pick<Session, 'world' | 'club' | 'userId' | 'pass'>,
-  { userAccountId, waiting, guardianIds }: Member,
+  member: Member,
 ): boolean {
-  if (userAccountId !== userId) return false;
-
-  const birthday = world.familyRecordOf(club, userId)?.dob;
-  if (isAdult(ageOf(birthday))) return false;
-
+  const isOwnChange = member.userAccountId === userId;
+  const isChild = !isAdult(ageOf(world.familyRecordOf(club, userId)?.dob));
   // The registration form of a child is sent to its parents. So a parent is answering, unless the link was sent to the
   // child.
-  const isParentsLink = pass?.purpose === 'registration' && pass.recipientId !== userId;
-  if (isParentsLink) return false;
+  const isParentAnswering = pass?.purpose === 'registration' && pass.recipientId !== userId;
+  return isOwnChange && isChild && !isParentAnswering && hasGuardianInClub(world, club, member);
+}
 
-  const isChildWaiting = !!waiting;
-  return guardianIds.some((id) => {
-    const guardian = world.membership(club, id);
-    if (!guardian) return false;
-
-    // A guardian who is waiting to be accepted only counts for children who are waiting, too.
-    return !guardian.waiting || isChildWaiting;
-  });
+/** Whether a child has a guardian who can decide for it. Until the club has accepted the child, new guardians count, too. */
+function hasGuardianInClub(world: World, club: string, child: Member): boolean {
+  const guardians = child.guardianIds.flatMap((id) => world.membership(club, id) ?? []);
+  const acceptedGuardians = guardians.filter(({ waiting }) => !waiting);
+  const relevantGuardians = child.waiting ? guardians : acceptedGuardians;
+  return relevantGuardians.length > 0;
 }
 
 /**
@@ -69,8 +65,9 @@ function addToProtectiveAnswer(
   const hasQuestionChanged = hasOutdatedAnswer({ ...question, value: previousAnswer });
   if (hasQuestionChanged) return convertToCurrentType(question, previousAnswer, answer);
 
-  const canAddText = question.medicalData && answer.booleanValue !== false;
-  if (!canAddText) return previousAnswer;
+  const saysNo = answer.booleanValue === false;
+  const canAddMedicalInfo = question.medicalData && !saysNo;
+  if (!canAddMedicalInfo) return previousAnswer;
 
   const textValue = joinMedicalInfo(question, previousAnswer.textValue, answer.textValue);
   const hasNewInfo = !!textValue && textValue !== previousAnswer.textValue;
@@ -99,13 +96,14 @@ export function addEarlierDetails(
   previousAnswer: RegistrationAnswer | undefined,
   answer: RegistrationAnswer,
 ): RegistrationAnswer {
-  const hasText = !!answer.textValue?.trim();
-  if (hasText || !previousAnswer || !isProtectiveAnswer(question, previousAnswer)) return answer;
+  const hasNewText = !!answer.textValue?.trim();
+  if (hasNewText || !previousAnswer || !isProtectiveAnswer(question, previousAnswer)) return answer;
 
-  const { textValue } = previousAnswer;
-  if (answer.booleanValue) {
-    const hasEarlierDetails = question.medicalData && textValue;
-    return hasEarlierDetails ? { ...answer, textValue } : answer;
+  const { textValue: earlierText } = previousAnswer;
+  const saysYes = !!answer.booleanValue;
+  if (saysYes) {
+    const hasEarlierMedicalInfo = question.medicalData && earlierText;
+    return hasEarlierMedicalInfo ? { ...answer, textValue: earlierText } : answer;
   }
 
   const hasQuestionChanged = hasOutdatedAnswer({ ...question, value: previousAnswer });

@@ -274,14 +274,14 @@ export class Registration {
     skipsWaitingRoom: boolean,
   ): number[] {
     const { world } = this;
-    const canJoinOpenGroups = isEnteredByClub(world, member) || skipsWaitingRoom;
+    const mayJoinAtOnce = isEnteredByClub(world, member) || skipsWaitingRoom;
     markAsSelfRegistered(world, member);
     if (member.waiting) {
       return joinMoreTeams(world, member, chosenGroupIds, (id) => this.canJoinWhileWaiting(id));
     }
 
     const groupIds = chosenGroupIds.filter((id) => !this.isDefaultGroup(id));
-    return joinMoreTeams(world, member, groupIds, (id) => canJoinOpenGroups && this.isOpenGroup(id));
+    return joinMoreTeams(world, member, groupIds, (id) => mayJoinAtOnce && this.isOpenGroup(id));
   }
 
   /**
@@ -303,8 +303,8 @@ export class Registration {
 
     const otherGroupIds = chosenGroupIds.filter((id) => !joinedGroupIds.includes(id));
     // The managers of all other groups have to agree first.
-    const canJoinAtOnce = () => false;
-    return joinMoreTeams(world, member, otherGroupIds, canJoinAtOnce);
+    const isOpen = () => false;
+    return joinMoreTeams(world, member, otherGroupIds, isOpen);
   }
 
   /** Stores what the guardians are to the player, such as “Mother”. */
@@ -458,8 +458,8 @@ export class Registration {
       userAccountId,
     );
     // Members become active when they log in. Children may never do so, and are active at once.
-    const startsAsInactive =
-      this.clubSettings.newMembersInactive && !needsGuardian(world.accounts.get(userAccountId)!);
+    const mayNeverLogIn = needsGuardian(world.accounts.get(userAccountId)!);
+    const startsAsInactive = this.clubSettings.newMembersInactive && !mayNeverLogIn;
     if (startsAsInactive) {
       address.inactive = Date.now();
     }
@@ -514,18 +514,11 @@ export class Registration {
     const isReturning = this.familyAccounts.returningUserIds.has(userAccountId);
     // If more than the surname differs, somebody else’s details were entered.
     const hasSameFirstNameAndBirthday = isSamePerson(account, { ...person, lastName });
-    if (!isReturning || !hasSameFirstNameAndBirthday || !isAdult(ageOf(account.dob))) return;
+    const canUpdateDetails = isReturning && hasSameFirstNameAndBirthday && isAdult(ageOf(account.dob));
+    if (!canUpdateDetails) return;
 
     account.lastName = person.lastName || lastName;
-    const newDetails: Partial<Pick<Account, 'email' | 'mobiles'>> = {};
-    const email = person.email.trim().toLowerCase();
-    if (email && !accountWithEmail(world, email)) {
-      newDetails.email = email;
-    }
-    const number = plainPhoneNumber(person.mobileNumber);
-    if (number && !accountWithNumber(world, number)) {
-      newDetails.mobiles = [{ number: person.mobileNumber, mobileVerified: false }];
-    }
+    const newDetails = findUnusedSignInDetails(world, person);
     changeSignIn(new Session(world, userAccountId, form.club), account, newDetails);
   }
 
@@ -535,6 +528,23 @@ export class Registration {
       ? this.world.createCredential(userAccountId)
       : '';
   }
+}
+
+/** Returns the email address and phone number that somebody has entered, unless they are in an account already. */
+function findUnusedSignInDetails(
+  world: World,
+  person: RegistrationPerson,
+): Partial<Pick<Account, 'email' | 'mobiles'>> {
+  const details: Partial<Pick<Account, 'email' | 'mobiles'>> = {};
+  const email = person.email.trim().toLowerCase();
+  if (email && !accountWithEmail(world, email)) {
+    details.email = email;
+  }
+  const number = plainPhoneNumber(person.mobileNumber);
+  if (number && !accountWithNumber(world, number)) {
+    details.mobiles = [{ number: person.mobileNumber, mobileVerified: false }];
+  }
+  return details;
 }
 
 function refuseInvalidGuardians(guardians: readonly Account[], players: readonly Account[]): void {
