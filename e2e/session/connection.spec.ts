@@ -59,8 +59,9 @@ test('a coach is told that the server is busy, and can still save a training ses
   await page.goto('/app/events');
   await expect(page.getByRole('heading', { name: 'Hillside Rovers' })).toBeVisible();
   server.sendAway();
-  await expect(page.getByText('The server is busy at the moment.')).toBeVisible();
-  await page.getByRole('button', { name: 'Ok', exact: true }).click();
+  const message = page.getByText('The server is busy at the moment.');
+  await expect(message).toBeVisible();
+  await expect(message).toBeHidden();
   await fillTraining(page, 'Throw-ins');
   await saveTraining(page);
   await expect(page.locator('app-edit-event')).toBeHidden();

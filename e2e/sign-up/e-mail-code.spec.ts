@@ -101,7 +101,7 @@ test('a member mistypes her address, corrects it, and still gets to the page she
   await page.getByLabel('Email').fill(`x${noor}`);
   await page.keyboard.press('Enter');
   await page.getByRole('button', { name: 'Sign up' }).click();
-  await page.getByLabel('Email').fill(noor);
+  await page.getByRole('textbox', { name: 'Email' }).fill(noor);
   await page.getByRole('button', { name: 'Sign Up' }).click();
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await page.getByRole('button', { name: 'Log in with email' }).click();
