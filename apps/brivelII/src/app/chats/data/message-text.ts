@@ -58,8 +58,9 @@ export function plainText(text: string): string {
  * pages of the app prepare such messages.
  */
 export function splitDraft(draft = ''): { preparedMessage: string; otherText: string } {
-  const [, preparedMessage = '', otherText = draft] =
-    /^(.*<a class="internalLink"[^>]*>[^<]*<\/a>\.*) ?(.*)$/s.exec(draft) ?? [];
+  const endOfPreparedMessage = /<a class="internalLink"[^>]*>[^<]*<\/a>\.*/;
+  const wholeDraft = new RegExp(`^(.*${endOfPreparedMessage.source}) ?(.*)$`, 's');
+  const [, preparedMessage = '', otherText = draft] = wholeDraft.exec(draft) ?? [];
   return { preparedMessage, otherText };
 }
 

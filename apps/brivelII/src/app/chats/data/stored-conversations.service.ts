@@ -81,12 +81,10 @@ export class StoredConversationsService {
     const unsentMessages = unsentRows.map(({ message }) => message);
     for (const row of rows) {
       const { conversationId } = row;
-      const draft = drafts.find((other) => other.conversationId === conversationId) ?? row;
+      const separateDraft = drafts.find((draft) => draft.conversationId === conversationId);
+      const draft = pickDraft(separateDraft ?? row);
       const unsentInChat = unsentMessages.filter((message) => message.conversationId === conversationId);
-      this.storedConversations.set(
-        conversationId,
-        createStoredConversation(row, pickDraft(draft), unsentInChat),
-      );
+      this.storedConversations.set(conversationId, createStoredConversation(row, draft, unsentInChat));
     }
     this.published.next(this.list);
   }

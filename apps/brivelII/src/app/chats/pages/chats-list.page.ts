@@ -379,8 +379,9 @@ export class ChatsListPage implements ViewDidEnter {
 
   protected async newSupportChat(): Promise<void> {
     // First suggests that the person asks the club's administrators, unless they are an administrator themselves.
-    const chatTarget = await this.utils.startNew(ChatType.SUPPORT, this.account.getCurrentUser());
-    if (chatTarget) {
+    const supportUserId = await this.utils.startNew(ChatType.SUPPORT, this.account.getCurrentUser());
+    const isConfirmed = supportUserId !== undefined;
+    if (isConfirmed) {
       await this.startChatWithSupport();
     }
   }

@@ -194,7 +194,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
    * Whether the person is only in the group because of their child, who has been removed. They can then leave, even if
    * the group is small.
    */
-  private readonly isOnlyChildRemoved = computed(() => {
+  private readonly wasAddedForRemovedChild = computed(() => {
     const chat = this.conversation();
     if (!chat || !this.isInChat() || chat.conversationType !== 'Group') return false;
     const isTeamOrMatchChat = !!chat.labels?.length || (chat.eventFixtureId ?? 0) > 0;
@@ -208,7 +208,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   /** The person's own entry in the list of members. Undefined if they can't leave the chat. */
   protected readonly ownEntryIfCanLeave = computed(() => {
     const isLargeGroup = this.currentMembers().length >= MIN_MEMBERS_TO_LEAVE;
-    const canLeave = this.isOnlyChildRemoved() || (this.isOpenGroup() && isLargeGroup);
+    const canLeave = this.wasAddedForRemovedChild() || (this.isOpenGroup() && isLargeGroup);
     if (!canLeave) return undefined;
 
     const ownId = this.currentUser().userAccountId;
@@ -365,14 +365,14 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   protected ignoresTap({ userAccountId }: ConversationUser): boolean {
     const isMe = userAccountId === this.currentUser().userAccountId;
     const isSmallGroup = this.currentMembers().length < MIN_MEMBERS_TO_LEAVE;
-    return isMe && isSmallGroup && !this.isOnlyChildRemoved();
+    return isMe && isSmallGroup && !this.wasAddedForRemovedChild();
   }
 
   protected async userClicked(user: ConversationUser): Promise<void> {
     if (!this.conversation() || this.ignoresTap(user)) return;
 
     const isMe = user.userAccountId === this.currentUser().userAccountId;
-    const canLeave = this.isOpenGroup() || this.isOnlyChildRemoved();
+    const canLeave = this.isOpenGroup() || this.wasAddedForRemovedChild();
     const canRemoveOthers = this.isOpenGroup() && this.canChangeChat();
     const hasOptions = isMe ? canLeave : canRemoveOthers;
     if (!hasOptions) {

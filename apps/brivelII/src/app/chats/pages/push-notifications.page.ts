@@ -615,7 +615,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     const recipientCount = userAccountIds.length + chats.length;
     const question = [text(chats.length ? 'peopleAndChats' : 'people', recipientCount)];
     const isAlsoMailed = this.isBroadcast() && this.copyViaEmail();
-    const idsWithoutEmail = isAlsoMailed ? userAccountIds.filter((id) => this.hasNeverOpenedClub(id)) : [];
+    const idsWithoutEmail = isAlsoMailed ? userAccountIds.filter((id) => this.getsOnlyInvitations(id)) : [];
     if (idsWithoutEmail.length) {
       question.push(text('notMailed', idsWithoutEmail.length));
     }
@@ -627,7 +627,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   }
 
   /** Whether neither the member nor a guardian has ever opened the club. The club can only send them invitations. */
-  private hasNeverOpenedClub(userAccountId: number): boolean {
+  private getsOnlyInvitations(userAccountId: number): boolean {
     const noFetch = true;
     const findContact = (id: number) => this.addressBook.getContactSync(id, noFetch);
     const isOnlyInvited = (contact?: Contact) => !!contact?.address.contactAccount;
