@@ -129,10 +129,7 @@ test('an administrator imports a messy Excel list, and then adds the rows that w
   expect(ada?.mobiles).toMatchObject([{ number: '+447700955101' }]);
 });
 
-test('an administrator stops an import, and sees who We don’t know yet if this person was added', async ({
-  page,
-  server,
-}) => {
+test('an administrator stops an import, and sees who may still be added', async ({ page, server }) => {
   test.skip((page.viewportSize()?.width ?? 0) < 600, 'The table needs a wide window.');
   await page.goto('/app/manage/membersCenter');
   await page.getByRole('button', { name: 'Import contacts', exact: true }).click();
