@@ -25,7 +25,7 @@ export const invitationTexts: Record<Language, InvitationTexts> = {
     first: (club) =>
       `${club} now runs its teams, matches and payments with Brivel, and you’re invited to join.`,
     second:
-      'First, open your club with this link and fill in what it still needs to know. Then you can install the app.',
+      'First, follow this link and add any details that the club still needs. Then you can install the app.',
     details: 'Open my club',
     detailsOf: (name) => `Open the club for ${name}`,
     stay: 'Tell us if you’re staying',
@@ -35,8 +35,7 @@ export const invitationTexts: Record<Language, InvitationTexts> = {
   es: {
     hello: (name) => `Hola, ${name}:`,
     first: (club) => `${club} organiza ahora sus equipos, partidos y pagos con Brivel, y te invita a unirte.`,
-    second:
-      'Abre primero tu club con este enlace y rellena los datos que le falten. Después podrás instalar la app.',
+    second: 'Primero abre este enlace y rellena los datos que falten. Después podrás instalar la app.',
     details: 'Abrir mi club',
     detailsOf: (name) => `Abrir el club de ${name}`,
     stay: 'Dinos si sigues',

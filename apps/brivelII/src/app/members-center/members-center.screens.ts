@@ -21,7 +21,7 @@ export const waitingRoom: PageLoader<{ inModal: boolean }> = () =>
 export const seasonArchive: ModalLoader<object, 'reload'> = () =>
   import('./pages/season-archive.page').then((m) => m.SeasonArchiveDialog);
 
-/** Creates a spreadsheet of members. With their invoices, it can have a line for each invoice. */
+/** Creates a spreadsheet with a line for each member or, if `viewMembershipInvoices` is given, for each invoice. */
 export const downloadWizard: ModalLoader<
   {
     viewMembers: Contact[];

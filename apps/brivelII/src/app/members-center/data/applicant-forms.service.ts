@@ -17,7 +17,7 @@ import { ALL_QUESTIONS, signedMemberIds } from './signed-forms.service';
 export type FormState = 'signed' | 'open';
 /**
  * The state of each applicant's form, by the applicant's id. If there are no forms to sign, this is the reason: the
- * club doesn't use the form, it has no questions, or it has no declarations.
+ * club doesn't use the form, it has no questions, or it has no declarations to sign.
  */
 export type ApplicantForms = ReadonlyMap<number, FormState> | 'unwanted' | 'noQuestions' | 'noDeclarations';
 

@@ -298,7 +298,7 @@ export class MembersTableService {
   private needsSignedForms(): boolean {
     const isColumnVisible = !!this.columns()['reFormComplete']?.visible;
     const isShown = isColumnVisible || this.searchesForSignedForms();
-    // The server tells only administrators who has signed the form.
+    // Only administrators can see who has signed the form.
     const isAllowed = this.rights().clubAdmin;
     const isTableEmpty = !this.searchableMembers()?.length;
     const isLoaded = !!this.signedMemberIds() || this.hasFormsError();
@@ -352,7 +352,7 @@ export class MembersTableService {
         columns[key] = { ...column, ...changes };
       }
     };
-    // The server tells only administrators who has signed the form.
+    // Only administrators can see who has signed the form.
     if (!isAdministrator) {
       changeColumn('reFormComplete', { optional: false, visible: false });
     }

@@ -141,7 +141,7 @@ export class FamilyLinksComponent extends ModalScreen<void> {
     }
   }
 
-  /** Edits a family link. If the guardian or the dependant is missing, the person chooses them there. */
+  /** Opens the form for a family link. If the guardian or the dependant is missing, the person chooses them in the form. */
   private async editNewRelation({
     dependant,
     guardian,

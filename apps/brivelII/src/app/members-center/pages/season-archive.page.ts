@@ -116,8 +116,7 @@ export class SeasonArchiveDialog extends ModalScreen<'reload'> {
     return (seasons || []).filter((season) => !isArchivedSeason(season));
   });
   /**
-   * The seasons that can be archived. A season can be live before it begins, so these are only offered if no live
-   * season has begun.
+   * The seasons that can be archived: the live ones that have begun. If none has begun, all live seasons can be archived.
    */
   protected readonly canBeArchived = computed(() => {
     const liveSeasons = this.currentSeasons().filter((season) => season.live);

@@ -22,8 +22,8 @@ export class ArrayMergerService {
   }
 
   /**
-   * Returns the new rows, followed by the stored rows with other keys. Unless `dropIds` is set, a new row takes over
-   * the `rowId` and `meta` of the stored row with the same key.
+   * Returns the new rows, followed by the stored rows with other keys. Unless `ignoresStoredIds` is set, a new row takes
+   * over the `rowId` and `meta` of the stored row with the same key.
    */
   uniqueMerge<Row extends object>(
     rows: Stored<Row>[],

@@ -5,7 +5,7 @@ export const ALWAYS = '';
 
 const methods = (...names: SocketMethod[]): ReadonlySet<string> => new Set(names);
 
-/** For requests that contain no text to quote. */
+/** Used in `quotedTextOf` for requests in which the person hasn't written anything. */
 const noQuotedText = () => '';
 
 /** How the queue treats each method. A method that is in no list is sent again until it is answered. */

@@ -120,7 +120,10 @@ const pagesWithoutClub =
 const registrationPages = /^\/(registrationForm|payments)(\/|$)/;
 /** Matches pages that were opened from one of the tabs, such as an event. */
 const pageWithinTab = /^\/app\/[^/?]+\/./;
-/** Pages that don't open again after the sign-in, because they are for visitors. The register of an event may open. */
+/**
+ * Pages that don't open again after the sign-in, because they are for visitors. "events/register" is something else: the
+ * list of people who came to an event.
+ */
 const visitorPages = /(?<!events\/)register|registrationForm|login|resetPassword|forgot|accessDenied|resume/;
 const forwardNavigation = { replaceUrl: true, animationDirection: 'forward' } as const;
 
@@ -154,7 +157,6 @@ export class UserAccountService {
   /** Increases with each sign-in and sign-out, so that work for an earlier session can stop. */
   private sessionNumber = 0;
   private isSwitchingAccount = false;
-  /** The login details of the current session. */
   private loginDetails: LoginDetails = {
     userAccountId: 0,
     userHash: '',
