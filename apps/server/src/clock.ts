@@ -3,7 +3,7 @@ import { areas } from './areas';
 import { runInBackground } from './background';
 import { areaState, type World } from './world';
 
-/** Tells the areas what time it is, so that they can do what is due, such as reminding members of an event. */
+/** Lets the areas of the server do what is due, such as reminding members of an event. */
 class Clock {
   private lastRunAt = Date.now();
 
@@ -20,7 +20,7 @@ class Clock {
     }
   }
 
-  /** Does now what will be due within this time. So developers can see which messages people will get. */
+  /** Does now what will only be due later, so that developers can see which messages people will get. */
   advanceBy(durationMs: number): void {
     this.advanceTo(Math.max(this.lastRunAt, Date.now()) + durationMs);
   }

@@ -17,7 +17,7 @@ export interface Connection {
   userId: number;
   /** The credential with which the person has signed in. */
   credential: string;
-  /** The QR code that the browser shows while it waits to be signed in. */
+  /** The id of the QR code that the browser shows. People scan the code with their phone to sign in this browser. */
   qrId: string;
   /** The id that the app gave this connection. A push contains the id of the connection that caused it. */
   uuid: string;
@@ -37,7 +37,7 @@ export class Connections {
 
   listen(http: Server) {
     const server = new WebSocketServer({
-      // The events of a large club are some megabytes, and a tenth of that when compressed.
+      // A large club’s events take several megabytes. Compression reduces them to a tenth.
       perMessageDeflate: { threshold: 2000, zlibDeflateOptions: { level: 4 } },
       server: http,
       path: socketPath,
@@ -45,7 +45,7 @@ export class Connections {
       handleProtocols: () => 'brivel',
     });
     server.on('connection', (socket, request) => this.addConnection(socket, request));
-    // Without this listener, the process would end here if the port is taken, before `main.ts` can explain it.
+    // If the port is taken, `main.ts` tells the developer. Without this listener, the process would end before that.
     server.on('error', () => undefined);
     this.world.connectionUuidsOf = (userId) => this.connectionUuidsOf(userId);
     this.world.signOutInvalidConnections = () => this.signOutInvalidConnections();
@@ -68,10 +68,10 @@ export class Connections {
     }
   }
 
-  /** Sends a push to the connections of the people who may see it. Returns their number. */
+  /** Sends a push to everybody who may see it. Returns to how many connections it was sent. */
   private sendPush(push: OutgoingPush): number {
-    const { method, club, data, qrId, excludedConnection } = push;
-    const { uuid: originUuid } = (excludedConnection ?? {}) as Partial<Connection>;
+    const { method, club, data, qrId, originConnection } = push;
+    const { uuid: originUuid } = (originConnection ?? {}) as Partial<Connection>;
     const frame: Frame = {
       method: `b_${method}`,
       club,
@@ -79,7 +79,7 @@ export class Connections {
     };
     const text = JSON.stringify(frame);
     const receivers = [...this.openConnections].filter(
-      (connection) => connection !== excludedConnection && this.mayReceive(connection, push),
+      (connection) => connection !== originConnection && this.mayReceive(connection, push),
     );
     for (const connection of receivers) {
       connection.socket.send(text);
@@ -95,7 +95,7 @@ export class Connections {
     if (!userId) return false;
 
     const member = this.world.membership(push.club, userId);
-    // Somebody else may have received the club’s invitation.
+    // The club may have invited somebody else, as long as this person hasn’t confirmed the invited email address.
     if (member && !isInvitedPerson(this.world, member)) return false;
     if (push.userIds) return push.userIds.includes(userId);
 

@@ -7,7 +7,7 @@ import sirv from 'sirv';
  * Serves the club app, and the check-in app under "/kestro/". A watch build has only the club app, which contains the
  * check-in pages, too.
  */
-export function builtFiles(watch: boolean) {
+export function createAppFileHandler(watch: boolean) {
   const sendClubAppFile = createFileHandler('brivelII', watch);
   const sendCheckInFile = createFileHandler('Kestro', watch);
   return (request: IncomingMessage, response: ServerResponse) => {
@@ -29,8 +29,8 @@ function endIfFileDisappears(response: ServerResponse): void {
 }
 
 /**
- * The functions that send files, by folder. Tests start many servers in one process. To read the thousands of file names
- * again each time would double the time that a server needs to start.
+ * The functions that send the files of each folder. Tests start many servers in one process. These share the functions,
+ * because each new one has to read thousands of file names first.
  */
 const fileHandlers = new Map<string, ReturnType<typeof sirv>>();
 
@@ -76,21 +76,21 @@ function createFileHandler(appName: string, watch: boolean) {
 
 /** The Content Security Policy of the app: the places from which a page may load something. */
 function contentPolicy(watch: boolean) {
-  const hosts = (use: Parameters<typeof externalHosts>[0]) =>
+  const allowedHostsFor = (use: Parameters<typeof externalHosts>[0]) =>
     externalHosts(use)
       .map((host) => ` ${host}`)
       .join('');
   return [
     "default-src 'self'",
     "style-src 'self' 'unsafe-inline'",
-    `img-src 'self' data: blob:${hosts('images')}`,
-    `media-src 'self' blob:${hosts('videos')}`,
-    `connect-src 'self' blob:${hosts('requests')}`,
-    `frame-src 'self'${hosts('frames')}`,
+    `img-src 'self' data: blob:${allowedHostsFor('images')}`,
+    `media-src 'self' blob:${allowedHostsFor('videos')}`,
+    `connect-src 'self' blob:${allowedHostsFor('requests')}`,
+    `frame-src 'self'${allowedHostsFor('frames')}`,
     "worker-src 'self' blob:",
     "base-uri 'self'",
-    `form-action 'self'${hosts('forms')}`,
-    `script-src 'self' 'wasm-unsafe-eval'${hosts('scripts')}${watch ? " 'unsafe-eval'" : ''}`,
+    `form-action 'self'${allowedHostsFor('forms')}`,
+    `script-src 'self' 'wasm-unsafe-eval'${allowedHostsFor('scripts')}${watch ? " 'unsafe-eval'" : ''}`,
     "require-trusted-types-for 'script'",
     `trusted-types angular angular#bundler angular#unsafe-bypass dompurify ahead default${watch ? ' angular#unsafe-jit' : ''}`,
   ].join('; ');

@@ -1,8 +1,7 @@
 import { Refusal, refuseUnless } from './handlers';
 
-/** The most fields that a form may have. */
 const MAX_FIELDS = 100;
-/** The longest boundary, which is the line between two parts of a form. */
+/** The boundary is the line that separates the parts of a form. */
 const MAX_BOUNDARY_LENGTH = 200;
 
 /**

@@ -40,7 +40,7 @@ export class LocaleFormatter {
     return new LocaleFormatter(websiteLanguage(club), club.timezone);
   }
 
-  /** Returns a day such as "2 May 2031", with the `parts` "weekday" such as "Friday 2 May", and with "full" both. */
+  /** Formats a day: with "date" as "2 May 2031", with "weekday" as "Friday 2 May", with "full" as "Friday 2 May 2031". */
   day(time: number, parts: 'date' | 'weekday' | 'full' = 'date'): string {
     const options: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'long' };
     if (parts !== 'date') {
@@ -102,7 +102,7 @@ export function greetingName({ userId }: Pick<Sender, 'userId'>, firstName: stri
   return firstWord;
 }
 
-/** The club that sends a letter, and the person who does so in its name. */
+/** The club that sends a letter, and the person who sends it in the club’s name. */
 export interface Sender {
   world: World;
   club: string;
@@ -285,7 +285,7 @@ export function sendLetter<Values extends object>(
 }
 
 /**
- * Sends a letter to an email address or phone number that somebody has typed. If the address isn’t known to be right, it
+ * Sends a letter to an email address or phone number that somebody has typed. Unless the address is known to be right, it
  * may belong to a stranger, and gets only a few letters a day. Returns false if it has already received too many.
  */
 export function sendLetterToAddress<Values extends object>(
@@ -294,12 +294,12 @@ export function sendLetterToAddress<Values extends object>(
   language: Language,
   letter: LetterTemplate<Values>,
   values: Values,
-  isKnown = false,
+  isKnownAddress = false,
 ): boolean {
   const { world, club } = sender;
   if (!address) return false;
 
-  const isWithinLimit = letterQuotaOf(world).countLetter(sender, address, !isKnown);
+  const isWithinLimit = letterQuotaOf(world).countLetter(sender, address, !isKnownAddress);
   if (!isWithinLimit) return false;
 
   const letterText = letter[language](values);
@@ -325,9 +325,9 @@ class LetterQuota {
 
   /** Counts a letter to an address. Returns false if the address has already received too many. */
   countLetter({ club, userId, visitorIpAddress }: Sender, address: string, isStranger: boolean): boolean {
-    const senderName = isStranger ? '' : (visitorIpAddress ?? (userId || club));
+    const countedSender = isStranger ? '' : (visitorIpAddress ?? (userId || club));
     const maxLetters = isStranger ? MAX_LETTERS_TO_STRANGER : MAX_LETTERS_OF_SENDER;
-    const key = `${senderName} to ${address}`;
+    const key = `${countedSender} to ${address}`;
     const lastCount = this.counts.get(key);
     const isFromToday = !!lastCount && lastCount.since > Date.now() - DAY_MS;
     const count = isFromToday ? lastCount : { since: Date.now(), letters: 0 };

@@ -66,7 +66,7 @@ export function createPathHandler(
     if (!body) {
       refuseTooLarge(response);
     } else if (isLongRequest) {
-      // The sender’s websocket gets no push about what this request changes.
+      // Find the websocket of the same device, because a device gets no pushes about its own changes.
       const uuid = query.get('uuid');
       const origin = [...connections].find((connection) => connection.uuid && connection.uuid === uuid);
       await answerLongRequest(response, body, dispatcher, origin);

@@ -100,8 +100,8 @@ it('remembers a member’s request, however many requests others make', async ()
 
 it('delays, refuses or drops only the next answer of a method', async () => {
   const { dispatcher, ask } = setUp();
-  dispatcher.trouble('saveEvent', { refuse: 'Not today' });
-  dispatcher.trouble('saveEvent', { drop: true });
+  dispatcher.addTrouble('saveEvent', { refuse: 'Not today' });
+  dispatcher.addTrouble('saveEvent', { drop: true });
   expect(await ask('Maëlle Kowalczyk', 'saveEvent', training, 'a')).toMatchObject(refused('Not today'));
   expect(await ask('Maëlle Kowalczyk', 'saveEvent', training, 'b')).toBeUndefined();
   const known = (await ask('Maëlle Kowalczyk', 'saveEvent', training, 'b')).responseData.eventFixture;

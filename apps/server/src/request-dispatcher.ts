@@ -106,7 +106,7 @@ export class RequestDispatcher {
     }
   }
 
-  trouble(method: string, trouble: Trouble): void {
+  addTrouble(method: string, trouble: Trouble): void {
     const previousTroubles = this.troubles.get(method) ?? [];
     this.troubles.set(method, [...previousTroubles, trouble]);
   }
@@ -118,12 +118,14 @@ export class RequestDispatcher {
   }
 
   /**
-   * Returns the answer to a request as JSON, or undefined if a test drops it. It never throws. The `connection` is
-   * signed in by the request’s credential. The `origin` gets no push about the changes of this request.
+   * Does what a request asks for, and returns the answer as JSON. If it fails, the answer contains the error. Returns
+   * undefined if a test wants this answer to get lost.
    */
   async answer(
     request: Record<string, unknown>,
+    /** The websocket through which the request came, unless it came by HTTP. The request can sign the person in there. */
     connection?: SignedInUser,
+    /** The websocket of the device that sent the request. It gets no pushes about what this request changes. */
     origin: SignedInUser | undefined = connection,
   ): Promise<string | undefined> {
     let envelope: Envelope;
@@ -164,7 +166,7 @@ export class RequestDispatcher {
     }
     if (trouble?.refuse) throw new Refusal(trouble.refuse);
 
-    // Ignore an origin that belongs to somebody else. Otherwise people could stop pushes to others.
+    // Ignore a websocket of somebody else. Otherwise people could prevent others from getting pushes.
     const ownOrigin = origin?.userId === userId ? origin : undefined;
     const session = new Session(this.world, userId, club, ownOrigin, credential, pass, metadata?.waited);
     const answer = await this.answerOnce(envelope, request, session);
@@ -196,7 +198,7 @@ export class RequestDispatcher {
     Object.assign(connection, { userId, credential });
   }
 
-  /** The app repeats a request if it gets no answer. Then this returns the stored answer, and does nothing twice. */
+  /** The app repeats a request if it gets no answer. Then it receives the stored answer, and nothing is done twice. */
   private answerOnce(envelope: Envelope, request: object, session: Session): Promise<string> {
     const { method, metadata } = envelope;
     if (!metadata?.uuid) return this.runHandler(envelope, request, session);
@@ -228,14 +230,14 @@ export class RequestDispatcher {
    * others.
    */
   private removeOldAnswer(): void {
-    const longestLengths = [...this.storedLengths.values()].reduce((longest, lengths) =>
+    const largestLengths = [...this.storedLengths.values()].reduce((longest, lengths) =>
       lengths.total > longest.total ? lengths : longest,
     );
-    const [oldestAnswer] = longestLengths.byKey;
+    const [oldestAnswer] = largestLengths.byKey;
     const [key, length] = oldestAnswer ?? ['', 0];
     this.storedAnswers.delete(key);
-    longestLengths.byKey.delete(key);
-    longestLengths.total -= length;
+    largestLengths.byKey.delete(key);
+    largestLengths.total -= length;
     this.totalStoredLength -= length;
   }
 

@@ -5,7 +5,7 @@ import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { Refusal } from './handlers';
 
-/** The type that a value in a request must have. Types within it are numbers: their places in `Shapes.shapes`. */
+/** The type that a value in a request must have. The numbers stand for other types, by their index in `Shapes.shapes`. */
 export type Shape =
   | 'unknown'
   | 'string'
@@ -212,7 +212,7 @@ function checkSize(value: unknown, path: string[], maxLength: number) {
   if (Array.isArray(value)) {
     refuseLongList(value, MAX_LIST_LENGTH);
   }
-  // Ids of other services may be larger.
+  // The ids of external services may be larger than other numbers.
   const isId = path.at(-1)!.endsWith('Id');
   const maxNumber = isId ? Number.MAX_VALUE : MAX_NUMBER;
   const isTooLarge = typeof value === 'number' && Math.abs(value) > maxNumber;

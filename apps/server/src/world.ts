@@ -96,8 +96,8 @@ export interface Member {
    */
   correctedDetails?: Partial<PersonalFields>;
   /**
-   * The email addresses and phone numbers that the club invited at first, if somebody with an emailed link has changed
-   * them since.
+   * The email addresses and phone numbers to which the club sent its first invitation. Only set if somebody has changed
+   * them since through the link in that email.
    */
   invitedAddresses?: string[];
   /** The invited addresses and numbers that the person had confirmed before they changed how they sign in. */
@@ -144,7 +144,7 @@ export interface DrawnPage {
   hasLatestTitles?: boolean;
 }
 
-/** What a credential allows that isn’t for signing in, such as the one in an emailed link. */
+/** Says what people can do with a credential that doesn’t sign them in, such as the one in an emailed link. */
 export interface Pass {
   userAccountId: number;
   /** The only club for which the pass is valid, or empty if support staff look at all clubs of a person. */
@@ -261,7 +261,7 @@ export class World {
   private readonly memberships = new Map<string, Map<number, Member>>();
   private readonly lastIds = new Map<string, number>();
   readonly failedAttempts = new FailedAttempts();
-  /** The last one-time code for each key, such as “reads noor@club.example”, even if it was used or has expired. */
+  /** The last one-time code for each `codeKey`, even if it was used or has expired. `issueCode` explains the keys. */
   readonly issuedCodes = new Map<string, IssuedCode>();
 
   constructor({
@@ -540,8 +540,8 @@ export class World {
   }
 
   /**
-   * The ids of a child’s parents. Only people count whom the family has named as parents, and who are still guardians of
-   * the child in at least one of the `memberships`. By default, these are the clubs that the family has opened.
+   * The ids of a child’s parents: the people whom the family has named as parents, if they are still guardians of the
+   * child in at least one club. Only clubs that the family has opened count, or those of the `memberships`.
    */
   parentIdsOf(userAccountId: number, memberships = this.openedMembershipsOf(userAccountId)): number[] {
     const { parentIds = [] } = this.accounts.get(userAccountId) ?? {};
@@ -650,7 +650,10 @@ export class World {
     return this.failedAttempts.areTooMany(codeKey) ? LONG_CODE_DIGITS : SHORT_CODE_DIGITS;
   }
 
-  /** The length of the current code, if somebody can still use it. A short code must not have been tried in vain. */
+  /**
+   * The length of the current code, or undefined if nobody can use it any more. A short code is also useless after
+   * somebody has entered a wrong one.
+   */
   usableCodeLength(codeKey: string): number | undefined {
     const issued = this.issuedCodes.get(codeKey);
     if (!issued || issued.isUsed || issued.expiresAt <= Date.now()) return undefined;
@@ -754,7 +757,7 @@ export interface OutgoingPush {
   /** If this is set, only the browser that shows this QR code gets the push. Somebody is signing in there. */
   qrId?: string;
   /** The connection that caused the push. It gets no push, because it has the reply. */
-  excludedConnection?: unknown;
+  originConnection?: unknown;
 }
 
 const statesOfWorlds = new WeakMap<World, unknown[]>();

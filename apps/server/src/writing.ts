@@ -5,8 +5,8 @@ import { Refusal } from './handlers';
 
 /**
  * Returns the changes that somebody may make. Fields that only the server may write are left out. If another field is
- * forbidden, the request is refused with the message `refusal`. Without a message, the field is left out, too. This is
- * for records that the app always sends as a whole.
+ * forbidden, the request is refused with the message `refusal`. Without this message, forbidden fields are left out, too.
+ * Some records need this, because the app always sends all of their fields.
  */
 export function allowedChanges<Fields extends object, Who extends string = never>(
   changes: { readonly [Name in keyof Fields]?: unknown },

@@ -1,7 +1,7 @@
 import { parseUrl } from '@common/parse-url';
 import type { LinkPreview } from '@common/wire/chats';
 import { refuseUnless } from '../handlers';
-import { readPublicPage } from '../shared/public-web';
+import { loadPublicPage } from '../shared/public-web';
 
 /** Loads the title, description and picture of the first page that a text links to. */
 export async function loadLinkPreview(text: string): Promise<LinkPreview> {
@@ -9,7 +9,7 @@ export async function loadLinkPreview(text: string): Promise<LinkPreview> {
   const url = parseUrl(link.startsWith('www') ? `https://${link}` : link);
   refuseUnless(url, 'There is no link in this text');
 
-  const page = await readPublicPage(url);
+  const page = await loadPublicPage(url);
   const metaTags = readMetaTags(page);
   const contentOf = (name: string) => metaTags.get(name) ?? '';
   const image = contentOf('og:image');

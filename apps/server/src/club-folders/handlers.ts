@@ -103,8 +103,8 @@ export default (): Handlers<ClubFoldersMethods> => ({
 });
 
 /**
- * Returns the ids of the teams that can open a folder after a change. `previousIds` are those that the person saw before
- * they changed them. If somebody else has changed them since, both changes are combined.
+ * Returns the ids of the teams that can open a folder after a change. `previousIds` are the teams that were selected when
+ * the person opened the form. If somebody else has selected others meanwhile, both changes are combined.
  */
 function changedTeamIds(
   { world, club }: Session,

@@ -13,7 +13,7 @@ type FolderId = UntrustedId | number | undefined;
  */
 export class FolderAccess {
   readonly storage: Folders;
-  private readonly labelIds: Set<number>;
+  private readonly ownLabelIds: Set<number>;
 
   constructor(private readonly session: Session) {
     const { world, club, member } = session;
@@ -28,7 +28,7 @@ export class FolderAccess {
         .teamsOf(club)
         .map(({ teamId, parentId }) => [teamId, { contactLabelId: teamId, parentContactLabelId: parentId }]),
     );
-    this.labelIds = memberLabelIds(roles, labelsById);
+    this.ownLabelIds = memberLabelIds(roles, labelsById);
   }
 
   /** Finds a folder, if the person may know that it exists. So it mustn’t be in a folder that they can’t open. */
@@ -106,7 +106,7 @@ export class FolderAccess {
   }
 
   canOpen(folder: SessionFolder): boolean {
-    return this.session.isAdministrator || isFolderOpenTo(folder, this.labelIds);
+    return this.session.isAdministrator || isFolderOpenTo(folder, this.ownLabelIds);
   }
 
   /** Whether any of the club’s members has accepted the offer of this free pack. Then all of them can open it. */

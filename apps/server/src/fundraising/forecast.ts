@@ -70,7 +70,7 @@ export const forecastPaths = (world: World): Paths => ({
     ]),
 });
 
-/** Reads a JSON object whose values are texts. Returns an empty object if it isn't one. */
+/** Reads a JSON object whose values are texts. If the text is anything else, returns an empty object. */
 function parseTextFields(json: string): Partial<Record<string, string>> {
   try {
     const parsed: unknown = JSON.parse(json);

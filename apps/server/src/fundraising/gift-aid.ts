@@ -117,7 +117,6 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
     return {};
   },
   getWarranted: ({ hmrcCustomerId }) => ({ getWarranted: { warranted: isCharityId(hmrcCustomerId) } }),
-  // People only find their own declaration.
   getDonor: ({ email }, { world, userId }) => {
     const searchedEmail = email.trim().toLowerCase();
     const donor = [...giftAidAgencyOf(world).donors.values()].find(

@@ -32,7 +32,7 @@ function calculateOverview(world: World, club: string, daysAgo = 0): ClubOvervie
       const lastActive = world.personIn(club, userAccountId)?.lastActive ?? 0;
       return (Date.now() - lastActive) / DAY_MS;
     });
-  const countVisits = (minDays: number, maxDays: number) =>
+  const countMembersByLastVisit = (minDays: number, maxDays: number) =>
     daysSinceLastVisit.filter((days) => days >= minDays && days < maxDays).length;
   return {
     cached: Date.now() - daysAgo * DAY_MS,
@@ -41,9 +41,9 @@ function calculateOverview(world: World, club: string, daysAgo = 0): ClubOvervie
       income,
     })),
     userOverview: [
-      { name: 'week', value: countVisits(-1, 7) },
-      { name: 'month', value: countVisits(7, 30) },
-      { name: 'longer', value: countVisits(30, Infinity) },
+      { name: 'week', value: countMembersByLastVisit(-1, 7) },
+      { name: 'month', value: countMembersByLastVisit(7, 30) },
+      { name: 'longer', value: countMembersByLastVisit(30, Infinity) },
     ],
   };
 }

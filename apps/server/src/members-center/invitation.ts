@@ -25,16 +25,16 @@ export function createFormLink({ world, club }: Session, userAccountId: number, 
   return world.origin + registrationLinkFor({ club, userAccountId, userHash });
 }
 
-/** Sends everybody who reads a member’s letters a link to the member’s form. Returns false if nobody can be reached. */
+/** Sends a member, or the parents of a child, the link to a registration form. Returns false if nobody can be reached. */
 function sendFormLink<Values extends object>(
   session: Session,
   userAccountId: number,
   letter: LetterTemplate<Values & { link: string } & RecipientDetails>,
   values: Values,
-  { query = '', ...choice }: LetterOptions & { query?: string },
+  { query = '', ...letterOptions }: LetterOptions & { query?: string },
 ): boolean {
   let isAnybodyReached = false;
-  for (const recipient of recipientsOf(session, [userAccountId], choice)) {
+  for (const recipient of recipientsOf(session, [userAccountId], letterOptions)) {
     const link = createFormLink(session, userAccountId, recipient.id) + query;
     const isSent = recipient.send(letter, { ...values, link });
     isAnybodyReached ||= isSent;

@@ -161,7 +161,8 @@ class DemoFeedWriter {
   }
 
   /**
-   * Finds a member by first name, or the manager of a team with "@Women’s 2nds", or anybody with a number such as "#7".
+   * Finds the member whom a demo post names: "Noor" is a first name, "@Women’s 2nds" stands for the manager of this team,
+   * and "#7" for any adult. The same number always gives the same person.
    */
   private findMember(name: string) {
     const members = this.world.members(this.club).filter(({ waiting }) => !waiting);

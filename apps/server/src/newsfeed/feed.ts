@@ -88,7 +88,8 @@ export function isLinkPreviewPicture(world: World, address: string): boolean {
 export type Reader = Pick<Member, 'userAccountId' | 'isAdministrator'>;
 
 /**
- * Whether a member may read a discussion: those who take part, and administrators while a comment in it is reported.
+ * Whether a member may read a discussion. Everybody who takes part may, and so may administrators if somebody has
+ * reported a comment in it.
  */
 export function canReadDiscussion(
   { userAccountId, isAdministrator }: Reader,

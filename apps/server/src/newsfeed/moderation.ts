@@ -102,8 +102,8 @@ function isVisible(comment: NewsfeedComment, { isAdministrator }: Session): bool
 }
 
 /**
- * Creates a handler that changes a comment. All members then get the changed post. If the comment is in a private
- * discussion, only those who may read it do.
+ * Creates a handler that changes a comment. Then it sends the changed post to all members, or only to the readers of a
+ * private discussion if the comment is in one.
  */
 function createModerationHandler(
   method: ModerationMethod,

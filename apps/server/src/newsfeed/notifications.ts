@@ -22,7 +22,7 @@ type IsObsolete = (notification: Notification, userId: number) => boolean;
 
 /** The questions about an event that aren’t answered yet. */
 interface OpenQuestions {
-  /** Whether somebody still has to say if they come. Parents are asked as long as one of their children is. */
+  /** Whether a member still has to say if they will come. */
   mustReply: (userId: number) => boolean;
   /** Whether the result of the match is still missing. */
   isResultMissing: boolean;

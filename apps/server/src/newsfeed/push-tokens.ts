@@ -8,7 +8,7 @@ interface StoredToken extends PushToken {
   credential: string;
 }
 
-/** The tokens for notifications, by device. A device only gets those of the person who signed in last. */
+/** The tokens for sending notifications to devices. A device only gets them for the person who signed in there last. */
 const tokensOf = areaState(() => new Map<string, StoredToken>());
 
 /** Stops notifications on a device after somebody has logged out there. */

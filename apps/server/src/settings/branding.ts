@@ -6,7 +6,7 @@ import { drawCrest } from '../demo/crests';
 import { scenePath } from '../demo/scenes';
 import { allowUpload, refuseUnless, type Paths } from '../handlers';
 import { updateClubRecord } from '../session/handlers';
-import { readPublicPage } from '../shared/public-web';
+import { loadPublicPage } from '../shared/public-web';
 import { storageOf } from '../shared/storage';
 import type { StoredClub, World } from '../world';
 
@@ -46,7 +46,7 @@ export function brandingPaths(world: World): Paths {
         const isExample = /\.(example|test)$/.test(address.hostname);
         if (isExample) return { colours: ['#0a6b70', '#ffce00', '#f4efe6'] };
 
-        return { colours: mostUsedColours(await readPublicPage(address)) };
+        return { colours: mostUsedColours(await loadPublicPage(address)) };
       },
     ),
 

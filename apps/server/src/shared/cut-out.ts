@@ -5,7 +5,7 @@ const MAX_SIDE = 1600;
 const MAX_COLOUR_DIFFERENCE = 14;
 
 const CHANNELS = 4;
-/** The place of a pixel’s opacity behind its red, green and blue. */
+/** Each pixel has four values: red, green, blue and its opacity. This is the position of the opacity. */
 const ALPHA = 3;
 
 /**

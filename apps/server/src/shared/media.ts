@@ -274,7 +274,7 @@ function replaceFile(world: World, copy: ClubMedia, picture: Buffer): void {
   storage.save(copy.originalFileLocation, 'image/png', picture);
 }
 
-/** The app confirms an upload when the file has arrived. This is the longest time that this can take. */
+/** The app confirms each upload when the file has arrived. If this takes longer, the app was probably closed. */
 const CONFIRMATION_TIMEOUT_MS = 300_000;
 const WEEK_MS = 7 * DAY_MS;
 
@@ -290,7 +290,7 @@ function libraryOf(session: Session): ClubMedia[] {
       const hasArrived = !!storage.find(item.originalFileLocation);
       const timeout = hasArrived ? CONFIRMATION_TIMEOUT_MS : WEEK_MS;
       const isAbandoned = Date.now() - item.created > timeout;
-      // Without this status, the app would show for ever that the file is being processed.
+      // Remove the status “processing”. Otherwise, the app would show for ever that the file is being processed.
       return isAbandoned ? { ...item, thumbnailStatus: null } : item;
     });
 }

@@ -106,7 +106,7 @@ function saveMask(world: World, { fields, userId, sessionIn }: PathRequest) {
   const newPath = changeablePath(fileName);
   const previousPath = replaces ? changeablePath(replaces) : newPath;
   const fullUrl = savePicture(world, newPath, imageData);
-  // A copy of the post may use the previous mask, and so does the post itself until it is saved.
+  // Only remove the previous mask if no post uses it. A copy of the post may, and so does the post until it is saved.
   const posts = [...postsOf(world).values()];
   const isStillUsed = posts.some((post) => JSON.stringify(post).includes(previousPath));
   if (previousPath !== newPath && !isStillUsed) {
@@ -116,7 +116,7 @@ function saveMask(world: World, { fields, userId, sessionIn }: PathRequest) {
   return { fullUrl };
 }
 
-/** The form fields for a picture of a website and for its thumbnail: those with their names, and with their contents. */
+/** A form can contain a picture for a website and its thumbnail. Each has a field for its name and one for its content. */
 const websitePictureFields = [
   { nameField: 'mainName', contentField: 'imageDataString' },
   { nameField: 'thumbName', contentField: 'thumbImageDataString' },

@@ -2,7 +2,7 @@ import dns from 'node:dns';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, expect, it, vi } from 'vitest';
-import { readPublicPage } from './public-web';
+import { loadPublicPage } from './public-web';
 
 const asked: string[] = [];
 const neighbour = createServer((request, answer) => {
@@ -25,7 +25,7 @@ it('refuses to read a page from this machine, even if the host name points here 
   }) as never);
   const hosts = ['127.0.0.1', '2130706433', '[::1]', 'one.example', 'two.example', 'changes.example'];
   for (const host of hosts) {
-    const page = readPublicPage(new URL(`http://${host}:${port}/outbox`));
+    const page = loadPublicPage(new URL(`http://${host}:${port}/outbox`));
     await expect(page, host).rejects.toThrow('We can’t open this page');
   }
   expect(asked).toEqual([]);

@@ -9,7 +9,7 @@ const TIMEOUT_MS = 3000;
 const MAX_PAGE_BYTES = 200_000;
 const MAX_PICTURE_BYTES = 20_000_000;
 
-/** The addresses of private networks. Otherwise people could read pages there through the server. */
+/** The server loads nothing from these private networks. Otherwise people could read their pages through the server. */
 const privateNetworks = new BlockList();
 for (const [net, bits] of [
   ['0.0.0.0', 8],
@@ -29,13 +29,13 @@ for (const [net, bits] of [
 const isPublic = (address: string) => isIP(address) === 4 && !privateNetworks.check(address);
 
 /** Loads a page from the web, if it isn’t in a private network. */
-export async function readPublicPage(address: URL): Promise<string> {
+export async function loadPublicPage(address: URL): Promise<string> {
   const page = await loadPublicFile(address, 'text/html', MAX_PAGE_BYTES);
   return page.content.toString();
 }
 
 /** Loads a picture from the web, if it isn’t in a private network. */
-export async function readPublicPicture(address: URL): Promise<FileResponse> {
+export async function loadPublicPicture(address: URL): Promise<FileResponse> {
   const { type, content } = await loadPublicFile(address, 'image/*', MAX_PICTURE_BYTES);
   const isPicture = /^image\/[\w.+-]+$/.test(type);
   refuseUnless(isPicture && content.length < MAX_PICTURE_BYTES, 'This picture can’t be shown');
@@ -92,7 +92,7 @@ function loadFile(address: URL, accept: string, maxBytes: number): Promise<Loade
   });
 }
 
-/** Reads the beginning of a response, a little more than `maxBytes`. */
+/** Reads a response, but stops soon after `maxBytes`. */
 async function readResponse(response: http.IncomingMessage, maxBytes: number): Promise<LoadedFile> {
   const { statusCode = 0, headers } = response;
   const isRedirect = statusCode >= 300 && statusCode < 400;

@@ -80,7 +80,7 @@ export async function signIn(
     enter: (code: string) => clubs.nextAllClubs(world.clubsOf(userAccountId).map(clubRecordForMembers), code),
     /** The requests that the server has received, or only those of one method. */
     asked: (method?: string) => dispatcher.received.filter((request) => !method || request.method === method),
-    trouble: dispatcher.trouble.bind(dispatcher),
+    trouble: dispatcher.addTrouble.bind(dispatcher),
     store,
     /** Disconnects the device, or connects it again. */
     setOnline: (isOnline: boolean) => online.next(isOnline),
@@ -98,8 +98,8 @@ function receivePushes(world: World, ownConnection: SignedInUser, online: Behavi
   const sendToOtherDevices = world.sendPush;
   world.sendPush = (push) => {
     sendToOtherDevices(push);
-    const { method, club, data, userIds, excludedConnection } = push;
-    const isConnected = isRunning && online.value && excludedConnection !== ownConnection;
+    const { method, club, data, userIds, originConnection } = push;
+    const isConnected = isRunning && online.value && originConnection !== ownConnection;
     const isForUser = !userIds || userIds.includes(userId);
     if (isConnected && isForUser) {
       pushed.next({ method: pushName(method), club, broadcastData: JSON.parse(JSON.stringify(data)) });

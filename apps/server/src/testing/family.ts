@@ -32,7 +32,7 @@ import type { TeamRole, World } from '../world';
 import { trackRecords } from './track-records';
 
 export const club = 'saltmarsh';
-/** The ids of this club. */
+/** The ids of the club “saltmarsh”. */
 const dravoVoucherId = 1;
 const addressBookId = 101;
 

@@ -27,7 +27,7 @@ export function removeMenuEntries(menu: string): string {
   return JSON.stringify({ ...parsedMenu, mainMenu: [] });
 }
 
-/** Removes the links to pages that visitors can’t see from the text of a menu. Entries without a link aren’t drawn. */
+/** Removes links from the text of a menu if visitors can’t see their page. Entries without a link aren’t drawn. */
 export function removeUnavailableLinks(menu: string, isUnavailable: (url: string) => boolean): string {
   const removeLink = (_: string, value: Partial<MenuItem> | null) => {
     const page = value?.page;

@@ -58,8 +58,8 @@ export function hasPublishedHomePage(world: World, club: string, site: Site): bo
 
 /** Whether a page, or the team or event that it is about, was deleted or is no longer public. */
 export function isPageUnavailable(world: World, club: string, site: Site, url: string): boolean {
-  // Check the page that was published at this address, which may have moved since. Otherwise, visitors would still see
-  // its text.
+  // The page that was published at this address may have moved since. Visitors would still see its text here, so it has
+  // to be checked, too.
   const publishedPageId = publishedSite(world, club).publishedPageId(url) ?? 0;
   const publishedPage = site.pages.get(publishedPageId);
   if (publishedPage && !isPageOnline(publishedPage)) return true;

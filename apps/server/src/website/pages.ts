@@ -21,10 +21,10 @@ import { page as pageDoor } from './record-access';
 import { canWriteReportAt, readerOf } from './rights';
 
 /**
- * Returns a page’s record for drawing the website. Other pages appear with their published titles, and not with those
- * that a webmaster is still editing.
+ * Returns a page’s record as it was published. While the server draws one page of the website, it needs the records of
+ * other pages for lists and links. Their titles may have changed, but nobody has published the new ones yet.
  */
-function asPublished(page: SitePage, drawnPage: DrawnPage, session: Session): SitePage {
+function recordForDrawing(page: SitePage, drawnPage: DrawnPage, session: Session): SitePage {
   const { record, hasLatestTitles } = drawnPage;
   const isDrawnPage = page.sitesPageId === record?.sitesPageId;
   if (isDrawnPage) return record;
@@ -48,7 +48,7 @@ export const pageHandlers: Pick<
     }
     const { drawnPage } = session.pass ?? {};
     const pages = [...site.pages.values()]
-      .map((page) => (drawnPage ? asPublished(page, drawnPage, session) : page))
+      .map((page) => (drawnPage ? recordForDrawing(page, drawnPage, session) : page))
       .filter((page) => matchesSearch(page, options));
     return { sitesPages: pages.filter((page) => canReadPage(page, reader)) };
   }),
@@ -70,7 +70,7 @@ export const pageHandlers: Pick<
     );
     const published = publishedSite(session.world, session.club);
     // If somebody has edited a page while it was being drawn, it has to be published again.
-    const publishedPages = requestedPages.filter((page) => !published.isOlderThan(page));
+    const publishedPages = requestedPages.filter((page) => !published.isEditedSincePublishing(page));
     for (const page of publishedPages) {
       const lastPublishedTimestamp = Math.max(Date.now(), page.editedTimestamp + 1);
       pages.set(page.sitesPageId, { ...page, lastPublishedTimestamp });

@@ -27,7 +27,7 @@ const ENTRIES_PER_PAGE = 12;
 /** The published website of a club: the templates of its pages, the data of their lists, and preview pictures. */
 export class PublishedSite {
   private readonly files = new Map<string, string>();
-  /** When each file was drawn, and whom it may name. */
+  /** When each file was drawn, and which members it may name. */
   private readonly drawingsByPath = new Map<string, Pick<DrawnPage, 'startedAt' | 'namedUserIds'>>();
   /** When something last changed in the club that its pages may show. */
   private lastChangedAt = 0;
@@ -38,7 +38,7 @@ export class PublishedSite {
   private readonly hiddenMemberTimes = new Map<number, number>();
   /** The preview pictures for shared links, by path, with the page to which they belong. */
   private readonly pictures = new Map<string, { url: string; picture: Buffer }>();
-  /** The page to which each data file for scripts belongs. */
+  /** The addresses of the pages whose scripts load a data file, by the path of the file. */
   private readonly pageUrlByDataFile = new Map<string, string>();
   /** Old addresses with their new ones. Undefined until they have been read. */
   redirects?: ReadonlyMap<string, string>;
@@ -96,7 +96,7 @@ export class PublishedSite {
   }
 
   /** Whether somebody has edited a page since it was drawn. */
-  isOlderThan({ url, sitesPageId, editedTimestamp }: SitePage): boolean {
+  isEditedSincePublishing({ url, sitesPageId, editedTimestamp }: SitePage): boolean {
     const record = this.drawingsByUrl.get(url)?.record;
     const isSamePage = record?.sitesPageId === sitesPageId;
     return isSamePage && record.editedTimestamp < editedTimestamp;
@@ -265,8 +265,8 @@ export class PublishedSite {
   }
 
   /**
-   * Creates a page for a visitor. If it has a list, it shows one page of the entries with this tag, without those that
-   * are `isUnavailable`.
+   * Creates a page for a visitor. If the page has a list of news, it shows only a dozen entries: those for this page
+   * number and tag. Entries whose page `isUnavailable` are left out.
    */
   createPageForVisitor(
     url: string,

@@ -8,8 +8,8 @@ import type { Pass, World } from '../world';
 import { sitesOf } from './demo';
 
 /**
- * Whether a member may edit the club’s website. Pages are drawn in the name of a webmaster, who may not have sent the
- * request. For the person who has sent it, use `rights`.
+ * Whether any member may edit the club’s website. For the person who has sent a request, use the `rights` of their
+ * session instead.
  */
 export function isWebsiteEditor(world: World, club: string, userId: number): boolean {
   const member = world.membership(club, userId);

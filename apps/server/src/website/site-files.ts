@@ -80,7 +80,7 @@ export const siteFilePaths = (world: World): Paths => ({
   }),
 });
 
-/** While a page is drawn, it gets the files from which it has to be drawn, and not always the latest ones. */
+/** Finds a file for a page that is being drawn. If unpublished changes aren’t included, this is an older version. */
 function findDrawnFile(drawnPage: DrawnPage, name: string): string | undefined {
   switch (name) {
     case `${drawnPage.record?.data.srcUrl}.json`:

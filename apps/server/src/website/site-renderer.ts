@@ -56,7 +56,10 @@ interface QueuedRender {
 
 /** Draws the pages of the clubs’ websites by opening the app in an invisible browser, and stores the result. */
 export class SiteRenderer {
-  /** The pages that are being drawn. The app sends the pass of a page back with its files. */
+  /**
+   * The pages that are being drawn. The app gets a pass for each of them, and sends it with the finished files. So the
+   * server knows to which page the files belong.
+   */
   private readonly runsByPass = new Map<Pass, RenderRun>();
   /**
    * All pages are drawn in the same browser, so that it loads the app’s files only once. It doesn’t store who is signed
@@ -116,7 +119,7 @@ export class SiteRenderer {
       browserPage = await this.takePreparedPage(appUrl);
       const parameters = new URLSearchParams({ club, uaId: String(userAccountId), run: token });
       // The app is already open at this address, so only the part after "#" changes, which tells the app what to draw.
-      // The route comes last, because the app uses the first value if a name appears twice.
+      // If a name appears twice, the app uses the first value. So the route can’t replace these parameters.
       const [failureReason] = await Promise.all([
         waitForFailureReason(browserPage),
         browserPage.goto(`${appUrl}#${parameters}&${route}`),
@@ -165,7 +168,7 @@ export class SiteRenderer {
           sponsors: published.sponsors,
         };
     const menu = publishedParts.menu ?? site?.files.get('menu.json');
-    // Events can be shared before the club has a website. Then the menu has nowhere to lead.
+    // Clubs can share the page of an event before they have a website. Then a menu would lead nowhere.
     const hasNoSite = !includesSiteChanges && !!site && !hasPublishedHomePage(this.world, club, site);
     return {
       startedAt: Date.now(),
@@ -187,7 +190,10 @@ export class SiteRenderer {
     return removeUnavailableLinks(menu, (url) => isPageUnavailable(this.world, club, site, url));
   }
 
-  /** The website data of all teams in these paths. Without changes, it is the data that was published. */
+  /**
+   * The website data of all teams in these paths. If no unpublished changes are included, it is the data that was
+   * published.
+   */
   private collectTeamData(
     club: string,
     paths: string[],
@@ -212,8 +218,8 @@ export class SiteRenderer {
   }
 
   /**
-   * Takes the preview picture for links to the page. The next page can already be drawn, because this page may contain
-   * a new part that has to be drawn first.
+   * Takes the picture that appears in messages with a link to the page. The next page is started before that. Otherwise,
+   * this could wait for ever for a part of the page that still has to be drawn.
    */
   private async finishRun(browserPage: Page | undefined, club: string, files: PublishFile[]): Promise<void> {
     this.activeCount--;

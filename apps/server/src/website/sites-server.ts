@@ -277,7 +277,7 @@ async function updatePage(world: World, club: string, site: Site, url: string): 
   }
 }
 
-/** If a page has moved, it isn’t drawn at its new address before somebody publishes it there. */
+/** Whether a page may be drawn at this address. If it has moved here, somebody has to publish it first. */
 function canDrawPage(world: World, club: string, site: Site, url: string): boolean {
   const wasDrawnBefore = publishedSite(world, club).hasPage(url);
   const isStillOnline = wasDrawnBefore && !isPageUnavailable(world, club, site, url);
@@ -325,7 +325,10 @@ const EVENT_PAGE_DELAY_MS = 2000;
 
 const eventPageTimers = new WeakMap<PublishedSite, NodeJS.Timeout>();
 
-/** Draws the last of several new events soon, because somebody may just be sharing a link to it. */
+/**
+ * Draws the page of a new event soon, because somebody may just be sharing a link to it. If several events are new, only
+ * the last one is drawn.
+ */
 function scheduleEventPage(world: World, club: string, site: Site, eventUrl: string): void {
   const published = publishedSite(world, club);
   clearTimeout(eventPageTimers.get(published));
@@ -366,7 +369,7 @@ export function isContactOnWebsite(world: World, club: string, encryptedMemberId
   return publishedSite(world, club).hasContactCard(encryptedMemberId, isUnavailable);
 }
 
-/** The new address of a page that was published here before. Undefined until it is published there. */
+/** The new address of a page that has moved. Undefined until the page is published there. */
 function findNewAddress(world: World, club: string, site: Site, url: string): string | undefined {
   const isAddressInUse = findPagesByUrl(site, url).length > 0;
   if (isAddressInUse) return undefined;
@@ -458,7 +461,7 @@ function deleteRemovedPages(world: World, club: string, site: Site): void {
     const isEvent = url.startsWith('events/');
     const isPartOfCompetition = routes.some((route) => url.startsWith(`${route}/comp`));
     const isRemaining = remainingUrls.has(url) || isEvent || isPartOfCompetition;
-    // Visitors are redirected to a page that has moved.
+    // Keep a page that has moved. With its data, visitors can be redirected to the new address.
     const isOldPage = site.pages.has(published.publishedPageId(url) ?? 0);
     const hasMoved = isOldPage && !findPagesByUrl(site, url).length;
     if (!isRemaining && !hasMoved) {
@@ -500,7 +503,7 @@ function combinePartRoutes(routes: string[]): string[] {
   return partsRoute ? [...pageRoutes, partsRoute] : pageRoutes;
 }
 
-/** For example "about", or "menu, footer" */
+/** Describes a route in an error message, for example as "about", or as "menu, footer" for two parts. */
 function describeRoute(route = ''): string {
   const query = new URLSearchParams(route);
   const partNames = query.getAll('partial').map((path) => path.replace(/^partials\/|\.ejs$/g, ''));

@@ -80,8 +80,8 @@ function addressesForMessages(lists: Record<string, readonly string[]>, listName
   if (Object.hasOwn(lists, listName)) return withoutEmptyEntries(lists[listName]);
 
   // The club has renamed its lists, but pages that were published before still contain the old names.
-  const firstFilledList = Object.values(lists).find((addresses) => withoutEmptyEntries(addresses).length);
-  return withoutEmptyEntries(firstFilledList);
+  const fallbackList = Object.values(lists).find((addresses) => withoutEmptyEntries(addresses).length);
+  return withoutEmptyEntries(fallbackList);
 }
 
 /**
@@ -110,8 +110,8 @@ export function sendMessageToMember(
   return sendLetter(sender, administratorIds, visitorLetter, { form, memberName }, options).length > 0;
 }
 
-/** From now on, removes members who leave a team or the club from the team’s contacts on the website. */
-export const removeFormerContacts = areaState((world) => {
+/** After this call, members who leave a team or the club disappear from the team’s contacts on the website. */
+export const startRemovingFormerContacts = areaState((world) => {
   world.memberLeftListeners.push((club, userAccountId) => removeContactFromTeams(world, club, userAccountId));
   world.teamLeftListeners.push((club, userAccountId, teamId) =>
     removeContactFromTeams(world, club, userAccountId, teamId),

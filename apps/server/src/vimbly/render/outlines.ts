@@ -103,7 +103,7 @@ interface TextStyle {
   fill: string;
   fontSize: string;
   weight: number;
-  /** In percent of the normal width. */
+  /** The width of the letters, in percent of their normal width. */
   stretch: number;
   /** The width to which the text is stretched, or 0. */
   textLength: number;
@@ -139,7 +139,7 @@ function parseTextStyle(attributes: string): TextStyle {
   };
 }
 
-/** Parts of a text can have a weight of their own. */
+/** Returns the shapes of a text. Some of its parts may be bolder than the others, so each part has its own shape. */
 function outlineParts(content: string, { stretch, weight }: TextStyle): (Outline | undefined)[] {
   const parts = content.split(/(<tspan.*?<\/tspan>)/);
   return parts.flatMap((part) => {

@@ -34,8 +34,8 @@ const MICROSECONDS = 1_000_000;
 const SAMPLES_PER_PIECE = 1024;
 
 /**
- * Adds sounds to a video that has none. It also corrects the encoder’s marks that say which pictures can be shown on
- * their own. Otherwise, the video would turn grey when somebody jumps to another place.
+ * Adds sounds to a silent video. This also corrects which pictures are key frames, because the encoder marks some
+ * wrongly. Otherwise, the video would turn grey when somebody skips a part of it.
  */
 export async function addSounds(video: Uint8Array, sounds: readonly Sound[]): Promise<Uint8Array> {
   const input = new Input({ formats: ALL_FORMATS, source: new BufferSource(video) });
@@ -77,7 +77,7 @@ async function copyPictures(
   }
 }
 
-/** Encodes samples as AAC. They alternate between left and right. */
+/** Encodes samples as AAC. The samples alternate between the left and the right channel. */
 async function encodeAudio(samples: Float32Array, audioTrack: EncodedAudioPacketSource): Promise<void> {
   const { AudioData, AudioEncoder } = await import('@napi-rs/webcodecs');
   const encodedPieces: { packet: EncodedPacket; description: unknown }[] = [];
@@ -117,8 +117,8 @@ async function encodeAudio(samples: Float32Array, audioTrack: EncodedAudioPacket
 }
 
 /**
- * Mixes all sounds of a video with this length in seconds. The samples alternate between left and right. Returns
- * undefined if there is no sound.
+ * Mixes all sounds of a video with this length in seconds. The samples alternate between the left and the right channel.
+ * Returns undefined if there is no sound.
  */
 async function mixSounds(sounds: readonly Sound[], videoLength: number): Promise<Float32Array | undefined> {
   const mixedSamples = new Float32Array(Math.ceil(videoLength * SAMPLE_RATE) * 2);

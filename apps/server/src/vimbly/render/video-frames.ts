@@ -8,8 +8,8 @@ type Decoder = InstanceType<Codecs['VideoDecoder']>;
 
 /** Videos count their time in microseconds. */
 const MICROSECONDS = 1_000_000;
-/** Drawings name the time in hundredths of a second, so a picture may be due a little earlier. */
-const ROUNDING = 0.006;
+/** Drawings round the time to hundredths of a second. So a picture may begin this many seconds after the rounded time. */
+const ROUNDING_SECONDS = 0.006;
 /** How many pictures are decoded in advance. Each takes several megabytes. */
 const DECODED_IN_ADVANCE = 12;
 /** The largest width or height of a picture, in pixels. */
@@ -67,7 +67,7 @@ export class VideoFrames {
     let nextFrame = await this.findNextFrame();
     while (nextFrame) {
       const hasPicture = !!visibleFrame || !!this.lastPicture;
-      const hasBegun = nextFrame.timestamp <= (time + ROUNDING) * MICROSECONDS;
+      const hasBegun = nextFrame.timestamp <= (time + ROUNDING_SECONDS) * MICROSECONDS;
       if (hasPicture && !hasBegun) break;
 
       if (visibleFrame) {
@@ -158,7 +158,6 @@ export class VideoFrames {
     }
   }
 
-  /** Decoders work in the background. */
   private async waitForDecoders(decoder: Decoder): Promise<void> {
     const isBusy = () => decoder.decodeQueueSize > 0 || !!this.maskDecoder?.decodeQueueSize;
     while (isBusy() && !this.decodingError) {
