@@ -6,7 +6,7 @@ import type { Mobile } from '@common/wire/session';
 import { randomUUID } from 'node:crypto';
 import { allow, FileResponse, type Handlers, type Paths, refuseUnless, type Session } from '../handlers';
 import { type Language, safeName, sendLetterToAddress } from '../letters';
-import { externalFormPage } from '../payments/checkout/outside-page';
+import { createExternalFormPage } from '../payments/checkout/outside-page';
 import {
   accountWithNumber,
   addressesAndNumbersOf,
@@ -480,13 +480,16 @@ export const signInChangePaths = (world: World): Paths => {
         ? texts.foreignAddress
         : signInChangeTexts[language](describeChange(change));
       const buttons = { yes: isForeignAddress ? texts.removeButton : texts.changeButton };
-      return new FileResponse('text/html', externalFormPage(texts.question, explanation, buttons, language));
+      return new FileResponse(
+        'text/html',
+        createExternalFormPage(texts.question, explanation, buttons, language),
+      );
     },
     'POST /brivel/profile/confirm/': ({ subpath: secret, language }) => {
       findChangeForPage(secret);
       confirmChange(world, secret, language);
       const { thanks, backToApp } = confirmPages[language];
-      return new FileResponse('text/html', externalFormPage(thanks, backToApp, {}, language));
+      return new FileResponse('text/html', createExternalFormPage(thanks, backToApp, {}, language));
     },
   };
 };

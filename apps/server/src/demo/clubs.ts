@@ -2,7 +2,7 @@ import { fullName } from '@common/members';
 import { FOOTBALL, MULTI_SPORT, SCHOOL } from '@common/sports';
 import { DAY_MS } from '@common/time';
 import { support } from '../chats/chats';
-import { currentSeasonIdOf } from '../payments/products/seasons';
+import { stableSeasonIdOf } from '../payments/products/seasons';
 import type { Account, Member, StoredClub, Team, World } from '../world';
 import { familyNames, mensNames, womensNames } from './names';
 import { daysFromToday, Dice } from './tools';
@@ -38,7 +38,7 @@ export function seedClubs(world: World): void {
 
   // This club is so old that it uses the previous registration form.
   brannocs.createdDateTimestamp = daysFromToday(-2400);
-  brannocs.requireOptInSeasonId = currentSeasonIdOf(brannocs.club);
+  brannocs.requireOptInSeasonId = stableSeasonIdOf(brannocs.club);
   addSchoolTeams(world, brannocs.club, people);
   demoMembers.addMembers(brannocs.club, 30);
 

@@ -4,7 +4,7 @@ import type { Member } from '../world';
 import { clubAccountsOf } from './accounts/club-accounts';
 import { statementsOf } from './accounts/statements';
 import { ledgerOf, type StoredInvoice } from './invoices/ledger';
-import { canCollectInvoice, canSeeInvoice, canSeePayments, isResponsibleFor } from './invoices/rights';
+import { canCollectInvoice, canSeeInvoice, canSeePayments, isInOwnFamily } from './invoices/rights';
 import { shopOf } from './products/shop';
 
 const ONLY_TREASURERS_MESSAGE = 'Only treasurers can do this';
@@ -17,14 +17,14 @@ export const openInvoice = defineRecordAccess(
   { collect: [canCollectInvoice, 'Only people who collect money for the club can do this'] },
 );
 
-/** Opens an invoice for somebody who pays it, for themselves or their dependants. */
+/** Finds an invoice that the person may pay, because it is for them or their family. */
 export const openInvoiceToPay = defineRecordAccess(
   'payment',
   ({ world, club }, id) => ledgerOf(world)(club).findInvoice(id),
-  (session, { userAccountId }) => isResponsibleFor(session, userAccountId),
+  (session, { userAccountId }) => isInOwnFamily(session, userAccountId),
 );
 
-/** Opens a member about whose payments the person asks. */
+/** Finds the member whose payments a request is about. */
 export const openPayer = defineRecordAccess(
   'member',
   ({ world, club }, id): Member | undefined => world.membership(club, id),
@@ -42,8 +42,8 @@ export const openPayer = defineRecordAccess(
 );
 
 /**
- * Returns the ids of these people if the person may know about their payments. People who have left the club are
- * ignored, except for the person’s own children, whose invoices are still due.
+ * Returns the ids of the requested members, if the person may see their payments. Somebody who has left the club is
+ * ignored, unless it is the person’s own child.
  */
 export function openPayers(session: Session, requestedIds: readonly UntrustedId[]): number[] {
   const { world, club } = session;
@@ -54,11 +54,11 @@ export function openPayers(session: Session, requestedIds: readonly UntrustedId[
   );
   const uniqueIds = [...new Set(requestedIds.map(Number))];
   const formerMemberIds = uniqueIds.filter((id) => !world.membership(club, id));
-  const formerChildrenIds = formerMemberIds.filter((id) => isResponsibleFor(session, id));
+  const formerChildrenIds = formerMemberIds.filter((id) => isInOwnFamily(session, id));
   return [...memberIds, ...formerChildrenIds];
 }
 
-/** Finds the product with a current price. */
+/** Finds a product by the id of its current price. */
 export const openPrice = defineRecordAccess(
   'product at this price',
   ({ world, club }, id) => shopOf(world)(club).findByPriceId(id),
@@ -89,7 +89,7 @@ export const openProductGroup = defineRecordAccess(
   { manage: [isTreasurer, ONLY_TREASURERS_MESSAGE] },
 );
 
-/** Opens a type of lower price, such as the one for students. */
+/** Finds a type of lower price, such as the one for students. */
 export const openConcessionType = defineRecordAccess(
   'concession',
   ({ world, club }, id) => shopOf(world)(club).concessions.get(id),
@@ -97,7 +97,6 @@ export const openConcessionType = defineRecordAccess(
   { manage: [isTreasurer, ONLY_TREASURERS_MESSAGE] },
 );
 
-/** Opens a monthly statement. */
 export const openStatement = defineRecordAccess(
   'statement',
   ({ world, clubRecord }, id) => {
@@ -115,13 +114,13 @@ export const openStatement = defineRecordAccess(
   },
 );
 
-/** Whether something belongs to the requested season. -1 stands for all seasons. */
+/** Whether something belongs to the requested season. If the request names none, all seasons are fine. */
 export const isInRequestedSeason = (
   requestedSeasonId: UntrustedId | number | undefined,
   { clubSeasonId }: { clubSeasonId: number },
 ): boolean => isMissingId(requestedSeasonId) || matchesId(requestedSeasonId, clubSeasonId);
 
-/** Opens an account that receives the club’s direct debits. */
+/** Finds an account that receives the club’s direct debits. */
 export const openDebitAccount = defineRecordAccess(
   'account',
   ({ world, club }, id) => {
@@ -132,7 +131,7 @@ export const openDebitAccount = defineRecordAccess(
   { manage: [isTreasurer, ONLY_TREASURERS_MESSAGE] },
 );
 
-/** Opens an account that receives the club’s card payments. */
+/** Finds an account that receives the club’s card payments. */
 export const openCardAccount = defineRecordAccess(
   'account',
   ({ world, club }, id) => {

@@ -2,11 +2,11 @@ import type { AccountsMethods, PartnerAccountCode, XeroBankAccount } from '@comm
 import { FileResponse, refuseUnless, type Handlers, type Paths, type Session } from '../../handlers';
 import { matchesId } from '../../record-access';
 import { areaState, type World } from '../../world';
-import { externalFormPage } from '../checkout/outside-page';
+import { createExternalFormPage } from '../checkout/outside-page';
 import { clubAccountsOf } from './club-accounts';
 import { TreasurersLinks } from './treasurers-links';
 
-/** A club’s connection to its accounting system. */
+/** The connection to a club’s accounting system, to which Brivel reports payments. */
 interface AccountingConnection {
   connectedAt: number;
   /** The id of the treasurer who connected it. */
@@ -14,7 +14,6 @@ interface AccountingConnection {
   accountCodes: PartnerAccountCode[];
 }
 
-/** The accounting systems that clubs have connected, by club. */
 export const accountingConnectionsOf = areaState(() => new Map<string, AccountingConnection>());
 
 const accountingLinksOf = areaState(() => new TreasurersLinks());
@@ -35,14 +34,14 @@ function openConnectionToChange({
   return accountingConnectionsOf(world).get(club);
 }
 
-/** Administrators may also see the accounting system, even if they are excluded from the club’s money. */
+/** Administrators may see the connection, even if the club has excluded them from its payments. */
 function openConnectionToRead(session: Session): AccountingConnection | undefined {
   const { isAdministrator, canManagePayments, world, club } = session;
   refuseUnless(isAdministrator || canManagePayments, 'Only treasurers can do this');
   return accountingConnectionsOf(world).get(club);
 }
 
-/** The local server only imitates the accounting system. */
+/** Handlers for the accounting system, which the local server only imitates. */
 export const accountingHandlers: Handlers<AccountsMethods> = {
   getXeroStatus: (_, session) => {
     const connection = openConnectionToRead(session);
@@ -114,10 +113,10 @@ export const accountingHandlers: Handlers<AccountsMethods> = {
   },
 };
 
-/** The page of the accounting system on which a club allows Brivel to enter payments. */
+/** The accounting system’s page, which the local server imitates. On it, a treasurer allows Brivel to add payments. */
 export const accountingPaths = (world: World): Paths => {
   const createPage = (text: string, buttons?: Record<string, string>) =>
-    new FileResponse('text/html', externalFormPage('Your books', text, buttons));
+    new FileResponse('text/html', createExternalFormPage('Your books', text, buttons));
 
   return {
     'GET /outside/books/': ({ subpath: linkId }) => {

@@ -30,8 +30,8 @@ export const clubAccountsOf = areaState((world) => {
     ofClub,
     invitations,
     /**
-     * Connects an account to the club, after a treasurer has opened the invitation for it. If the club has no default
-     * account of this kind yet, this one becomes the default.
+     * Connects an account to the club, after a treasurer has opened the invitation. The club’s first account for card
+     * payments or direct debits becomes its default.
      */
     connectAccount(invitationId: string): void {
       const { kind, email, session } = invitations.useLink(invitationId);
@@ -52,7 +52,7 @@ export const clubAccountsOf = areaState((world) => {
   };
 });
 
-/** Whether the club has connected this account itself. Money must not go anywhere else. */
+/** Whether the account belongs to this club. Otherwise, the club’s money could go to somebody else. */
 export function isAccountOfClub(world: World, club: string, { handler, accountId }: AutoPayAccount): boolean {
   const { cardAccounts, debitAccounts } = clubAccountsOf(world).ofClub(club);
   if (handler === 'STRIPE') {
@@ -63,7 +63,7 @@ export function isAccountOfClub(world: World, club: string, { handler, accountId
   return debitAccounts.some((account) => account.goCardlessAccountId === accountId && account.deleted < 1);
 }
 
-/** Accounts of demo clubs have the ids of their clubs, which are below this number. New accounts get higher ids. */
+/** The accounts of demo clubs have ids up to this number. New accounts get higher ids. */
 const LAST_DEMO_ACCOUNT_ID = 1000;
 
 function createDemoAccounts(world: World, club: string): ClubAccounts {

@@ -6,9 +6,9 @@ import { walletOfMember } from '../checkout/wallet';
 import { ledgerOf, paymentTotalOf, type StoredInvoice } from '../invoices/ledger';
 import { mandatesOf } from './mandates';
 import { monthlyPaymentRules } from './monthly-payment';
-import { keepInvoicesOnStatement, splitStatement, statementsOf, type StoredStatement } from './statements';
+import { keepOnlyInvoices, splitStatement, statementsOf, type StoredStatement } from './statements';
 
-/** What a monthly payment takes, who pays it, and which of the club’s accounts gets the money. */
+/** One monthly payment: the invoices, who pays them, and which of the club’s accounts gets the money. */
 interface MonthlyCharge {
   statement: StoredStatement;
   total: number;
@@ -18,13 +18,13 @@ interface MonthlyCharge {
   accountId: number;
 }
 
-/** Tries to take a monthly payment, and stores the result. */
+/** Tries to take a monthly payment, and stores on the statement whether this worked. */
 export function collectMonthlyPayment(statement: StoredStatement, session: Session): StoredStatement {
   const result = chargeStatement(statement, session);
   const isPaid = result.paid > statement.paid;
   if (isPaid) {
     const paidStatement = { ...result, stripeInvoices: statement.stripeInvoices };
-    return keepInvoicesOnStatement(result.stripeInvoices, paidStatement, session);
+    return keepOnlyInvoices(result.stripeInvoices, paidStatement, session);
   }
   statementsOf(session.world).set(statement.autoPayStatementId, result);
   return result;
@@ -32,7 +32,7 @@ export function collectMonthlyPayment(statement: StoredStatement, session: Sessi
 
 /**
  * Takes a monthly payment from the card or bank account of the person who has agreed to pay for the member. Returns the
- * statement with the result.
+ * changed statement without storing it.
  */
 export function chargeStatement(statement: StoredStatement, session: Session): StoredStatement {
   const { world, club } = session;
@@ -67,7 +67,7 @@ function createPaidStatement(
   };
 }
 
-/** Pays invoices with the member’s credits alone. What remains of the credits stays with the member. */
+/** Pays invoices with the member’s credits alone. The member can use the rest of the credits later. */
 function payWithCredits({ invoices, payerId }: MonthlyCharge, session: Session): StoredInvoice[] {
   const ledger = ledgerOf(session.world)(session.club);
   const bills = invoices.filter((invoice) => !isCredit(invoice));
@@ -127,7 +127,7 @@ function chargePayersCard(charge: MonthlyCharge, session: Session): StoredStatem
   return createPaidStatement(charge, ledger.settlePayment(payment));
 }
 
-/** Starts a direct debit, which takes the bank some days. Credits reduce the amount that the club receives. */
+/** Starts a direct debit for each invoice. If the member has credits, less is taken from the bank account. */
 function startMonthlyDirectDebits(charge: MonthlyCharge, session: Session): StoredInvoice[] {
   const { invoices, payerId, accountId } = charge;
   const ledger = ledgerOf(session.world)(session.club);

@@ -11,7 +11,7 @@ interface StoredMandate {
   formId: string;
 }
 
-/** The direct debit mandates of all people. They allow clubs to take money from a bank account. */
+/** All direct debit mandates. With a mandate, somebody allows clubs to take money from their bank account. */
 export const mandatesOf = areaState((world) => {
   const storedMandates: StoredMandate[] = [];
 
@@ -28,7 +28,7 @@ export const mandatesOf = areaState((world) => {
     ofUser: (userAccountId: number): GoCardlessMandate[] =>
       storedMandates.filter((stored) => stored.userAccountId === userAccountId).map(({ mandate }) => mandate),
 
-    /** Creates a mandate that isn’t active yet, and returns the id of its form. */
+    /** Creates a mandate that isn’t active yet, and returns the id of the form on which the person has to agree. */
     createMandate(userAccountId: number, title: string): string {
       const mandate = {
         goCardlessMandateId: world.nextId('mandate'),

@@ -17,9 +17,9 @@ import { isMissingId, matchesId } from '../../record-access';
 import { visibleClubRecord } from '../../session/clubs';
 import { actionsAndAttributesOf } from '../../sign-up/marks';
 import type { World } from '../../world';
-import { externalFormPage } from '../checkout/outside-page';
+import { createExternalFormPage } from '../checkout/outside-page';
 import { ledgerOf, loadedLedgers, type StoredInvoice } from '../invoices/ledger';
-import { withdrawIfDeclined } from '../invoices/not-joining';
+import { withdrawIfBuyerWasDeclined } from '../invoices/not-joining';
 import { shopOf } from '../products/shop';
 import { openCardAccount, openDebitAccount, openPayer } from '../record-access';
 import { clubAccountsOf } from './club-accounts';
@@ -37,18 +37,18 @@ const connectAccountLetter: LetterTemplate<{ club: string; link: string }> = {
   }),
 };
 
-/** The payment provider for each kind of account, as the club’s setting for monthly payments names it. */
+/** The name of the payment provider for each kind of account. */
 const PAYMENT_HANDLERS = { stripeConnectedAccountId: 'STRIPE', goCardlessAccountId: 'GOCARDLESS' } as const;
 const ACCOUNT_ID_FIELDS = ['stripeConnectedAccountId', 'goCardlessAccountId'] as const;
 type AccountIdField = (typeof ACCOUNT_ID_FIELDS)[number];
 
-/** Returns the accounts that receive the club’s money. Only treasurers may see them. */
+/** Returns the accounts that receive the club’s money, if the person is a treasurer. */
 function openClubAccounts(session: Session) {
   refuseUnless(session.canManagePayments, 'Only treasurers can do this');
   return clubAccountsOf(session.world).ofClub(session.club);
 }
 
-/** Handlers for the accounts of clubs, and for the mandates of their members. */
+/** Handlers for the accounts that receive a club’s money, and for the direct debit mandates of members. */
 export const paymentAccountHandlers: Handlers<AccountsMethods> = {
   getClubConnectedAccounts: (_, session) => ({
     stripeConnectedAccounts: openClubAccounts(session).cardAccounts,
@@ -125,7 +125,7 @@ export const paymentAccountHandlers: Handlers<AccountsMethods> = {
     const { userAccountId, detailsTypedByClub } = openPayer(session, targetUserAccountId, 'seeCards');
     const isOwn = userAccountId === userId;
     const hasOpenedClub = !detailsTypedByClub;
-    // People who came by a link in an email may see no bank accounts.
+    // Somebody who only opened a link from an email may not see the member’s bank accounts.
     const canSeeMandates = !pass && (isOwn || hasOpenedClub);
     return { goCardlessMandates: canSeeMandates ? mandatesOf(world).ofUser(userAccountId) : [] };
   }),
@@ -140,11 +140,12 @@ export const paymentAccountHandlers: Handlers<AccountsMethods> = {
   deleteGoCardlessMandate: allow('waiting', ({ goCardlessMandateId }, { world, userId, pass }) => {
     refuseUnless(!pass, 'Please sign in to change this');
     const goCardlessMandate = mandatesOf(world).cancelMandate(userId, goCardlessMandateId);
-    // Payments that were to be taken with this mandate are due again, in all clubs of the person.
+    // The bank can’t collect the open direct debits of this mandate any more, so the invoices have to be paid in
+    // another way. They may belong to several clubs.
     for (const [club, ledger] of loadedLedgers(world)) {
       const unpaidInvoices = ledger.cancelDirectDebits(goCardlessMandate.goCardlessMandateId);
       for (const invoice of unpaidInvoices) {
-        withdrawIfDeclined(invoice, new Session(world, userId, club));
+        withdrawIfBuyerWasDeclined(invoice, new Session(world, userId, club));
       }
     }
     const mandates = mandatesOf(world).ofUser(userId);
@@ -179,10 +180,13 @@ const providerPageTexts = {
   },
 };
 
-/** The payment providers’ pages on which clubs connect their accounts, and members allow direct debits. */
+/**
+ * The payment providers’ pages, which the local server imitates. There, clubs connect their accounts, and members allow
+ * direct debits.
+ */
 export const paymentAccountPaths = (world: World): Paths => {
-  const createPage = (...content: Parameters<typeof externalFormPage>) =>
-    new FileResponse('text/html', externalFormPage(...content));
+  const createPage = (...content: Parameters<typeof createExternalFormPage>) =>
+    new FileResponse('text/html', createExternalFormPage(...content));
   const createThanksPage = (language: keyof typeof providerPageTexts) => {
     const { thanks, back } = providerPageTexts[language];
     return createPage(thanks, back, {}, language);
@@ -199,7 +203,7 @@ export const paymentAccountPaths = (world: World): Paths => {
       const { clubRecord } = session;
       const missingAccounts = ACCOUNT_ID_FIELDS.filter((field) => !clubRecord[field]);
       clubAccountsOf(world).connectAccount(invitationId);
-      // If the club had no account of this kind, products had none, either. They use the new account now.
+      // If this is the club’s first account for card payments or for direct debits, all products use it from now on.
       for (const field of missingAccounts) {
         replaceAccount({ field, oldId: 0, newId: clubRecord[field] ?? 0 }, session);
       }
@@ -218,8 +222,8 @@ export const paymentAccountPaths = (world: World): Paths => {
 };
 
 /**
- * Finds the account that replaces a deleted one, or returns 0. Only the club’s last account can be deleted without a
- * replacement.
+ * Checks which account the treasurer has chosen to replace a deleted one. Returns its id, or 0 if the club has no other
+ * account.
  */
 function findReplacementAccount(
   deletedId: number,
@@ -233,14 +237,14 @@ function findReplacementAccount(
   return replacementId;
 }
 
-/** An account that is replaced by another one. An id is 0 if there is no such account. */
+/** Says which account is replaced by which other one. An id is 0 if there is no account. */
 interface AccountReplacement {
   field: AccountIdField;
   oldId: number;
   newId: number;
 }
 
-/** Makes everything in the club that used an account use another one from now on. */
+/** Replaces an account in the club’s invoices, products and settings. */
 function replaceAccount(replacement: AccountReplacement, session: Session): void {
   const { world, club, clubRecord } = session;
   const { field, oldId, newId } = replacement;
@@ -270,9 +274,9 @@ function replaceAccountOfInvoices(replacement: AccountReplacement, session: Sess
   const isAffected = (invoice: StoredInvoice) =>
     invoice.paidTimestamp === -1 && (usesOldAccount(invoice) || invoice.invoiceProducts.some(usesOldAccount));
 
-  // Payments to the old account must not go through any more.
+  // Cancel payments that somebody has already started, because they would still go to the old account.
   ledger.cancelPayments(isAffected);
-  for (const invoice of ledger.findInvoicesEvenIfCancelled(isAffected)) {
+  for (const invoice of ledger.findInvoicesAlsoForCancelledEvents(isAffected)) {
     const fields: Partial<StoredInvoice> = {
       invoiceProducts: invoice.invoiceProducts.map((product) => withNewAccount(product, replacement)),
       stripeInvoiceItems: invoice.stripeInvoiceItems.map((item) => ({
@@ -287,7 +291,7 @@ function replaceAccountOfInvoices(replacement: AccountReplacement, session: Sess
   }
 }
 
-/** Makes monthly payments go to the new account. If there is none, they end. */
+/** Makes monthly payments go to the new account. Without a new account, the club has no monthly payments any more. */
 function replaceAccountOfMonthlyPayments(
   { field, oldId, newId }: AccountReplacement,
   { world, clubRecord }: Session,

@@ -13,30 +13,36 @@ import type { Member, StoredClub, World } from '../../world';
 import type { StoredInvoice } from '../invoices/ledger';
 import { isAccountOfClub } from './club-accounts';
 
-/** A member’s open invoices, divided into those that the next monthly payment takes and those that it doesn’t. */
+/** Shows which of a member’s open invoices the next monthly payment takes, and which it doesn’t. */
 export interface MonthlySplit {
   included: StoredInvoice[];
-  /** The amount that the payment takes. */
+  /** The sum of the included invoices, minus credits. */
   total: number;
   excluded: StoredInvoice[];
 }
 
 export interface MonthlyPaymentRules extends AutoPayAccount {
-  /** Who pays for a member, and the most that may be taken in a month. The limit is 0 if the payer hasn’t agreed. */
+  /**
+   * The person who pays for this member, and the most that they have agreed to pay in a month. The limit is 0 if nobody
+   * has agreed.
+   */
   agreementFor: (userAccountId: number) => { payerId: number; limit: number };
   /** Whether a monthly payment will take this invoice, so that nobody has to pay it themselves. */
   willTake: (invoice: StoredInvoice) => boolean;
   splitInvoices: (userAccountId: number, invoices: readonly StoredInvoice[]) => MonthlySplit;
 }
 
-/** The club’s setting for monthly payments. Its value names the account that receives them. */
+/**
+ * The club’s setting for monthly payments, or undefined if it has none. Its value names the account that receives the
+ * money.
+ */
 export const monthlyPaymentSetting = (world: World, { dravoVoucherId }: Pick<StoredClub, 'dravoVoucherId'>) =>
   [...actionsAndAttributesOf(world).attributes.values()].find(
     (setting) =>
       setting.name === 'AUTO_PAY' && setting.userAccountId === 0 && setting.dravoVoucherId === dravoVoucherId,
   );
 
-/** The rules of a club’s monthly payments, or undefined if it has none. */
+/** The rules for a club’s monthly payments, or undefined if the club has none. */
 export function monthlyPaymentRules(world: World, club: string): MonthlyPaymentRules | undefined {
   const clubRecord = world.clubs.get(club);
   if (!clubRecord) return undefined;
@@ -68,10 +74,7 @@ export function monthlyPaymentRules(world: World, club: string): MonthlyPaymentR
   return { ...account, agreementFor, willTake, splitInvoices };
 }
 
-/**
- * Ends a person’s monthly payments for a member, such as their child. If the person wants to pay again later, they have
- * to agree again.
- */
+/** Stops a person from paying monthly for a member, such as their child. To start again, they have to agree again. */
 export function removeMonthlyPayer(world: World, member: Member, payerId: number): void {
   const address = contactAddressOf(world, member);
   if (address.autoPayerId !== payerId) return;
@@ -81,10 +84,7 @@ export function removeMonthlyPayer(world: World, member: Member, payerId: number
   member.edited = Date.now();
 }
 
-/**
- * Ends a person’s monthly payments by card or by direct debit, in all their clubs. This is called when they delete
- * their last card or bank account.
- */
+/** Stops a person’s monthly payments in all clubs, because they have deleted their last card or bank account. */
 export function clearMonthlyPaymentMethod(
   world: World,
   userAccountId: number,
@@ -102,7 +102,7 @@ export function clearMonthlyPaymentMethod(
   }
 }
 
-/** Everything that the club stores about a member, or an empty record if there is nothing. */
+/** What the club stores about a member, or an empty object. */
 function contactAddressOf(world: World, member: Member | undefined): Partial<ContactAddress> {
   if (!member) return {};
   return directoryOf(world).addresses.get(member.addressId) ?? {};

@@ -10,18 +10,18 @@ import { remindOfInvoices } from '../invoices/overdue';
 import { notifyOfAutomaticPayment } from '../invoices/telling';
 import { collectMonthlyPayment } from './collecting';
 import { type MonthlyPaymentRules, monthlyPaymentRules, monthlyPaymentSetting } from './monthly-payment';
-import { keepInvoicesOnStatement, splitStatement, statementsOf, type StoredStatement } from './statements';
+import { keepOnlyInvoices, splitStatement, statementsOf, type StoredStatement } from './statements';
 
 /**
- * Statements are created at 10:00 UTC on the first of the month, when it is the first nearly everywhere. Since it is
- * the same moment for all clubs, no club gets two if it changes its time zone.
+ * The monthly statements are created at 10:00 UTC on the first, when the month has begun nearly everywhere. All clubs
+ * use the same moment, so a club that changes its time zone doesn’t get them twice.
  */
 const STATEMENT_TIME = { hours: 10 };
 
-/** How long members can check a statement: until the morning of the fifth. */
+/** Members can check their statement until 9:00 on the fifth of the month. Then the payment is taken. */
 const REVIEW_PERIOD = { days: 4, hours: 9 };
 
-/** When the payment of a statement is taken, in the club’s time zone. Treasurers can only choose a later time. */
+/** The earliest time at which the payment of a monthly statement may be taken. Treasurers can choose a later time. */
 export function earliestPaymentTime(
   { linked: startOfMonth }: Pick<StoredStatement, 'linked'>,
   { timezone }: Pick<StoredClub, 'timezone'>,
@@ -30,8 +30,7 @@ export function earliestPaymentTime(
 }
 
 /**
- * Creates the monthly statements on the first of the month, and takes the payments after members have had time to
- * object.
+ * Creates statements on the first of the month, and takes the payments some days later. In between, members can object.
  */
 export function runMonthlyPayments(world: World, since: number, now: number): void {
   const month = DateTime.fromMillis(now, { zone: 'utc' }).startOf('month');
@@ -47,13 +46,13 @@ export function runMonthlyPayments(world: World, since: number, now: number): vo
       if (rules && isTimeForStatements) {
         createStatements(world, clubRecord, ledger, month, rules);
       }
-      // This also runs if the club has ended its monthly payments. The remaining invoices then have to be paid by hand.
+      // Also do this if the club has ended its monthly payments, to tell members that they have to pay by hand.
       collectDueStatements(world, clubRecord, now);
     });
   }
 }
 
-/** Creates a monthly statement for each member who has to pay something. */
+/** Creates a statement for each member with invoices for the monthly payment. */
 function createStatements(
   world: World,
   clubRecord: StoredClub,
@@ -74,7 +73,7 @@ function createStatements(
   for (const memberId of memberIds) {
     const membersInvoices = invoices.filter(({ userAccountId }) => userAccountId === memberId);
     const { included, total } = rules.splitInvoices(memberId, membersInvoices);
-    // An amount below one unit isn’t worth the provider’s fee, so it waits for the next month.
+    // The provider’s fee would be higher than an amount below one pound or euro, so this waits until the next month.
     const isTooSmall = total > 0 && total < 1;
     if (included.every(isCredit) || isTooSmall) continue;
 
@@ -82,7 +81,7 @@ function createStatements(
   }
 }
 
-/** Creates a statement, puts its id on the invoices, and tells the member. */
+/** Creates a member’s monthly statement and notifies the member. */
 function createStatement(
   world: World,
   clubRecord: StoredClub,
@@ -123,8 +122,8 @@ interface NewStatement {
 }
 
 /**
- * Whether an invoice can be on a new statement, because it isn’t on an earlier one. A credit can also be used again if
- * everything else on its earlier statement was paid in another way.
+ * Whether an invoice can be on a new monthly statement. It must not be on an earlier one, except for a credit that the
+ * earlier statement didn’t need.
  */
 function canJoinNewStatement(world: World, club: string, invoice: StoredInvoice): boolean {
   const earlierStatement = statementsOf(world).get(invoice.autoPayStatementId ?? 0);
@@ -145,8 +144,8 @@ function collectDueStatements(world: World, { club, dravoVoucherId }: StoredClub
 }
 
 /**
- * Whether a payment has to be taken now. It is tried once automatically. If the member has objected, it waits until
- * that is settled, and is then tried once more.
+ * Whether it is time to take the payment of a statement. A failed payment is only tried again after a treasurer has
+ * settled the member’s dispute.
  */
 function isReadyToCollect(statement: StoredStatement, now: number): boolean {
   const { paymentDue, paid, failed, disputed, resolved, stripeInvoices } = statement;
@@ -156,17 +155,14 @@ function isReadyToCollect(statement: StoredStatement, now: number): boolean {
   return isUnpaid && canTryAgain && !isDisputeOpen;
 }
 
-/**
- * Takes a monthly payment. If the total is above the limit, some invoices are removed from the statement, and the rest
- * is still taken.
- */
+/** Takes the payment of a monthly statement. Invoices above the member’s limit are removed from the statement first. */
 function collectDueStatement(statement: StoredStatement, session: Session): void {
   const ledger = ledgerOf(session.world)(session.club);
   const { included, total, excluded } = splitStatement(statement, session);
   const hasNothingToCollect = included.every(isCredit);
-  const remainingStatement = keepInvoicesOnStatement(hasNothingToCollect ? [] : included, statement, session);
+  const remainingStatement = keepOnlyInvoices(hasNothingToCollect ? [] : included, statement, session);
   const removedInvoices = excluded.map(({ stripeInvoiceId }) => ledger.getInvoice(stripeInvoiceId));
-  // If the monthly payments ended earlier, people have been reminded already.
+  // Members have already been reminded of some invoices, if the club ended its monthly payments before.
   const invoicesWithoutReminder = removedInvoices.filter(
     ({ awaitsMonthlyPayment, overdueScanned }) => awaitsMonthlyPayment || !overdueScanned,
   );
@@ -189,8 +185,8 @@ function collectDueStatement(statement: StoredStatement, session: Session): void
 }
 
 /**
- * Tries to take the payment. If it is refused, for example because there is no card any more, the statement is marked
- * as failed.
+ * Tries to take the payment of a statement. If that is impossible, for example because the member has deleted their
+ * card, marks the statement as failed.
  */
 function tryToCollect(statement: StoredStatement, session: Session): StoredStatement {
   try {

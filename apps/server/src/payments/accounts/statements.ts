@@ -9,30 +9,30 @@ import type { Session } from '../../handlers';
 import { areaState, type StoredClub, type World } from '../../world';
 import { ledgerOf, loadedLedgers, type StoredInvoice } from '../invoices/ledger';
 import { visibleInvoicesFor } from '../invoices/rights';
-import { currentSeasonIdOf } from '../products/seasons';
+import { stableSeasonIdOf } from '../products/seasons';
 import { monthlyPaymentRules, type MonthlySplit } from './monthly-payment';
 
 type ClubContext = Pick<Session, 'world' | 'club'>;
 
-/** A statement with the invoices as the server stores them. */
+/** A monthly statement as the server stores it. */
 export type StoredStatement = Omit<AutoPayStatement, 'stripeInvoices'> & { stripeInvoices: StoredInvoice[] };
 
-/** A statement with only the invoices that the signed-in person may see. */
+/** Prepares a statement for the app, with only those invoices that the signed-in person may see. */
 export const visibleStatement = (session: Session, statement: StoredStatement): AutoPayStatement => ({
   ...statement,
   stripeInvoices: visibleInvoicesFor(session)(statement.stripeInvoices),
 });
 
-/** The demo’s monthly payments are taken four days after the month began. */
+/** In the demo, monthly payments are taken four days after the month has begun. */
 const DEMO_REVIEW_MS = 4 * DAY_MS;
 
-/** All monthly statements by their id. In the demo, Noor has objected to an invoice on hers. */
+/** All monthly statements, by id. In the demo, the member Noor has objected to an invoice on hers. */
 export const statementsOf = areaState((world) => {
   const noorsId = world.personNamed('Noor Haddad').userAccountId;
   const disputedStatement = createDisputedDemoStatement(world, 'saltmarsh', noorsId);
   const clubsWithMonthlyPayments = world.demoClubs().filter(({ autoPayLimit }) => autoPayLimit);
   const otherStatements = clubsWithMonthlyPayments.flatMap((club) => createDemoStatements(world, club));
-  // The demo’s past invoices shouldn’t be reported to anybody as new.
+  // Creating these statements has changed invoices. This reads the list of changes, so that nobody is notified of them.
   for (const ledger of loadedLedgers(world).values()) {
     ledger.takeChangedUserIds();
   }
@@ -41,8 +41,8 @@ export const statementsOf = areaState((world) => {
 });
 
 /**
- * What the payment of this statement would take now. Since the statement was created, people may have paid invoices, or
- * agreed to another limit.
+ * Finds out what the payment of a statement would take now. Since it was created, members may have paid some invoices,
+ * or agreed to another limit.
  */
 export function splitStatement(statement: StoredStatement, { world, club }: ClubContext): MonthlySplit {
   const payableInvoices = currentInvoicesOf(statement, { world, club }).filter(isStillPayable);
@@ -52,11 +52,8 @@ export function splitStatement(statement: StoredStatement, { world, club }: Club
   return rules.splitInvoices(statement.userAccountId, payableInvoices);
 }
 
-/**
- * Removes all invoices from a statement except these. If a removed invoice isn’t paid yet, the member has to pay it by
- * hand, or the next statement takes it.
- */
-export function keepInvoicesOnStatement(
+/** Removes all other invoices from a statement. Members have to pay these by hand, or with a later statement. */
+export function keepOnlyInvoices(
   invoicesToKeep: StoredInvoice[],
   statement: StoredStatement,
   session: ClubContext,
@@ -70,7 +67,7 @@ export function keepInvoicesOnStatement(
       ledger.removeFromStatement(invoice.stripeInvoiceId);
     }
   }
-  // Deleted invoices stay on the statement, so that people see what the club no longer asks for.
+  // Invoices that the club has deleted stay on the statement, so that members see that they don’t have to pay them.
   const deletedInvoices = currentInvoices.filter(isDeletedInvoice);
   const stripeInvoices = invoicesToKeep.length ? [...invoicesToKeep, ...deletedInvoices] : [];
   const changedStatement = { ...statement, stripeInvoices };
@@ -78,10 +75,7 @@ export function keepInvoicesOnStatement(
   return changedStatement;
 }
 
-/**
- * Removes invoices from their statements, because they are now due later or belong to somebody else. A later statement
- * can take them.
- */
+/** Removes invoices from their monthly statements, because they are now due later or belong to somebody else. */
 export function removeFromStatements(invoices: readonly StoredInvoice[], session: ClubContext): void {
   const { world, club } = session;
   const invoicesOnStatements = invoices.filter(({ autoPayStatementId = 0 }) => autoPayStatementId > 0);
@@ -94,12 +88,12 @@ export function removeFromStatements(invoices: readonly StoredInvoice[], session
     const isOfClub = dravoVoucherId === world.clubs.get(club)?.dravoVoucherId;
     if (isOfClub && paid <= 0 && stripeInvoices.some(isToRemove)) {
       const remainingInvoices = stripeInvoices.filter((invoice) => !isToRemove(invoice));
-      keepInvoicesOnStatement(remainingInvoices, statement, session);
+      keepOnlyInvoices(remainingInvoices, statement, session);
     }
   }
 }
 
-/** Returns an unpaid statement with its invoices and total as they are now. */
+/** Updates the invoices and the total of a statement that isn’t paid yet. */
 export function withCurrentInvoices(statement: StoredStatement, session: ClubContext): StoredStatement {
   if (statement.paid > 0) return statement;
 
@@ -108,7 +102,7 @@ export function withCurrentInvoices(statement: StoredStatement, session: ClubCon
   const isDisputeOpen = statement.disputed > 0 && statement.resolved <= 0;
   const hasEnded = statement.failed > 0 || !monthlyPaymentRules(session.world, session.club);
   const isPaidByHand = hasEnded && included.every(isCredit);
-  // If somebody has to settle the statement by hand, show all of it, also what is above the limit.
+  // The monthly payment won’t take these invoices, so show all of them, even if they are above the limit.
   if (isDisputeOpen || isPaidByHand) {
     const payableTotal = sumAmounts(invoices.filter(isStillPayable).map(amountToTotal));
     return { ...statement, stripeInvoices: invoices, invoiceTotal: toStatementTotal(payableTotal) };
@@ -119,10 +113,10 @@ export function withCurrentInvoices(statement: StoredStatement, session: ClubCon
   return { ...statement, stripeInvoices: shownInvoices, invoiceTotal: toStatementTotal(total) };
 }
 
-/** Converts an amount to pence or cents. If the credits are higher than the invoices, nothing is taken. */
+/** Converts an amount to pence or cents. It is 0 if the credits are higher than the invoices. */
 const toStatementTotal = (amount: number): number => Math.max(0, toMinorUnits(amount));
 
-/** The statement’s invoices as they are now. */
+/** The invoices of a statement with their current amounts and states. */
 function currentInvoicesOf({ stripeInvoices }: StoredStatement, { world, club }: ClubContext) {
   const ledger = ledgerOf(world)(club);
   return stripeInvoices.map((invoiceOnStatement) => {
@@ -131,10 +125,7 @@ function currentInvoicesOf({ stripeInvoices }: StoredStatement, { world, club }:
   });
 }
 
-/**
- * Whether an invoice is still to be paid: it isn’t paid, deleted or on its way from the bank, and its event isn’t
- * cancelled.
- */
+/** Whether an invoice still has to be paid. This isn’t so if the club has deleted it or cancelled its event. */
 const isStillPayable = (invoice: StoredInvoice): boolean =>
   isOpenInvoice(invoice) && !isDeletedInvoice(invoice) && !isForCancelledEvent(invoice);
 
@@ -146,13 +137,10 @@ interface DemoStatementContent {
   invoices: StoredInvoice[];
 }
 
-/** Stands for the month of invoices whose payment has failed. */
+/** Used in place of a month for invoices whose payment has failed. */
 const FAILED_MONTH = -1;
 
-/**
- * Creates the demo’s past statements: what members paid online, by month, and what couldn’t be taken from members who
- * are late.
- */
+/** Creates past statements for the demo: a paid one for each month, and a failed one for members who are late. */
 function createDemoStatements(world: World, clubRecord: StoredClub): StoredStatement[] {
   const invoicesByMemberAndMonth = new Map<string, StoredInvoice[]>();
   for (const invoice of ledgerOf(world)(clubRecord.club).findInvoices()) {
@@ -174,8 +162,8 @@ function createDemoStatements(world: World, clubRecord: StoredClub): StoredState
 }
 
 /**
- * The month of the statement for an invoice that was paid online, or `FAILED_MONTH` if it is late. Returns undefined if
- * the invoice belongs on no statement.
+ * Returns the month in which the demo’s invoice was paid online, or `FAILED_MONTH` if it is late. Returns undefined for
+ * other invoices, because they are on no statement.
  */
 function demoMonthOf(invoice: StoredInvoice, { autoPayLimit = 0 }: StoredClub): number | undefined {
   const { paidTimestamp, paymentType, goCardlessStatus, paymentDueTimestamp, amount } = invoice;
@@ -199,7 +187,7 @@ function createPaidDemoStatement(
 
 /** Creates a statement whose payment has failed. Every second member has also objected to it. */
 function createFailedDemoStatement(world: World, content: DemoStatementContent): StoredStatement {
-  // The failed payment must not lie in the future.
+  // Use last month in the first four days of a month, because this month’s payment hasn’t been taken yet.
   const month = startOfMonth(Date.now() - DEMO_REVIEW_MS);
   const statement = createDemoStatement(world, content, month, { goCardlessStatus: 'FAILED' });
   const failedStatement = { ...statement, failed: statement.paymentDue, info: 'Your card has no funds.' };
@@ -214,7 +202,7 @@ function createFailedDemoStatement(world: World, content: DemoStatementContent):
   return { ...failedStatement, disputed: daysFromToday(-2, 18), disputeData };
 }
 
-/** Creates a statement that is neither paid nor failed, and puts its id on the invoices. */
+/** Creates a statement for the demo that is neither paid nor failed yet. */
 function createDemoStatement(
   world: World,
   { clubRecord, userAccountId, invoices }: DemoStatementContent,
@@ -301,7 +289,7 @@ function createDemoInvoice(
     createdTimestamp: createdAt,
     editedTimestamp: createdAt,
     eventFixtureId: 0,
-    clubSeasonId: currentSeasonIdOf(club),
+    clubSeasonId: stableSeasonIdOf(club),
     invoiceProducts: [product],
     stripeInvoiceItems: [{ userAccountId, stripeInvoiceProduct: product }],
   };

@@ -3,8 +3,8 @@ import { randomUUID } from 'node:crypto';
 import { refuseUnless, type Session } from '../../handlers';
 
 /**
- * Links to other providers’ pages, on which a treasurer says where the club’s money goes. They stop working after an
- * hour, or when the person is no longer a treasurer.
+ * Secret links with which a treasurer connects the club to a bank or another provider. They stop working after an hour,
+ * or when the person is no longer a treasurer.
  */
 export class TreasurersLinks<LinkData extends object> {
   private readonly links = new Map<string, LinkData & { session: Session; expiresAt: number }>();
@@ -24,7 +24,7 @@ export class TreasurersLinks<LinkData extends object> {
     return link;
   }
 
-  /** Returns the data of a link, which can’t be used again. */
+  /** Returns the data of a link and deletes it, so that nobody can use it again. */
   useLink(linkId: string): LinkData & { session: Session } {
     const link = this.findLink(linkId);
     this.links.delete(linkId);

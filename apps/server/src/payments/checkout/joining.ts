@@ -7,19 +7,18 @@ import type { World } from '../../world';
 import type { StoredInvoice } from '../invoices/ledger';
 import { shopOf } from '../products/shop';
 
-/** The teams that people want to join with a payment, as the request names them. */
+/** The teams that people want to join when they pay. The ids come from a request and aren’t checked yet. */
 export type RequestedTeams = readonly {
   userAccountId: UntrustedId | number;
   teams: readonly (UntrustedId | number)[];
 }[];
 
-/** Somebody’s place on a team. */
 export interface TeamPlace {
   userAccountId: number;
   teamId: number;
 }
 
-/** Checks the teams that people want to join. Returns an empty object if there are none. */
+/** Checks that the people and teams in a request exist. Returns an empty object if nobody wants to join a team. */
 export function checkRequestedTeams(
   requestedTeams: RequestedTeams | undefined,
   session: Session,
@@ -51,9 +50,8 @@ export function addPlayerToTeam(world: World, club: string, place: TeamPlace): v
 const PLAYER_ROLE = { clubRoleId: 0, name: 'Player', isManager: false, isPlayer: true };
 
 /**
- * Adds people to the teams that come with a paid invoice. They can only join teams that the product offers, and only
- * the payer’s family can join. `earlierPlaces` are those that they already got with the same plan. If they were removed
- * from one of these teams since, they stay off. Returns the new places.
+ * Adds the payer’s family to the teams that come with an invoice, and returns their new places. `earlierPlaces` are
+ * those that they got with other instalments. If somebody has lost one of these since, they don’t get it back.
  */
 export function joinPurchasedTeams(
   world: World,
@@ -88,7 +86,7 @@ export function joinPurchasedTeams(
   return newPlaces;
 }
 
-/** If a product offers only one team, the buyer doesn’t have to choose it. */
+/** Finds the teams of products that offer only one team, because the buyer doesn’t have to choose it. */
 function teamsWithoutChoice(world: World, club: string, invoice: StoredInvoice): UserTeams {
   return invoice.stripeInvoiceItems.flatMap(({ userAccountId, stripeInvoiceProduct: product }) => {
     const hasOneTeam = product.boughtContactLabelIds?.length === 1;
@@ -100,7 +98,9 @@ function teamsWithoutChoice(world: World, club: string, invoice: StoredInvoice):
   });
 }
 
-/** The teams that a product offers. The club may have decided that buyers also join the group above. */
+/**
+ * The teams that a product offers. Buyers may also join the group to which the team belongs, if the club wants this.
+ */
 function offeredTeamIds(world: World, club: string, invoiceProduct: InvoiceProduct): number[] {
   const { stripeProductId, boughtContactLabelIds: teamIds = [] } = invoiceProduct;
   const product = shopOf(world)(club).findSoldProduct(stripeProductId);

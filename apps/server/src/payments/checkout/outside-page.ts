@@ -1,10 +1,10 @@
 import { createExternalServicePage, escapeHtml } from '../../outbox/outside-frame';
 
 /**
- * Creates a page of an external service that the local server imitates. It has a short text, and buttons that send
- * their names.
+ * Creates a simple page with a question and some buttons. The local server uses it to imitate the pages of banks and
+ * other services.
  */
-export function externalFormPage(
+export function createExternalFormPage(
   title: string,
   text: string,
   buttons: Record<string, string> = {},

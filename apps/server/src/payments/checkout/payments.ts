@@ -32,7 +32,7 @@ import { ownWallet } from './wallet';
 const totalAmount = (invoices: readonly StoredInvoice[]) => sumAmounts(invoices.map(({ amount }) => amount));
 const ledgerOfSession = ({ world, club }: Session) => ledgerOf(world)(club);
 
-/** Pays invoices by card or direct debit, or defers them if the club allows it. */
+/** Pays invoices by card or direct debit. If the club allows it, some are deferred and paid later. */
 export function makePayments(
   request: HandlerRequest<'makePayments'>,
   session: Session,
@@ -59,8 +59,8 @@ export function makePayments(
   const { payNow, payLater } = splitByDeferral(unpaidInvoices, accountField, session);
   if (!payNow.length) return { paymentsMade: paidBefore, ...deferInvoices(payLater, session) };
 
-  // Defer the rest only after the payment, because it may fail. Otherwise, a second attempt would have to take
-  // everything.
+  // First take the payment, and only then defer the other invoices. If it was the other way round and the payment
+  // failed, a second attempt would also charge the deferred ones.
   if (isDirectDebit) {
     const collectedInvoices = toVisibleInvoices(startDirectDebits(payNow, goCardlessMandateId, session));
     return { paymentsMade: [...paidBefore, ...collectedInvoices], ...deferInvoices(payLater, session) };
@@ -70,7 +70,7 @@ export function makePayments(
   return { ...reply, paymentsMade: [...paidBefore, ...paymentsMade] };
 }
 
-/** Charges the person’s card for the first invoices, and then defers the others. */
+/** Charges the person’s card for some invoices, and then defers the others. */
 function payByCard(
   payNow: StoredInvoice[],
   payLater: StoredInvoice[],
@@ -81,7 +81,7 @@ function payByCard(
   const deferral = deferInvoices(payLater, session);
   if (isPaid) return { paymentsMade: toVisibleInvoices(invoices), ...deferral };
 
-  // The app only needs one of the invoices to ask the card’s owner for a confirmation.
+  // The bank wants a confirmation. For this, the app only needs one of the invoices.
   const { stripeCustomerId } = ownWallet(session).customer;
   const [invoiceToConfirm] = toVisibleInvoices(invoices.slice(0, 1));
   return {
@@ -106,7 +106,10 @@ function checkRequestedInvoices(
   return [...new Set(invoices.map(({ stripeInvoiceId }) => stripeInvoiceId))];
 }
 
-/** Marks invoices as paid if an earlier payment has succeeded. The app may have been closed before it could say so. */
+/**
+ * Marks invoices as paid if an earlier payment has succeeded. The server doesn’t know of it yet if the app was closed
+ * too early.
+ */
 function settleSuccessfulPayments(invoiceIds: readonly number[], session: Session): void {
   const ledger = ledgerOfSession(session);
   const paymentIds = new Set(invoiceIds.map((id) => ledger.getInvoice(id).stripeTransactionId ?? ''));
@@ -153,7 +156,7 @@ function openUnpaidInvoice(session: Session, stripeInvoiceId: UntrustedId): Stor
   return invoice;
 }
 
-/** Charges the person’s card. `isPaid` is false if the bank first wants to ask the card’s owner. */
+/** Charges the person’s card. `isPaid` is false if the card’s owner still has to confirm the payment. */
 export function chargeCard(
   invoices: StoredInvoice[],
   session: Session,
@@ -182,7 +185,7 @@ export function chargeCard(
   return { isPaid: false, invoices: changedInvoices };
 }
 
-/** Finds the account that receives the card payment. One payment can’t go to several accounts. */
+/** Finds the account that receives a card payment. A payment can’t be split between several accounts. */
 function findCardAccount(invoices: readonly StoredInvoice[], { clubRecord }: Session): number {
   const accountIds = new Set(
     invoices.map((invoice) => receivingAccounts(invoice, clubRecord).stripeConnectedAccountId),
@@ -193,7 +196,10 @@ function findCardAccount(invoices: readonly StoredInvoice[], { clubRecord }: Ses
   return accountId;
 }
 
-/** Finds the same payment with the same card, if its owner still has to confirm it. So nobody is charged twice. */
+/**
+ * Finds an earlier payment of the same invoices with the same card that its owner still has to confirm. Using it again
+ * makes sure that nobody is charged twice.
+ */
 function findWaitingPayment(
   invoices: readonly StoredInvoice[],
   cardId: string,
@@ -223,17 +229,17 @@ function startCardPayment(
   return providerOf(session.world).chargeCard(session.userId, cardId, payment);
 }
 
-/** What an invoice shows about a card payment that hasn’t succeeded yet. */
+/** The fields that an invoice gets if a card payment hasn’t succeeded yet. */
 function cardPaymentStatus(invoice: StoredInvoice, { status, error }: Intent): PaymentProgress {
   if (status === 'succeeded') return {};
 
-  // If somebody tries to pay a deferred invoice early and the card is refused, it stays deferred.
+  // If somebody tries to pay a deferred invoice early and the card is refused, the invoice stays deferred.
   const isRefused = status !== 'requires_action';
   const staysDeferred = isRefused && deferringUserId(invoice) > 0;
   return { goCardlessStatus: staysDeferred ? 'DEFERRED' : status, stripeChargeError: error };
 }
 
-/** Starts a direct debit, which takes the bank some days. */
+/** Starts direct debits. It takes the bank some days to collect the money. */
 function startDirectDebits(
   invoices: StoredInvoice[],
   mandateId: UntrustedId,
@@ -255,15 +261,16 @@ function startDirectDebits(
 }
 
 /**
- * Divides invoices into those that can be deferred and those that have to be paid now. Members may owe the club up to a
- * limit. If they reach it, they have to pay everything that goes to the same account.
+ * Divides invoices into those that the person has to pay now and those that they can pay later. Members may defer
+ * payments up to a limit. Once they reach it, they have to pay everything.
  */
 function splitByDeferral(
   invoices: StoredInvoice[],
   accountField: keyof ReceivingAccounts,
   session: Session,
 ): { payNow: StoredInvoice[]; payLater: StoredInvoice[] } {
-  // Deferred payments are later taken from the member’s own card. Somebody who came by a link may be another person.
+  // Deferred payments are later taken from the member’s own card. Somebody who opened a link from an email may be
+  // another person.
   if (session.pass) return { payNow: invoices, payLater: [] };
 
   const { clubRecord } = session;
@@ -287,7 +294,7 @@ function splitByDeferral(
   return { payNow: [...invoices, ...deferredForSameAccounts], payLater: [] };
 }
 
-/** Finds the invoices on which the club allows members to defer everything. */
+/** Finds the invoices that members may pay later, because the club allows this for all of their products. */
 function findDeferrableInvoices(invoices: StoredInvoice[], { world, club }: Session): StoredInvoice[] {
   const products = productsAndConcessionsOf(world)(club);
   const canDeferProduct = (productId: number) =>
@@ -299,10 +306,7 @@ function findDeferrableInvoices(invoices: StoredInvoice[], { world, club }: Sess
   );
 }
 
-/**
- * Defers invoices, as long as the total stays below the limit. Invoices for which the bank still wants to ask the owner
- * of the card count, too.
- */
+/** Defers invoices, as long as the total of all payments that the person has deferred stays below the club’s limit. */
 function deferInvoices(
   invoices: StoredInvoice[],
   session: Session,

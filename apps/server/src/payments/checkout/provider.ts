@@ -5,7 +5,7 @@ import { randomUUID } from 'node:crypto';
 import { FileResponse, refuseUnless, type Paths } from '../../handlers';
 import { parseForm } from '../../shapes';
 import { areaState, type World } from '../../world';
-import { externalFormPage } from './outside-page';
+import { createExternalFormPage } from './outside-page';
 
 /** A card as the payment provider stores it. */
 export interface ProviderCard {
@@ -29,7 +29,7 @@ export interface Intent {
   error?: string;
   card?: ProviderCard;
   payment?: CardPayment;
-  /** Identifies the question that the bank asks the card’s owner. */
+  /** The id of the page on which the bank asks the card’s owner to confirm the payment. */
   challenge?: string;
 }
 
@@ -50,7 +50,7 @@ const EXPIRED_CARD_MESSAGE = 'Your card has expired.';
 const hasExpired = ({ expMonth, expYear }: Pick<CardDetails, 'expMonth' | 'expYear'>) =>
   new Date(expYear, expMonth) < new Date();
 
-/** Stands in for the provider of card payments. */
+/** Imitates the provider of card payments. */
 class CardProvider {
   private readonly intents = new Map<string, Intent>();
   private readonly cards = new Map<string, ProviderCard>();
@@ -58,13 +58,13 @@ class CardProvider {
 
   constructor(private readonly world: World) {}
 
-  // These methods are called by the server.
+  // The server calls the following methods.
 
   startCardSetup(userAccountId: number): Intent {
     return this.addIntent({ userAccountId, status: 'requires_payment_method' });
   }
 
-  /** Charges a card. The payment may have to wait until the card’s owner has confirmed it with the bank. */
+  /** Charges a card. For some cards, the owner first has to confirm the payment with their bank. */
   chargeCard(userAccountId: number, cardId: string, payment: CardPayment): Intent {
     const card = this.cards.get(cardId);
     refuseUnless(card, 'This card wasn’t saved. Please add it again.');
@@ -95,8 +95,8 @@ class CardProvider {
   }
 
   /**
-   * Cancels a payment that is waiting for the bank. Returns the payment, which may also have succeeded already, or
-   * undefined if it had failed.
+   * Cancels a payment that hasn’t been confirmed yet. One that has already succeeded is returned unchanged, and a
+   * failed one isn’t returned.
    */
   cancelPayment(id: string): Intent | undefined {
     const intent = this.intents.get(id);
@@ -123,16 +123,16 @@ class CardProvider {
     return card;
   }
 
-  /** Returns the card for a token, which can’t be used again. */
+  /** Returns the card for a token and deletes the token, so that it can only be used once. */
   redeemToken(id: string): ProviderCard | undefined {
     const card = this.tokens.get(id);
     this.tokens.delete(id);
     return card;
   }
 
-  // These methods are called by the app, which only knows the public key and the secret of one intent.
+  // The app calls the following methods. It only knows the provider’s public key and the secret of one payment or card.
 
-  /** Saves a card, or asks the bank about a payment that its owner has to confirm. */
+  /** Saves a card, or starts the bank’s confirmation of a payment. */
   confirmIntent({ card, paymentMethodId, account, ...request }: IntentRequest): IntentState {
     const intent = this.findByClientSecret(request);
     if (intent.status === 'succeeded') return this.toIntentState(intent);
@@ -148,7 +148,7 @@ class CardProvider {
     }
 
     refuseUnless(card, 'No card was given');
-    intent.error = this.cardProblem(card);
+    intent.error = this.findCardProblem(card);
     if (!intent.error) {
       intent.card = this.saveCard(card);
       intent.status = 'succeeded';
@@ -164,7 +164,7 @@ class CardProvider {
   createToken({ key, card }: Forms['cardToken']): CardToken | { error: string } {
     refuseUnknownKey(key);
     refuseUnless(card, 'No card was given');
-    const error = this.cardProblem(card);
+    const error = this.findCardProblem(card);
     if (error) return { error };
 
     const savedCard = this.saveCard(card);
@@ -211,12 +211,12 @@ class CardProvider {
     return intent;
   }
 
-  private cardProblem(card: CardDetails): string | undefined {
+  private findCardProblem(card: CardDetails): string | undefined {
     if (card.number.endsWith(DECLINED_CARD)) return 'Your card was declined.';
     return hasExpired(card) ? EXPIRED_CARD_MESSAGE : undefined;
   }
 
-  /** Only these fields are sent to the app. */
+  /** Selects the fields that the app may see. */
   private toIntentState({ id, status, error, challenge }: Intent): IntentState {
     return { id, status, error, challenge };
   }
@@ -229,7 +229,7 @@ function cardBrandOf(cardNumber: string): string {
   return brandsByFirstDigit[cardNumber.charAt(0)] ?? 'Card';
 }
 
-/** Whether a key is for real payments. Otherwise, it is the key for tests. */
+/** Whether a key is for real payments, and not for tests. */
 const isLiveKey = (key: string): boolean => key === Environment.cardPayments.live.publishableKey;
 
 function refuseUnknownKey(key: string): void {
@@ -252,7 +252,7 @@ const bankPageTexts = {
   },
 };
 
-/** The provider’s paths. `onPaid` is called when a payment is confirmed, even if the app was closed meanwhile. */
+/** The paths of the payment provider. `onPaid` is called when somebody confirms a payment. */
 export function providerPaths(world: World, onPaid: (payment: Intent) => void): Paths {
   const provider = providerOf(world);
   return {
@@ -271,7 +271,7 @@ export function providerPaths(world: World, onPaid: (payment: Intent) => void): 
       const priceFormat = new Intl.NumberFormat(language, { style: 'currency', currency });
       const price = priceFormat.format(payment?.amount ?? 0);
       const { title, ask, yes } = bankPageTexts[language];
-      const page = externalFormPage(title, ask(price), { yes, no: 'No' }, language);
+      const page = createExternalFormPage(title, ask(price), { yes, no: 'No' }, language);
       return new FileResponse('text/html', page);
     },
     'POST /outside/cards/bank/': ({ subpath: challenge, fields, language }) => {
@@ -281,12 +281,12 @@ export function providerPaths(world: World, onPaid: (payment: Intent) => void): 
         onPaid(payment);
       }
       const { title, thanks } = bankPageTexts[language];
-      return new FileResponse('text/html', externalFormPage(title, thanks, {}, language));
+      return new FileResponse('text/html', createExternalFormPage(title, thanks, {}, language));
     },
   };
 }
 
-/** If the bank asks something, adds the address of its page, which the local server imitates. */
+/** If the card’s owner has to confirm a payment, replaces the id of the bank’s page with its address. */
 function withBankPageUrl(state: IntentState, { origin }: World): IntentState {
   if (!state.challenge) return state;
   return { ...state, challenge: `${origin}/outside/cards/bank/${state.challenge}` };

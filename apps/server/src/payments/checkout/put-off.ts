@@ -10,8 +10,8 @@ import { notifyOfAutomaticPayment } from '../invoices/telling';
 import { chargeCard } from './payments';
 
 /**
- * Takes a member’s deferred payments when the first of them has reached the club’s time limit. All of them are taken at
- * once, as members were told.
+ * Takes a member’s deferred payments when the oldest one has reached the club’s time limit. All of them are taken at
+ * once, as the app has announced.
  */
 export function collectDeferredPayments(world: World, _since: number, now: number): void {
   for (const [club, ledger] of loadedLedgers(world)) {
@@ -37,7 +37,7 @@ export function collectDeferredPayments(world: World, _since: number, now: numbe
   }
 }
 
-/** Makes one payment for each account that receives money. */
+/** Takes a member’s deferred payments, with one payment for each account that receives the money. */
 function collectFromPayer(deferredInvoices: StoredInvoice[], session: Session): void {
   const { clubRecord, userId } = session;
   const accountOf = (invoice: StoredInvoice) =>
@@ -54,7 +54,7 @@ function collectFromPayer(deferredInvoices: StoredInvoice[], session: Session): 
   }
 }
 
-/** Takes deferred payments once. If that fails, they are due, and the reason is stored. */
+/** Tries to take deferred payments. If that fails, the member has to pay them by hand. */
 function tryToCollect(invoices: StoredInvoice[], session: Session): boolean {
   const ledger = ledgerOf(session.world)(session.club);
   let handlerChargeError = 'The bank wants to ask the owner of the card.';

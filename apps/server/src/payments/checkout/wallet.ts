@@ -20,7 +20,7 @@ export class Wallet {
     return this.cards.find(({ defaultCard }) => defaultCard);
   }
 
-  /** Adds a card and makes it the default. A card that is already there isn’t added again. */
+  /** Adds a card, unless it is already there, and makes it the default. */
   addCard(card: ProviderCard): void {
     const existingCard = this.cards.find(({ stripeId }) => stripeId === card.id);
     if (existingCard) {
@@ -67,8 +67,8 @@ export class Wallet {
 }
 
 /**
- * The wallets of all people. Cards that somebody adds with an emailed `link` are stored separately. In the demo, Noor
- * has a card.
+ * Everybody’s cards. If somebody adds a card on a page that was opened with an emailed `link`, only that page sees it.
+ * In the demo, the member Noor has a card.
  */
 const walletsOf = areaState((world) => {
   const wallets = new Map<string, Wallet>();
@@ -90,12 +90,18 @@ const walletsOf = areaState((world) => {
   };
 });
 
-/** The person’s own cards. Somebody who came by a link sees none of the member’s cards, but can add one. */
+/**
+ * The signed-in person’s cards. Somebody who only opened a link from an email doesn’t see the member’s cards, but can
+ * add one.
+ */
 export function ownWallet({ world, userId, pass, credential }: Session): Wallet {
   return pass ? walletsOf(world)(userId, credential) : walletsOf(world)(userId);
 }
 
-/** Another member’s cards. The club may only know and charge them once the member has opened the club. */
+/**
+ * Another member’s cards. If the club has added somebody who has never opened it, it may not use their cards, so the
+ * wallet is empty.
+ */
 export function walletOfMember({ world, club }: Session, userAccountId: number): Wallet {
   const member = world.membership(club, userAccountId);
   refuseUnless(member, 'We can’t find this member');

@@ -26,7 +26,7 @@ import { shopOf } from '../products/shop';
 import { openInvoice } from '../record-access';
 import { type InvoicePrice, ledgerOf, type StoredInvoice } from './ledger';
 import { instalmentFields } from './making';
-import { withdrawIfDeclined } from './not-joining';
+import { withdrawIfBuyerWasDeclined } from './not-joining';
 import { cancelCredit, returnMovedMoney, savePartPayment } from './part-payments';
 import {
   openInvoiceToCollect,
@@ -37,19 +37,19 @@ import {
   reserveEventPlace,
 } from './payment-checks';
 import {
-  changedTax,
-  collectedFields,
   isWaivedInvoice,
+  manualPaymentFields,
   type ManualPaymentType,
   paidFields,
   PARTLY_PAID_MESSAGE,
+  taxFieldIfChanged,
   UNPAID_FIELDS,
 } from './payment-fields';
 import { replaceInvoiceProduct } from './product-change';
 import {
-  canCollectFromEverybody,
+  canCollectFromAllBuyers,
   canCollectInvoice,
-  isResponsibleFor,
+  isInOwnFamily,
   refuseUnlessTreasurer,
   visibleInvoice,
   visibleInvoicesFor,
@@ -57,10 +57,7 @@ import {
 
 const MAX_NOTES_LENGTH = 2000;
 
-/**
- * Handlers with which treasurers and managers change invoices. The signed-in person counts as the collector, whatever
- * the request says.
- */
+/** Handlers with which treasurers and managers change invoices. */
 export const invoiceChangeHandlers: Handlers<InvoicesMethods> = {
   markCashPayment: (request, session) => {
     const paidInvoice = recordPayment(request, 'CASH', session);
@@ -82,21 +79,22 @@ export const invoiceChangeHandlers: Handlers<InvoicesMethods> = {
     const fields: Partial<StoredInvoice> = {
       ...UNPAID_FIELDS,
       ...currentReceivingAccounts(invoice, session),
-      ...changedTax(chargedAmount(invoice), invoice.amount, invoice),
+      ...taxFieldIfChanged(chargedAmount(invoice), invoice.amount, invoice),
     };
     if (invoice.paidFrom) {
-      // The reason why the invoice was paid no longer applies, so the earlier notes return.
+      // Recording the payment had added something to the notes. Remove it again.
       fields.notes = invoice.paidFrom.notes;
     }
     const unpaidInvoice = ledger.changeInvoice(invoice.stripeInvoiceId, fields, session);
-    withdrawIfDeclined(unpaidInvoice, session);
+    withdrawIfBuyerWasDeclined(unpaidInvoice, session);
     return { stripeInvoice: visibleInvoice(session, unpaidInvoice) };
   },
 
   editInvoice: ({ stripeInvoiceId, ...form }, session) => {
     const { ledger, invoice } = openInvoiceToCollect(stripeInvoiceId, session);
     const { amount, amountCash, notes } = mergeWithCurrentInvoice(form, invoice);
-    // If an invoice was reduced to 0 by mistake, the amount can still be changed.
+    // An invoice that was reduced to 0 counts as paid. Its amount can still be changed, because this may have been a
+    // mistake.
     if (!isWaivedInvoice(invoice)) {
       refuseUnlessOwed(invoice);
     }
@@ -106,7 +104,7 @@ export const invoiceChangeHandlers: Handlers<InvoicesMethods> = {
       reserveEventPlace(invoice, session);
     }
     const isHigher = amount > invoice.amount || amountCash > (invoice.amountCash ?? invoice.amount);
-    if (isHigher && !canCollectFromEverybody(session, invoice)) {
+    if (isHigher && !canCollectFromAllBuyers(session, invoice)) {
       refuseAboveClubPrice(invoice, priceBeforePartPayments({ amount, amountCash }, invoice));
     }
     const fields = editedFields(invoice, { amount, amountCash, notes });
@@ -114,12 +112,12 @@ export const invoiceChangeHandlers: Handlers<InvoicesMethods> = {
     return { updatedInvoice: visibleInvoice(session, updatedInvoice) };
   },
 
-  // People who want to join pay before the club accepts them, and can also cancel their order.
+  // People who want to join pay before the club accepts them. Until then, they can also cancel their order.
   deleteStripeInvoice: allow('waiting', ({ stripeInvoiceId, before }, session) => {
     const invoice = openInvoice(session, stripeInvoiceId, 'see');
     refuseIfAmountChanged(invoice, before);
     if (canCollectInvoice(session, invoice)) {
-      deleteRequestedInvoice(invoice, session);
+      deleteInvoiceAsCollector(invoice, session);
     } else {
       cancelOwnOrder(invoice, session);
     }
@@ -156,7 +154,7 @@ export const invoiceChangeHandlers: Handlers<InvoicesMethods> = {
   },
 };
 
-/** The price of an invoice before anything was paid in parts. `remaining` is what has to be paid now. */
+/** The full price of an invoice. `remaining` is the price without the parts that were already paid. */
 function priceBeforePartPayments(remaining: InvoicePrice, { partPayments }: StoredInvoice): InvoicePrice {
   const paidAmount = partPayments?.sum ?? 0;
   return {
@@ -165,7 +163,7 @@ function priceBeforePartPayments(remaining: InvoicePrice, { partPayments }: Stor
   };
 }
 
-/** The fields of an invoice after somebody has changed its amounts or notes. An amount of 0 marks it as paid. */
+/** The fields that change when somebody edits the amounts or notes of an invoice. An amount of 0 marks it as paid. */
 function editedFields(
   invoice: StoredInvoice,
   { amount, amountCash, notes }: InvoicePrice & { notes: string },
@@ -194,8 +192,8 @@ function editedFields(
   return fields;
 }
 
-/** Deletes an invoice or a credit for somebody who collects money for the club. */
-function deleteRequestedInvoice(invoice: StoredInvoice, session: Session): void {
+/** Deletes an unpaid invoice, or cancels a credit. Only people who collect money for the club may do this. */
+function deleteInvoiceAsCollector(invoice: StoredInvoice, session: Session): void {
   if (invoice.creditedInvoiceId) {
     cancelCredit(invoice, session);
   } else {
@@ -204,17 +202,17 @@ function deleteRequestedInvoice(invoice: StoredInvoice, session: Session): void 
   withdrawInvoice(invoice, session);
 }
 
-/** Deletes all instalments of something that the person or their family has ordered. */
+/** Cancels something that the person or their family has ordered, with all its instalments. */
 function cancelOwnOrder(invoice: StoredInvoice, session: Session): void {
   const isOwnOrder =
-    isResponsibleFor(session, invoice.userAccountId) && canWithdrawOrder(invoice, session.userId);
+    isInOwnFamily(session, invoice.userAccountId) && canWithdrawOrder(invoice, session.userId);
   refuseUnless(isOwnOrder, 'Only people who collect money for the club can do this');
   const ledger = ledgerOf(session.world)(session.club);
   const instalments = ledger.instalmentsOf(invoice);
   for (const instalment of instalments) {
     refuseIfPaid(instalment);
   }
-  // Otherwise, money that was already paid or credited for the order would be lost.
+  // Deleting the order would also delete the parts that were already paid.
   const hasPartPayments = instalments.some(({ partPayments }) => partPayments);
   refuseUnless(!hasPartPayments, PARTLY_PAID_MESSAGE);
   for (const { stripeInvoiceId } of instalments) {
@@ -223,8 +221,8 @@ function cancelOwnOrder(invoice: StoredInvoice, session: Session): void {
 }
 
 /**
- * Deletes an invoice. Credits and money from other invoices are returned. Money that the club received for this invoice
- * stays in its books.
+ * Deletes an invoice. Credits and money that were moved to it from other invoices are returned. Other money that the
+ * club has received for it stays in the club’s books.
  */
 export function withdrawInvoice(invoice: StoredInvoice, session: Session): void {
   const ledger = ledgerOf(session.world)(session.club);
@@ -241,10 +239,7 @@ export function withdrawInvoice(invoice: StoredInvoice, session: Session): void 
   ledger.deleteInvoice(invoice.stripeInvoiceId, session);
 }
 
-/**
- * Merges the form with what others have changed since it was opened. Their changes stay, unless the person has changed
- * the same field.
- */
+/** Merges the edited invoice with changes that others have saved since the person opened the form. */
 function mergeWithCurrentInvoice(
   { before, ...form }: Omit<HandlerRequest<'editInvoice'>, 'stripeInvoiceId'>,
   invoice: StoredInvoice,
@@ -259,7 +254,7 @@ function mergeWithCurrentInvoice(
   return { amount, amountCash, notes: mergeNotes(form.notes, before.notes, invoice.notes) };
 }
 
-/** Joins the notes that somebody typed with those that others have added meanwhile. */
+/** Adds notes that others have saved meanwhile to those that the person has typed. */
 function mergeNotes(typedNotes: string, notesBefore: string, currentNotes = ''): string {
   if (typedNotes === notesBefore) return currentNotes;
 
@@ -267,7 +262,7 @@ function mergeNotes(typedNotes: string, notesBefore: string, currentNotes = ''):
   return [typedNotes, addedNotes.trim()].filter(Boolean).join('\n');
 }
 
-/** Refuses to undo a payment that was made online, or of which a part was used for something else. */
+/** Refuses to undo a payment that was made online, or whose money was partly moved to another invoice. */
 function refuseUnlessPaymentCanBeUndone(invoice: StoredInvoice, session: Session): void {
   refuseUnless(isPaid(invoice), 'This hasn’t been paid');
   const isPaidOnline = invoice.paymentType === 'STRIPE' || invoice.paymentType === 'GOCARDLESS';
@@ -281,7 +276,10 @@ function refuseUnlessPaymentCanBeUndone(invoice: StoredInvoice, session: Session
   refuseIfMoneyMoved(invoice, session);
 }
 
-/** Refuses a price above the club’s own. Managers of an event can’t ask guests from other teams for more. */
+/**
+ * Refuses a price that is higher than the club’s own one. So managers of an event can’t charge guests from other teams
+ * too much.
+ */
 function refuseAboveClubPrice(invoice: StoredInvoice, price: InvoicePrice): void {
   const { stripeInvoiceItems, userAccountId } = invoice;
   const instalmentIndex = instalmentNumber(invoice) - 1;
@@ -291,7 +289,10 @@ function refuseAboveClubPrice(invoice: StoredInvoice, price: InvoicePrice): void
   refuseUnless(isAllowed, 'People from other teams pay the club’s price');
 }
 
-/** Marks an invoice as paid, because the person has received the money or found it in the club’s bank account. */
+/**
+ * Marks an invoice as paid, because the signed-in person has received the money or has seen it in the club’s bank
+ * account.
+ */
 function recordPayment(
   { stripeInvoiceId, amount }: { stripeInvoiceId: UntrustedId; amount?: number },
   paymentType: ManualPaymentType,
@@ -303,13 +304,13 @@ function recordPayment(
   refuseUnless(isCurrentAmount, 'Somebody has just changed this amount. Please check it again.');
   const isBankTransfer = paymentType === 'BACS';
   reserveEventPlace(invoice, session, { isMoneyReceived: isBankTransfer });
-  const fields = collectedFields(invoice, paymentType, session);
+  const fields = manualPaymentFields(invoice, paymentType, session);
   return ledger.changeInvoice(invoice.stripeInvoiceId, fields, session);
 }
 
 /**
- * The accounts that receive the money if an invoice is paid now. The club may have replaced the accounts since the
- * invoice was created.
+ * The accounts to which a new payment of an invoice goes. The club may have replaced the accounts since the invoice was
+ * created.
  */
 function currentReceivingAccounts(invoice: StoredInvoice, { world, club, clubRecord }: Session) {
   const [invoiceProduct] = invoice.invoiceProducts;

@@ -4,7 +4,7 @@ import { runInBackground } from '../../background';
 import type { World } from '../../world';
 import { loadedLedgers, type StoredInvoice } from './ledger';
 
-/** How long a bank takes for a direct debit. */
+/** How long a bank takes to collect a direct debit. */
 const DIRECT_DEBIT_MS = 4 * DAY_MS;
 
 /** Marks direct debits as paid when the money has arrived. */

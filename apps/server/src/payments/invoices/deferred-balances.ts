@@ -7,7 +7,8 @@ import { clubAccountsOf } from '../accounts/club-accounts';
 import type { StoredInvoice } from './ledger';
 
 /**
- * The total of deferred invoices for each receiving account. If the club has set no time limit, they have no due date.
+ * The total that a member has deferred, for each account that receives the money. If the club has set no time limit, it
+ * has no due date.
  */
 export function deferredBalances(invoices: readonly StoredInvoice[], session: Session): DeferredBalance[] {
   const { clubRecord } = session;
@@ -39,7 +40,7 @@ export function deferredBalances(invoices: readonly StoredInvoice[], session: Se
   return [...balances.values()];
 }
 
-/** The account that receives the direct debit for an invoice. Its title is the email address of its owner. */
+/** The account that receives the direct debit for an invoice. The account’s title is its owner’s email address. */
 function debitAccountOf(
   { invoiceProducts }: StoredInvoice,
   { world, club, clubRecord }: Session,

@@ -10,11 +10,11 @@ import { createInvoiceProduct, shopOf } from '../products/shop';
 import type { StoredInvoice } from './ledger';
 import { createBlankInvoice, nextInvoiceId } from './making';
 
-/** In the demo, the fees for last week’s matches aren’t charged yet, so that a treasurer can try it. */
+/** In the demo, nobody has charged the fees for last week’s matches yet, so that a treasurer can try this. */
 const NEWEST_CHARGED_MATCH_MS = 8 * DAY_MS;
 const OLDEST_CHARGED_MATCH_MS = 50 * DAY_MS;
 
-/** Makes up the invoices of a demo club since its season began. */
+/** Creates invoices for a demo club, from the beginning of its season. */
 export function createDemoInvoices(world: World, club: string): StoredInvoice[] {
   const shop = shopOf(world)(club);
   const demoInvoices = new DemoInvoices(world, club);
@@ -40,7 +40,7 @@ function hasChargedMatchFees({ eventType, startDate, cancelledDate = -1, deleted
   );
 }
 
-/** The times of an invoice of the demo, and what it is for. */
+/** When an invoice in the demo is created and due, and what it is for. */
 interface DemoInvoiceDetails {
   created: number;
   due: number;
@@ -74,7 +74,7 @@ class DemoInvoices {
   private addMembershipInvoice(member: Member, product: Product, seasonStart: number): void {
     const { userAccountId } = member;
     const dice = new Dice(userAccountId * 17);
-    // At the start of a season, some members must be late, too. So the due date lies at least five days ago.
+    // Some members have to be late even if the season has just begun, so the due date lies at least five days ago.
     const due = Math.min(seasonStart + 45 * DAY_MS, daysFromToday(-5));
     const created = Math.min(seasonStart + dice.between(1, 30) * DAY_MS, due - 14 * DAY_MS);
     const concession = concessionFor(userAccountId, product);
@@ -248,7 +248,7 @@ class DemoInvoices {
   }
 }
 
-/** Some members of the demo are late with their payments. Noor is one of them. */
+/** In the demo, some members are late with their payments, such as Noor. */
 const isLatePayer = (userAccountId: number) => userAccountId % 11 === 0;
 
 /** In the demo, every fifth member gets a lower price. */

@@ -16,24 +16,25 @@ import {
 } from './ledger';
 
 /**
- * Moves everything that one member has paid or owes to another record of the same person. If both were asked to pay the
- * same membership, only one invoice stays.
+ * Moves the invoices of a member who is in the club twice to the record that stays. If both records have an invoice for
+ * the same membership, only one of them stays.
  */
 export function moveInvoicesToMember(session: Session, oldUserId: number, newUserId: number): void {
   const { world, club } = session;
   const ledger = ledgerOf(world)(club);
   const findInvoicesOf = (userId: number) =>
-    ledger.findInvoicesEvenIfCancelled(
+    ledger.findInvoicesAlsoForCancelledEvents(
       (invoice) => invoice.userAccountId === userId || isForMember(invoice, userId),
     );
   const allInvoices = [...findInvoicesOf(oldUserId), ...findInvoicesOf(newUserId)];
   const invoiceIds = new Set(allInvoices.map(({ stripeInvoiceId }) => stripeInvoiceId));
-  // Payments that still wait for a bank are cancelled. If a bank has just confirmed one, the invoice counts as paid.
+  // Cancel card payments that haven’t been confirmed yet. If one has succeeded in the meantime, its invoice is marked
+  // as paid.
   ledger.cancelPayments(({ stripeInvoiceId }) => invoiceIds.has(stripeInvoiceId));
   removeDuplicateMemberships(session, oldUserId, newUserId);
 
   const invoicesToMove = findInvoicesOf(oldUserId);
-  // The new payer hasn’t agreed to monthly payments for these invoices.
+  // The person hasn’t agreed to monthly payments for these invoices with the new record.
   removeFromStatements(invoicesToMove.filter(isOpenInvoice), session);
   for (const { stripeInvoiceId } of invoicesToMove) {
     const invoice = ledger.getInvoice(stripeInvoiceId);
@@ -46,21 +47,24 @@ export function moveInvoicesToMember(session: Session, oldUserId: number, newUse
     const fields = replaceMember(invoice, oldUserId, newUserId);
     const isDeferred = deferringUserId(invoice) === oldUserId;
     if (isDeferred) {
-      // A deferred payment would be taken from a card of the old account.
+      // A deferred payment would later be taken from the card of the old record.
       Object.assign(fields, { goCardlessStatus: null, deferred: 0, deferredById: 0 });
     }
     ledger.changeInvoice(stripeInvoiceId, fields, session);
   }
 }
 
-/** If both records have invoices for the same membership, those with less left to pay stay. */
+/**
+ * Deletes open invoices if both records have to pay the same membership. The record that has less left to pay keeps its
+ * invoices.
+ */
 function removeDuplicateMemberships(session: Session, oldUserId: number, newUserId: number): void {
   const { world, club } = session;
   const shop = shopOf(world)(club);
   const productIdOf = ({ invoiceProducts: [product] }: StoredInvoice) =>
     product && shop.findSoldProduct(product.stripeProductId)?.stripeProductId;
   const findMembershipsOf = (userId: number) =>
-    ledgerOf(world)(club).findInvoicesEvenIfCancelled(
+    ledgerOf(world)(club).findInvoicesAlsoForCancelledEvents(
       (invoice) =>
         productTypeOf(invoice) === ProductType.Membership &&
         isPaidOrOwed(invoice) &&
@@ -86,7 +90,7 @@ function removeDuplicateMemberships(session: Session, oldUserId: number, newUser
 const unpaidAmountOf = (invoices: readonly StoredInvoice[]): number =>
   sumAmounts(invoices.filter(isOpenInvoice).map(({ amount }) => amount));
 
-/** Returns all fields of an invoice that name people, with one member replaced by another. */
+/** Returns the fields of an invoice that contain ids of people, with one id replaced by another. */
 function replaceMember(invoice: StoredInvoice, oldUserId: number, newUserId: number): Partial<StoredInvoice> {
   const replaceId = (userId = 0) => (userId === oldUserId ? newUserId : userId);
   const replaceIn = <Row extends { userAccountId: number }>(row: Row): Row => ({

@@ -19,7 +19,7 @@ import { isOnTeam, joinPurchasedTeams, type TeamPlace } from '../checkout/joinin
 import { providerOf, type Intent } from '../checkout/provider';
 import { createDemoInvoices } from './demo';
 
-/** If one of these fields changes, a payment that still waits for the bank must be cancelled. */
+/** If one of these fields changes, a card payment that hasn’t been confirmed yet is cancelled. */
 const FIELDS_ENDING_PAYMENT: (keyof StoredInvoice)[] = [
   'amount',
   'currency',
@@ -27,31 +27,33 @@ const FIELDS_ENDING_PAYMENT: (keyof StoredInvoice)[] = [
   'deletedTimestamp',
 ];
 
-/** An invoice as the server stores it. `visibleInvoicesFor` decides who may see it. */
+/** An invoice as the server stores it. Use `visibleInvoicesFor` to send it to the app. */
 export type StoredInvoice = ServerOnly<Invoice> & {
   /**
-   * The invoice from which money was moved to this one, and the notes of this one before that payment. The app gets
-   * neither of them.
+   * What has to be restored if the payment is undone: the earlier notes, and the invoice from which the money was moved
+   * here.
    */
   paidFrom?: { invoice?: StoredInvoice; notes?: string };
-  /** The original amounts, before some of the money was moved to other invoices. */
+  /** The amounts before some of the money was moved to other invoices. */
   originalAmounts?: Pick<Invoice, 'amount' | 'amountCash' | 'amountVat' | 'amendedAmountTimestamp'>;
-  /** How much was paid or credited in parts, and the price before that. */
+  /** The sum of all part payments and credits, and the full price. */
   partPayments?: { sum: number; price: InvoicePrice };
-  /** By how much credits reduced the payment, and the ids of these credits. */
+  /** How much was paid with credits, and the ids of these credits. */
   usedCredits?: { sum: number; creditIds: number[] };
-  /** When a direct debit was started. Later changes of the invoice don’t change this. */
   directDebitStartedAt?: number;
-  /** Whether the invoice is late, but nobody was reminded because a monthly payment should take it. */
+  /** Whether the invoice is late, but the member wasn’t reminded, because a monthly payment will take it. */
   awaitsMonthlyPayment?: boolean;
-  /** The teams that people have joined by paying this invoice, also if they were on them before. */
+  /**
+   * The teams that people got with this invoice. If somebody is removed from one of them, a later instalment doesn’t
+   * bring them back.
+   */
   joinedTeams?: TeamPlace[];
 };
 
 /** The price of an invoice online and in cash. */
 export type InvoicePrice = Required<Pick<Invoice, 'amount' | 'amountCash'>>;
 
-/** Fields about the progress of a payment. None of them changes what is owed, or marks the invoice as paid. */
+/** Fields about a payment that hasn’t arrived yet. None of them changes what is owed, or marks the invoice as paid. */
 export type PaymentProgress = Partial<
   Pick<
     StoredInvoice,
@@ -73,19 +75,18 @@ export type PaymentProgress = Partial<
 
 type InvoiceTest = (invoice: StoredInvoice) => boolean;
 
-/** The provider’s fees for a card payment: a part of each invoice, and an amount in pence or cents for the payment. */
+/** What the provider charges for a card payment: 1.5 per cent of the amount, and 20 pence or cents. */
 const CARD_FEE_RATE = 0.015;
 const FIXED_CARD_FEE = 20;
 
-/** All invoices of a club. Only this class changes them. Everybody else gets copies. */
+/** All invoices of a club. Only this class can change them, because its methods return copies. */
 export class Ledger {
   private readonly currentInvoices: StoredInvoice[];
-  /** Invoices that only a monthly payment can take. They don’t appear among the payments that are due. */
+  /** Invoices that are only paid with a monthly statement, so members don’t see them among their open payments. */
   private readonly monthlyInvoices: StoredInvoice[] = [];
-  /** Invoices that the club has deleted. */
   private readonly deletedInvoices: StoredInvoice[] = [];
   private lastEditedAt = 0;
-  /** `takeChangedUserIds` has already returned the people whose invoices were changed until then. */
+  /** `takeChangedUserIds` has already reported all changes up to this time. */
   private reportedUntil = Date.now() - 1;
 
   constructor(
@@ -95,20 +96,20 @@ export class Ledger {
     this.currentInvoices = createDemoInvoices(world, club);
   }
 
-  /** Finds invoices among those that aren’t deleted. Leaves out invoices for cancelled events. */
+  /** Finds invoices, except deleted ones and those for cancelled events. */
   findInvoices(test: InvoiceTest = () => true): StoredInvoice[] {
-    return this.findInvoicesEvenIfCancelled(test).filter((invoice) => !isForCancelledEvent(invoice));
+    return this.findInvoicesAlsoForCancelledEvents(test).filter((invoice) => !isForCancelledEvent(invoice));
   }
 
   /**
-   * Like `findInvoices`, but with invoices for cancelled events. Nobody has to pay these now, but they are due again if
-   * the event takes place after all.
+   * Like `findInvoices`, but also finds invoices for cancelled events. They are due again if the event takes place
+   * after all.
    */
-  findInvoicesEvenIfCancelled(test: InvoiceTest): StoredInvoice[] {
+  findInvoicesAlsoForCancelledEvents(test: InvoiceTest): StoredInvoice[] {
     return this.currentInvoices.filter(test).map((invoice) => this.copyWithEvent(invoice));
   }
 
-  /** Finds invoices that were changed since a certain time. These may also be deleted ones. */
+  /** Finds invoices that were changed or deleted since a certain time. */
   findChangedInvoices(since: number, test: InvoiceTest): StoredInvoice[] {
     return [...this.currentInvoices, ...this.deletedInvoices]
       .filter((invoice) => invoice.editedTimestamp >= since && test(invoice))
@@ -131,7 +132,7 @@ export class Ledger {
     );
   }
 
-  /** How much of an invoice was paid in parts. Amounts that the club has waived don’t count. */
+  /** How much of an invoice was already paid in parts. This doesn’t include amounts that the club has waived. */
   sumOfPartPayments(invoice: StoredInvoice): number {
     const partlyPaidInvoices = [invoice, ...this.deletedPartPaidInstalments(invoice)].filter(
       ({ partPayments }) => partPayments,
@@ -146,8 +147,8 @@ export class Ledger {
   }
 
   /**
-   * Deleted instalments that were partly paid in cash. That money is shown with the first remaining instalment of the
-   * plan.
+   * If an instalment was partly paid before the club deleted it, that money is shown with the first remaining
+   * instalment. Returns the deleted instalments if this is the first remaining one.
    */
   private deletedPartPaidInstalments(invoice: StoredInvoice): StoredInvoice[] {
     const deletedInstalments = this.deletedInvoices.filter(
@@ -162,7 +163,7 @@ export class Ledger {
 
   /** Returns an invoice, or refuses the request if there is none with this id. */
   getInvoice(stripeInvoiceId: number): StoredInvoice {
-    return this.copyWithEvent(this.getRecord(stripeInvoiceId));
+    return this.copyWithEvent(this.getStoredInvoice(stripeInvoiceId));
   }
 
   /** Finds an invoice that isn’t deleted. */
@@ -178,13 +179,13 @@ export class Ledger {
     return invoice && this.copyWithEvent(invoice);
   }
 
-  /** All instalments of the invoice’s plan, with the first one first. */
+  /** All instalments of the plan to which an invoice belongs, in their order. */
   instalmentsOf(invoice: StoredInvoice): StoredInvoice[] {
-    const instalments = this.findInvoicesEvenIfCancelled((other) => planId(other) === planId(invoice));
+    const instalments = this.findInvoicesAlsoForCancelledEvents((other) => planId(other) === planId(invoice));
     return instalments.sort((a, b) => a.stripeInvoiceId - b.stripeInvoiceId);
   }
 
-  /** Adds new invoices. With `onlyMonthly`, only a monthly payment can take them. */
+  /** Adds new invoices. With `onlyMonthly`, they are only paid with a monthly statement. */
   addInvoices(invoices: StoredInvoice[], { onlyMonthly = false } = {}): StoredInvoice[] {
     const editedTimestamp = this.nextEditTime();
     const newInvoices = invoices.map((invoice) => ({
@@ -194,9 +195,9 @@ export class Ledger {
     }));
     const list = onlyMonthly ? this.monthlyInvoices : this.currentInvoices;
     list.push(...newInvoices);
-    // Free products count as paid at once.
+    // Invoices for free products count as paid from the beginning.
     for (const invoice of newInvoices.filter(isPaid)) {
-      this.addToTeams(invoice);
+      this.addBuyersToTeams(invoice);
     }
     return invoices.map(({ stripeInvoiceId }) => this.getInvoice(stripeInvoiceId));
   }
@@ -206,14 +207,15 @@ export class Ledger {
     fields: Partial<StoredInvoice>,
     { userId }: Pick<Session, 'userId'>,
   ): StoredInvoice {
-    const invoice = this.getRecord(stripeInvoiceId);
+    const invoice = this.getStoredInvoice(stripeInvoiceId);
     const endsPayment = FIELDS_ENDING_PAYMENT.some((name) => name in fields);
     if (invoice.paidTimestamp < 1 && endsPayment) {
       this.cancelPayment(invoice);
     }
 
     const wasPaid = isPaid(invoice);
-    // People who defer a payment have only agreed to that amount. If it becomes higher, it is no longer deferred.
+    // Somebody who has deferred a payment has only agreed to that amount. If the amount rises, the payment isn’t
+    // deferred any more.
     const isAboveDeferredAmount = deferringUserId(invoice) > 0 && (fields.amount ?? 0) > invoice.amount;
     if (isAboveDeferredAmount) {
       Object.assign(invoice, { goCardlessStatus: null, deferred: 0, deferredById: 0 });
@@ -225,7 +227,7 @@ export class Ledger {
       this.markAsUnpaid(invoice);
       this.forgetJoinedTeams(invoice);
     }
-    // Only a changed amount is an amendment. Paying an invoice isn’t.
+    // `amendById` is the person who has changed the amount, and not the one who has paid.
     const isAmended = (fields.amendedAmountTimestamp ?? -1) > 0;
     if (isAmended) {
       invoice.amendById = userId;
@@ -233,19 +235,20 @@ export class Ledger {
     invoice.editedTimestamp = this.nextEditTime();
     invoice.amountVat = roundedTaxOf(invoice);
     if (!wasPaid && isPaid(invoice)) {
-      this.addToTeams(invoice);
+      this.addBuyersToTeams(invoice);
     }
     return this.copyWithEvent(invoice);
   }
 
   deleteInvoice(stripeInvoiceId: number, session: Pick<Session, 'userId'>): void {
     this.changeInvoice(stripeInvoiceId, { deletedTimestamp: Date.now() }, session);
-    const invoice = this.getRecord(stripeInvoiceId);
+    const invoice = this.getStoredInvoice(stripeInvoiceId);
     const list = this.monthlyInvoices.includes(invoice) ? this.monthlyInvoices : this.currentInvoices;
     list.splice(list.indexOf(invoice), 1);
     this.deletedInvoices.push(invoice);
 
-    // If the deleted invoice was a part payment, the invoice for which it paid has changed, too.
+    // Deleting a part payment also changes what is left to pay for the other invoice, so the apps have to load that one
+    // again.
     const partlyPaidInvoice = this.findInvoiceOrDeleted(invoice.creditedInvoiceId ?? 0);
     const [firstInstalment] = this.instalmentsOf(partlyPaidInvoice ?? invoice);
     if (firstInstalment) {
@@ -253,8 +256,11 @@ export class Ledger {
     }
   }
 
-  /** Restores the deleted instalments of a plan that nobody has paid. They are due today at the earliest. */
-  restoreInstalments(paidInstalment: StoredInvoice): StoredInvoice[] {
+  /**
+   * Restores the unpaid instalments that the club has deleted from a plan. They are due today at the earliest, so that
+   * nobody is late at once.
+   */
+  restoreDeletedInstalments(paidInstalment: StoredInvoice): StoredInvoice[] {
     const unpaidInstalments = this.deletedInvoices.filter(
       (invoice) => planId(invoice) === planId(paidInstalment) && invoice.paidTimestamp === -1,
     );
@@ -271,19 +277,19 @@ export class Ledger {
 
   /** Stores the progress of a payment that hasn’t arrived yet. */
   saveProgress(stripeInvoiceId: number, progress: PaymentProgress): StoredInvoice {
-    const invoice = this.getRecord(stripeInvoiceId);
+    const invoice = this.getStoredInvoice(stripeInvoiceId);
     Object.assign(invoice, progress, { editedTimestamp: this.nextEditTime() });
     return this.copyWithEvent(invoice);
   }
 
-  /** Makes the apps load an invoice again, although only something that belongs to it has changed. */
+  /** Makes the apps load an invoice again, although none of its own fields has changed. */
   private markAsEdited(stripeInvoiceId: number): void {
     this.saveProgress(stripeInvoiceId, {});
   }
 
-  /** Removes an invoice from its monthly statement. A later statement can take it, or it can be paid by hand. */
+  /** Removes an invoice from its monthly statement. The member can pay it by hand, or with a later statement. */
   removeFromStatement(stripeInvoiceId: number): StoredInvoice {
-    const invoice = this.getRecord(stripeInvoiceId);
+    const invoice = this.getStoredInvoice(stripeInvoiceId);
     if (this.monthlyInvoices.includes(invoice)) {
       this.monthlyInvoices.splice(this.monthlyInvoices.indexOf(invoice), 1);
       this.currentInvoices.push(invoice);
@@ -296,14 +302,14 @@ export class Ledger {
     return this.copyWithEvent(invoice);
   }
 
-  /** Starts a direct debit from somebody’s account, which takes the bank some days. */
+  /** Starts a direct debit. The invoice only counts as paid when the money has arrived, some days later. */
   startDirectDebit(
     stripeInvoiceId: number,
     goCardlessMandateId: number,
     paidById: number,
     usedCredits?: StoredInvoice['usedCredits'],
   ): StoredInvoice {
-    const invoice = this.getRecord(stripeInvoiceId);
+    const invoice = this.getStoredInvoice(stripeInvoiceId);
     this.cancelPayment(invoice);
     const startedAt = this.nextEditTime();
     Object.assign(invoice, {
@@ -315,13 +321,13 @@ export class Ledger {
       directDebitStartedAt: startedAt,
       editedTimestamp: startedAt,
     });
-    this.addToTeams(invoice);
+    this.addBuyersToTeams(invoice);
     return this.copyWithEvent(invoice);
   }
 
   /** Marks a direct debit as paid, because the money has arrived. */
   completeDirectDebit(stripeInvoiceId: number, paidTimestamp: number): void {
-    const invoice = this.getRecord(stripeInvoiceId);
+    const invoice = this.getStoredInvoice(stripeInvoiceId);
     const creditAmount = invoice.usedCredits?.sum ?? 0;
     invoice.goCardlessStatus = 'PAID';
     invoice.paidTimestamp = paidTimestamp;
@@ -330,8 +336,8 @@ export class Ledger {
   }
 
   /**
-   * Ends all open direct debits of a cancelled mandate. The credits that had reduced them can be used again. Returns
-   * the invoices that are due again.
+   * Ends the open direct debits of a mandate that was cancelled. Returns their invoices, which have to be paid in
+   * another way.
    */
   cancelDirectDebits(goCardlessMandateId: number): StoredInvoice[] {
     const invoicesDueAgain: StoredInvoice[] = [];
@@ -345,7 +351,7 @@ export class Ledger {
         goCardlessMandateId: 0,
         paidById: 0,
         goCardlessStatus: 'FAILED',
-        // A monthly payment may have used another account than a payment by hand.
+        // Monthly payments may go to another account than the product’s own, so use that one again.
         goCardlessAccountId: invoice.invoiceProducts[0]?.goCardlessAccountId,
         editedTimestamp: this.nextEditTime(),
       });
@@ -355,7 +361,7 @@ export class Ledger {
     return invoicesDueAgain;
   }
 
-  /** Makes the credits that had reduced a payment available again. */
+  /** If a payment was reduced by credits and has failed, makes these credits available again. */
   private restoreUsedCredits(invoice: StoredInvoice): void {
     const { creditIds = [] } = invoice.usedCredits ?? {};
     const credits = this.undeletedInvoices().filter(({ stripeInvoiceId }) =>
@@ -368,7 +374,7 @@ export class Ledger {
     invoice.usedCredits = undefined;
   }
 
-  /** Marks all invoices of a successful payment as paid. Calling it again changes nothing. */
+  /** Marks all invoices of a successful card payment as paid. It does no harm to call this twice. */
   settlePayment(payment: Intent): StoredInvoice[] {
     refuseUnless(payment.status === 'succeeded', 'The bank has not agreed to this payment');
     const invoices = this.undeletedInvoices().filter(
@@ -387,7 +393,10 @@ export class Ledger {
     return invoices.map((invoice) => this.copyWithEvent(invoice));
   }
 
-  /** Marks the invoices of one card payment as paid. Credits among them have reduced it, and are no income for the club. */
+  /**
+   * Marks the invoices of a card payment as paid. What was paid with credits is no income for the club, and costs no
+   * fee.
+   */
   private markAsPaidByCard(invoices: readonly StoredInvoice[], payerId: number): void {
     const credits = invoices.filter(isCredit);
     const creditIds = credits.map(({ stripeInvoiceId }) => stripeInvoiceId);
@@ -433,26 +442,34 @@ export class Ledger {
       goCardlessStatus: null,
       stripeChargeError: undefined,
     });
-    this.addToTeams(invoice);
+    this.addBuyersToTeams(invoice);
   }
 
-  /** Cancels a payment that still waits for the bank. Throws if the payment has already succeeded. */
+  /** Cancels a card payment that hasn’t been confirmed yet. Refuses the request if it has already succeeded. */
   cancelPayment(invoice: Pick<StoredInvoice, 'stripeTransactionId'>): void {
-    const isPaidAlready = this.cancelOrSettle(invoice);
+    const isPaidAlready = this.cancelOrSettlePayment(invoice);
     refuseUnless(!isPaidAlready, 'This has already been paid');
   }
 
-  /** Cancels several payments that are no longer needed. Payments that have already succeeded are stored as paid. */
+  /**
+   * Cancels card payments that haven’t been confirmed yet. If one has already succeeded, its invoices are marked as
+   * paid.
+   */
   cancelPayments(isAffected: InvoiceTest): void {
     for (const invoice of this.undeletedInvoices()) {
       if (invoice.paidTimestamp < 1 && isAffected(invoice)) {
-        this.cancelOrSettle(invoice);
+        this.cancelOrSettlePayment(invoice);
       }
     }
   }
 
-  /** Cancels a payment that still waits for the bank. If it has already succeeded, stores that and returns true. */
-  private cancelOrSettle({ stripeTransactionId = '' }: Pick<StoredInvoice, 'stripeTransactionId'>): boolean {
+  /**
+   * Cancels a card payment that hasn’t been confirmed yet. If it has already succeeded, marks its invoices as paid and
+   * returns true.
+   */
+  private cancelOrSettlePayment({
+    stripeTransactionId = '',
+  }: Pick<StoredInvoice, 'stripeTransactionId'>): boolean {
     const payment = providerOf(this.world).cancelPayment(stripeTransactionId);
     if (!payment) return false;
 
@@ -472,8 +489,8 @@ export class Ledger {
   }
 
   /**
-   * Marks an invoice as unpaid again. If its monthly statement has failed, the invoice shows that. If the statement was
-   * paid, a later one can take the invoice.
+   * Marks an invoice as unpaid again. It may show that its monthly payment has failed, or that the payment was
+   * deferred.
    */
   private markAsUnpaid(invoice: StoredInvoice): void {
     const { autoPayStatementId = 0 } = invoice;
@@ -488,11 +505,8 @@ export class Ledger {
     }
   }
 
-  /**
-   * Adds people to the teams that come with an invoice. All instalments of a plan together do this only once, even if
-   * one of them is undone or deleted.
-   */
-  private addToTeams(invoice: StoredInvoice): void {
+  /** Adds people to the teams that come with an invoice. With a plan, only the first paid instalment does this. */
+  private addBuyersToTeams(invoice: StoredInvoice): void {
     const instalments = [...this.undeletedInvoices(), ...this.deletedInvoices].filter(
       (other) => planId(other) === planId(invoice),
     );
@@ -504,8 +518,8 @@ export class Ledger {
   }
 
   /**
-   * If no payment of a plan is left, forgets the teams on which its members still are. So if they lose that place, a
-   * new payment restores it. Teams from which they were removed before stay remembered, and aren’t joined again.
+   * When the last payment of a plan is undone, forgets which teams came with it, so that a new payment adds people to
+   * them again. It doesn’t bring back anybody whom the club has removed from a team.
    */
   private forgetJoinedTeams(invoice: StoredInvoice): void {
     const instalments = this.undeletedInvoices().filter((other) => planId(other) === planId(invoice));
@@ -523,14 +537,16 @@ export class Ledger {
     return [...this.currentInvoices, ...this.monthlyInvoices];
   }
 
-  /** Returns the stored invoice itself, and not a copy. */
-  private getRecord(stripeInvoiceId: number): StoredInvoice {
+  /** Returns the stored invoice itself, so that a method can change it. */
+  private getStoredInvoice(stripeInvoiceId: number): StoredInvoice {
     const invoice = this.undeletedInvoices().find((other) => other.stripeInvoiceId === stripeInvoiceId);
     refuseUnless(invoice, 'We can’t find this invoice');
     return invoice;
   }
 
-  /** A time for the next change. It is later than that of every earlier change, so that they can be told apart. */
+  /**
+   * Returns the time for a change. Each change gets a later time than the one before, even within the same millisecond.
+   */
   private nextEditTime(): number {
     this.lastEditedAt = Math.max(Date.now(), this.lastEditedAt + 1);
     return this.lastEditedAt;
@@ -547,7 +563,7 @@ export class Ledger {
 const roundedTaxOf = ({ amountVat = 0, currency }: StoredInvoice): number =>
   roundToPayableAmount(amountVat, currency);
 
-/** The total of some invoices, minus the credits among them. */
+/** What has to be paid for some invoices, minus the credits among them. */
 export function paymentTotalOf(invoices: readonly StoredInvoice[]): { amount: number; currency: string } {
   const currencies = new Set(invoices.map((invoice) => invoice.currency.toLowerCase()));
   refuseUnless(currencies.size <= 1, 'These are in different currencies. Please pay them one by one.');
@@ -556,7 +572,6 @@ export function paymentTotalOf(invoices: readonly StoredInvoice[]): { amount: nu
   return { amount: sumAmounts(amounts), currency };
 }
 
-/** The ledgers of all clubs. */
 const ledgersOf = areaState((world) => {
   const ledgers = new Map<string, Ledger>();
   const getOrCreate = (club: string): Ledger => {
@@ -569,18 +584,18 @@ const ledgersOf = areaState((world) => {
 
 export const ledgerOf = (world: World) => ledgersOf(world).getOrCreate;
 
-/** The ledgers that somebody has used since the start, by club. */
+/** The ledgers that are already in memory, by club. */
 export const loadedLedgers = (world: World): ReadonlyMap<string, Ledger> => ledgersOf(world).ledgers;
 
-/** The id of the person who has deferred the payment, or 0. This may be a parent of the person who was asked to pay. */
+/** The id of the person who has deferred the payment, or 0. A parent can defer the payment of a child. */
 export const deferringUserId = (invoice: StoredInvoice): number =>
   isDeferredInvoice(invoice) ? (invoice.deferredById ?? 0) : 0;
 
-/** Whether an invoice is paid or still due. Refunded ones don’t count. */
+/** Whether an invoice is paid or unpaid, and not refunded. */
 export const isPaidOrOwed = (invoice: StoredInvoice): boolean =>
   isPaid(invoice) || invoice.paidTimestamp === -1;
 
-/** The type of the first product, which decides what kind of invoice this is. */
+/** The type of an invoice’s first product, which says what kind of invoice this is. */
 export const productTypeOf = ({ invoiceProducts }: Pick<StoredInvoice, 'invoiceProducts'>): number =>
   invoiceProducts[0]?.stripeProductTypeId ?? 0;
 

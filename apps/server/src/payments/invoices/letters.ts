@@ -1,10 +1,7 @@
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { LetterTemplate, RecipientDetails } from '../../letters';
 
-/**
- * Whether something can be paid in the app. Some clubs only take other payments, and some products can only be paid in
- * cash.
- */
+/** Says how to pay. Some clubs and products don’t accept payments in the app. */
 interface Payable {
   canPayInApp: boolean;
   link: string;
@@ -22,13 +19,12 @@ const paymentInstructions = {
 };
 
 interface PaymentRequest extends RecipientDetails, Payable {
-  /** The name of what has to be paid. */
   title: string;
-  /** The name of what this invoice replaces, or an empty text. */
+  /** The name of the product that this request replaces, or an empty text. */
   replacedTitle: string;
   /** The full name of the person who was asked to pay. */
   payer: string;
-  /** The event, and what the treasurer has added. */
+  /** More information, such as the event or the reason for a fine. */
   details: string[];
   total: string;
   firstAmount: string;
@@ -68,13 +64,13 @@ export const paymentRequestLetter: LetterTemplate<PaymentRequest> = {
   },
 };
 
-/** Joins the paragraphs of a letter, without empty ones. */
+/** Joins the paragraphs of a letter, and leaves out empty ones. */
 const joinParagraphs = (paragraphs: readonly string[]) => paragraphs.filter(Boolean).join('\n\n');
 
 interface PaymentReminder extends RecipientDetails, Payable {
   payer: string;
   invoices: { title: string; amount: string; dueDate: string }[];
-  /** Set if there are several invoices. */
+  /** The sum, if there are several invoices. */
   total?: string;
 }
 
@@ -104,13 +100,13 @@ export const paymentReminderLetter: LetterTemplate<PaymentReminder> = {
 };
 
 interface NeededRefund extends RecipientDetails {
-  /** The person whom the club hasn’t accepted. */
+  /** The name of the person whom the club hasn’t accepted. */
   member: string;
   invoices: { title: string; amount: string; reference: string }[];
   total: string;
 }
 
-/** Tells treasurers that somebody has paid, but won’t join the club. */
+/** Asks treasurers to refund somebody who has paid, but wasn’t accepted into the club. */
 export const refundNeededLetter: LetterTemplate<NeededRefund> = {
   en: ({ club, name, member, invoices, total }) => ({
     subject: `${club}: ${member} isn’t joining, but ${total} has been paid`,
@@ -194,7 +190,7 @@ export const receiptLetter: LetterTemplate<Receipt> = {
 };
 
 interface RegistrationForm extends RecipientDetails {
-  /** The member whose details the form asks for. */
+  /** The name of the member whose details the form asks for. */
   member: string;
   link: string;
 }

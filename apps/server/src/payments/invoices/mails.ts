@@ -12,17 +12,17 @@ import { isMissingId, matchesId } from '../../record-access';
 import { monthlyPaymentRules } from '../accounts/monthly-payment';
 import { isForMember, ledgerOf, type StoredInvoice } from './ledger';
 import { paymentReminderLetter, receiptLetter, registrationFormLetter } from './letters';
-import { canRequestPayment, canSeePayments, formerChildrenOf } from './rights';
+import { canRequestPayment, canSeePayments, findChildrenWhoLeft } from './rights';
 import { invoiceName, paymentsLink } from './telling';
 
 type TemplateMailRequest = WithUntrustedIds<TemplateMail>;
-/** Sends the letter to somebody. Returns false if it couldn’t be sent. */
+/** Sends a letter to one person. Returns false if this wasn’t possible. */
 type SendLetter = (recipient: Recipient) => boolean;
 type LetterCreator = (mail: TemplateMailRequest, memberId: number, session: Session) => SendLetter;
 
 /**
- * Creates the text of each email template. The emails come in the club’s name, so they only contain what the server can
- * check.
+ * The function that writes each kind of email. The app only names the template, because it could put a false text into
+ * the club’s name.
  */
 const letterCreators: Record<string, LetterCreator> = {
   [Environment.receiptTemplate]: createReceipt,
@@ -59,7 +59,7 @@ function createRegistrationInvitation(
   const isForMembersForm = pass?.purpose === 'registration' && pass.userAccountId === memberId;
   refuseUnless(isForMembersForm && pass.club === club, 'This link isn’t for this page');
   const member = fullNameOf(memberId, session);
-  // Each reader gets a link of their own.
+  // Each recipient gets their own link, with which they can fill in the form without a password.
   return (recipient) =>
     recipient.send(registrationFormLetter, { member, link: createFormLink(session, memberId, recipient.id) });
 }
@@ -93,8 +93,8 @@ function createPaymentReminder(_: TemplateMailRequest, memberId: number, session
 }
 
 /**
- * Finds what a member has to pay, or else what their children owe. If some of it is late, returns only that. Leaves out
- * what is taken automatically, because nobody has to do anything about it.
+ * Finds the invoices that a member has to pay, or else those of their children. If some are late, returns only these.
+ * Leaves out payments that are taken automatically.
  */
 function findInvoicesToRemindOf(
   memberId: number,
@@ -113,7 +113,7 @@ function findInvoicesToRemindOf(
     (invoice) => invoice.userAccountId === memberId || isForMember(invoice, memberId),
   );
 
-  const formerChildren = formerChildrenOf([memberId], session);
+  const formerChildren = findChildrenWhoLeft([memberId], session);
   const isOfChild = ({ userAccountId }: StoredInvoice) => {
     const guardianIds = world.membership(club, userAccountId)?.guardianIds ?? [];
     return formerChildren.includes(userAccountId) || guardianIds.includes(memberId);
@@ -146,7 +146,7 @@ export function sendTemplateMail(mail: TemplateMailRequest, session: Session): o
     canRequestPayment(session, memberId) || session.isAdminOrTeamManager || memberId === userId;
   refuseUnless(canWrite, 'Only people who collect money for the club can do this');
   const sendLetter = createLetter(mail, memberId, session);
-  // People who have never opened the club can still be asked for their details.
+  // People who have never opened the club get no reminders, but can be asked to register.
   const invites = mail.templateId === Environment.registrationLinkTemplate;
   const recipients = recipientsOf(session, [memberId], { invites }).filter(
     ({ id }) => !requestedEmail || hasRequestedEmail(id),

@@ -28,13 +28,16 @@ type InvoiceRequest = Omit<
 };
 
 /**
- * Creates invoices for a member, one for each instalment. `isEventManager` means that the caller has already checked
- * the right to charge people at this event. `replaced` are the invoices that the new ones replace.
+ * Creates invoices for a member, one for each instalment. Set `isEventManager` if the caller has already checked that
+ * the person may charge people at this event.
  */
 export function createInvoices(
   request: InvoiceRequest,
   session: Session,
-  { isEventManager = false, replaced = [] }: { isEventManager?: boolean; replaced?: readonly number[] } = {},
+  {
+    isEventManager = false,
+    replacedInvoiceIds = [],
+  }: { isEventManager?: boolean; replacedInvoiceIds?: readonly number[] } = {},
 ): StoredInvoice[] {
   const { userAccountId: payerId } = openPayer(session, request.targetUserAccountId, 'see');
   const hasEvent = !isMissingId(request.eventFixtureId);
@@ -43,7 +46,7 @@ export function createInvoices(
     isMissingId(userAccountId) ? payerId : openPayer(session, userAccountId, 'see').userAccountId,
   );
   const canCharge = isEventManager || (!!event && canChargeAtEvent(event, payerId, buyerIds, session));
-  const sale = { payer: payerId, event, isEventManager: canCharge, replaced };
+  const sale = { payerId, event, isEventManager: canCharge, replacedInvoiceIds };
   const lines = checkAndPriceItems(request.invoiceItems, sale, session);
   if (event) {
     refuseIfSoldOut(event, lines, session);
@@ -52,8 +55,9 @@ export function createInvoices(
   const teams = checkRequestedTeams(request.userTeams, session);
   const instalments = createInstalments(request, payerId, event?.eventFixtureId ?? -1, lines, session);
   const ledger = ledgerOf(session.world)(session.club);
-  // If the replaced invoices had put somebody on a team and they were removed since, they stay off.
-  const joinedTeams = replaced.flatMap((id) => ledger.getInvoice(id).joinedTeams ?? []);
+  // Keep the list of teams that came with the replaced invoices. So nobody whom the club has removed from one of them
+  // is added again.
+  const joinedTeams = replacedInvoiceIds.flatMap((id) => ledger.getInvoice(id).joinedTeams ?? []);
   const invoices = ledger.addInvoices(
     instalments.map((instalment) => ({ ...instalment, ...teams, joinedTeams })),
   );
@@ -90,15 +94,15 @@ function createInstalments(
     notes: joinItemNotes(lines),
     ...instalmentFields(items, payerId, index),
     paymentDueTimestamp: instalmentDueDate(product, firstDueDate, index, clubRecord.timezone),
-    // 0 for the first instalment itself.
+    // The first instalment itself has 0 here.
     firstInstalmentInvoiceId: index > 0 ? (invoiceIds[0] ?? 0) : 0,
     ...receivingAccounts(product, clubRecord),
   }));
 }
 
 /**
- * The due date of a new invoice. Only people who may request payments can choose it. Otherwise, it is the date of the
- * product, but not before today, so that nobody is late at once.
+ * The due date of a new invoice. People who request payments can choose it. Otherwise, it is the product’s date, or
+ * today if that is over.
  */
 function findFirstDueDate(
   { paymentDueDate }: InvoiceRequest,
@@ -114,8 +118,8 @@ function findFirstDueDate(
 }
 
 /**
- * Joins the notes of all items. If somebody buys several pieces, their note appears once. Guests are listed separately,
- * because they may have the same name.
+ * Joins the notes of all items. If a member buys several items, their note appears only once. Each guest has their own
+ * note, even if two have the same name.
  */
 function joinItemNotes(lines: readonly SaleLine[]): string {
   const notesByPerson = new Map<string, string | undefined>();
@@ -133,7 +137,7 @@ export function createBlankInvoice(
   stripeInvoiceId: number,
 ): StoredInvoice {
   const now = Date.now();
-  // All fields are written out, because thousands of these are created for the demo, and this is fastest.
+  // Write out all fields, because this is the fastest way, and the demo creates thousands of invoices.
   return {
     stripeInvoiceId,
     reference: `M${stripeInvoiceId}`,
@@ -164,20 +168,22 @@ export function createBlankInvoice(
   };
 }
 
-/** The price of one instalment online. The first one may have another price than the others. */
+/** The price of one instalment if it is paid online. The first one can be more expensive than the others. */
 function onlinePriceOf(product: InvoiceProduct, instalmentIndex: number): number {
   const isFirst = instalmentIndex === 0;
   return isFirst ? product.cost : (product.instalmentCost ?? 0);
 }
 
-/** The price of one instalment in cash. Usually, it is the same as online. */
+/** The price of one instalment in cash. If the product has none, it is the price online. */
 function cashPriceOf(product: InvoiceProduct, instalmentIndex: number): number {
   const isFirst = instalmentIndex === 0;
   const cashPrice = isFirst ? product.costCash : product.instalmentCostCash;
   return cashPrice ?? onlinePriceOf(product, instalmentIndex);
 }
 
-/** The amounts and items of one instalment, counted from 0. If it is free, it counts as paid by the payer. */
+/**
+ * The amounts and items of one instalment. `instalmentIndex` is 0 for the first one. A free instalment counts as paid.
+ */
 export function instalmentFields(
   items: InvoiceItem[],
   payerId: number,
@@ -203,9 +209,8 @@ export function instalmentFields(
 }
 
 /**
- * Calculates new due dates for the open instalments of a plan, after its product has changed. `firstDate` is the date
- * of the first one. The others follow the last paid one. If somebody is late, only one instalment is due today, and not
- * all. Returns the dates by invoice id.
+ * Calculates the due dates of a plan after its product has changed, by invoice id. Paid instalments keep their dates.
+ * If several open ones would be late, only the next one is due today, and the others follow later.
  */
 export function newDueDates(
   product: Product,
@@ -214,7 +219,7 @@ export function newDueDates(
   timezone: string | undefined,
 ): Map<number, number> {
   const dates = new Map<number, number>();
-  // Each date is counted from that of an earlier instalment: the first one, the last paid one, or one that was late.
+  // Each due date is calculated from an earlier one, which is stored here.
   let countedFrom = { index: 0, date: firstDate };
   for (const [position, instalment] of instalments.entries()) {
     const index = instalmentNumber(instalment) - 1;
@@ -240,8 +245,8 @@ export function newDueDates(
 }
 
 /**
- * The due date of an instalment: the day that the club has fixed, or a certain time after an earlier instalment, which
- * is due on `earlierDate`. If a month is too short for the day, it is the month’s last day.
+ * The due date of an instalment. It is a day that the club has fixed, or it follows a certain time after an earlier
+ * instalment.
  */
 function instalmentDueDate(
   product: Product,
@@ -257,6 +262,6 @@ function instalmentDueDate(
   const unit = instalmentPeriodType.toLowerCase() as Lowercase<typeof instalmentPeriodType>;
   const periodCount = instalmentIndex - earlierIndex;
   const timeBetween = { [unit]: Math.max(1, instalmentPeriod) * periodCount };
-  // Use the club’s time zone, so that the day stays the same there.
+  // Calculate in the club’s time zone, so that summer time doesn’t move the payment to another day.
   return DateTime.fromMillis(earlierDate, { zone: timezone }).plus(timeBetween).toMillis();
 }

@@ -19,24 +19,25 @@ import { ledgerOf, type StoredInvoice } from './ledger';
 import { refundNeededLetter } from './letters';
 import { invoiceName, pushInvoiceChanges } from './telling';
 
-/** The invoices of somebody who doesn’t join the club, for things that only members can use. */
+/** What somebody has bought but can’t use, because they don’t become a member of the club. */
 function unusablePurchasesOf(
   userAccountId: number,
   { world, club }: Pick<Session, 'world' | 'club'>,
 ): StoredInvoice[] {
-  const ownInvoices = ledgerOf(world)(club).findInvoicesEvenIfCancelled((invoice) =>
+  const ownInvoices = ledgerOf(world)(club).findInvoicesAlsoForCancelledEvents((invoice) =>
     isOnlyFor(invoice, userAccountId),
   );
   const seasons = [...shopOf(world)(club).seasons.values()];
   return unusablePurchases(ownInvoices, userAccountId, seasons);
 }
 
-/** Deletes the open invoices of somebody who isn’t accepted into the club, for things that only members can use. */
+/** Deletes unpaid invoices of somebody whom the club doesn’t accept, for things that only members can use. */
 function withdrawOpenInvoices(userAccountId: number, session: Session): void {
   const { world, club } = session;
   const purchases = unusablePurchasesOf(userAccountId, session);
   const invoiceIds = new Set(purchases.map(({ stripeInvoiceId }) => stripeInvoiceId));
-  // Payments that still wait for a bank are cancelled. If a bank has just confirmed one, the invoice counts as paid.
+  // Cancel card payments that haven’t been confirmed yet. If one has succeeded in the meantime, its invoice is marked
+  // as paid.
   ledgerOf(world)(club).cancelPayments(({ stripeInvoiceId }) => invoiceIds.has(stripeInvoiceId));
   for (const invoice of unusablePurchasesOf(userAccountId, session)) {
     if (isOpenInvoice(invoice) && !isCredit(invoice)) {
@@ -47,8 +48,8 @@ function withdrawOpenInvoices(userAccountId: number, session: Session): void {
 }
 
 /**
- * Deletes the open invoices of somebody who isn’t accepted. If they have already paid something, the treasurers are
- * told, because only they can refund it.
+ * Deletes the unpaid invoices of somebody whom the club doesn’t accept. If they have already paid something, asks the
+ * treasurers to refund it.
  */
 export function withdrawPaymentRequests(userAccountId: number, session: Session): void {
   withdrawOpenInvoices(userAccountId, session);
@@ -80,7 +81,7 @@ function askForRefund(userAccountId: number, paidInvoices: StoredInvoice[], sess
   sendLetter(session, treasurerIds, refundNeededLetter, refund);
 }
 
-/** How long a treasurer can correct a payment before an invoice is deleted. */
+/** If a treasurer undoes a payment by mistake, they have this time to record it again. */
 const CORRECTION_MS = MINUTE_MS;
 
 /** Whether the club has declined this person, or removed them from the waiting room. */
@@ -93,10 +94,10 @@ function wasDeclined({ world, club }: Session, userAccountId: number): boolean {
 }
 
 /**
- * If a payment of somebody who wasn’t accepted is undone, they don’t owe the amount again. The invoice is deleted after
- * a minute.
+ * If a treasurer undoes the payment of somebody whom the club hasn’t accepted, the person doesn’t have to pay again. So
+ * the invoice is deleted after a minute.
  */
-export function withdrawIfDeclined(invoice: StoredInvoice, session: Session): void {
+export function withdrawIfBuyerWasDeclined(invoice: StoredInvoice, session: Session): void {
   const firstPersonId = invoice.stripeInvoiceItems[0]?.userAccountId ?? 0;
   const buyerId = firstPersonId > 0 ? firstPersonId : invoice.userAccountId;
   if (!wasDeclined(session, buyerId)) return;

@@ -5,12 +5,14 @@ import type { World } from '../../world';
 import { monthlyPaymentRules } from '../accounts/monthly-payment';
 import { ledgerOf, loadedLedgers, type StoredInvoice } from './ledger';
 
-/** Finds payments that have become late, or that no monthly payment takes any more, and reminds people of them. */
+/**
+ * Reminds people of payments that have become late, and of late ones that the monthly payment doesn’t take any more.
+ */
 export function remindOfOverdueInvoices(world: World, since: number, now: number): void {
   for (const [club, ledger] of loadedLedgers(world)) {
     runInBackground(() => {
       const monthlyRules = monthlyPaymentRules(world, club);
-      // Invoices for a monthly payment are checked each time, because it may not take them any more.
+      // Check these invoices every time, because the monthly payment may not take them any more.
       const isNewlyLate = (invoice: StoredInvoice) => {
         const wasLateBefore = isPastDue(invoice, since);
         return !wasLateBefore || !!invoice.awaitsMonthlyPayment || !!monthlyRules?.willTake(invoice);
@@ -23,10 +25,7 @@ export function remindOfOverdueInvoices(world: World, since: number, now: number
   }
 }
 
-/**
- * Reminds people of late payments. If a monthly payment will take an invoice, they are only reminded once that is no
- * longer the case.
- */
+/** Reminds people of late payments, except for those that are taken automatically. */
 export function remindOfInvoices(
   invoices: StoredInvoice[],
   { world, club }: { world: World; club: string },
@@ -40,7 +39,7 @@ export function remindOfInvoices(
         ledger.saveProgress(stripeInvoiceId, { awaitsMonthlyPayment: true });
       }
     } else if (isPaymentExpected(invoice)) {
-      // The club allows people to pay this later.
+      // The payment is on its way, or the club allows the person to pay later.
       ledger.saveProgress(stripeInvoiceId, { awaitsMonthlyPayment: false });
     } else {
       const progress = { overdueScanned: overdueScanned + 1, awaitsMonthlyPayment: false };

@@ -18,34 +18,40 @@ import {
   reserveEventPlace,
 } from './payment-checks';
 import {
-  changedTax,
-  collectedFields,
   isWaivedInvoice,
+  manualPaymentFields,
   paidFields,
   subtractFromPrice,
+  taxFieldIfChanged,
   UNPAID_FIELDS,
 } from './payment-fields';
 import { refuseUnlessTreasurer } from './rights';
 
-/** The invoices that change when a credit or another invoice pays for one. */
-interface CreditResult {
+/** The invoice that was paid, the one from which the money came, and a new invoice for the credit. */
+interface ChangedInvoices {
   stripeInvoice: StoredInvoice;
   existingStripeInvoice?: StoredInvoice;
   creditStripeInvoice?: StoredInvoice;
 }
 
-/** Creates a credit, or pays for an invoice with a credit, with cash or with the payment of another invoice. */
+/**
+ * Pays for an invoice with cash, a credit or the money of another invoice. Without an invoice, gives the member a
+ * credit.
+ */
 export function savePartPayment(
   request: HandlerRequest<'recordPartPayment'>,
   session: Session,
-): CreditResult {
+): ChangedInvoices {
   if (isMissingId(request.stripeInvoiceId)) return createMemberCredit(request, session);
-  if (isMissingId(request.existingStripeInvoiceId)) return recordCredit(request, session);
+  if (isMissingId(request.existingStripeInvoiceId)) return recordCashOrWaivedAmount(request, session);
   return moveMoneyFromInvoice(request, session);
 }
 
-/** Uses the payment of one invoice, the source, to pay another one of the same member. */
-function moveMoneyFromInvoice(request: HandlerRequest<'recordPartPayment'>, session: Session): CreditResult {
+/** Moves money from a paid invoice, the `source`, to another invoice of the same member. */
+function moveMoneyFromInvoice(
+  request: HandlerRequest<'recordPartPayment'>,
+  session: Session,
+): ChangedInvoices {
   const { ledger, invoice } = openInvoiceToCollect(request.stripeInvoiceId, session);
   const { invoice: source } = openInvoiceToCollect(request.existingStripeInvoiceId, session);
   refuseUnlessOwed(invoice);
@@ -66,44 +72,44 @@ function moveMoneyFromInvoice(request: HandlerRequest<'recordPartPayment'>, sess
   const { paidTimestamp, stripeConnectedAccountId, goCardlessAccountId } = source;
   const movedPayment = {
     paymentType,
-    // The club has had the money since the first payment, and it was part of that month’s payout.
+    // The date stays, because the money was already in that month’s payout.
     paidTimestamp,
     ...moved,
-    // The money is already in these accounts, whichever accounts new payments go to.
+    // The money stays in the accounts that have received it, even if the club has others now.
     stripeConnectedAccountId,
     goCardlessAccountId,
   };
   const invoiceFields = isPaidCompletely
     ? fieldsPaidFrom(source, invoice, movedPayment, request.notes)
-    : reducedFields(invoice, movedAmount, request.notes);
+    : fieldsAfterPartPayment(invoice, movedAmount, request.notes);
   const stripeInvoice = ledger.changeInvoice(invoice.stripeInvoiceId, invoiceFields, session);
   const remainingAmount = fromMinorUnits(availableAmount - movedAmount);
   const sourceFields = fieldsAfterMove(source, remainingAmount, remaining);
   const existingStripeInvoice = ledger.changeInvoice(source.stripeInvoiceId, sourceFields, session);
   if (isPaidCompletely) return { stripeInvoice, existingStripeInvoice };
 
-  // This part counts as paid, because the club already has the money.
+  // This credit counts as received money, because the club got it with the other invoice.
   const partPayment = { ...movedPayment, paidFrom: { invoice: source } };
   const creditNote = createCreditNote(invoice, movedAmount, request.notes, session, partPayment);
   const [creditStripeInvoice] = ledger.addInvoices([creditNote]);
   return { stripeInvoice, existingStripeInvoice, creditStripeInvoice };
 }
 
-/** Refuses to pay an invoice with the money of another one, the source, if the money doesn’t fit or isn’t there. */
+/** Checks that the money of a paid invoice, the `source`, can be moved to another invoice. */
 function refuseUnlessCanPayFrom(source: StoredInvoice, invoice: StoredInvoice): void {
   refuseUnless(isPaid(source), 'The other invoice hasn’t been paid');
   const isOfSameMember = source.userAccountId === invoice.userAccountId;
   refuseUnless(isOfSameMember, 'The other invoice belongs to another member');
   const hasSameCurrency = isSameCurrency(source.currency, invoice.currency);
   refuseUnless(hasSameCurrency, 'The other invoice is in another currency');
-  // A credit already pays for a part of another invoice, so it would be spent twice.
+  // What was paid with a credit can’t be moved, because the credit would be used twice.
   const isPaidByCredit = source.paymentType === 'CREDIT' || isCredit(source);
   refuseUnless(!isPaidByCredit, 'A credit can’t be moved');
 }
 
 /**
- * Divides a payment into a part that is moved to another invoice, and the rest. Money is moved before credits, which are
- * no income for the club. `movedAmount` is in the currency’s smallest unit.
+ * Divides a payment into a part that is moved to another invoice, and the rest. If some of it was paid with credits,
+ * real money is moved first.
  */
 function dividePayment(source: StoredInvoice, movedAmount: number) {
   const { sum = 0, creditIds = [] } = source.usedCredits ?? {};
@@ -112,7 +118,7 @@ function dividePayment(source: StoredInvoice, movedAmount: number) {
   const movedMoney = Math.min(moneyAmount, movedAmount);
   const movedCredit = movedAmount - movedMoney;
   const toUsedCredits = (amount: number) => (amount ? { sum: fromMinorUnits(amount), creditIds } : undefined);
-  // The provider has kept its fee.
+  // The payment provider has already taken its fee.
   const fee = toMinorUnits(source.stripeFee ?? 0);
   return {
     moved: {
@@ -126,7 +132,7 @@ function dividePayment(source: StoredInvoice, movedAmount: number) {
   };
 }
 
-/** The fields of an invoice that was paid completely with the money of another one, the source. */
+/** The fields of an invoice after the money of another one, the `source`, has paid all of it. */
 function fieldsPaidFrom(
   source: StoredInvoice,
   invoice: StoredInvoice,
@@ -139,7 +145,7 @@ function fieldsPaidFrom(
     ...paidFields(invoice, paymentType),
     ...movedPayment,
     ...onlinePaymentFields(source),
-    ...changedTax(invoice.amount, paidAmount, invoice),
+    ...taxFieldIfChanged(invoice.amount, paidAmount, invoice),
     collectedById: source.collectedById,
     notes: appendNotes(invoice, notes),
     paidFrom: { invoice: source, notes: invoice.notes },
@@ -190,8 +196,7 @@ function fieldsAfterMove(
 }
 
 /**
- * Returns money to the invoice from which it was moved to this one. That invoice still counts as paid, because nobody
- * can undo its payment while some of the money is here.
+ * If an invoice was paid with the money of another one, returns the money to that one, which then counts as paid again.
  */
 export function returnMovedMoney(invoice: StoredInvoice, session: Session): void {
   const sourceId = invoice.paidFrom?.invoice?.stripeInvoiceId;
@@ -202,7 +207,7 @@ export function returnMovedMoney(invoice: StoredInvoice, session: Session): void
   const wasEmptied = source.refundedTimestamp > -1;
   const remainingAmount = wasEmptied ? 0 : chargedAmount(source);
   const amount = sumAmounts([chargedAmount(invoice), remainingAmount]);
-  // Credits that had reduced the payment aren’t income.
+  // What was paid with credits is no income for the club.
   const credits = [invoice, source].flatMap(({ usedCredits }) => usedCredits ?? []);
   const creditSum = sumAmounts(credits.map(({ sum }) => sum));
   const fields: Partial<StoredInvoice> = {
@@ -258,7 +263,10 @@ function removeLine(text: string, line: string): string {
 }
 
 /** Reduces an invoice by an amount that was either waived or paid in cash. */
-function recordCredit(request: HandlerRequest<'recordPartPayment'>, session: Session): CreditResult {
+function recordCashOrWaivedAmount(
+  request: HandlerRequest<'recordPartPayment'>,
+  session: Session,
+): ChangedInvoices {
   const { amount, clubIncome, notes } = request;
   const { ledger, invoice } = openInvoiceToCollect(request.stripeInvoiceId, session);
   const { stripeInvoiceId } = invoice;
@@ -267,14 +275,14 @@ function recordCredit(request: HandlerRequest<'recordPartPayment'>, session: Ses
   refuseUnless(isValidPrice(amount) && amount > 0, 'Please enter an amount');
   const isCash = clubIncome > 0;
   refuseUnless(!isCash || clubIncome === amount, 'Please enter an amount');
-  // In cash, the price may be another one.
+  // The price in cash can differ from the price online.
   const owedAmount = isCash ? chargedAmount({ ...invoice, paymentType: 'CASH' }) : amountDue(invoice);
   refuseUnless(amount <= owedAmount, 'This is more than the member owes');
 
   const isPaidCompletely = amount === owedAmount;
   if (isPaidCompletely) {
     reserveEventPlace(invoice, session);
-    const payment = isCash ? collectedFields(invoice, 'CASH', session) : paidFields(invoice, 'CREDIT');
+    const payment = isCash ? manualPaymentFields(invoice, 'CASH', session) : paidFields(invoice, 'CREDIT');
     const paidInvoiceFields = {
       ...payment,
       notes: appendNotes(invoice, notes),
@@ -284,7 +292,7 @@ function recordCredit(request: HandlerRequest<'recordPartPayment'>, session: Ses
   }
 
   const minorUnits = toMinorUnits(amount);
-  const fields = reducedFields(invoice, minorUnits, notes);
+  const fields = fieldsAfterPartPayment(invoice, minorUnits, notes);
   const stripeInvoice = ledger.changeInvoice(stripeInvoiceId, fields, session);
   const cashPayment = { paymentType: 'CASH', clubIncome: amount, collectedById: session.userId } as const;
   const creditNote = createCreditNote(invoice, minorUnits, notes, session, isCash ? cashPayment : undefined);
@@ -293,13 +301,13 @@ function recordCredit(request: HandlerRequest<'recordPartPayment'>, session: Ses
 }
 
 /** Creates a credit that reduces the member’s next monthly payment. */
-function createMemberCredit(request: HandlerRequest<'recordPartPayment'>, session: Session): CreditResult {
+function createMemberCredit(request: HandlerRequest<'recordPartPayment'>, session: Session): ChangedInvoices {
   const { amount, notes } = request;
   const { world, club } = session;
   const { userAccountId } = openPayer(session, request.targetUserAccountId, 'seePayments');
   refuseUnless(isValidPrice(amount) && amount > 0, 'Please enter an amount');
   const currentSeason = shopOf(world)(club).currentSeason({ includesDrafts: true });
-  // A credit usually belongs to an invoice. This one only needs the member and the season.
+  // Credits are created from an invoice. This one belongs to none, so use an empty one with the member and the season.
   const invoice = {
     ...createBlankInvoice(session, 0),
     userAccountId,
@@ -321,8 +329,8 @@ function createMemberCredit(request: HandlerRequest<'recordPartPayment'>, sessio
 const appendNotes = (invoice: StoredInvoice, notes: string): string =>
   [invoice.notes, notes].filter(Boolean).join('\n');
 
-/** The fields of an invoice after another part of it was paid. The part is in the currency’s smallest unit. */
-function reducedFields(
+/** The fields of an invoice after another part of it was paid. `paidMinorUnits` is this part, in pence or cents. */
+function fieldsAfterPartPayment(
   invoice: StoredInvoice,
   paidMinorUnits: number,
   notes: string,
@@ -350,7 +358,7 @@ const creditTexts = {
   },
 };
 
-/** Creates the product on a credit note. A part payment is taxed like the rest, and a waived amount isn’t taxed. */
+/** Creates the product on a credit note. Leave out `vat` for a waived amount, because it isn’t taxed. */
 function createCreditProduct(title: string, amount: number, vat?: number): InvoiceProduct {
   return {
     stripeInvoiceProductId: -1,
@@ -363,13 +371,13 @@ function createCreditProduct(title: string, amount: number, vat?: number): Invoi
   };
 }
 
-/** Creates an invoice that documents a part payment or a credit. */
+/** Creates the invoice that shows a part payment or a credit. */
 function createCreditNote(
   invoice: StoredInvoice,
   minorUnits: number,
   notes: string,
   session: Session,
-  /** Only set if the club received money. Otherwise, the amount was waived. */
+  /** How the club received the money. Leave it out if the amount was waived. */
   receivedPayment?: Partial<StoredInvoice>,
 ): StoredInvoice {
   const { userAccountId, clubSeasonId, eventFixtureId, currency, stripeInvoiceItems } = invoice;
@@ -379,7 +387,7 @@ function createCreditNote(
   const product = receivedPayment
     ? createCreditProduct(texts.partPayment(creditedProduct?.title ?? ''), amount, creditedProduct?.vat)
     : createCreditProduct(texts.credit, amount);
-  // A parent may have paid for a child, so this names the same person as the invoice.
+  // The credit is for the same person as the invoice. This may be a child whose parent has paid.
   const firstPersonId = stripeInvoiceItems[0]?.userAccountId ?? 0;
   const buyerId = firstPersonId > 0 ? firstPersonId : userAccountId;
   const creditNote = {

@@ -14,22 +14,19 @@ export function refuseIfAmountChanged(invoice: StoredInvoice, amountsBefore?: Sh
   refuseUnless(isSameAmount, 'Somebody has just changed this amount. Please check it again.');
 }
 
-/** Opens an invoice for somebody who collects money from the member. */
+/** Finds an invoice, and refuses the request unless the person may collect the money for it. */
 export function openInvoiceToCollect(stripeInvoiceId: UntrustedId, session: Session) {
   const ledger = ledgerOf(session.world)(session.club);
   return { ledger, invoice: openInvoice(session, stripeInvoiceId, 'collect') };
 }
 
-/** Refuses to change an invoice that is paid, or whose payment is on its way. */
+/** Refuses the request if an invoice is paid, or if the payment is on its way. */
 export function refuseIfPaid(invoice: StoredInvoice): void {
   refuseUnless(invoice.paidTimestamp === -1, 'This has already been paid');
   refuseUnless(isOpenInvoice(invoice), 'A payment for this is on its way');
 }
 
-/**
- * Refuses to change a payment while a part of it pays for another invoice. Otherwise, nobody could tell how much to
- * return.
- */
+/** Refuses to undo a payment while some of its money is used for another invoice. */
 export function refuseIfMoneyMoved({ stripeInvoiceId }: StoredInvoice, { world, club }: Session): void {
   const invoicesPaidFromThis = ledgerOf(world)(club).findInvoices(
     ({ paidFrom }) => paidFrom?.invoice?.stripeInvoiceId === stripeInvoiceId,
@@ -40,17 +37,15 @@ export function refuseIfMoneyMoved({ stripeInvoiceId }: StoredInvoice, { world, 
   );
 }
 
-/**
- * Refuses an invoice that nobody has to pay, because it is a credit or already paid. A credit belongs to the member.
- */
+/** Refuses the request if nobody has to pay this invoice, because it is a credit or already paid. */
 export function refuseUnlessOwed(invoice: StoredInvoice): void {
   refuseUnless(!isCredit(invoice), 'This is a credit, so there’s nothing to pay');
   refuseIfPaid(invoice);
 }
 
 /**
- * Reserves a place for somebody who pays before the event. After it has begun, people have paid at the door and have
- * their place already. `isMoneyReceived` means that the club already has the money, so it is too late to refuse it.
+ * Reserves a place for somebody who pays before an event. Later payments need none, because the person was already
+ * there. With `isMoneyReceived`, nobody is refused, even if the event is full.
  */
 export function reserveEventPlace(
   invoice: StoredInvoice,

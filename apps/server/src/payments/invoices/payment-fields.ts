@@ -3,7 +3,7 @@ import { fromMinorUnits, toMinorUnits } from '@common/money';
 import type { Session } from '../../handlers';
 import type { InvoicePrice, StoredInvoice } from './ledger';
 
-/** Ways to pay that a person at the club has to record. */
+/** Payments that a treasurer or manager records by hand: in cash, with a card terminal or by bank transfer. */
 export type ManualPaymentType = 'CASH' | 'POS' | 'BACS';
 export const PARTLY_PAID_MESSAGE = 'Conflict: part of this has already been paid';
 
@@ -42,19 +42,21 @@ export function paidFields(
   };
 }
 
-/** The fields that mark an invoice as paid to the signed-in person. */
-export const collectedFields = (
+/** The fields that mark an invoice as paid, with the signed-in person as the one who has received the money. */
+export const manualPaymentFields = (
   invoice: StoredInvoice,
   paymentType: ManualPaymentType,
   { userId }: Session,
 ): Partial<StoredInvoice> => ({
   ...paidFields(invoice, paymentType),
   collectedById: userId,
-  ...changedTax(invoice.amount, chargedAmount({ ...invoice, paymentType }), invoice),
+  ...taxFieldIfChanged(invoice.amount, chargedAmount({ ...invoice, paymentType }), invoice),
 });
 
-/** The tax, if the amount has changed. In cash, the price may be another one. */
-export function changedTax(
+/**
+ * The new tax if the amount has changed, for example because the price in cash is lower. Otherwise, an empty object.
+ */
+export function taxFieldIfChanged(
   previousAmount: number,
   newAmount: number,
   { invoiceProducts }: StoredInvoice,
@@ -63,10 +65,7 @@ export function changedTax(
   return { amountVat: includedTax(newAmount, invoiceProducts[0]?.vat) };
 }
 
-/**
- * The fields of an invoice after a part of its price was paid. `paidMinorUnits` is that part, in the currency’s smallest
- * unit.
- */
+/** Subtracts what was already paid from the price of an invoice. `paidMinorUnits` is in pence or cents. */
 export function subtractFromPrice(
   price: InvoicePrice,
   paidMinorUnits: number,
@@ -75,7 +74,8 @@ export function subtractFromPrice(
   const subtract = (amount: number) => fromMinorUnits(Math.max(0, toMinorUnits(amount) - paidMinorUnits));
   const amount = subtract(price.amount);
   const remainingCash = subtract(price.amountCash);
-  // If cash is cheaper, only the cash price may be covered. Then the rest of the other price is due, also in cash.
+  // If cash is cheaper, the paid part may cover the cash price, but not the online price. Then the rest of the online
+  // price is due, also in cash.
   const isCashPriceCovered = price.amountCash > 0 && remainingCash === 0;
   return {
     amount,

@@ -15,7 +15,10 @@ import { providerOf } from '../checkout/provider';
 import { shopOf } from '../products/shop';
 import { ledgerOf, productTypeOf, type StoredInvoice } from './ledger';
 
-/** How long a place is reserved while the bank asks somebody to confirm a payment. */
+/**
+ * Somebody who is paying for a ticket has this time to confirm the payment with their bank. Until then, the place is
+ * reserved.
+ */
 const RESERVATION_MS = 15 * MINUTE_MS;
 
 type ClubContext = Pick<Session, 'world' | 'club'>;
@@ -26,22 +29,22 @@ const isTicket = ({ stripeInvoiceProduct }: InvoiceItem) =>
 const countTickets = (invoices: readonly StoredInvoice[]): number =>
   invoices.flatMap(({ stripeInvoiceItems }) => stripeInvoiceItems).filter(isTicket).length;
 
-/** The number of places that are paid with these invoices, or reserved for a payment. */
+/** The number of event places that are paid with these invoices, or reserved for a payment. */
 export function countTakenPlaces(invoices: readonly StoredInvoice[], context: ClubContext): number {
-  // Each ticket is on all instalments of its plan, but takes only one place.
-  const invoicesWithPlace = firstInstalments(invoices).filter((invoice) => isPlaceTaken(invoice, context));
+  // A ticket that is paid in instalments is on several invoices, but takes only one place.
+  const invoicesWithPlace = firstInstalments(invoices).filter((invoice) => reservesPlace(invoice, context));
   return countTickets(invoicesWithPlace);
 }
 
 export const countPlacesTakenAt = (eventFixtureId: number, context: ClubContext): number =>
   countTakenPlaces(invoicesForEvent(eventFixtureId, context), context);
 
-/** Whether an invoice for a ticket reserves a place. Unpaid invoices don’t. */
-function isPlaceTaken(invoice: StoredInvoice, { world }: ClubContext): boolean {
+/** Whether an invoice reserves a place at an event. An unpaid one doesn’t, unless its payment has already begun. */
+function reservesPlace(invoice: StoredInvoice, { world }: ClubContext): boolean {
   const isRefundedOrMoved = invoice.refundedTimestamp > -1;
   if (isRefundedOrMoved) return false;
 
-  // A deferred payment keeps the place, even if the card is later refused. The person can then pay in another way.
+  // Somebody who may pay later keeps their place, even if their card is refused then.
   if (isPaid(invoice) || isPaymentInProgress(invoice) || isDeferredInvoice(invoice)) return true;
 
   const payment = providerOf(world).findIntent(invoice.stripeTransactionId ?? '');
@@ -52,18 +55,18 @@ function isPlaceTaken(invoice: StoredInvoice, { world }: ClubContext): boolean {
   return waitsForBank || payment.status === 'succeeded';
 }
 
-/** The places that were sold for an event. */
+/** What was sold for an event. */
 export interface SoldPlaces {
   takenCount: number;
-  /** When each person has paid or started to pay, by their id, or 0 if they still owe the price. */
+  /** When each person has paid, by their id. The time is 0 if they still have to pay. */
   paymentTimes: Map<number, number>;
 }
 
 type PlacesByEvent = Map<number, SoldPlaces>;
 
 /**
- * The sold places of all events, by event id. With `countsPasses`, passes that are valid for an event count as paid
- * places. It is false when somebody leaves a team, because a pass alone doesn’t keep them invited.
+ * The sold places of all events, by event id. With `countsPasses`, people with a valid pass are included, although they
+ * haven’t paid for the single event.
  */
 export function soldPlacesByEvent(context: ClubContext, countsPasses = false): PlacesByEvent {
   const { world, club } = context;
@@ -77,7 +80,7 @@ export function soldPlacesByEvent(context: ClubContext, countsPasses = false): P
     if (invoice.eventFixtureId < 1) continue;
 
     const places = findOrCreatePlaces(placesByEvent, invoice.eventFixtureId);
-    if (firstInvoices.has(invoice) && isPlaceTaken(invoice, context)) {
+    if (firstInvoices.has(invoice) && reservesPlace(invoice, context)) {
       places.takenCount += countTickets([invoice]);
     }
     if (paysForPlace(invoice)) {
@@ -99,14 +102,14 @@ function findOrCreatePlaces(placesByEvent: PlacesByEvent, eventFixtureId: number
   return places;
 }
 
-/** Fines and refunded payments don’t pay for a place. Neither do credits, which only cover a part of the price. */
+/** Whether an invoice pays for a place at an event. Fines don’t, and neither do credits and refunded payments. */
 function paysForPlace(invoice: StoredInvoice): boolean {
   const isFine = productTypeOf(invoice) === ProductType.Fine;
   const isRefunded = invoice.refundedTimestamp > -1;
   return !isFine && !isCredit(invoice) && !isRefunded;
 }
 
-/** Adds the owners of paid passes to all events that sell these passes, wherever they have bought them. */
+/** Adds the owners of paid passes to all events at which their pass is valid. */
 function addPasses(
   placesByEvent: PlacesByEvent,
   passes: readonly StoredInvoice[],
@@ -128,7 +131,7 @@ function addPasses(
   }
 }
 
-/** When an invoice was paid, or 0 if it is still owed. */
+/** When an invoice was paid, or 0 if it still has to be paid. */
 function paymentTimeOf(invoice: StoredInvoice): number {
   const { paidTimestamp, createdTimestamp } = invoice;
   if (paidTimestamp > -1) return paidTimestamp;
@@ -136,7 +139,7 @@ function paymentTimeOf(invoice: StoredInvoice): number {
   return isPaymentExpected(invoice) ? createdTimestamp : 0;
 }
 
-/** Notes for each person on an invoice when it was paid. If somebody has several invoices, the latest payment counts. */
+/** Stores when the people on an invoice have paid. If somebody has several invoices, the latest payment counts. */
 function addPaymentTimes({ paymentTimes }: SoldPlaces, invoice: StoredInvoice): void {
   const { stripeInvoiceItems, userAccountId: payerId } = invoice;
   const buyerIds = stripeInvoiceItems.map(({ userAccountId }) =>
@@ -152,7 +155,7 @@ function addPaymentTimes({ paymentTimes }: SoldPlaces, invoice: StoredInvoice): 
 const invoicesForEvent = (eventFixtureId: number, { world, club }: ClubContext): StoredInvoice[] =>
   ledgerOf(world)(club).findInvoices((invoice) => invoice.eventFixtureId === eventFixtureId);
 
-/** Refuses to sell more tickets than there are places. Unpaid invoices don’t reserve a place. */
+/** Refuses to sell more tickets than there are places. Tickets that nobody has paid yet don’t count. */
 export function refuseIfSoldOut(
   event: StoredEvent,
   items: readonly InvoiceItem[],
@@ -168,8 +171,8 @@ export function refuseIfSoldOut(
 }
 
 /**
- * Checks again when tickets are paid whether there are enough places. People who already have a place keep it. If
- * somebody else has waited too long for their bank, their payment is cancelled and they have to start again.
+ * Checks whether there are still enough places when somebody pays for tickets. If other people haven’t confirmed their
+ * payments in time, these payments are cancelled, because their places are gone.
  */
 export function reservePlaces(
   invoices: readonly StoredInvoice[],
@@ -186,7 +189,7 @@ export function reservePlaces(
     if (spacesAvailable < 1) continue;
 
     const eventInvoices = firstInstalments(invoicesForEvent(eventId, context));
-    const withPlace = eventInvoices.filter((invoice) => isPlaceTaken(invoice, context));
+    const withPlace = eventInvoices.filter((invoice) => reservesPlace(invoice, context));
     const withoutPlace = eventInvoices.filter((invoice) => !withPlace.includes(invoice));
     const neededCount = countTickets(withoutPlace.filter(isBeingPaid));
     if (!neededCount) continue;

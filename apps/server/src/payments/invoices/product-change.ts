@@ -26,7 +26,7 @@ import { paidFields, PARTLY_PAID_MESSAGE, subtractFromPrice } from './payment-fi
 import { canCollectInvoice } from './rights';
 import { invoiceName, sendPaymentRequest } from './telling';
 
-/** Subtracts what was already paid or credited in parts from the new price of an invoice. */
+/** Subtracts what was already paid in parts from the new price of an invoice. */
 function subtractPartPayments(
   newFields: Partial<StoredInvoice>,
   invoice: StoredInvoice,
@@ -43,23 +43,23 @@ function subtractPartPayments(
   return { ...newFields, ...remaining, ...payment };
 }
 
-/** How the instalments of a plan change when the member gets another product or price. */
+/** What changes on the invoices of a plan when the member gets another product or price. */
 interface ProductReplacement {
   /** The invoice that the person has chosen. */
   invoice: StoredInvoice;
-  /** All instalments of its plan, also paid ones. */
+  /** All instalments of the invoice’s plan, also paid ones. */
   instalments: StoredInvoice[];
   newLines: [SaleLine, ...SaleLine[]];
   description: string;
   isOnlyPriceChange: boolean;
   firstDueDate: number;
-  /** Whether buyers can choose from the same teams as before. */
+  /** Whether the new product offers the same teams as the old one. */
   hasSameTeams: boolean;
 }
 
 /**
- * Changes what an invoice is for, or only its price. A plan with the same number of instalments keeps its invoices.
- * Only people who collect the club’s money can do this after some instalments were paid.
+ * Gives a member another product in place of the one on an invoice, or another price. If the number of instalments
+ * stays the same, the existing invoices are changed. Otherwise, new ones replace them.
  */
 export function replaceInvoiceProduct(
   request: HandlerRequest<'transferInvoicesProduct'>,
@@ -68,7 +68,8 @@ export function replaceInvoiceProduct(
   const invoice = openInvoice(session, request.stripeInvoiceId, 'see');
   refuseIfAmountChanged(invoice, request.before);
   const isCollector = canCollectInvoice(session, invoice);
-  // Members can choose another membership for themselves, but can’t replace other invoices with something cheaper.
+  // Members can choose another membership for themselves. For other products, they could choose something cheaper than
+  // the club wants.
   const canReplace = isCollector || productTypeOf(invoice) === ProductType.Membership;
   refuseUnless(canReplace, 'Only people who collect money for the club can do this');
   const isOfMember = matchesId(request.targetUserAccountId, invoice.userAccountId);
@@ -84,7 +85,7 @@ export function replaceInvoiceProduct(
   const isSameType = newProduct.stripeProductTypeId === productTypeOf(invoice);
   refuseUnless(isSameType || isCollector, 'You can only change this to something of the same kind');
 
-  // The club may have deleted some instalments of the plan. These stay deleted.
+  // Compare with the number of instalments that the plan had at first, because the club may have deleted some of them.
   const instalmentCounts = invoiceLines(firstInstalment).map(({ instalmentCount = 1 }) => instalmentCount);
   const hasSameInstalments = newPrice.instalmentCount === Math.max(...instalmentCounts);
   const hasPartPayments = instalments.some(({ partPayments }) => partPayments);
@@ -101,7 +102,7 @@ export function replaceInvoiceProduct(
   return newInvoices;
 }
 
-/** Checks whether the new product can replace the old one, for the same people, and returns it with its price. */
+/** Checks that the same people may buy the new product, and returns it with its price. */
 function priceNewProduct(
   { stripeInvoiceProductId }: HandlerRequest<'transferInvoicesProduct'>,
   invoice: StoredInvoice,
@@ -115,11 +116,11 @@ function priceNewProduct(
     notes,
   }));
   const sale = {
-    payer: invoice.userAccountId,
+    payerId: invoice.userAccountId,
     event: firstInstalment.invoiceEvent ?? undefined,
     clubSeasonId: invoice.clubSeasonId,
     isEventManager: canCollectInvoice(session, invoice),
-    replaced: instalments.map(({ stripeInvoiceId }) => stripeInvoiceId),
+    replacedInvoiceIds: instalments.map(({ stripeInvoiceId }) => stripeInvoiceId),
   };
   return checkAndPriceItems(items, sale, session);
 }
@@ -133,7 +134,7 @@ function describeReplacement(
   const [firstInstalment = invoice] = instalments;
   const previousProducts = invoiceLines(instalments.find(isOpenInvoice) ?? firstInstalment);
   const newProducts = newLines.map(({ stripeInvoiceProduct }) => stripeInvoiceProduct);
-  // A description that is only the name of the old product would be misleading.
+  // If the description is only the name of the old product, remove it.
   const isNamedAfterProduct = previousProducts.some(({ title }) => title === invoice.description);
   const isOnlyPriceChange = hasSameProductAndTerms(previousProducts, newLines, session);
   return {
@@ -148,7 +149,7 @@ function describeReplacement(
 }
 
 /**
- * Changes the product of all open instalments. If the next monthly payment can’t take an instalment any more, it is
+ * Changes the product on all unpaid instalments. If the monthly payment can’t take an instalment any more, it is
  * removed from its statement.
  */
 function changeInstalments(
@@ -158,7 +159,7 @@ function changeInstalments(
 ): StoredInvoice[] {
   const { world, club } = session;
   const ledger = ledgerOf(world)(club);
-  // This checks all instalments before the first one is changed.
+  // This also checks all instalments, so it has to happen before the first one is changed.
   const changes = createInstalmentChanges(replacement, request, session);
   const changedInvoices = changes.map(({ stripeInvoiceId, fields }) =>
     ledger.changeInvoice(stripeInvoiceId, fields, session),
@@ -174,7 +175,7 @@ function changeInstalments(
   return changedInvoices.map(({ stripeInvoiceId }) => ledger.getInvoice(stripeInvoiceId));
 }
 
-/** Returns the new fields of all open instalments. Refuses a price that is lower than what was already paid. */
+/** Returns the new fields of all unpaid instalments. Refuses a price below what was already paid. */
 function createInstalmentChanges(
   replacement: ProductReplacement,
   request: HandlerRequest<'transferInvoicesProduct'>,
@@ -187,7 +188,7 @@ function createInstalmentChanges(
   const newDates = isOnlyPriceChange
     ? new Map<number, number>()
     : newDueDates(product, instalments, firstDueDate, clubRecord.timezone);
-  // The club may have changed its currency since.
+  // A part payment can’t be subtracted from a price in another currency. The club may have changed its currency.
   const hasPartPaymentInOtherCurrency = openInstalments.some(
     ({ partPayments, currency }) => partPayments && !isSameCurrency(currency, clubRecord.currency),
   );
@@ -211,7 +212,7 @@ function createInstalmentChanges(
   });
 }
 
-/** The fields that all instalments get with their new product. */
+/** The new fields that are the same for all instalments. */
 function newProductFields(
   { invoice, newLines, description, hasSameTeams }: ProductReplacement,
   request: HandlerRequest<'transferInvoicesProduct'>,
@@ -219,7 +220,8 @@ function newProductFields(
 ): Partial<StoredInvoice> {
   const { clubRecord } = session;
   const [{ product }] = newLines;
-  // Members who choose another price for themselves don’t need a note that the amount was changed.
+  // This date shows a note that the club has changed the amount. Members who have chosen another price themselves don’t
+  // need it.
   const isOwnChoice = session.canActFor(invoice.userAccountId);
   const fields: Partial<StoredInvoice> = {
     currency: clubRecord.currency.toLowerCase(),
@@ -229,13 +231,13 @@ function newProductFields(
     ...receivingAccounts(product, clubRecord),
   };
   if (!hasSameTeams) {
-    // The buyer has to choose again.
+    // The new product offers other teams, so the buyer has to choose again.
     fields.userTeams = undefined;
   }
   return { ...fields, ...checkRequestedTeams(request.userTeams, session) };
 }
 
-/** Replaces all invoices of a plan, because the new product has another number of instalments. */
+/** Replaces all invoices of a plan, because the new product has more or fewer instalments. */
 function createNewInstalments(
   replacement: ProductReplacement,
   request: HandlerRequest<'transferInvoicesProduct'>,
@@ -246,7 +248,7 @@ function createNewInstalments(
   const { stripeInvoiceProductId } = request;
   const [firstInstalment = invoice] = instalments;
   const previousTeams = hasSameTeams ? firstInstalment.userTeams : undefined;
-  const replacedIds = instalments.map(({ stripeInvoiceId }) => stripeInvoiceId);
+  const replacedInvoiceIds = instalments.map(({ stripeInvoiceId }) => stripeInvoiceId);
   const newRequest = {
     targetUserAccountId: invoice.userAccountId,
     eventFixtureId: invoice.eventFixtureId,
@@ -260,16 +262,16 @@ function createNewInstalments(
       notes,
     })),
   };
-  const newInvoices = createInvoices(newRequest, session, { replaced: replacedIds });
-  for (const id of replacedIds) {
+  const newInvoices = createInvoices(newRequest, session, { replacedInvoiceIds });
+  for (const id of replacedInvoiceIds) {
     ledger.deleteInvoice(id, session);
   }
   return newInvoices;
 }
 
 /**
- * The first due date after a product was replaced. If an invoice is late and can now be paid in instalments, only the
- * first one is due today.
+ * The due date of the first instalment after a product was replaced. If the old invoice was late and the new product
+ * has several instalments, it is today, so that not all of them are late.
  */
 function firstDueDateOf(
   { paymentDueTimestamp }: StoredInvoice,
@@ -284,9 +286,7 @@ function firstDueDateOf(
   return hasInstalments ? Math.max(paymentDueTimestamp, Date.now()) : paymentDueTimestamp;
 }
 
-/**
- * Whether only the price changes, and the product and its instalment terms stay the same. Then the due dates stay, too.
- */
+/** Whether the product and the time between its instalments stay the same, and only the price changes. */
 function hasSameProductAndTerms(
   previousProducts: readonly InvoiceProduct[],
   newLines: readonly SaleLine[],

@@ -30,8 +30,8 @@ import { isPaidOrOwed, ledgerOf, productTypeOf, type StoredInvoice } from './led
 import { countPlacesTakenAt, countTakenPlaces, soldPlacesByEvent } from './places';
 import {
   canCollectForTeam,
-  createMembersFilter,
-  createReportFilter,
+  createOwnMembersFilter,
+  createTreasurerFilter,
   createVisibilityFilter,
   visibleInvoicesFor,
 } from './rights';
@@ -61,7 +61,7 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
     const dueInvoices = invoices.filter(
       (invoice) => isOwed(invoice) && invoice.paymentDueTimestamp <= Date.now(),
     );
-    // Part payments count as paid, even if the rest was waived.
+    // A part payment counts as paid, even if the club has waived the rest.
     const partPayments = invoicesAndCredits.filter(
       (invoice) => isCredit(invoice) && isPaymentReceived(invoice),
     );
@@ -75,8 +75,8 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
 
   getMembershipInvoiceReport: allow('waiting', (filter, session) => {
     const { clubSeasonId, syncTimestamp = -1, userAccountIds } = filter;
-    const isVisible = createMembersFilter(session);
-    const isForRequestedMembers = createMemberFilter(userAccountIds);
+    const isVisible = createOwnMembersFilter(session);
+    const isForRequestedMembers = createRequestedMembersFilter(userAccountIds);
     const isRequested = (invoice: StoredInvoice) =>
       matchesId(clubSeasonId, invoice.clubSeasonId) &&
       productTypeOf(invoice) === ProductType.Membership &&
@@ -92,7 +92,7 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
 
   getEventInvoiceSummary: (request, session) => {
     const { eventFixtureId } = new EventView(session).find(request.eventFixtureId);
-    // If the event is for a whole section, managers of one team only see what their own members owe.
+    // Managers of one team only see what their own members owe, even if the event is for several teams.
     const isVisible = createVisibilityFilter(session);
     const invoices = ledgerOf(session.world)(session.club).findInvoices(
       (invoice) =>
@@ -105,12 +105,12 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
   },
 
   treasurerMatchFeeSummary: (filter, session) => {
-    const isVisible = createReportFilter(session);
+    const isVisible = createTreasurerFilter(session);
     const summary = createFeeSummaries({ ...filter, eventTypes: ['Fixture'] }, session, isVisible);
     return { summary };
   },
   treasurerTicketSummary: ({ eventType, ...filter }, session) => {
-    const isVisible = createReportFilter(session);
+    const isVisible = createTreasurerFilter(session);
     const eventTypes = ticketEventTypes(eventType);
     return { summary: createFeeSummaries({ ...filter, eventTypes }, session, isVisible) };
   },
@@ -130,17 +130,17 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
 const ticketEventTypes = (requestedType?: EventType): EventType[] =>
   requestedType ? [requestedType] : ['Training', 'Social'];
 
-/** Refuses the request unless the person collects money from all of these teams. */
+/** Refuses the request unless the person may collect money for all of these teams. */
 function refuseUnlessManager(requestedTeamIds: readonly UntrustedId[] = [], session: Session): void {
   const teamIds = requestedTeamIds.map((id) => openTeam(session, id, 'see').teamId);
   const canCollect = teamIds.every((teamId) => canCollectForTeam(session, teamId));
   refuseUnless(canCollect && teamIds.length, 'Only managers of the team can see this');
 }
 
-/** What people owe and have paid for an event. */
+/** What people still have to pay for an event, and what they have paid. */
 function summariseInvoices(invoices: StoredInvoice[], session: Session) {
   const toVisibleInvoices = visibleInvoicesFor(session);
-  // Refunded invoices are in this list, but don’t count as paid.
+  // The report also lists refunded invoices, but they don’t count as paid in its totals.
   const paidInvoices = invoices.filter(({ paidTimestamp }) => paidTimestamp > -1);
   const unpaidInvoices = invoices.filter(({ paidTimestamp }) => paidTimestamp === -1);
   const stillPaidInvoices = paidInvoices.filter((invoice) => isPaid(invoice) && !isCredit(invoice));
@@ -161,12 +161,12 @@ const payerIdsOf = (invoices: readonly StoredInvoice[]): number[] => [
 ];
 
 function findReportedInvoices(filter: WithUntrustedIds<InvoiceFilter>, session: Session): StoredInvoice[] {
-  const isVisible = createReportFilter(session);
-  const isForRequestedMembers = createMemberFilter(filter.userAccountIds);
+  const isVisible = createTreasurerFilter(session);
+  const isForRequestedMembers = createRequestedMembersFilter(filter.userAccountIds);
   const { clubSeasonId, startDate = -1, endDate = -1, stripeProductTypeIds: types = [] } = filter;
   const hasRequestedType = (invoice: StoredInvoice) =>
     !types.length || types.some((type) => matchesId(type, productTypeOf(invoice)));
-  const timeOf = findReportedTime(filter.invoiceSearchField);
+  const timeOf = createTimeReader(filter.invoiceSearchField);
   const isInPeriod = (invoice: StoredInvoice) => {
     const time = timeOf(invoice);
     return time > 0 && (startDate === -1 || time >= startDate) && (endDate === -1 || time <= endDate);
@@ -183,9 +183,10 @@ function findReportedInvoices(filter: WithUntrustedIds<InvoiceFilter>, session: 
 }
 
 /**
- * Returns a test for invoices that these members pay or that are for them. Without members, it accepts all invoices.
+ * Returns a test for invoices that are for these members or that they pay. Without a list of members, it accepts all
+ * invoices.
  */
-function createMemberFilter(memberIds: readonly UntrustedId[] | undefined): InvoiceTest {
+function createRequestedMembersFilter(memberIds: readonly UntrustedId[] | undefined): InvoiceTest {
   if (!memberIds) return () => true;
 
   const isRequested = matchesAnyId(memberIds);
@@ -193,8 +194,11 @@ function createMemberFilter(memberIds: readonly UntrustedId[] | undefined): Invo
     isRequested(userAccountId) || stripeInvoiceItems.some((item) => isRequested(item.userAccountId));
 }
 
-/** Returns a function that reads the time by which a report is filtered: when invoices were created, paid or due. */
-function findReportedTime(searchField: string | undefined): (invoice: StoredInvoice) => number {
+/**
+ * Reports can be about invoices that were created, paid or due in a certain period. Returns a function that reads this
+ * time from an invoice.
+ */
+function createTimeReader(searchField: string | undefined): (invoice: StoredInvoice) => number {
   switch (searchField?.toUpperCase()) {
     case 'PAID':
       return ({ paidTimestamp }) => paidTimestamp;
@@ -205,7 +209,7 @@ function findReportedTime(searchField: string | undefined): (invoice: StoredInvo
   }
 }
 
-/** Whether an invoice asks for money or documents a payment. Credits that only waive an amount don’t count. */
+/** Whether an invoice is a bill or a part payment, and not a credit that only waives an amount. */
 const isRequestOrPayment = (invoice: StoredInvoice) => !isCredit(invoice) || isPaymentReceived(invoice);
 
 const isFine = (invoice: StoredInvoice) => productTypeOf(invoice) === ProductType.Fine;
@@ -220,14 +224,14 @@ interface FeeFilter {
   endDate?: number;
 }
 
-/** The invoices of one team for an event. */
+/** The invoices for an event that belong to one team. */
 interface TeamFees {
   event: EventFixture;
   teamId: number;
   invoices: StoredInvoice[];
 }
 
-/** One summary for each event and team with invoices, with the latest event first. */
+/** Creates a summary for each event and team, with the latest event first. */
 function createFeeSummaries(filter: FeeFilter, session: Session, isVisible: InvoiceTest): EventFeeSummary[] {
   const { clubSeasonId, contactLabelIds = [], eventTypes, startDate = -1, endDate = -1 } = filter;
   const requestedTeamIds = contactLabelIds.map((id) => openTeam(session, id, 'see').teamId);
@@ -270,8 +274,8 @@ function createFeeSummaries(filter: FeeFilter, session: Session, isVisible: Invo
 }
 
 /**
- * Returns a function that finds the team of an invoice for an event: the invited team on which the payer is. If a
- * section was invited and the report is about some of its teams, the invoice belongs to one of these.
+ * Returns a function that finds the team to which an event’s invoice belongs in the report. Usually, this is the
+ * invited team of the payer.
  */
 function createTeamFinder(session: Session, reportedTeamIds: ReadonlySet<number>) {
   const { world, club } = session;
@@ -283,7 +287,7 @@ function createTeamFinder(session: Session, reportedTeamIds: ReadonlySet<number>
   };
 
   return ({ userAccountId }: StoredInvoice, event: EventFixture): number | undefined => {
-    // An event invites teams or whole sections.
+    // These can be teams or whole sections.
     const invitedIds = event.contactLabelIds;
     const payersTeamIds = (world.membership(club, userAccountId)?.roles ?? []).map(({ teamId }) => teamId);
     const payersInvitedId =
@@ -305,7 +309,7 @@ function createFeeSummary(
   session: Session,
   monthlyRules: MonthlyPaymentRules | undefined,
 ): EventFeeSummary {
-  // Invoices that were settled by a credit reserve a place, but are neither paid nor owed.
+  // Nobody has to pay an invoice that was settled with a credit. It only counts as a taken place.
   const chargedInvoices = invoices.filter((invoice) => !isSettledByCredit(invoice));
   const fines = chargedInvoices.filter(isFine);
   const receivedPayments = chargedInvoices.filter(isPaymentReceived);
@@ -314,8 +318,8 @@ function createFeeSummary(
   const isNotPaidYet = (invoice: StoredInvoice) => !isPaidOrPending(invoice);
   const totalPaidBy = (...types: StoredInvoice['paymentType'][]) =>
     totalCharged(receivedPayments.filter(({ paymentType }) => types.includes(paymentType)));
-  // The treasurer can write to the payers of these invoices. Those whose bank is paying or whose monthly payment will
-  // take it need no reminder.
+  // The treasurer can remind the payers of these invoices. This isn’t necessary if the payment is on its way or will be
+  // taken monthly.
   const invoicesToRemindOf = unpaidInvoices.filter(
     (invoice) => isNotPaidYet(invoice) && !monthlyRules?.willTake(invoice),
   );

@@ -12,9 +12,8 @@ import { ledgerOf, type StoredInvoice } from './ledger';
 type InvoiceTest = (invoice: StoredInvoice) => boolean;
 
 /**
- * Whether the person may request payments from a member. Treasurers may ask everybody, and managers the members of
- * their teams. Administrators who are excluded from the club’s money may still ask the teams that they manage
- * themselves.
+ * Whether the person may ask a member to pay. Treasurers may ask everybody, and managers may ask the members of their
+ * teams.
  */
 export function canRequestPayment(session: Session, userAccountId: number): boolean {
   if (session.canManagePayments) return true;
@@ -24,8 +23,8 @@ export function canRequestPayment(session: Session, userAccountId: number): bool
 }
 
 /**
- * Whether the person may collect money from a member. Guardians on a team don’t count, because they are only there for
- * their children.
+ * Whether the person may collect money from a member. A manager may collect it from the people on their team, but not
+ * from guardians, who are only there for their children.
  */
 function canCollectFrom(session: Session, userAccountId: number): boolean {
   if (session.canManagePayments) return true;
@@ -36,8 +35,8 @@ function canCollectFrom(session: Session, userAccountId: number): boolean {
 }
 
 /**
- * Whether the person may ask the payer to pay for these people. The payer must be one of them or their guardian, or
- * somebody from whom the person collects money anyway.
+ * Whether the person may ask one member, the payer, to pay for others. The payer must pay for their own family, or be
+ * somebody from whom the person may collect money.
  */
 export function canRequestPaymentFor(
   session: Session,
@@ -45,18 +44,19 @@ export function canRequestPaymentFor(
   buyerIds: readonly number[],
 ): boolean {
   return buyerIds.every((buyerId) => {
-    const isFamily = canPayFor(session, payerId, buyerId);
+    const isFamily = isSelfOrGuardian(session, payerId, buyerId);
     return canCollectFrom(session, buyerId) && (isFamily || canCollectFrom(session, payerId));
   });
 }
 
-/** Whether the payer is this person or their guardian. */
-function canPayFor({ world, club }: Session, payerId: number, userAccountId: number): boolean {
+function isSelfOrGuardian({ world, club }: Session, payerId: number, userAccountId: number): boolean {
   const guardianIds = world.membership(club, userAccountId)?.guardianIds ?? [];
   return userAccountId === payerId || guardianIds.includes(payerId);
 }
 
-/** Whether a manager of an event may ask the payer to pay for these people. All of them must be invited. */
+/**
+ * Whether a manager of an event may ask somebody to pay for themselves or their children. All of them must be invited.
+ */
 export function canChargeAtEvent(
   event: StoredEvent,
   payerId: number,
@@ -66,26 +66,29 @@ export function canChargeAtEvent(
   const view = new EventView(session);
   if (!canCollectAtEvent(view, event, session)) return false;
 
-  const places = view.calendar.inviteesOf(event);
-  return buyerIds.every((buyerId) => places.has(buyerId) && canPayFor(session, payerId, buyerId));
+  const invitees = view.calendar.inviteesOf(event);
+  return buyerIds.every((buyerId) => invitees.has(buyerId) && isSelfOrGuardian(session, payerId, buyerId));
 }
 
-/** Whether the person may collect the money for an invoice, because of the people in it or because of its event. */
+/**
+ * Whether the person may collect the money for an invoice, because they manage its event or may collect money from
+ * everybody on it.
+ */
 export function canCollectInvoice(session: Session, invoice: StoredInvoice): boolean {
   return (
-    canCollectFromEverybody(session, invoice) || canCollectAtEventWithId(session, invoice.eventFixtureId)
+    canCollectFromAllBuyers(session, invoice) || canCollectAtEventWithId(session, invoice.eventFixtureId)
   );
 }
 
 /**
- * Whether the person may collect money from everybody in an invoice. Managing the event isn’t enough, because its
- * guests may belong to other teams.
+ * Whether the person may collect money from everybody on an invoice. A manager of the event may not, if the guests
+ * belong to other teams.
  */
-export function canCollectFromEverybody(session: Session, invoice: StoredInvoice): boolean {
+export function canCollectFromAllBuyers(session: Session, invoice: StoredInvoice): boolean {
   return buyerIdsOf(invoice).every((id) => canCollectFrom(session, id));
 }
 
-/** The members for whom an invoice is. Guests count as the member who pays for them. */
+/** The ids of the members for whom an invoice is. For a guest, this is the member who pays. */
 function buyerIdsOf({ userAccountId: payerId, stripeInvoiceItems }: StoredInvoice): number[] {
   if (!stripeInvoiceItems.length) return [payerId];
 
@@ -107,25 +110,24 @@ function canCollectAtEventWithId(session: Session, eventFixtureId: number): bool
   return canCollect;
 }
 
-/**
- * Whether the person may collect money at an event: treasurers and the event’s managers. Those who are excluded from
- * the club’s money must manage one of its teams.
- */
+/** Whether the person may collect money at an event. Treasurers and the event’s managers may. */
 export function canCollectAtEvent(view: EventView, event: StoredEvent, session: Session): boolean {
   if (session.canManagePayments) return true;
 
-  const isExcluded = session.member.noPayments;
-  const canCollect = !isExcluded || event.contactLabelIds.some((id) => canCollectForTeam(session, id));
+  const isExcludedFromMoney = session.member.noPayments;
+  const canCollect =
+    !isExcludedFromMoney || event.contactLabelIds.some((id) => canCollectForTeam(session, id));
   return canCollect && view.canManage(event);
 }
 
-/** Whether the person may collect money from a team: treasurers of the club or of its section, and its managers. */
+/** Whether the person may collect money from a team. Treasurers and the team’s managers may. */
 export function canCollectForTeam(session: Session, teamId: number): boolean {
   if (session.canManagePayments) return true;
 
-  const isExcluded = session.member.noPayments;
-  if (isExcluded) {
-    // Administrators can manage all teams. If they are excluded from the club’s money, they must be managers themselves.
+  const isExcludedFromMoney = session.member.noPayments;
+  if (isExcludedFromMoney) {
+    // Administrators can manage all teams. If the club has excluded them from its payments, they must be one of the
+    // team’s own managers.
     return session.canManageTeam(teamId) && session.world.isManagerOfTeam(session.member, teamId);
   }
   return session.canManageTeam(teamId) || teamsAsTreasurer(session).has(teamId);
@@ -135,20 +137,20 @@ export function canCollectForTeam(session: Session, teamId: number): boolean {
 const ownFormerChildren = new WeakMap<Session, ReadonlySet<number>>();
 
 /**
- * Whether somebody’s payments concern the person themselves. This includes children who have left the club while the
- * person was their guardian.
+ * Whether somebody belongs to the person’s family. This includes children who have left the club, because their
+ * invoices may still be due.
  */
-export function isResponsibleFor(session: Session, userAccountId: number): boolean {
+export function isInOwnFamily(session: Session, userAccountId: number): boolean {
   if (session.canActFor(userAccountId)) return true;
 
   const formerChildren =
-    ownFormerChildren.get(session) ?? new Set(formerChildrenOf([session.userId], session));
+    ownFormerChildren.get(session) ?? new Set(findChildrenWhoLeft([session.userId], session));
   ownFormerChildren.set(session, formerChildren);
   return formerChildren.has(userAccountId);
 }
 
 /** Finds the children of these people who have left the club. Their invoices may still be due. */
-export function formerChildrenOf(guardianIds: readonly number[], session: Session): number[] {
+export function findChildrenWhoLeft(guardianIds: readonly number[], session: Session): number[] {
   const { world, club, clubRecord } = session;
   const formerMembers = [...(directoryOf(world).formerMembers.get(club)?.values() ?? [])];
   const formerChildren = formerMembers.filter((formerMember) => {
@@ -158,7 +160,7 @@ export function formerChildrenOf(guardianIds: readonly number[], session: Sessio
   });
   if (!formerChildren.length) return [];
 
-  // Leave out people who had two records in the club and are still members with the other one.
+  // Leave out children who had two records in the club. They are still members with the other one.
   const currentAccounts = accountsOf(world.members(club), session);
   const isStillMember = ({ firstName, lastName, dob }: (typeof formerChildren)[number]) => {
     const child = { firstName, lastName, dateOfBirth: dob ?? '' };
@@ -170,14 +172,17 @@ export function formerChildrenOf(guardianIds: readonly number[], session: Sessio
 const accountsOf = (members: readonly Member[], { world }: Session): Account[] =>
   members.flatMap(({ userAccountId }) => world.accounts.get(userAccountId) ?? []);
 
-/** Whether the person may see what a member owes: the family, and people who may request payments. */
+/**
+ * Whether the person may see what a member has to pay. The member’s family may, and people who may ask the member to
+ * pay.
+ */
 export const canSeePayments = (session: Session, userAccountId: number): boolean =>
   session.canActFor(userAccountId) || canRequestPayment(session, userAccountId);
 
 /** Remembers the result of `teamsAsTreasurer` for each request. */
 const treasurerTeams = new WeakMap<Session, ReadonlySet<number>>();
 
-/** The teams and groups in the sections whose treasurer the person is. */
+/** The teams and groups in all sections of which the person is the treasurer. */
 function teamsAsTreasurer(session: Session): ReadonlySet<number> {
   const cachedTeams = treasurerTeams.get(session);
   if (cachedTeams) return cachedTeams;
@@ -190,8 +195,8 @@ function teamsAsTreasurer(session: Session): ReadonlySet<number> {
 }
 
 /**
- * The members of the sections whose treasurer the person is. Guardians don’t count, because they are only there for
- * their children.
+ * The members of all sections of which the person is the treasurer. Guardians are left out, because they are only on a
+ * team for their children.
  */
 function membersAsTreasurer(session: Session): Set<number> {
   const teams = teamsAsTreasurer(session);
@@ -204,38 +209,37 @@ function membersAsTreasurer(session: Session): Set<number> {
 }
 
 /**
- * Returns a test for the invoices in the person’s reports. Treasurers see all, and treasurers of a section those for
- * its members.
+ * Returns a test for the invoices that a treasurer sees in reports. The treasurer of a section only sees those of its
+ * members.
  */
-export function createReportFilter(session: Session): InvoiceTest {
+export function createTreasurerFilter(session: Session): InvoiceTest {
   if (session.canManagePayments) return () => true;
 
-  const isExcluded = session.member.noPayments;
-  const memberIds = isExcluded ? new Set<number>() : membersAsTreasurer(session);
+  const isExcludedFromMoney = session.member.noPayments;
+  const memberIds = isExcludedFromMoney ? new Set<number>() : membersAsTreasurer(session);
   refuseUnless(memberIds.size, 'Only treasurers can do this');
   return (invoice) => buyerIdsOf(invoice).some((id) => memberIds.has(id));
 }
 
-/** Returns a test for the invoices of the person’s family, and of the members from whom they collect money. */
-export function createMembersFilter(session: Session): InvoiceTest {
+/** Returns a test for invoices of the person’s family, and of members from whom the person may collect money. */
+export function createOwnMembersFilter(session: Session): InvoiceTest {
   if (session.canManagePayments) return () => true;
 
   const rightsByMember = new Map<number, boolean>();
   const canSeeMember = (id: number) => {
-    const canSee = rightsByMember.get(id) ?? (isResponsibleFor(session, id) || canCollectFrom(session, id));
+    const canSee = rightsByMember.get(id) ?? (isInOwnFamily(session, id) || canCollectFrom(session, id));
     rightsByMember.set(id, canSee);
     return canSee;
   };
-  return (invoice) =>
-    isResponsibleFor(session, invoice.userAccountId) || buyerIdsOf(invoice).some(canSeeMember);
+  return (invoice) => isInOwnFamily(session, invoice.userAccountId) || buyerIdsOf(invoice).some(canSeeMember);
 }
 
 /**
- * Returns a test for all invoices that the person may see: those that their family or members pay or benefit from, and
- * those that they collect at events.
+ * Returns a test for all invoices that the person may see. They are for the person’s family, for members from whom they
+ * collect money, or for an event that they manage.
  */
 export function createVisibilityFilter(session: Session): InvoiceTest {
-  const isForOwnMembers = createMembersFilter(session);
+  const isForOwnMembers = createOwnMembersFilter(session);
   return (invoice) =>
     isForOwnMembers(invoice) ||
     isForFamily(invoice, session) ||
@@ -243,8 +247,8 @@ export function createVisibilityFilter(session: Session): InvoiceTest {
 }
 
 /**
- * Returns a function that turns stored invoices into what the person may see. It leaves out invoices of other people,
- * and fields that only the server needs.
+ * Returns a function that prepares stored invoices for the app. It leaves out invoices that the person may not see, and
+ * fields that only the server needs.
  */
 export function visibleInvoicesFor(session: Session): (invoices: readonly StoredInvoice[]) => Invoice[] {
   const isVisible = createVisibilityFilter(session);
@@ -263,7 +267,7 @@ function withoutServerFields(storedInvoice: StoredInvoice, { world, club }: Sess
     joinedTeams,
     ...invoice
   } = storedInvoice;
-  // This only tells the linter that these fields are left out on purpose.
+  // These variables only exist to leave out the fields. `void` stops the linter from reporting them as unused.
   void [
     unseen,
     partPayments,
@@ -293,9 +297,9 @@ export function visibleInvoice(session: Session, storedInvoice: StoredInvoice): 
   return invoice;
 }
 
-/** Whether the person may see one invoice. For many invoices, use `createVisibilityFilter`. */
+/** Whether the person may see an invoice. To check many invoices, use `createVisibilityFilter`, which is faster. */
 export function canSeeInvoice(session: Session, invoice: StoredInvoice): boolean {
-  const isForOwnMembers = createMembersFilter(session);
+  const isForOwnMembers = createOwnMembersFilter(session);
   return isForOwnMembers(invoice) || isForFamily(invoice, session) || canCollectInvoice(session, invoice);
 }
 
@@ -303,14 +307,11 @@ export function refuseUnlessTreasurer(session: Session): void {
   refuseUnless(session.canManagePayments, 'Only treasurers can do this');
 }
 
-/**
- * Whether an invoice is for the person’s family, or their family has to pay it. The other parent may have paid for a
- * child.
- */
+/** Whether somebody in the person’s family pays an invoice, or it is for one of them. */
 export function isForFamily(
   { userAccountId, stripeInvoiceItems }: Pick<StoredInvoice, 'userAccountId' | 'stripeInvoiceItems'>,
   session: Session,
 ): boolean {
   const userIds = [userAccountId, ...stripeInvoiceItems.map((item) => item.userAccountId)];
-  return userIds.some((id) => isResponsibleFor(session, id));
+  return userIds.some((id) => isInOwnFamily(session, id));
 }

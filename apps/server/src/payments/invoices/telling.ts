@@ -13,8 +13,8 @@ import { loadedLedgers, productTypeOf, type StoredInvoice } from './ledger';
 import { paymentRequestLetter } from './letters';
 
 /**
- * Sends a payment request by email and as a notification, for children to their parents. `replacedTitle` is the name of
- * what the new request replaces.
+ * Asks somebody to pay, by email and with a notification. For a child, it asks the parents. `replacedTitle` is the name
+ * of the earlier request that this one replaces.
  */
 export function sendPaymentRequest(
   instalments: readonly StoredInvoice[],
@@ -33,7 +33,7 @@ export function sendPaymentRequest(
     title,
     replacedTitle: replacedTitle === title ? '' : replacedTitle,
     payer: fullName(payer),
-    details: detailsOf(firstInstalment, session, formatter),
+    details: paymentRequestDetails(firstInstalment, session, formatter),
     total: formatter.money(sumAmounts(instalments.map(amountDue)), currency),
     firstAmount: formatter.money(amountDue(firstInstalment), currency),
     instalmentCount: instalments.length,
@@ -56,8 +56,12 @@ export function sendPaymentRequest(
   }
 }
 
-/** What a payment request says besides the name of the product: the event, the reason for a fine, and the notes. */
-function detailsOf(invoice: StoredInvoice, { world, club }: Session, formatter: LocaleFormatter): string[] {
+/** More information for a payment request: the event, the reason for a fine, and the notes. */
+function paymentRequestDetails(
+  invoice: StoredInvoice,
+  { world, club }: Session,
+  formatter: LocaleFormatter,
+): string[] {
   const details: string[] = [];
   const event = eventsOf(world)(club).get(invoice.eventFixtureId);
   if (event) {
@@ -89,15 +93,15 @@ export function notifyOfAutomaticPayment(
   }
 }
 
-/** The link opens the payments of this club, even if the reader last used another one. */
+/** A link to the reader’s payments in this club. */
 export const paymentsLink = ({ world, club }: Session): string =>
   `${world.origin}/payments?clubCode=${encodeURIComponent(club)}`;
 
 export const invoiceName = (invoice: StoredInvoice): string => invoiceTitle(invoice) || invoice.description;
 
 /**
- * Makes the apps of all people who may see the changed invoices load them again. The push contains no data, so it
- * doesn’t matter if somebody else gets it.
+ * Tells the apps of all people who may see the changed invoices to load them again. It sends no data, so it does no
+ * harm if somebody else gets it, too.
  */
 export function pushInvoiceChanges(session: Session): void {
   const { world, club } = session;
@@ -121,13 +125,15 @@ export function pushInvoiceChanges(session: Session): void {
   session.push('invoicesChanged', {}, [...memberIds, ...formerGuardianIds]);
 }
 
-/** Whether somebody probably collects money for the club, so that their app shows other members’ invoices. */
+/** Whether somebody probably collects money for the club, and so may see invoices of other members. */
 function mayCollectMoney({ isAdministrator, isTreasurer, roles }: Member): boolean {
   const isManagerOrTreasurer = roles.some(({ isManager, name }) => isManager || /treasurer/i.test(name));
   return isAdministrator || isTreasurer || isManagerOrTreasurer;
 }
 
-/** Finds the guardians of people who have left the club, because they may still have to pay for them. */
+/**
+ * Finds the guardians of people who have left the club, because they may still have to pay their children’s invoices.
+ */
 function guardiansOfFormerMembers(
   userIds: ReadonlySet<number>,
   { world, club, clubRecord }: Session,

@@ -33,7 +33,6 @@ function createProductType(
   return { stripeProductTypeId, key, title, description };
 }
 
-/** Creates products with consecutive ids. */
 class DemoProducts {
   readonly products: Product[] = [];
 
@@ -79,7 +78,7 @@ class DemoProducts {
     });
   }
 
-  /** Adds a product that is also sold in other sizes or at lower prices. `prices` has their names and prices. */
+  /** Adds a product that also has other sizes or lower prices. `prices` contains these, by name. */
   addWithConcessions(
     type: ProductType,
     title: string,
@@ -114,7 +113,10 @@ const concessionProductId = (baseProductId: number, index: number): number =>
 
 const concessionTypeIds: Record<string, number> = { Student: 1, 'Under 16': 2, Small: 3, Large: 4 };
 
-/** Makes up the products of a demo club. The ticket for the winter ball has to be the first one. */
+/**
+ * Creates the products of a demo club. The ticket for the winter ball has to be the first one, because demo events sell
+ * the product with the id 1.
+ */
 export function createDemoProducts(
   world: World,
   club: string,
@@ -160,7 +162,7 @@ export function createDemoProducts(
   return demo.products;
 }
 
-/** Adds what members can buy in the shop, with pictures. */
+/** Adds merchandise and a donation, with pictures. */
 function addDemoMerchandise(demo: DemoProducts, world: World, club: string): void {
   const displayOptions = { paymentPage: true, newsfeed: true, checkout: true };
   const hoodieId = demo.products.length + 1;
@@ -215,7 +217,7 @@ function createProductPhoto(world: World, club: string, kind: SceneKind): ClubMe
   });
 }
 
-/** Groups the demo’s passes, so that they are sold as one product in several sizes. */
+/** Creates a group for the demo’s passes, so that the shop shows them as one product in several sizes. */
 export function createDemoGroups(products: Product[]): ProductGroup[] {
   const passes = products.filter(({ stripeProductTypeId }) => stripeProductTypeId === ProductType.Pass);
   const [firstPass] = passes;

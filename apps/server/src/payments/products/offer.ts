@@ -17,7 +17,7 @@ import { openPayer, openPrice } from '../record-access';
 import { createInvoiceProduct, isExistingProduct, productName, shopOf } from './shop';
 
 const TYPES_WITH_FREE_AMOUNT: number[] = [ProductType.Fine, ProductType.Donation];
-/** People can buy these even if the club has declined them, or for a team of somebody else in their family. */
+/** Everybody can buy these products, even if the club has declined them. */
 const TYPES_FOR_EVERYBODY: number[] = [ProductType.Merchandise, ProductType.Donation];
 const TYPES_SOLD_AT_EVENTS: number[] = [
   ProductType.MatchFee,
@@ -29,7 +29,7 @@ const TYPES_CHARGED_AT_MATCHES: number[] = [ProductType.MatchFee, ProductType.Fi
 
 const MAX_NOTES_LENGTH = 2000;
 
-/** An item of a sale with its current product and price. */
+/** An item of a sale, with its product and current price. */
 export interface SaleLine extends InvoiceItem {
   product: Product;
   price: Product | Concession;
@@ -38,7 +38,7 @@ export interface SaleLine extends InvoiceItem {
 /** An item that somebody wants to buy, or that an existing invoice contains. */
 export interface RequestedItem {
   stripeInvoiceProductId: UntrustedId | number;
-  /** 0 or less for a guest. */
+  /** The person who gets the item. For a guest, this is 0 or less. */
   userAccountId: UntrustedId | number;
   notes: string;
   amount?: number;
@@ -51,21 +51,19 @@ type SellingEvent = Pick<
   Partial<Pick<EventFixture, 'publishOptions' | 'eventType'>>;
 
 interface Sale {
-  /** The id of the person who pays. */
-  payer: number;
-  /** The event at which the item is sold. */
+  payerId: number;
   event?: SellingEvent;
-  /** The season of the invoice that will contain the items. */
+  /** The season of the existing invoice, if it gets another product. */
   clubSeasonId?: number;
-  /** Whether a manager of the event is charging invited people. */
+  /** Whether the manager of an event is charging people who are invited. */
   isEventManager?: boolean;
-  /** The ids of the invoices that this sale replaces. */
-  replaced?: readonly number[];
+  /** The invoices that this sale replaces. */
+  replacedInvoiceIds?: readonly number[];
 }
 
 /**
- * Checks a sale and returns its items with their prices. This is the only way to get a price. Members can buy for their
- * family, and people who collect the club’s money can charge its members.
+ * Checks whether the person may sell or buy these items, and returns them with their current prices. All prices on
+ * invoices come from here.
  */
 export function checkAndPriceItems(
   items: readonly RequestedItem[],
@@ -80,12 +78,13 @@ export function checkAndPriceItems(
   );
   refuseUnless(session.canManagePayments || !isOnlyForTreasurers, 'Only treasurers can assign this');
 
-  const { payer, event, clubSeasonId, isEventManager = false } = sale;
-  const buyerIds = lines.map(({ userAccountId }) => (userAccountId > 0 ? userAccountId : payer));
-  const canChargeMembers = canRequestPaymentFor(session, payer, buyerIds);
+  const { payerId, event, clubSeasonId, isEventManager = false } = sale;
+  const buyerIds = lines.map(({ userAccountId }) => (userAccountId > 0 ? userAccountId : payerId));
+  const canChargeMembers = canRequestPaymentFor(session, payerId, buyerIds);
   const canCharge = isEventManager || canChargeMembers;
-  refuseUnless(canCharge || session.canActFor(payer), 'You can’t ask this member to pay');
-  // Managers of an event may only charge people from other teams for certain things.
+  refuseUnless(canCharge || session.canActFor(payerId), 'You can’t ask this member to pay');
+  // The manager of an event can charge guests from other teams, but only for certain things. `guestEvent` is only set
+  // in this case.
   const guestEvent = isEventManager && !canChargeMembers ? event : undefined;
 
   for (const line of lines) {
@@ -107,12 +106,15 @@ export function checkAndPriceItems(
   return lines;
 }
 
-/** How many fines a guest can get at one event, so that a manager of another team can’t charge them a fortune. */
+/**
+ * The number of fines that a guest can get at one event. Otherwise, the manager of another team could charge them a
+ * fortune.
+ */
 const MAX_FINES_PER_GUEST = 5;
 
 function refuseTooManyFines(
   lines: readonly SaleLine[],
-  { payer, event, replaced = [] }: Sale & { event: SellingEvent },
+  { payerId, event, replacedInvoiceIds = [] }: Sale & { event: SellingEvent },
   { world, club }: Session,
 ): void {
   const newFineCount = countFines(lines);
@@ -121,8 +123,8 @@ function refuseTooManyFines(
   const otherInvoices = ledgerOf(world)(club).findInvoices(
     (invoice) =>
       invoice.eventFixtureId === event.eventFixtureId &&
-      invoice.userAccountId === payer &&
-      !replaced.includes(invoice.stripeInvoiceId),
+      invoice.userAccountId === payerId &&
+      !replacedInvoiceIds.includes(invoice.stripeInvoiceId),
   );
   const otherItems = otherInvoices.flatMap(({ stripeInvoiceItems }) => stripeInvoiceItems);
   const fineCount = newFineCount + countFines(otherItems);
@@ -133,12 +135,12 @@ const countFines = (items: readonly InvoiceItem[]): number =>
   items.filter(({ stripeInvoiceProduct }) => stripeInvoiceProduct.stripeProductTypeId === ProductType.Fine)
     .length;
 
-/** Finds the current price of an item, and the person who gets it. For a fine or donation, the amount can be chosen. */
+/** Finds the product and the current price of an item. The amount of a fine or a donation can be chosen. */
 function createSaleLine(item: RequestedItem, session: Session): SaleLine {
   const { product, concession } = openPrice(session, item.stripeInvoiceProductId, 'see');
   const price = concession ?? product;
   const isOnSale = isExistingProduct(product) && isExistingProduct(price);
-  // Name the product, because there may be several in the basket.
+  // There may be several products in the basket, so the error names this one.
   refuseUnless(isOnSale, `“${productName(product, concession)}” isn’t on sale at the moment`);
   const isGuest = isMissingId(item.userAccountId);
   const userAccountId = isGuest ? 0 : openPayer(session, item.userAccountId, 'see').userAccountId;
@@ -154,8 +156,8 @@ function createSaleLine(item: RequestedItem, session: Session): SaleLine {
 }
 
 /**
- * Refuses an item that can’t be sold at this event. Members can only buy what the event offers. Managers can charge for
- * everything that is sold at events.
+ * Refuses an item that can’t be sold at this event. Members can only buy what the event offers, but managers can also
+ * charge for other things.
  */
 function refuseUnlessSoldAtEvent({ product }: SaleLine, event: SellingEvent, canCharge: boolean): void {
   const { stripeProductId, stripeProductTypeId } = product;
@@ -168,8 +170,8 @@ function refuseUnlessSoldAtEvent({ product }: SaleLine, event: SellingEvent, can
 }
 
 /**
- * Refuses an item that a guest from another team can’t be charged for. Guests only pay for what the event sells, or at
- * a match for fees and fines, and always at the club’s price.
+ * Guests from other teams only pay for what the event offers, and at a match also for fees and fines. Refuses other
+ * items, and other prices than the club’s own.
  */
 function refuseUnfairGuestCharge(line: SaleLine, event: SellingEvent): void {
   const { product, price, stripeInvoiceProduct } = line;
@@ -180,13 +182,15 @@ function refuseUnfairGuestCharge(line: SaleLine, event: SellingEvent): void {
   refuseUnless(stripeInvoiceProduct.cost === price.cost, 'People from other teams pay the club’s price');
 }
 
-/** Whether members may buy tickets for guests, who can also be other members. */
+/** Whether members can buy this for their guests. These may also be members of the club. */
 function canBuyForGuests({ product }: SaleLine, event?: SellingEvent): boolean {
   const allowsGuests = !!event?.publishOptions?.allowGuests;
   return allowsGuests && product.stripeProductTypeId === ProductType.Ticket;
 }
 
-/** Whether a pass of an earlier season is still sold because of a future event. Newer passes replace it. */
+/**
+ * Whether a pass is still sold for an upcoming event, although its season is over. It isn’t if there is a newer pass.
+ */
 function isPassForUpcomingEvent(product: Product, { world, club }: Session): boolean {
   if (product.stripeProductTypeId !== ProductType.Pass) return false;
 
@@ -202,7 +206,7 @@ function isPassForUpcomingEvent(product: Product, { world, club }: Session): boo
   );
 }
 
-/** Refuses an item that members can’t buy for themselves, their dependants or guests. */
+/** Refuses an item that a member can’t buy for this person. */
 function refuseUnlessCanBuy(
   line: SaleLine,
   { event, clubSeasonId }: Pick<Sale, 'event' | 'clubSeasonId'>,
@@ -222,7 +226,9 @@ function refuseUnlessCanBuy(
   refuseIfTooYoung(buyerId, product, session);
 }
 
-/** Whether members can buy a product at the moment. `clubSeasonId` is the season of an invoice that they change. */
+/**
+ * Whether members can buy a product at the moment. If they change an existing invoice, `clubSeasonId` is its season.
+ */
 function isSoldNow(
   product: Product,
   { event, clubSeasonId }: Pick<Sale, 'event' | 'clubSeasonId'>,
@@ -237,7 +243,7 @@ function isSoldNow(
   return isOnSale(product) && (isSeasonOpen || season.clubSeasonId === clubSeasonId);
 }
 
-/** Refuses a product that is for other teams, or only for people whom the club has accepted. */
+/** Refuses a product that is for other teams, or that people can’t buy because the club has declined them. */
 function refuseUnlessMeantFor(
   buyerId: number,
   product: Product,
@@ -247,15 +253,14 @@ function refuseUnlessMeantFor(
   const { world, club } = session;
   const buyer = world.membership(club, buyerId);
   const wasDeclined = isDeclined(world, buyer);
-  // People whom the club has declined can’t use most products, so they can’t buy them. Guests of members and buyers of
-  // merchandise don’t have to be accepted.
+  // People whom the club has declined can still buy merchandise, or come to an event as guests.
   const isForEverybody = TYPES_FOR_EVERYBODY.includes(product.stripeProductTypeId);
   const canHaveProduct = !wasDeclined || canBeGuest || isForEverybody;
   refuseUnless(canHaveProduct, 'The club has declined this person’s request');
 
   const teamIds = new Set(withTeamsBelow({ world, club }, product.contactLabelIds));
   const isOnTeam = ({ roles, waiting }: Member) => {
-    // Guardians are only on the team for their children.
+    // Guardians don’t count as members of the team, because they are only there for their children.
     const ownRoles = roles.filter(({ name }) => name !== 'Guardian');
     return teamIds.has(waiting?.teamId ?? 0) || ownRoles.some(({ teamId }) => teamIds.has(teamId));
   };
@@ -263,7 +268,7 @@ function refuseUnlessMeantFor(
   const isDeclinedGuest = wasDeclined && canBeGuest;
   if (isForAllTeams || isDeclinedGuest || (buyer && isOnTeam(buyer))) return;
 
-  // Families can also buy merchandise for the team of one of their members.
+  // Merchandise for a team can also be bought by the families of its members.
   const family = world.members(club).filter(({ userAccountId }) => session.canActFor(userAccountId));
   refuseUnless(isForEverybody && family.some(isOnTeam), 'This is for other teams');
 }

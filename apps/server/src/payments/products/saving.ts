@@ -34,10 +34,10 @@ import {
 } from './shop';
 
 const INSTALMENT_PERIODS: Product['instalmentPeriodType'][] = ['DAYS', 'WEEKS', 'MONTHS', 'YEARS'];
-/** Instalments must be fewer than this many days, weeks, months or years apart. */
+/** Two instalments must be less than 400 days, weeks, months or years apart. */
 const INSTALMENT_PERIOD_LIMIT = 400;
 
-/** The app recognises this error by the text of the database. */
+/** The app recognises this error by its text, which the live server takes from its database. */
 const TITLE_TAKEN_MESSAGE = 'duplicate key value violates unique constraint "stripe_product_title_sk"';
 
 export function saveProduct(request: HandlerRequest<'saveStripeProduct'>, session: Session): Product {
@@ -47,7 +47,7 @@ export function saveProduct(request: HandlerRequest<'saveStripeProduct'>, sessio
   const previousProduct = existingProduct ?? createBlankProduct(shop);
   const product: Product = { ...previousProduct, ...editableFields(sentProduct) };
   product.title = (sentProduct.title ?? previousProduct.title).trim();
-  // A new product has the same price in cash, unless the club has set another one.
+  // A new product costs the same in cash, unless the club has set another price.
   const defaultCashPrice = existingProduct ? existingProduct.costCash : product.cost;
   product.costCash = sentProduct.costCash ?? defaultCashPrice;
   checkProduct(product, previousProduct, shop);
@@ -68,7 +68,10 @@ export function saveProduct(request: HandlerRequest<'saveStripeProduct'>, sessio
   return product;
 }
 
-/** Finds the stored product, unless it is a new one. Refuses changes to a deleted product or an outdated price. */
+/**
+ * Finds the product that the person has edited, or returns undefined for a new one. Refuses the request if somebody
+ * else has deleted it or changed its price meanwhile.
+ */
 function findExistingProduct(
   { stripeProductId, currentStripeInvoiceProductId }: WithUntrustedIds<SentProduct>,
   session: Session,
@@ -77,7 +80,7 @@ function findExistingProduct(
 
   const product = openProduct(session, stripeProductId, 'see');
   refuseUnless(isExistingProduct(product), 'This product was deleted');
-  // Somebody else may have changed the price since the person opened the product.
+  // Whether the price is still the one that the person saw when they opened the product.
   const hasSeenPrice =
     isMissingId(currentStripeInvoiceProductId) ||
     matchesId(currentStripeInvoiceProductId, product.currentStripeInvoiceProductId);
@@ -85,13 +88,12 @@ function findExistingProduct(
   return product;
 }
 
-/** Refuses a product with invalid fields. */
 function checkProduct(product: Product, previousProduct: Product, shop: Shop): void {
   const { title, clubSeasonId, stripeProductTypeId, vat } = product;
   refuseUnless(title, 'A product needs a title');
   const hasKnownType = productTypes.some((type) => type.stripeProductTypeId === stripeProductTypeId);
   refuseUnless(hasKnownType, 'We can’t find this kind of product');
-  // This refuses a season that doesn’t exist.
+  // `getSeason` refuses the request if the season doesn’t exist.
   shop.getSeason(clubSeasonId);
   const isTitleTaken = shop.findByTitle(title, clubSeasonId, previousProduct.stripeProductId);
   refuseUnless(!isTitleTaken, TITLE_TAKEN_MESSAGE);
@@ -118,14 +120,13 @@ function checkInstalments(product: Product): void {
   refuseUnless(dates.every(isValidTimestamp) && isValidPeriod, 'This isn’t a valid date');
 }
 
-/** Refuses teams that the club doesn’t have. */
 function checkTeams(product: Product, previousProduct: Product, shop: Shop): void {
   const teamIdsOf = ({ contactLabelIds, boughtContactLabelIds = [] }: Product) => [
     ...contactLabelIds,
     ...boughtContactLabelIds,
   ];
   const existingIds = shop.world.teamsOf(shop.club).map(({ teamId }) => teamId);
-  // Deleted teams stay in the list. If it became empty, the product would be for everybody.
+  // A product can keep teams that were deleted. Without any team, it would suddenly be for everybody.
   const allowedIds = new Set([...existingIds, ...teamIdsOf(previousProduct)]);
   const hasOnlyAllowedTeams = teamIdsOf(product).every((id) => allowedIds.has(id));
   refuseUnless(hasOnlyAllowedTeams, 'We can’t find this team');
@@ -133,7 +134,10 @@ function checkTeams(product: Product, previousProduct: Product, shop: Shop): voi
 
 const hasRequiredDueDate = ({ requiredDueDate = -1 }: Product) => requiredDueDate > 0;
 
-/** Finds the due date of the season’s other required memberships. All of them have the same one. */
+/**
+ * Finds the day until which members have to pay for a required membership. It is the same for all required memberships
+ * of a season.
+ */
 function findSharedDueDate({ clubSeasonId }: Product, shop: Shop): number | undefined {
   const membership = shop
     .productsOfSeason(clubSeasonId)
@@ -141,7 +145,7 @@ function findSharedDueDate({ clubSeasonId }: Product, shop: Shop): number | unde
   return membership?.requiredDueDate;
 }
 
-/** Finds pictures in the club’s library. */
+/** Finds the requested pictures in the club’s library. Leaves out those of other clubs. */
 export function findLibraryPictures(
   requestedIds: readonly UntrustedId[],
   { world, clubRecord }: Session,
@@ -156,8 +160,8 @@ export function findLibraryPictures(
 }
 
 /**
- * Checks the accounts that receive the money. They must belong to the club, and can only be changed if the previous
- * account no longer exists.
+ * Checks the accounts that receive the money for a product. They can only be changed if the previous account is no
+ * longer active.
  */
 function checkReceivingAccounts(shop: Shop, product: Product, previousProduct: Product): void {
   const { cardAccounts, debitAccounts } = clubAccountsOf(shop.world).ofClub(shop.club);
@@ -207,7 +211,7 @@ function createBlankProduct(shop: Shop): Product {
   };
 }
 
-/** Selects the fields that people may change. The server sets all others. */
+/** Selects the fields of a product that people may change. The server sets all others. */
 function editableFields({ displayname, ...sentFields }: WithUntrustedIds<SentProduct>): Partial<Product> {
   const fields = { ...sentFields, displayName: displayname?.trim() || null } as Partial<Product>;
   // The caller has already checked that the person may edit products.
@@ -217,73 +221,78 @@ function editableFields({ displayname, ...sentFields }: WithUntrustedIds<SentPro
   return Object.fromEntries(definedFields);
 }
 
-/** Creates a lower price or a size of a product from what the app has sent. Missing fields keep their values. */
+/** Creates or changes a lower price or a size of a product. Fields that the app hasn’t sent keep their values. */
 function createConcession(
   session: Session,
   product: Product,
-  sent: WithUntrustedIds<SentConcession>,
+  sentConcession: WithUntrustedIds<SentConcession>,
 ): Concession {
   const shop = shopOf(session.world)(session.club);
-  const existing = product.concessionaryProducts.find(({ stripeProductId }) =>
-    matchesId(sent.stripeProductId, stripeProductId),
+  const existingConcession = product.concessionaryProducts.find(({ stripeProductId }) =>
+    matchesId(sentConcession.stripeProductId, stripeProductId),
   );
-  refuseUnless(existing || isMissingId(sent.stripeProductId), 'We can’t find this concession');
-  const type = findConcessionType(session, sent, existing);
-  const cost = sent.cost ?? existing?.cost ?? product.cost;
-  const instalmentCashPrice = sent.instalmentCostCash ?? sent.instalmentCost;
+  refuseUnless(
+    existingConcession || isMissingId(sentConcession.stripeProductId),
+    'We can’t find this concession',
+  );
+  const type = findConcessionType(session, sentConcession, existingConcession);
+  const cost = sentConcession.cost ?? existingConcession?.cost ?? product.cost;
+  const instalmentCashPrice = sentConcession.instalmentCostCash ?? sentConcession.instalmentCost;
   const concession: Concession = {
-    stripeProductId: existing?.stripeProductId ?? shop.nextProductId(),
+    stripeProductId: existingConcession?.stripeProductId ?? shop.nextProductId(),
     baseProductId: product.stripeProductId,
     title: type.concessionType,
-    displayName: sent.displayname?.trim() || null,
-    description: sent.description ?? existing?.description ?? '',
-    accountsReference: sent.accountsReference ?? existing?.accountsReference,
+    displayName: sentConcession.displayname?.trim() || null,
+    description: sentConcession.description ?? existingConcession?.description ?? '',
+    accountsReference: sentConcession.accountsReference ?? existingConcession?.accountsReference,
     cost,
-    costCash: sent.costCash ?? existing?.costCash ?? cost,
-    instalmentCost: sent.instalmentCost ?? existing?.instalmentCost ?? 0,
-    instalmentCostCash: instalmentCashPrice ?? existing?.instalmentCostCash ?? 0,
-    treasurerProduct: sent.treasurerProduct ?? existing?.treasurerProduct ?? false,
+    costCash: sentConcession.costCash ?? existingConcession?.costCash ?? cost,
+    instalmentCost: sentConcession.instalmentCost ?? existingConcession?.instalmentCost ?? 0,
+    instalmentCostCash: instalmentCashPrice ?? existingConcession?.instalmentCostCash ?? 0,
+    treasurerProduct: sentConcession.treasurerProduct ?? existingConcession?.treasurerProduct ?? false,
     boughtContactLabelIds:
-      existingTeamIds(sent.boughtContactLabelIds, shop) ?? existing?.boughtContactLabelIds,
-    displayOptions: sent.displayOptions ?? existing?.displayOptions ?? null,
-    currentStripeInvoiceProductId: existing?.currentStripeInvoiceProductId ?? -1,
-    deletedTimestamp: existing?.deletedTimestamp ?? -1,
+      existingTeamIds(sentConcession.boughtContactLabelIds, shop) ??
+      existingConcession?.boughtContactLabelIds,
+    displayOptions: sentConcession.displayOptions ?? existingConcession?.displayOptions ?? null,
+    currentStripeInvoiceProductId: existingConcession?.currentStripeInvoiceProductId ?? -1,
+    deletedTimestamp: existingConcession?.deletedTimestamp ?? -1,
     concession: type,
   };
   checkPrices(concession);
   return concession;
 }
 
-/** Returns the type that a price already has, or finds or creates another one if the person has changed it. */
+/**
+ * Finds the type of a lower price, such as the one for students. If the person has entered a new name, creates another
+ * type.
+ */
 function findConcessionType(
   session: Session,
-  sent: WithUntrustedIds<SentConcession>,
-  existing: Concession | undefined,
+  sentConcession: WithUntrustedIds<SentConcession>,
+  existingConcession: Concession | undefined,
 ): Concession['concession'] {
-  if (!existing) return findOrCreateConcessionType(session, sent);
+  if (!existingConcession) return findOrCreateConcessionType(session, sentConcession);
 
-  const { stripeConcessionId, concessionType } = existing.concession;
-  const sentName = sent.concessionType?.trim() ?? '';
-  // If the club has deleted the type of this price, the app only knows its name. The price keeps it.
+  const { stripeConcessionId, concessionType } = existingConcession.concession;
+  const sentName = sentConcession.concessionType?.trim() ?? '';
+  // If the club has deleted this type, the app only sends its name. The price can keep the type.
   const hasSameName = sentName === '' || sentName === concessionType;
-  const isSameType = matchesId(sent.stripeConcessionId, stripeConcessionId) || hasSameName;
-  return isSameType ? existing.concession : findOrCreateConcessionType(session, sent);
+  const isSameType = matchesId(sentConcession.stripeConcessionId, stripeConcessionId) || hasSameName;
+  return isSameType ? existingConcession.concession : findOrCreateConcessionType(session, sentConcession);
 }
 
-/**
- * Finds or creates the type of a lower price. Types belong to the whole club, so one with the same name is used again.
- */
+/** Finds or creates a type of lower price, such as the one for students. All products of the club share these types. */
 function findOrCreateConcessionType(
   session: Session,
-  sent: WithUntrustedIds<SentConcession>,
+  sentConcession: WithUntrustedIds<SentConcession>,
 ): Concession['concession'] {
   const shop = shopOf(session.world)(session.club);
-  const name = sent.concessionType?.trim();
+  const name = sentConcession.concessionType?.trim();
   const hasSameName = ({ concessionType, deleted = -1 }: ConcessionType) =>
     concessionType === name && deleted <= 0;
-  const existingType = isMissingId(sent.stripeConcessionId)
+  const existingType = isMissingId(sentConcession.stripeConcessionId)
     ? [...shop.concessions.values()].find(hasSameName)
-    : openConcessionType(session, sent.stripeConcessionId, 'see');
+    : openConcessionType(session, sentConcession.stripeConcessionId, 'see');
   if (existingType) {
     const { stripeConcessionId, concessionType } = existingType;
     return { stripeConcessionId, concessionType };
@@ -295,7 +304,10 @@ function findOrCreateConcessionType(
   return newType;
 }
 
-/** Returns those of the requested teams that the club has, or undefined if the request contains no list. */
+/**
+ * Returns the requested teams, without those that the club doesn’t have. Returns undefined if the request contains no
+ * list.
+ */
 function existingTeamIds(
   requestedIds: readonly UntrustedId[] | undefined,
   { world, club }: Shop,
@@ -313,7 +325,7 @@ function checkPrices({ cost, costCash, instalmentCost = 0, instalmentCostCash = 
   );
 }
 
-/** Gives changed prices a new id. Existing invoices keep the old one. */
+/** Gives a price a new id if it has changed. Existing invoices keep the old price with its id. */
 function renewChangedPriceIds(shop: Shop, product: Product, previousProduct: Product | undefined): void {
   const hasSamePrice = !!previousProduct && isSamePrice([previousProduct], [product]);
   if (!hasSamePrice) {
@@ -336,14 +348,16 @@ function renewChangedPriceIds(shop: Shop, product: Product, previousProduct: Pro
 
 type ProductPrice = [product: Product, concession?: Concession];
 
-/** Whether invoices for both prices would contain the same, apart from the id of the price. */
+/**
+ * Whether two prices are the same. This compares everything that an invoice contains, except for the id of the price.
+ */
 function isSamePrice(price: ProductPrice, otherPrice: ProductPrice): boolean {
   const contentOf = ([product, concession]: ProductPrice) =>
     JSON.stringify({ ...createInvoiceProduct(product, concession), stripeInvoiceProductId: 0 });
   return contentOf(price) === contentOf(otherPrice);
 }
 
-/** Remembers the name of a price, to tell people who still have it in their basket that it has changed. */
+/** Stores the name of an old price. If somebody still has it in their basket, an error can name the product. */
 function rememberFormerPrice(shop: Shop, product: Product | undefined, concession?: Concession): void {
   if (!product) return;
 

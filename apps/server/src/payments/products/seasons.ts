@@ -3,7 +3,7 @@ import type { ClubSeason } from '@common/wire/payments/products';
 import { DateTime } from 'luxon';
 import type { World } from '../../world';
 
-/** The club’s current season, such as from August to July, and the one before. */
+/** Creates the club’s current season, such as from August to July, and the one before. */
 export function createDemoSeasons(world: World, club: string): ClubSeason[] {
   const clubRecord = world.clubs.get(club);
   const timezone = clubRecord?.timezone;
@@ -16,7 +16,7 @@ export function createDemoSeasons(world: World, club: string): ClubSeason[] {
     const startTimestamp = startThisYear.set({ year }).toMillis();
     const endTimestamp = startThisYear.set({ year: year + 1 }).toMillis() - 1;
     return {
-      clubSeasonId: currentSeasonIdOf(club) - (currentYear - year) * 1000,
+      clubSeasonId: stableSeasonIdOf(club) - (currentYear - year) * 1000,
       title: seasonTitle(startTimestamp, endTimestamp, timezone),
       description: '',
       startTimestamp,
@@ -30,13 +30,16 @@ export function createDemoSeasons(world: World, club: string): ClubSeason[] {
   return [currentSeason, previousSeason];
 }
 
-/** The id of a demo club’s current season. It is the same at every start. */
-export function currentSeasonIdOf(club: string): number {
+/**
+ * The id of a club’s current season when the server starts. It is calculated from the club’s code, so that it is always
+ * the same.
+ */
+export function stableSeasonIdOf(club: string): number {
   const letterCodes = [...club].map((letter) => letter.charCodeAt(0));
   return 5000 + letterCodes.reduce((sum, code) => sum + code, 0);
 }
 
-/** Returns "2024/25", or "2025" for a season within one year, in the club’s time zone. */
+/** Returns a title such as "2024/25", or "2025" for a season within one year. */
 export function seasonTitle(
   startTimestamp: number,
   endTimestamp: number,

@@ -2,7 +2,7 @@ import type { Product } from '@common/wire/payments/products';
 import type { World } from '../../world';
 import { shopOf } from './shop';
 
-/** All products of a club, also deleted ones. Each lower price or size is a product of its own here. */
+/** All products of a club, also deleted ones. Each lower price or size is listed as a separate product. */
 export const productsAndConcessionsOf =
   (world: World) =>
   (club: string): Product[] => {

@@ -15,10 +15,10 @@ import { areaState, type World } from '../../world';
 import { createDemoGroups, createDemoProducts } from './demo';
 import { createDemoSeasons } from './seasons';
 
-/** Stands for all seasons where the id of one is expected. */
+/** Can be used in place of a season’s id, for the products of all seasons. */
 export const ALL_SEASONS = -1;
 
-/** The products and seasons of a club. Stored records are replaced and never changed. */
+/** The products and seasons of a club. To change a product, store a changed copy of it. */
 export class Shop {
   readonly seasons = new Map<number, ClubSeason>();
   readonly products = new Map<number, Product>();
@@ -32,7 +32,7 @@ export class Shop {
     readonly club: string,
   ) {
     const isDemo = world.isDemo(club);
-    // Every product needs a season, so new clubs begin with the current one. Demo clubs also have the one before.
+    // Every product needs a season, so a new club begins with the current one. Demo clubs also have the season before.
     const seasonCount = isDemo ? 2 : 1;
     for (const season of createDemoSeasons(world, club).slice(0, seasonCount)) {
       this.seasons.set(season.clubSeasonId, season);
@@ -55,8 +55,8 @@ export class Shop {
   }
 
   /**
-   * The current season: the running one if it has products and isn’t archived. Between two seasons, or for a new club,
-   * it is the next one. `includesDrafts` includes seasons that aren’t live yet.
+   * Finds the current season. Between two seasons, this is the next one. `includesDrafts` also allows seasons that
+   * aren’t live yet.
    */
   currentSeason({ includesDrafts }: { includesDrafts: boolean }): ClubSeason | undefined {
     const now = Date.now();
@@ -76,7 +76,7 @@ export class Shop {
     return latestSeason;
   }
 
-  /** The ids of all pictures from the club’s library that its products use. */
+  /** The ids of all pictures that the club’s products use. */
   get pictureIds(): Set<number> {
     const productPictures = [...this.products.values()].flatMap(({ clubMedias = [] }) => clubMedias);
     const groupPictures = [...this.groups.values()].flatMap(({ clubMedia }) => clubMedia ?? []);
@@ -97,7 +97,7 @@ export class Shop {
     return products.filter((product) => product.clubSeasonId === clubSeasonId);
   }
 
-  /** Finds a product by its title, without regard to upper and lower case. */
+  /** Finds a product by its title. Capital letters make no difference. */
   findByTitle(
     title: string,
     clubSeasonId: number,
@@ -114,7 +114,7 @@ export class Shop {
     );
   }
 
-  /** Finds the product with a current price. If the price is a lower one, also returns its `concession`. */
+  /** Finds a product by the id of its price. If this is a lower price, also returns its `concession`. */
   findByPriceId(priceId: number): { product: Product; concession?: Concession } | undefined {
     const hasPrice = ({ currentStripeInvoiceProductId }: Product | Concession) =>
       currentStripeInvoiceProductId === priceId;
@@ -123,7 +123,7 @@ export class Shop {
       if (concession || hasPrice(product)) return { product, concession };
     }
     const formerTitle = this.formerPriceTitles.get(priceId);
-    // Name the product, because there may be several in the basket.
+    // There may be several products in the basket, so the error names this one.
     refuseUnless(!formerTitle, `Somebody has just changed “${formerTitle}”. Please check it again.`);
     return undefined;
   }
@@ -134,14 +134,14 @@ export class Shop {
     return new Set([...stripeProductIds, ...concessions.map(({ stripeProductId }) => stripeProductId)]);
   }
 
-  /** Finds the product that was sold under this id, which may also be the id of a lower price or a size. */
+  /** Finds a product by its own id, or by the id of one of its lower prices or sizes. */
   findSoldProduct(soldId: number): Product | undefined {
     const hasConcession = ({ concessionaryProducts }: Product) =>
       concessionaryProducts.some(({ stripeProductId }) => stripeProductId === soldId);
     return this.products.get(soldId) ?? [...this.products.values()].find(hasConcession);
   }
 
-  /** The memberships that each team requires. A membership without teams is required for all teams. */
+  /** The memberships that players of each team have to buy. A membership without teams is for all of them. */
   requiredMemberships(clubSeasonId: number): RequiredProduct[] {
     const teams = this.world.teamsOf(this.club).filter(({ kind }) => kind === 'team');
     const allTeamIds = teams.map(({ teamId }) => teamId);
@@ -154,7 +154,7 @@ export class Shop {
     });
   }
 
-  /** New ids start above those of the demo data. */
+  /** The demo data uses lower ids than these. */
   nextProductId = () => 2000 + this.world.nextId('stripeProduct');
   nextPriceId = () => 20_000 + this.world.nextId('stripeInvoiceProduct');
 }
@@ -172,13 +172,15 @@ export function productName(product: Product, concession?: Concession): string {
   return `${product.title} (${concession.displayName || concession.title})`;
 }
 
-/** A copy of the current price for an invoice, so that later changes don’t affect it. */
+/**
+ * Copies a product and its current price for an invoice, so that later changes of the product don’t affect the invoice.
+ */
 export function createInvoiceProduct(product: Product, concession?: Concession): InvoiceProduct {
   const price = concession ?? product;
   const { vat, instalmentPeriod, instalmentPeriodType, autoPay } = product;
   const instalmentCost = price.instalmentCost ?? product.instalmentCost;
   const instalmentCostCash = price.instalmentCostCash ?? product.instalmentCostCash;
-  // A lower price may have no instalments.
+  // A product can have instalments at its full price, but not at a lower one.
   const hasInstalments = !!instalmentCost || !!instalmentCostCash;
   return {
     stripeInvoiceProductId: price.currentStripeInvoiceProductId,
@@ -203,7 +205,7 @@ export function createInvoiceProduct(product: Product, concession?: Concession):
   };
 }
 
-/** The shops of all clubs. */
+/** The shop of each club. It is created when it is first used. */
 export const shopOf = areaState((world) => {
   const shops = new Map<string, Shop>();
   return (club: string): Shop => {
