@@ -34,16 +34,23 @@ const conversation = defineRecordAccess(
   { change: [(_, { ownMember }) => isInConversation(ownMember), 'You are no longer in this conversation'] },
 );
 
-const createOpener =
-  <Right extends 'see' | 'change'>(right: Right) =>
-  ({ conversationId, conversationHash }: ConversationRequest, session: Session) => {
-    const access = conversation(session, conversationId, right);
-    const hasRightHash = !conversationHash || conversationHash === access.chat.record.conversationHash;
-    refuseUnless(hasRightHash, 'We can’t find this conversation');
-    return access;
-  };
-export const openToRead = createOpener('see');
-export const openToWrite = createOpener('change');
+export function openToRead(request: ConversationRequest, session: Session) {
+  const access = conversation(session, request.conversationId, 'see');
+  refuseWrongHash(request, access.chat);
+  return access;
+}
+
+export function openToWrite(request: ConversationRequest, session: Session) {
+  const access = conversation(session, request.conversationId, 'change');
+  refuseWrongHash(request, access.chat);
+  return access;
+}
+
+/** A request may contain the hash of the conversation. If so, it has to be right. */
+function refuseWrongHash({ conversationHash }: ConversationRequest, { record }: Pick<Chat, 'record'>): void {
+  const hasRightHash = !conversationHash || conversationHash === record.conversationHash;
+  refuseUnless(hasRightHash, 'We can’t find this conversation');
+}
 
 /** A message that the person may read, and the conversation in which it is. */
 interface FoundMessage {

@@ -146,7 +146,8 @@ export class Chats {
     const age = ageOf(this.world.accounts.get(userAccountId)?.dob);
     if (age !== 'Unknown') return !isAdult(age);
 
-    return this.guardianIdsReadingAlong(club, userAccountId, true).length > 0;
+    const isByChoice = true;
+    return this.guardianIdsReadingAlong(club, userAccountId, isByChoice).length > 0;
   }
 
   /**
@@ -738,8 +739,9 @@ function asReaderOf(message: StoredMessage, copy: StoredMessage, member: ChatMem
     const hasReadExactlyTo = lastReadId === copyId;
     if (hasReadExactlyTo) return messageId;
 
-    const hasReadFurther = lastReadId > copyId;
-    return hasReadFurther ? messageId + 1 : messageId - 1;
+    const idAfterMessage = messageId + 1;
+    const idBeforeMessage = messageId - 1;
+    return lastReadId > copyId ? idAfterMessage : idBeforeMessage;
   };
   return {
     ...withoutPrivateMarks(member),

@@ -98,7 +98,8 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     refuseUnless(memberCount < MAX_MEMBERS, 'Chats are limited to 256 users');
 
     chats.addMember(chat, userAccountId);
-    const familyIds = chats.withGuardians(club, [userAccountId], true);
+    const isByChoice = true;
+    const familyIds = chats.withGuardians(club, [userAccountId], isByChoice);
     const [conversationUser, ...guardianConversationUsers] = familyIds
       .flatMap((id) => findMember(chat, id) ?? [])
       .map(withoutPrivateMarks) as [ConversationUser];
@@ -198,7 +199,9 @@ function sendReport(session: Session, chat: Chat, description: string): void {
   });
   if (!isReceived) {
     const { email = '' } = world.accounts.get(support.userAccountId) ?? {};
-    sendLetterToAddress(sender, email, websiteLanguage(clubRecord), reportLetter, report, true);
+    const isKnownAddress = true;
+    const language = websiteLanguage(clubRecord);
+    sendLetterToAddress(sender, email, language, reportLetter, report, isKnownAddress);
   }
 }
 
@@ -343,7 +346,8 @@ function findGroupMemberIds(session: Session, { otherIds, teamIds, match }: Grou
   const chosenMembers = acceptedMembersAmong(session, otherIds);
   // Some of the chosen people may have left the club meanwhile. The others still get their group.
   refuseUnless(chosenMembers.length || !otherIds.length, 'We can’t find this member');
-  const teamMembers = membersOfTeams(session, teamIds, true);
+  const includeTeamsBelow = true;
+  const teamMembers = membersOfTeams(session, teamIds, includeTeamsBelow);
   const chosenIds = [...chosenMembers, ...teamMembers].map(({ userAccountId }) => userAccountId);
   return [userId, ...chosenIds, ...playerIds];
 }

@@ -458,11 +458,10 @@ function canWriteToEach(session: Session, members: Member[], receiverIds: number
     const isInOwnTeam = roles.some(({ teamId }) => ownTeamIds.has(teamId));
     return isInOwnTeam || isAdministrator || isTreasurer || userAccountId === userId;
   };
-  return (
-    members.every(isTeammateOrOfficer) ||
-    receiverIds.every((id) => canRequestPayment(session, id)) ||
-    haveCheckedIn(session, receiverIds)
-  );
+  if (members.every(isTeammateOrOfficer)) return true;
+
+  const canRequestPayments = receiverIds.every((id) => canRequestPayment(session, id));
+  return canRequestPayments || haveCheckedIn(session, receiverIds);
 }
 
 /** The conversation in which a sender finds what they have sent to many people. */
@@ -609,7 +608,8 @@ export function findOrStartOneToOneChat(
   { world, club, userId }: Session,
   otherId: number,
 ): Chat {
-  const familyIds = chats.withGuardians(club, [userId, otherId], true);
+  const isByChoice = true;
+  const familyIds = chats.withGuardians(club, [userId, otherId], isByChoice);
   const sharedChats = [...chats.all.values()].filter((chat) => {
     const isOneToOne = chat.club === club && chat.record.conversationType === 'Standard';
     return isOneToOne && !!findMember(chat, userId) && !!findMember(chat, otherId);

@@ -2,7 +2,10 @@
 export interface Script {
   /** Missing in one-to-one chats. */
   title?: string;
-  /** First names, or "#2" for any member. The first person has started the conversation. */
+  /**
+   * The members by their first names. "#2" stands for the second person in the list of members. The first one has
+   * started the conversation.
+   */
   people?: string[];
   /** Adds all adults on this team. */
   team?: string;

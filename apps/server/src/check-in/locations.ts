@@ -168,8 +168,8 @@ function isSameCheckIn(previous: StoredCheckIn, next: StoredCheckIn, isVisitor: 
 
   // A parent may bring two children who aren’t members of this club. Both have the parent’s phone number, so only their
   // names tell them apart.
-  const isFromOtherClub = !isVisitor && userAccountId === VISITOR_ID;
-  if (isFromOtherClub) return false;
+  const isChildFromOtherClub = !isVisitor && userAccountId === VISITOR_ID;
+  if (isChildFromOtherClub) return false;
 
   const hasSameNumber = !!number && previous.number === number;
   const hasSameEmail = !!email && previous.email === email;

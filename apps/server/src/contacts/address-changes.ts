@@ -64,8 +64,8 @@ function selectAllowedFields(
   const isManager = !session.member.waiting && view.canManageMember(contact);
   const isSignedIn = !pass;
 
-  const canWrite = (writer: keyof Rights | 'family' | 'manager' | 'profile'): boolean => {
-    switch (writer) {
+  const canWrite = (requiredRight: keyof Rights | 'family' | 'manager' | 'profile'): boolean => {
+    switch (requiredRight) {
       case 'family':
         return isFamily || rights.canSeeAllDetails;
       case 'profile':
@@ -76,7 +76,7 @@ function selectAllowedFields(
         // With a pass, somebody uses the app as another member. They can’t give rights to people then.
         return rights.canSetUpClub && isSignedIn;
       default:
-        return rights[writer];
+        return rights[requiredRight];
     }
   };
   return allowedChanges(requested, addressWriters, canWrite);

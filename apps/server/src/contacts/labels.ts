@@ -110,9 +110,9 @@ function allowedLabelChanges(
   // To create a group, people need the same rights as for changing the group above it.
   const managedLabel = existing ?? parent;
   const isManager = canManageTeamMembers(session, managedLabel?.contactLabelId ?? 0) || rights.canSetUpClub;
-  const canWrite = (writer: 'manager' | keyof Rights) => {
-    const isForManagers = writer === 'manager' || !existing;
-    return isForManagers ? isManager : rights[writer];
+  const canWrite = (requiredRight: 'manager' | keyof Rights) => {
+    const isForManagers = requiredRight === 'manager' || !existing;
+    return isForManagers ? isManager : rights[requiredRight];
   };
   const changes = allowedChanges(
     request as Partial<ContactLabel>,

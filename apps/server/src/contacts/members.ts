@@ -391,10 +391,9 @@ function createContactForSupport(world: World, userAccountId: number): Contact |
 
   const isAdministratorOf = (club: string) => !!world.membership(club, userAccountId)?.isAdministrator;
   const clubs = world.clubsOf(userAccountId);
-  const sortedClubs = [
-    ...clubs.filter(({ club }) => isAdministratorOf(club)),
-    ...clubs.filter(({ club }) => !isAdministratorOf(club)),
-  ];
+  const administeredClubs = clubs.filter(({ club }) => isAdministratorOf(club));
+  const otherClubs = clubs.filter(({ club }) => !isAdministratorOf(club));
+  const sortedClubs = [...administeredClubs, ...otherClubs];
   const contact = findContactForSupport(world, account, sortedClubs[0]);
   if (!contact) return undefined;
 
@@ -537,25 +536,33 @@ function addMember(
   isUnknownPerson: boolean,
 ): Member {
   const { world, club, clubRecord } = session;
-  // The old details come from clubs that have removed this person again. So the new details can replace them.
-  const canReplaceDetails = isUnknownPerson && !findAccount(session, request, existingAccount);
-  if (existingAccount && canReplaceDetails) {
-    Object.assign(existingAccount, readAccountFields(request));
+  if (existingAccount && isUnknownPerson) {
+    replaceOutdatedDetails(session, request, existingAccount);
   }
-  const detailsTypedByClub = existingAccount
-    ? createClubsOwnRecord(clubRecord, existingAccount.userAccountId, request)
-    : undefined;
   const account =
     existingAccount ?? world.addAccount({ ...readAccountFields(request), ...countryOfClub(clubRecord) });
-  const formerContact = directoryOf(world).formerMembers.get(club)?.get(account.userAccountId);
-  // Members who come back as adults don’t get their former guardians again.
-  const getsGuardiansBack = !!formerContact && mayNeedGuardian(account);
-  const member = world.joinClub(club, account.userAccountId, {
-    ...(detailsTypedByClub && { detailsTypedByClub }),
-    guardianIds: getsGuardiansBack ? guardianIdsOf(formerContact, formerContact.addressBookId) : [],
-  });
+  const guardianIds = formerGuardianIdsOf(world, club, account);
+  const member = world.joinClub(club, account.userAccountId, { guardianIds });
+  if (existingAccount) {
+    member.detailsTypedByClub = createClubsOwnRecord(clubRecord, account.userAccountId, request);
+  }
   restoreFirstJoined(world, member);
   return member;
+}
+
+/** Replaces the details that other clubs have typed about somebody whom they have removed again. */
+function replaceOutdatedDetails(session: Session, request: InviteRequest, account: Account): void {
+  const isUsedByOther = !!findAccount(session, request, account);
+  if (!isUsedByOther) {
+    Object.assign(account, readAccountFields(request));
+  }
+}
+
+/** The guardians whom somebody had when they were in this club before. Adults don’t get them back. */
+function formerGuardianIdsOf(world: World, club: string, account: Account): number[] {
+  const formerContact = directoryOf(world).formerMembers.get(club)?.get(account.userAccountId);
+  const getsGuardiansBack = !!formerContact && mayNeedGuardian(account);
+  return getsGuardiansBack ? guardianIdsOf(formerContact, formerContact.addressBookId) : [];
 }
 
 /** New members get the club’s country, because most of them live there. */

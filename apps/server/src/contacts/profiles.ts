@@ -33,11 +33,11 @@ function canSpeakForUnregistered({ world, userId, pass }: Editor, account: Accou
   const memberships = world.openedMembershipsOf(account.userAccountId);
   const isOnlyInThisClub = memberships.every((membership) => membership.club === club);
   const isSignedIn = !pass;
-  const areGuardiansRespected = memberships.every(({ guardianIds }) => {
+  const isGuardianIfThereAreAny = memberships.every(({ guardianIds }) => {
     const isGuardian = isSignedIn && guardianIds.includes(userId);
     return isGuardian || !guardianIds.length;
   });
-  return isOnlyInThisClub && areGuardiansRespected;
+  return isOnlyInThisClub && isGuardianIfThereAreAny;
 }
 
 /**

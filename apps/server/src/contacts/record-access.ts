@@ -92,7 +92,7 @@ export function isOfficer({ world, club }: Session, clubMember: Member): boolean
   return clubMember.isAdministrator || clubMember.isTreasurer || specialRights.some(Boolean);
 }
 
-/** Whether the person looks after a team: its managers, and administrators who may manage members. */
+/** Whether the person looks after a team, as its manager or as an administrator who may manage members. */
 export const canManageTeamMembers = (session: Session, teamId: number): boolean =>
   session.canManageTeam(teamId) &&
   (session.rights.canManageMembers || session.world.isManagerOfTeam(session.member, teamId));

@@ -363,7 +363,10 @@ export function rolesOf(world: World, club: string): ClubRole[] {
   return directoryOf(world).roles.get(club) ?? [];
 }
 
-/** Adds a member to a team or changes their role there. Returns the id of their place on the team, which stays the same. */
+/**
+ * Adds a member to a team, or changes their role there. Returns the id of this role, which stays the same when the role
+ * changes.
+ */
 export function putOnTeam(
   world: World,
   member: Member,
@@ -385,7 +388,8 @@ export function putOnTeam(
   if (previousRole) {
     updateRoleInFutureEvents(world, member, teamId);
   } else {
-    recordTeamChange(world, member, role, true);
+    const hasJoined = true;
+    recordTeamChange(world, member, role, hasJoined);
     inviteToFutureEvents(world, member, [teamId]);
     chatsOf(world).updateTeamChats(member, [teamId]);
   }
@@ -410,7 +414,8 @@ function recordTeamChange(
 }
 
 function recordTeamLeft(world: World, member: Member, role: TeamRole): void {
-  recordTeamChange(world, member, role, false);
+  const hasJoined = false;
+  recordTeamChange(world, member, role, hasJoined);
   for (const onTeamLeft of world.teamLeftListeners) {
     onTeamLeft(member.club, member.userAccountId, role.teamId);
   }

@@ -41,7 +41,7 @@ type ConfirmationKind = 'ownChange' | 'changeByClub' | 'foreignAddress';
 
 interface PendingChange extends SignInDetails {
   kind: ConfirmationKind;
-  /** Whether the new address is shown only in part, because the readers may no longer be the person’s parents. */
+  /** Whether letters show only a part of the new address, because former parents may read them. */
   isHidden?: boolean;
   /** The account’s shared credential. When it is renewed, earlier requests are no longer valid. */
   sharedCredential: string;

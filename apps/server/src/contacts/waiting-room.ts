@@ -27,15 +27,17 @@ export interface WaitingRoomDecision {
 
 /** Reads the decision from the fields of a change, and refuses it if it isn’t possible. */
 export function readDecision({ session, contact, allowedFields }: AddressChange): WaitingRoomDecision {
+  const { waitingData: previousData } = contact.address;
+  const newData = allowedFields.waitingData;
   const wasWaiting = isWaiting(contact);
-  const wasDeclined = !!contact.address.waitingData?.declinedById;
-  const hasEverWaited = !!(allowedFields.waitingData ?? contact.address.waitingData);
+  const wasDeclined = !!previousData?.declinedById;
+  const willBeDeclined = newData ? !!newData.declinedById : wasDeclined;
 
   const isAccepted = wasWaiting && (allowedFields.acceptedById ?? 0) > 0;
-  const isDeclined = !!allowedFields.waitingData?.declinedById && !wasDeclined;
+  const isDeclined = !wasDeclined && willBeDeclined;
+  const isReconsidered = wasDeclined && !willBeDeclined && !isAccepted;
+  const hasEverWaited = !!(newData ?? previousData);
   const isPutBack = !wasWaiting && hasEverWaited && allowedFields.acceptedById === 0;
-  const isDeclineRemoved = !!allowedFields.waitingData && !allowedFields.waitingData.declinedById;
-  const isReconsidered = wasDeclined && !isAccepted && isDeclineRemoved;
 
   refuseUnless(!isPutBack || session.rights.canManageMembers, 'You can’t do this with this member');
   // Another administrator may have accepted the member a moment ago.

@@ -126,33 +126,38 @@ function canSaveVenues(session: Session): boolean {
 const isVenueAdministrator = ({ rights }: Session): boolean =>
   rights.clubAdmin || rights.kestroOnly || rights.isSectionTreasurer;
 
+/** Returns the fields in which a requested venue differs from the stored one. */
+function findChangedFields(
+  requestedVenue: HandlerRequest<'saveAddress'>['address'],
+  existing: EventVenue | undefined,
+): Partial<EventVenue> {
+  const previousVenue: Partial<EventVenue> = { deleted: NOT_DELETED, ...existing };
+  const changedFields = Object.entries({ deleted: NOT_DELETED, ...requestedVenue }).filter(
+    ([name, value]) => !isDeepStrictEqual(value, previousVenue[name as keyof EventVenue]),
+  );
+  return Object.fromEntries(changedFields) as Partial<EventVenue>;
+}
+
 /** Returns the changed fields of a venue, and refuses changes that the person may not make. */
 function allowedVenueChanges(
   session: Session,
   requestedVenue: HandlerRequest<'saveAddress'>['address'],
   existing: EventVenue | undefined,
 ): Partial<EventVenue> {
-  const previous: Partial<EventVenue> = { deleted: NOT_DELETED, ...existing };
-  const changedFields = Object.entries({ deleted: NOT_DELETED, ...requestedVenue }).filter(
-    ([name, value]) => !isDeepStrictEqual(value, previous[name as keyof EventVenue]),
-  );
-
+  const changedFields = findChangedFields(requestedVenue, existing);
   // If several events use this venue, ordinary managers can’t change its name or address.
   const isShared = !!existing && countEventsAt(session, existing) > 1;
   const hasCode = !!existing?.kestroUrl;
-  const canChangePlace = !hasCode && !isShared;
+  const canManagersChangePlace = !hasCode && !isShared;
+  const canChange = (fieldGroup: string) => {
+    const isForManagers = fieldGroup === 'manager' || (fieldGroup === 'place' && canManagersChangePlace);
+    return isForManagers || isVenueAdministrator(session);
+  };
   const refusal =
     isShared && !hasCode
       ? 'Only administrators can change a venue that several events use'
       : 'Only administrators can change a venue with a check-in code';
-  const canWrite = (writer: string) =>
-    isVenueAdministrator(session) || writer === 'manager' || (writer === 'place' && canChangePlace);
-  return allowedChanges(
-    Object.fromEntries(changedFields) as Partial<EventVenue>,
-    venueWriters,
-    canWrite,
-    refusal,
-  );
+  return allowedChanges(changedFields, venueWriters, canChange, refusal);
 }
 
 function countEventsAt({ world, club }: Session, { addressId }: EventVenue): number {

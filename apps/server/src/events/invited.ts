@@ -321,8 +321,8 @@ function announceNewInvitees(
 }
 
 /**
- * The key under which the calendar remembers who last changed this about an invited person, and when. Requests that are
- * older than the last change are ignored.
+ * The key under which the calendar stores who last changed a part of somebody’s invitation, and when. Requests that are
+ * older than this change are ignored.
  */
 const changeKeyOf = (
   changedPart: 'answer' | 'role' | 'position' | SelectionField,
@@ -363,7 +363,10 @@ function refuseToSelectDeclined(
 /** The fields that say when somebody was selected, for the team or for the manager’s draft of it. */
 type SelectionField = 'selected' | 'draftSelection';
 
-/** Returns the changed field, or undefined if another manager has changed it since this request was made. */
+/**
+ * Stores that a manager has selected or dropped somebody, and returns the changed field. Returns undefined if another
+ * manager has changed the selection since this request was made.
+ */
 function recordSelectionChange(
   { calendar }: EventView,
   session: Session,
@@ -453,8 +456,9 @@ function hasDeclinedSinceDraft(
  */
 function findEventsToReset(view: EventView, request: HandlerRequest<'resetEventUsers'>): StoredEvent[] {
   const { eventFixtureIds } = request;
-  // Refuse the request if the person can’t see one of these events.
-  eventFixtureIds?.forEach((id) => view.find(id));
+  for (const id of eventFixtureIds ?? []) {
+    view.find(id); // This refuses the request if the person can’t see the event.
+  }
 
   const requestedEvents = view
     .visibleEvents()

@@ -3,7 +3,7 @@ import { defineRecordAccess } from '../record-access';
 import { calendarOf } from './state';
 import { EventView } from './view';
 
-/** Opens an event for reading, or for its managers. Handlers that need more use `EventView`. */
+/** Opens an event to read it, or to change it as its manager. To check other rights, use `EventView`. */
 export const event = defineRecordAccess(
   'event',
   ({ world, club }, eventFixtureId) => calendarOf(world, club).events.get(eventFixtureId),

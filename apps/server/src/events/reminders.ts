@@ -144,7 +144,8 @@ function remindInvitees(
     const session = new Session(world, senderId, club);
     sendEventNews(new EventView(session), session, event, news, { userIds, isReminder: true });
   }
-  notifyManagers(calendar, event, `${field}Manager`);
+  const notificationName = `${field}Manager`;
+  notifyManagers(calendar, event, notificationName);
 }
 
 function userIdsToRemind(calendar: Calendar, event: StoredEvent): number[] {

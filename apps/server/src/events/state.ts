@@ -233,7 +233,7 @@ export class Calendar {
     return roleInTeam === 'Guest' || this.takesPartInTeams(event, userAccountId);
   }
 
-  /** Whether somebody plays in one of the invited teams or manages it. People without a role there take part, too. */
+  /** Whether somebody plays in an invited team or manages it. People who have no role in these teams count, too. */
   private takesPartInTeams({ contactLabelIds }: StoredEvent, userAccountId: number): boolean {
     const roles = this.world.membership(this.club, userAccountId)?.roles ?? [];
     const rolesInInvitedTeams = roles.filter(({ teamId }) => contactLabelIds.includes(teamId));
@@ -244,8 +244,9 @@ export class Calendar {
   /** The people who haven’t answered yet. Those with a ticket don’t need to. */
   inviteesWithoutAnswer(event: StoredEvent): EventUser[] {
     const needsTicket = event.eventType !== 'Fixture' && sellsTickets(event);
+    const countsPasses = true;
     const ticketTimes = needsTicket
-      ? soldPlacesByEvent(this, true).get(event.eventFixtureId)?.paymentTimes
+      ? soldPlacesByEvent(this, countsPasses).get(event.eventFixtureId)?.paymentTimes
       : undefined;
     const invitees = [...this.inviteesOf(event).values()];
     return invitees.filter((invitee) => {

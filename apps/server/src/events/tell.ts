@@ -225,7 +225,8 @@ class EventNews {
     if (isQuestion) {
       // People who have answered are only asked again if the event has moved to another day, or if they are invited
       // anew. Only the answers of the people whom the question is about count.
-      return reader.concernedUserIds.some((id) => !!invitees.get(id)?.responseType);
+      const isAskedAgain = reader.concernedUserIds.some((id) => !!invitees.get(id)?.responseType);
+      return isAskedAgain;
     }
     return [reader.id, ...reader.concernedUserIds].some((id) => this.hasToAnswerAgain(id));
   }

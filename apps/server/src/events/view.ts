@@ -250,7 +250,8 @@ export class EventView {
   private ticketSalesOf(event: StoredEvent): SoldPlaces | undefined {
     if (!sellsTickets(event)) return undefined;
 
-    this.salesByEvent ??= soldPlacesByEvent(this.session, true);
+    const countsPasses = true;
+    this.salesByEvent ??= soldPlacesByEvent(this.session, countsPasses);
     return this.salesByEvent.get(event.eventFixtureId);
   }
 
@@ -315,10 +316,10 @@ export class EventView {
 }
 
 /** Removes the notes for members. Only whether a match was abandoned or conceded is public. */
-const publicFieldsOf = ({ notes }: StoredEvent): Partial<EventFixture> => ({
-  notes: /Abandoned|Conceded/.exec(notes ?? '')?.[0] ?? '',
-  notificationText: '',
-});
+function publicFieldsOf({ notes }: StoredEvent): Partial<EventFixture> {
+  const [earlyEnd = ''] = /Abandoned|Conceded/.exec(notes ?? '') ?? [];
+  return { notes: earlyEnd, notificationText: '' };
+}
 
 /** Hides who is in the draft of a team. Only managers may know this before the team is confirmed. */
 export function withoutDraftSelection(invitee: EventUser): EventUser {

@@ -554,7 +554,7 @@ function refuseInvalidGuardians(guardians: readonly Account[], players: readonly
   refuseUnless(areAdults, 'Only an adult can answer for somebody');
 }
 
-/** Whether the guardians answer for this player. */
+/** Whether the guardians in the form answer for this player, or the player answers alone. */
 function isRepresentedByGuardians(
   player: Account,
   guardians: readonly Account[],

@@ -76,7 +76,7 @@ export function visibleClubRecord({ world, userId, pass }: Session, record: Stor
 
 /** Returns a copy of the club that can be sent to its members. */
 export function clubRecordForMembers({ unseen, ...record }: StoredClub): ClubRecord {
-  void unseen;
+  void unseen; // This field only marks stored clubs.
   return record;
 }
 

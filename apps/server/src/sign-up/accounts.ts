@@ -112,8 +112,8 @@ export function createUnconfirmedAccount(world: World, email: string): Account {
 }
 
 /**
- * Returns the account of somebody who has confirmed their email address. A club may have created this account for them
- * earlier, so that they find the club there.
+ * Returns the account of somebody who has confirmed their email address. If a club has already created an account with
+ * this address, they get this one, and find the club in it.
  */
 export function findOrCreateConfirmedAccount(world: World, email: string): Account {
   const account = accountWithEmail(world, email) ?? world.addAccount({ firstName: '', lastName: '', email });
@@ -253,7 +253,7 @@ export function needsGuardian(account: Account): boolean {
   return !canSignIn || !isAdult(ageOf(account.dob));
 }
 
-/** Whether guardians can read and act for somebody. People whose age is unknown may be children. */
+/** Whether guardians may read along and act for somebody. People whose age is unknown may be children. */
 export const mayNeedGuardian = (account: Account): boolean =>
   ageOf(account.dob) === 'Unknown' || needsGuardian(account);
 

@@ -175,10 +175,16 @@ function canChangeAttribute(
   if (user.isSupportUser && name === ASSISTANT_CHAT_ATTRIBUTE) return true;
 
   const isOfThisClub = dravoVoucherId === clubRecord.dravoVoucherId;
-  if (ownerId === userId) return isOfThisClub || name !== FREE_DRILLS_ATTRIBUTE;
-  if (!isOfThisClub) return false;
-  if (ownerId === WHOLE_CLUB_ID) return isAdministrator;
-  return ownerId === CLUB_PAYMENTS_ID && session.canManagePayments;
+  switch (ownerId) {
+    case userId:
+      return isOfThisClub || name !== FREE_DRILLS_ATTRIBUTE;
+    case WHOLE_CLUB_ID:
+      return isOfThisClub && isAdministrator;
+    case CLUB_PAYMENTS_ID:
+      return isOfThisClub && session.canManagePayments;
+    default:
+      return false;
+  }
 }
 
 /** Monthly payments can only go to an account of the same club. */

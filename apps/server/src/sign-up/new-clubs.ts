@@ -104,7 +104,8 @@ function findRefusal(
   if (!isTitleValid) return { errorMessage: texts.title };
 
   const { account, email, isSignedIn } = founder;
-  if (account && !isSignedIn && !isPasswordRight(world, account, founder.password)) {
+  const needsPassword = !!account && !isSignedIn;
+  if (needsPassword && !isPasswordRight(world, account, founder.password)) {
     const systemName = hasPassword(world, account.userAccountId) ? 'Corvane' : 'brivel';
     return { requirePassword: true, info: `Existing account found in ${systemName}` };
   }

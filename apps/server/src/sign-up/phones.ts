@@ -73,29 +73,15 @@ function recipientOfCode(world: World, account: Account, phoneNumber: string): s
 
 /** The paths for signing in with a phone number, and stand-ins for two external services. */
 export const phonePaths = (world: World): Paths => ({
-  'GET /brivel/RegisterMobile.do': ({ query, userId, language }): MobileAnswer => {
+  'GET /brivel/RegisterMobile.do': (request): MobileAnswer => {
+    const { query } = request;
     refuseUnless(
       query.get('recaptchaToken') === localCaptchaToken('RegisterMobile'),
       'We couldn’t check that you’re a person. Please try again.',
     );
     const phoneNumber = plainPhoneNumber(query.get('mobileNumber') ?? '');
     const account = accountWithNumber(world, phoneNumber);
-    if (!account) return { result: 'unknown' };
-
-    const isAddingNumber = account.userAccountId === userId && !isLandline(phoneNumber);
-    const recipient = isAddingNumber ? phoneNumber : recipientOfCode(world, account, phoneNumber);
-    const isBritish = phoneNumber.startsWith('+44');
-    const canAppSendCode = query.get('clientSendSMS') === 'true' && recipient === phoneNumber;
-    // For other countries, the app has text messages sent by an external service.
-    if (canAppSendCode && !isBritish) return { clientShouldSMS: true, aLen: EXTERNAL_CODE_LENGTH };
-
-    const codeKey = (isAddingNumber ? additionCode(userId) : SERVER_CODE) + phoneNumber;
-    const answer = sendCodeUnlessRecent(world, codeKey, recipient, language);
-    const isSentElsewhere = recipient !== phoneNumber && !isLandline(phoneNumber);
-    if (answer.success && isSentElsewhere) {
-      explainWhereCodeWent(world, account, phoneNumber, language);
-    }
-    return answer;
+    return account ? sendPhoneCode(world, account, phoneNumber, request) : { result: 'unknown' };
   },
   'GET /brivel/VerifyMobile.do': ({ query, userId }) => {
     const phoneNumber = plainPhoneNumber(query.get('mobileNumber') ?? '');
@@ -148,6 +134,29 @@ export const phonePaths = (world: World): Paths => ({
     return { idToken: proof.code };
   },
 });
+
+/** Sends a code for a phone number, or tells the app that an external service has to do so. */
+function sendPhoneCode(
+  world: World,
+  account: Account,
+  phoneNumber: string,
+  { query, userId, language }: PathRequest,
+): MobileAnswer {
+  const isAddingNumber = account.userAccountId === userId && !isLandline(phoneNumber);
+  const recipient = isAddingNumber ? phoneNumber : recipientOfCode(world, account, phoneNumber);
+  // The external service sends text messages to phones in other countries.
+  const isBritish = phoneNumber.startsWith('+44');
+  const canUseExternalService = query.get('clientSendSMS') === 'true' && recipient === phoneNumber;
+  if (canUseExternalService && !isBritish) return { clientShouldSMS: true, aLen: EXTERNAL_CODE_LENGTH };
+
+  const codePrefix = isAddingNumber ? additionCode(userId) : SERVER_CODE;
+  const answer = sendCodeUnlessRecent(world, codePrefix + phoneNumber, recipient, language);
+  const isSentElsewhere = recipient !== phoneNumber && !isLandline(phoneNumber);
+  if (answer.success && isSentElsewhere) {
+    explainWhereCodeWent(world, account, phoneNumber, language);
+  }
+  return answer;
+}
 
 /** Sends a code. If one was sent a moment ago and is still valid, sends no other. */
 function sendCodeUnlessRecent(

@@ -68,7 +68,8 @@ function signIn(world: World, { fields }: PathRequest, purpose: 'login' | 'regis
   const existingAccount = linkedAccount ?? registeredAccount(world, identity.email);
 
   if (purpose === 'login' && !existingAccount) return { error: 'please register first' };
-  if (existingAccount && !linkedAccount && !areCodesSentTo(world, existingAccount, identity.email)) {
+  const isFoundByEmail = !!existingAccount && !linkedAccount;
+  if (isFoundByEmail && !areCodesSentTo(world, existingAccount, identity.email)) {
     return { error: 'please use your phone' };
   }
   if (purpose === 'register' && existingAccount) {
