@@ -6,7 +6,6 @@ import {
   disposeVariables,
   div,
   expandDims,
-  floorDiv,
   getKernel,
   type KernelConfig,
   mul,
@@ -142,7 +141,7 @@ const modKernel: KernelConfig = {
   kernelFunc: ({ inputs }) => {
     const { a, b } = inputs as unknown as { a: Tensor; b: Tensor };
     return tidy(() => {
-      const dividedPart = mul(floorDiv(a, b), b);
+      const dividedPart = mul(div(a, b), b);
       return sub(a, dividedPart);
     });
   },
