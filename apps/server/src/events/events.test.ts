@@ -1437,6 +1437,43 @@ it('invites a parent who becomes a player to training that was already planned',
   expect(place()).toMatchObject({ roleInTeam: 'Player', player: true });
 });
 
+it('asks a parent to play in their own team, even if an event was first or is also for their child’s team', async () => {
+  const { ask, id, world, team } = setUp();
+  const admin = 'Gwenllian Prys-Abercrombie';
+  const calendar = calendarOf(world, 'saltmarsh');
+  const [childTeam, ownTeam, laterTeam] = [
+    team('Under 12 Otters'),
+    team('Women’s 2nds'),
+    team('Women’s 1sts'),
+  ];
+  // Parents often join a team after their child.
+  world.membership('saltmarsh', id(player))?.roles.reverse();
+  const save = async (contactLabelIds: number[], eventFixtureId = -1) => {
+    const startDate = Date.now() + 3 * DAY_MS;
+    const updateFields = { title: 'Training', eventType: 'Training' as const, startDate };
+    const fields = { eventFixtureId, localId: 1, contactLabelIds, updateFields, sendPrompts: false };
+    return (await ask(admin, 'saveEvent', fields)).eventFixture.eventFixtureId;
+  };
+  const isAsked = (eventFixtureId: number) => {
+    const event = calendar.events.get(eventFixtureId)!;
+    const unanswered = calendar.inviteesWithoutAnswer(event);
+    return unanswered.some(({ userAccountId }) => userAccountId === id(player));
+  };
+  expect(isAsked(await save([childTeam, ownTeam]))).toBe(true);
+
+  const movedEvent = await save([childTeam]);
+  expect(isAsked(movedEvent)).toBe(false);
+  await save([ownTeam], movedEvent);
+  expect(isAsked(movedEvent)).toBe(true);
+
+  const jointEvent = await save([childTeam, laterTeam]);
+  expect(isAsked(jointEvent)).toBe(false);
+  const { clubRoleId = 0 } = rolesOf(world, 'saltmarsh').find(({ name }) => name === 'Player') ?? {};
+  const newPlace = { targetUserId: id(player), contactLabelId: laterTeam, clubRoleId };
+  await ask(admin, 'labelUser', { ...newPlace, sendNotifications: false });
+  expect(isAsked(jointEvent)).toBe(true);
+});
+
 it('invites the new team of a match, and tells the previous team', async () => {
   const { world, ask, id, team, next } = setUp();
   const match = next('Women’s 2nds');

@@ -18,7 +18,7 @@ import { directoryOf } from '../contacts/state';
 import type { Session } from '../handlers';
 import { ledgerOf } from '../payments/invoices/ledger';
 import { soldPlacesByEvent } from '../payments/invoices/places';
-import type { Member, World } from '../world';
+import type { Member, TeamRole, World } from '../world';
 import { areaState } from '../world';
 import { fillDemoCalendar } from './demo';
 import { createDemoInvitees } from './demo-answers';
@@ -109,10 +109,8 @@ export class Calendar {
     const previousInvitees = this.inviteesByEvent.get(event.eventFixtureId);
     const stayingInvitees = members.flatMap((member) => {
       const invitee = previousInvitees?.get(member.userAccountId);
-      if (!invitee) return [];
-
-      const wasGuest = invitee.roleInTeam === 'Guest';
-      return wasGuest ? { ...invitee, ...teamRoleFields(event, member) } : invitee;
+      // The event may be for another of their teams now, in which they have another role.
+      return invitee ? withTeamRole(event, member, invitee) : [];
     });
     const invitees = this.storeInvitees(event.eventFixtureId, [...guests, ...stayingInvitees]);
     for (const member of members) {
@@ -278,10 +276,11 @@ export class Calendar {
     for (const event of this.futureEventsOfTeam(teamId)) {
       const invitees = this.inviteesByEvent.get(event.eventFixtureId);
       const invitee = invitees?.get(userAccountId);
-      const roleFields = teamRoleFields(event, member);
-      const hasOtherRole = invitee?.roleInTeam !== 'Guest' && invitee?.roleInTeam !== roleFields.roleInTeam;
-      if (invitees && invitee && hasOtherRole) {
-        invitees.set(userAccountId, { ...invitee, ...roleFields });
+      if (!invitees || !invitee || invitee.roleInTeam === 'Guest') continue;
+
+      const updatedInvitee = withTeamRole(event, member, invitee);
+      if (updatedInvitee !== invitee) {
+        invitees.set(userAccountId, updatedInvitee);
         changedEvents.push(this.markAsEdited(event));
       }
     }
@@ -470,7 +469,10 @@ export function inviteToFutureEvents(world: World, member: Member, teamIds: read
   const { club } = member;
   for (const teamId of teamIds) {
     const calendar = calendarOf(world, club);
-    for (const event of calendar.addToFutureEvents(member, teamId)) {
+    const newEvents = calendar.addToFutureEvents(member, teamId);
+    // They may already be invited because of another team, for example as the parent of a player there.
+    const eventsWithNewRole = calendar.changeRoleInFutureEvents(member, teamId);
+    for (const event of [...newEvents, ...eventsWithNewRole]) {
       if (calendar.isVisibleToInvitees(event)) {
         world.push('saveEvent', club, { eventFixture: sendableEvent(event) }, familyIdsOf([member]));
       }
@@ -697,16 +699,26 @@ export const isInvitedAsGuardian = (
   { roleInTeam, userType }: EventUser,
 ): boolean => eventType !== 'Social' && roleInTeam === 'Guardian' && !userType;
 
-/** The role in an invited team because of which a member is invited. */
-export const invitedRoleOf = (
+/**
+ * The role in an invited team because of which a member is invited. Somebody who plays in one of these teams and has a
+ * child in another is invited as a player.
+ */
+export function invitedRoleOf(
   { contactLabelIds }: Pick<StoredEvent, 'contactLabelIds'>,
   { roles }: Pick<Member, 'roles'>,
-) => roles.find(({ teamId }) => contactLabelIds.includes(teamId)) ?? roles[0];
+): TeamRole | undefined {
+  const invitedRoles = roles.filter(({ teamId }) => contactLabelIds.includes(teamId));
+  const ownRole =
+    invitedRoles.find(({ isPlayer }) => isPlayer) ?? invitedRoles.find(({ name }) => name !== 'Guardian');
+  return ownRole ?? invitedRoles[0] ?? roles[0];
+}
 
-/** The fields of an invitation that say which role the member has in the invited team. */
-function teamRoleFields(event: StoredEvent, member: Member): Pick<EventUser, 'roleInTeam' | 'player'> {
+/** Updates the role that somebody has in the invited teams. If they have another role in this event, that one stays. */
+function withTeamRole(event: StoredEvent, member: Member, invitee: EventUser): EventUser {
   const { roleInTeam, player } = createInvitee(event, member);
-  return { roleInTeam, player };
+  if (roleInTeam === invitee.roleInTeam) return invitee;
+
+  return { ...invitee, roleInTeam, player: invitee.userType ? invitee.player : player };
 }
 
 /** Creates a member’s entry in the list of an event, without an answer. */
