@@ -53,7 +53,7 @@ export const vimblyPreview: ModalLoader<
   'edit'
 > = () => import('./pages/vimbly-preview.page').then((m) => m.VimblyPreviewPage);
 
-/** Explains the gallery that all clubs share, and lets the person join it. */
+/** Explains the gallery that all clubs share, and lets the user join it. */
 export const explainJoinGallery: ModalLoader<object, 'yes'> = () =>
   import('./pages/explain-join-gallery.page').then((m) => m.ExplainJoinGalleryComponent);
 
@@ -73,14 +73,14 @@ export const sectionScreens: Partial<Record<VimblySectionType, () => Promise<Typ
   Captions: () => import('./components/vimbly-captions.component').then((m) => m.VimblyCaptionsComponent),
 };
 
-/** What the person has chosen to create or continue. "restore" stands for the unsaved post on this device. */
+/** What the user has chosen to create or continue. "restore" stands for the unsaved post on this device. */
 export type TemplateChoice =
   | { type: VimblyPostType; clubMedia?: ClubMedia; event?: EventFixture; eventInCalendar?: EventFixture }
   | { open: VimblyPost }
   | 'restore'
   | 'useOld';
 
-/** Lets the person choose what to create. Use `VimblyService` to open it. */
+/** Lets the user choose what to create. Use `VimblyService` to open it. */
 export const templateChooser: ModalLoader<
   {
     /** Also offers existing drafts, the media library and the first version of Vimbly. */
@@ -138,7 +138,7 @@ export const changeMediaMenu: ModalLoader<
   { showEdit: boolean },
   'edit' | 'remove' | 'upload' | 'mediaLibrary'
 > = () => import('./pages/change-media-menu.page').then((m) => m.ChangeMediaMenuComponent);
-/** Lets the person choose an item of the media library. With `editMode`, items can also be edited and deleted. */
+/** Lets the user choose an item of the media library. With `editMode`, items can also be edited and deleted. */
 export const clubMediaPicker: ModalLoader<
   { editMode: boolean; selectedMedia?: ClubMedia; resourceTags?: readonly ResourceTag[] },
   ClubMedia
@@ -165,7 +165,9 @@ export const alignMedia: ModalLoader<
   { updated: VimblyMediaSettings }
 > = () => import('./pages/align-media.page').then((m) => m.AlignMediaComponent);
 
-/** Hides parts of an item by painting over them. Returns the address of the mask, or "delete". */
+/**
+ * Hides parts of an item by painting over them. Returns the address of the mask, or "delete" if the mask was removed.
+ */
 export const editMask: ModalLoader<
   {
     clubMediaUrl: string;
@@ -177,7 +179,7 @@ export const editMask: ModalLoader<
   string
 > = () => import('./pages/edit-mask.page').then((m) => m.ClubMediaEditMaskComponent);
 
-/** Films a player walking on. Use `VimblyBuilderService` to open it. */
+/** Films a player who walks into the picture. Use `VimblyBuilderService` to open it. */
 export const walkOnRecorder: ModalLoader<object, { clubMedia: ClubMedia }> = () =>
   import('./pages/walk-on-recorder.page').then((m) => m.WalkOnRecorderComponent);
 
@@ -189,8 +191,7 @@ export const explainTools: ModalLoader<object, 'walkOn'> = () =>
   import('./pages/explain-tools.page').then((m) => m.ExplainVimblyToolsComponent);
 
 /**
- * Lets the person choose one of the club's matches. If Vimbly runs as an app of its own, they can also create a new
- * one.
+ * Lets the user choose one of the club's matches. If Vimbly runs as an app of its own, they can also create a match.
  */
 export const selectEvent: ModalLoader<
   { clubEvents: readonly VimblyFixture[]; pastEvents?: boolean },
@@ -256,17 +257,16 @@ export const organiseTeamsheet: ModalLoader<
   OrganisedTeamsheet
 > = () => import('./pages/organise-teamsheet.page').then((m) => m.OrganiseTeamsheetComponent);
 
-/**
- * Creates a new member of the club. With `newMember`, this can also be a guardian or manager. With `modify`, it edits a
- * person on a design or profile, or in the squad on the club's website if the template is "websiteSquad".
- */
+/** The form for a player. It creates a new member of the club, or with `modify`, edits a person on a design. */
 export const createPlayer: ModalLoader<
   {
     modify?: boolean;
     new?: boolean;
     forProfile?: boolean;
+    /** The new member can also be a guardian or a manager. */
     newMember?: boolean;
     person?: DesignPerson;
+    /** The type of the post, or "websiteSquad" for the squad on the club's website. */
     template?: string;
     sectionData?: VimblyPlayersData;
     socialPost?: VimblyPost;

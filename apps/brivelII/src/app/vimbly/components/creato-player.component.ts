@@ -40,9 +40,9 @@ export class CreatoPlayerComponent {
   readonly modifications = input<Modifications>();
   readonly format = input('Post');
   readonly playMode = input<'play' | 'imagePause'>('play');
-  /** The second that is shown if the post is an image. */
+  /** If `playMode` is "imagePause", the preview shows the video's frame at this time, in seconds. */
   readonly imageTimeoffset = input(0);
-  /** Jumps to this second of the video. */
+  /** Makes the preview of a video jump to this time, in seconds. */
   readonly from = input<{ time: number }>();
   /** A description for screen readers. */
   readonly label = input('');

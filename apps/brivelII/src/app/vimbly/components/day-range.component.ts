@@ -9,8 +9,8 @@ export interface DayRange {
 }
 
 /**
- * Two date fields, with values such as "2026-06-13". Typed dates are only used when the person leaves the field or
- * presses Enter, because every key press produces another valid date.
+ * Two date fields, with values such as "2026-06-13". A typed date is only used when the user leaves the field or
+ * presses Enter, because a date with a half-typed year, such as 0002, is also valid.
  */
 @Component({
   selector: 'app-day-range',
@@ -65,7 +65,10 @@ export class DayRangeComponent {
     }
   }
 
-  /** Publishes the range if it has changed. Returns the last day, which is never before the first. */
+  /**
+   * Emits the range if it has changed, and returns its last day. If the last day is before the first, the range has
+   * only one day.
+   */
   protected updateRange(firstValue: unknown, lastValue: unknown): string {
     this.isTyping = false;
     const firstDay = typeof firstValue === 'string' ? firstValue : '';

@@ -11,7 +11,7 @@ export interface DesignField {
   disabled?: boolean;
 }
 
-/** The texts of a design, and the format of its date. */
+/** A part of the page that opens to edit the texts of a design and the format of its date. */
 @Component({
   selector: 'app-design-details',
   imports: [ionic, TranslatePipe],

@@ -15,7 +15,7 @@ import { VimblyBuilderUtilsService } from '../data/vimbly-builder-utils.service'
 const VIDEO_LIFETIME_MS = 840_000;
 const noVideo: Partial<VimblyMediaSectionData> = { filePathMp4: '', expiryStartTime: undefined };
 
-/** Adds a drill, a session plan or a coaching video to a post, from the address of its page. */
+/** Asks for the address of a drill, a session plan or a coaching video, and adds its content to a post. */
 @Component({
   selector: 'app-drill-link',
   imports: [ionic, DateTimePipe, TranslatePipe],
@@ -81,7 +81,7 @@ export class DrillLinkComponent {
     const mediaUrl = await this.builderUtils.getUrl(drill);
     const isVideo = mediaUrl.includes('.mp4');
     const video = isVideo ? { filePathMp4: mediaUrl, expiryStartTime: Date.now() } : noVideo;
-    // Remove the previous drill, too. Otherwise its video would stay with the new text.
+    // The new data has only one of these three fields, so clear all of them first.
     const withoutPreviousDrill = { drill: undefined, session: undefined, vodix: undefined };
     return { ...withoutPreviousDrill, ...drill, ...video };
   }

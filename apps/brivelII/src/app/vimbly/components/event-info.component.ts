@@ -30,7 +30,7 @@ const playerIdsOn = (post: VimblyPost) =>
     ?.data.teamsheet?.map(({ userAccountId }) => userAccountId)
     .join();
 
-/** Removes the match from a post. */
+/** The data of the section if the post is about no match. */
 const noMatch = {
   eventFixtureId: undefined,
   eventFixture: undefined,
@@ -38,7 +38,7 @@ const noMatch = {
   fromCalendar: undefined,
 };
 
-/** How long after the last change the post is drawn, to find out which options have an effect. */
+/** Drawing the post is slow, so wait this long after the last change. */
 const RENDER_DELAY_MS = 300;
 
 const isGoalOfMember = (incident: MatchStatistic) => isGoal(incident) && !!incident.userAccountId;
@@ -137,7 +137,10 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
   private readonly renderer = inject(RenderModificationsService);
 
   protected readonly match = computed(() => this.data().modifications);
-  /** In a club with several sports, the format of the score shows that a match is cricket. */
+  /**
+   * True for a cricket match. A club with several sports may not be a cricket club, so the format of the score counts,
+   * too.
+   */
   private readonly isCricket = computed(
     () => this.currentClub().sportCodeId === CRICKET || !!parseCricketScore(this.match()?.homeScore),
   );
@@ -145,7 +148,7 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
     const match = this.match();
     return !!match && hasScore(match) && !this.isCricket();
   });
-  /** True if a post about a result has no score yet, so that it would show nothing. */
+  /** True if the post is about a result, but the match has no score yet. */
   protected readonly isUnscored = computed(() => {
     const match = this.match();
     return this.post().type === 'result' && !!match && !hasScore(match);
@@ -155,10 +158,10 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
     return isResult && !this.isCricket() && !!this.match()?.statistics?.some(isGoalOfMember);
   });
 
-  /** True if the option to wrap the team's name would change anything. */
+  /** True if the team's name is so long that the option to keep it on one line changes the graphic. */
   protected readonly canWrap = signal(false);
 
-  /** Offers past matches for a post about a result, and future matches for all others. */
+  /** Offers past matches for a post about a result, and future matches for other types of posts. */
   protected readonly addEvent = new Task(async () => {
     const pastEvents = this.post().type === 'result';
     const found = await this.fixtures.getNearbyMatches(pastEvents);
@@ -176,14 +179,15 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
   });
 
   /**
-   * The post as it was before the person chose another match. It is kept until the new match's players and photo have
+   * The post before the user chose another match. It is kept until the players and the photo of the new match are
    * loaded.
    */
   private postBeforeChange?: VimblyPost;
 
   constructor() {
     super();
-    // Only drawing the post shows whether the option has an effect, so wait until the person pauses.
+    // Only a drawing of the post shows whether the option for long names has an effect. Drawing is slow, so wait until
+    // the user pauses.
     effect((onCleanup) => {
       const post = this.post();
       const club = this.currentClub();
@@ -224,7 +228,7 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
       ...eventFixture,
       ...modifications,
       eventType: 'Fixture',
-      // The form must not fill in what the person has left empty.
+      // Leave out these values of the calendar. The form would use them for texts that the user has left empty.
       competitionId: -1,
       locationAddress: null,
       matchLocation: '',
@@ -249,9 +253,9 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
     }
   }
 
-  /** Uses another match for the post, or none. Its players and photo replace those of the previous match. */
+  /** Uses another match for the post, with its players and photo. Without `newMatch`, the post is about no match. */
   private async changeMatch(newMatch?: EventFixture): Promise<void> {
-    // The person may choose another match while the data of the previous one is still loading.
+    // If the user chooses several matches in a row, remember the post as it was before the first choice.
     this.postBeforeChange ??= this.post();
     const previousPost = this.postBeforeChange;
     const previousMatchId = sectionOf(previousPost, 'EventInfo')?.data.eventFixtureId;
@@ -276,7 +280,10 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
     }
   }
 
-  /** Updates a list of players that the person has changed while the players of the new match were loading. */
+  /**
+   * Exchanges only the players who were picked for the previous match, because the user has changed the list in the
+   * meantime.
+   */
   private async updateEditedPlayers(newMatch?: EventFixture, previousMatchId = -1): Promise<void> {
     const players = sectionOf(this.post(), 'Players')?.data;
     if (players) {

@@ -58,12 +58,10 @@ export class MediaDropComponent {
   protected readonly storage = `${Environment.mediaStorage}/`;
   readonly isVideo = computed(() => !!this.clubMedia()?.mimeType.includes('video'));
 
-  /** Opens the device's file picker. */
   openFilePicker(): void {
     this.fileField().nativeElement.click();
   }
 
-  /** Uses only the first file. */
   protected emitFirstFile(files: ArrayLike<File> | null): void {
     const file = files?.[0];
     if (file) {

@@ -74,7 +74,7 @@ export class MediaLibraryComponent {
   readonly resourceTags = model<readonly ResourceTag[]>([]);
   /** The item whose details are shown. */
   readonly preview = model<ClubMedia>();
-  /** Emits an item to create a graphic from it. */
+  /** Emits an item when the user wants to create a graphic from it. */
   readonly createGraphic = output<ClubMedia>();
 
   /** True for a grid of pictures, false for a list with names. */
@@ -109,7 +109,7 @@ export class MediaLibraryComponent {
     const items = this.media() ?? [];
     return filterTags.length > 0 && !items.some((item) => matchesFilter(item, filterTags));
   });
-  /** The height of a row in the list, which has a name and two more lines. */
+  /** The height of a row in the list view, which shows a name and two lines of details. */
   private readonly listRowHeight = rowHeight(5, 67);
   protected readonly rowHeight = computed(() =>
     this.displayCols() ? Math.max(60, Math.floor(this.libraryWidth() / this.columns())) : this.listRowHeight,
@@ -128,7 +128,7 @@ export class MediaLibraryComponent {
   constructor() {
     this.watchWidth();
     this.clubs.currentClubChanges.pipe(takeUntilDestroyed()).subscribe(() => void this.refresh.runLatest());
-    // The filter and the selection belong to the previous club.
+    // The filter and the selection are only valid for one club, so clear them when the user switches to another club.
     this.clubs.currentClubChanges.pipe(skip(1), takeUntilDestroyed()).subscribe(() => {
       this.preview.set(undefined);
       this.cancelMultiple();
@@ -179,7 +179,7 @@ export class MediaLibraryComponent {
     this.failedPictures.update((failed) => new Set(failed).add(clubMediaId));
   }
 
-  /** Shows another part of the library, such as the person's own items. */
+  /** Switches to another part of the library, for example to the user's own items. */
   protected segmentChanged(segment: unknown): void {
     this.clubMedia.mediaSearch = String(segment);
     this.cancelMultiple();
@@ -218,7 +218,7 @@ export class MediaLibraryComponent {
     afterNextRender(restorePosition, { injector: this.injector });
   }
 
-  /** Selects an item, or shows its details if the person isn't selecting several items. */
+  /** Selects an item, or shows its details if the user isn't selecting several items. */
   protected toggleSelected(item: ClubMedia): void {
     const { clubMediaId } = item;
     if (this.selectMultiple()) {
@@ -244,13 +244,11 @@ export class MediaLibraryComponent {
     await this.modals.open(shownTags, { tags: resourceTags }, { openedBy: event });
   }
 
-  /**
-   * Adds files that were picked or dropped. If some can't be used, an alert names them, and the others are still
-   * uploaded. The field is emptied, so that the person can choose the same files again.
-   */
+  /** Uploads files that were picked or dropped. An alert names the files that can't be used. */
   protected async addMedia(files: FileList | null, fileField?: HTMLInputElement): Promise<void> {
     const pickedFiles = [...(files ?? [])];
     if (fileField) {
+      // Otherwise the user couldn't choose the same files again.
       fileField.value = '';
     }
     const { acceptedFiles, refusals } = separateRefusedFiles(pickedFiles, (key) => this.language.text(key));
@@ -269,7 +267,7 @@ export class MediaLibraryComponent {
     }
   }
 
-  /** Uploads files and shows their progress. Returns the names of those that were refused, with the reasons. */
+  /** Uploads files and shows their progress. For each refused file, returns its name and the reason. */
   private async uploadSeveral(files: readonly File[]): Promise<string[]> {
     const refusals: string[] = [];
     const uploadFile = async (file: File) => {
@@ -282,7 +280,8 @@ export class MediaLibraryComponent {
       }
     };
     const allUploads = Promise.all(files.map(uploadFile));
-    // Checking a video takes a moment, and all files may be refused. Open the list of uploads only once one has started.
+    // Checking a video takes a moment, and all files may be refused. So only open the list of uploads when an upload
+    // has started.
     const hasStarted = await Promise.race([this.waitForRunningUpload(), allUploads.then(() => false)]);
     if (hasStarted) {
       void this.openPending();

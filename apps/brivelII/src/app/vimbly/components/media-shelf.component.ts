@@ -44,9 +44,9 @@ export class MediaShelfComponent {
   protected readonly nameOf = mediaName;
   protected readonly clubMedia = inject(ClubMediaService);
 
-  /** True while the person creates a graphic. The chosen item is then used in it. */
+  /** True if the user is choosing an item for a graphic, and not looking through the library. */
   readonly forGraphic = input(false, { transform: booleanAttribute });
-  /** Emits an item to create a graphic from it. */
+  /** Emits an item when the user wants to create a graphic from it. */
   readonly chosen = output<ClubMedia>();
 
   private readonly shelfWidth = signal(0);
@@ -72,7 +72,7 @@ export class MediaShelfComponent {
     inject(ClubService)
       .currentClubChanges.pipe(takeUntilDestroyed())
       .subscribe(() => {
-        // Other members may have deleted some items in the meantime.
+        // The items are already loaded, but other members may have deleted some of them since then.
         if (this.media()) {
           void this.clubMedia.refreshMedia(true).catch(() => undefined);
         } else {
@@ -85,7 +85,7 @@ export class MediaShelfComponent {
     return thumb ?? mediaStorageUrl(`${thumbsDirectory}/d.png`);
   }
 
-  /** Shows another part of the library, such as the person's own items. */
+  /** Shows another part of the library, such as the user's own items. */
   protected segmentChanged(segment: unknown): void {
     if (segment !== this.clubMedia.mediaSearch) {
       this.clubMedia.mediaSearch = String(segment);
@@ -112,8 +112,8 @@ export class MediaShelfComponent {
   }
 
   /**
-   * If the person is creating a graphic, a tap opens a menu with the option to use the item. Otherwise it opens the
-   * item's tools.
+   * Opens the tools of an item. If the user is choosing an item for a graphic, a menu opens first, in which they can
+   * use it.
    */
   protected async openItem(event: Event, item: ClubMedia): Promise<void> {
     if (this.forGraphic()) {
@@ -131,10 +131,11 @@ export class MediaShelfComponent {
     this.useInGraphic(result);
   }
 
-  /** Uploads a file. The field is emptied, so that the person can choose the same file again. */
+  /** Uploads a file that was picked or dropped. */
   protected async addMedia(files: FileList | null, fileField?: HTMLInputElement): Promise<void> {
     const file = files?.[0];
     if (fileField) {
+      // Otherwise the user couldn't choose the same file again.
       fileField.value = '';
     }
     if (!file || !this.mediaEditor.acceptsFile(file)) return;
@@ -144,7 +145,7 @@ export class MediaShelfComponent {
     void this.refresh.run();
   }
 
-  /** Emits the item if the person wants to use it in a graphic, or has edited it while creating one. */
+  /** Emits the item that the user has chosen for a graphic. With `forGraphic`, an edited item counts as chosen, too. */
   private useInGraphic(result: EditedMedia | undefined): void {
     const editedItem = this.forGraphic() ? result?.editedItem : undefined;
     const itemToUse = result?.clubMedia ?? editedItem;

@@ -3,7 +3,7 @@ import { ionic } from '@app/shared/ionic';
 import type { NameFormat, VimblyNameSettings } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** The format of people's names on a post. */
+/** Lets the user choose how people's names are written on a post. */
 @Component({
   selector: 'app-name-format',
   imports: [ionic, TranslatePipe],
@@ -45,12 +45,12 @@ import { TranslatePipe } from '@ngx-translate/core';
 })
 export class NameFormatComponent {
   readonly settings = input.required<VimblyNameSettings>();
-  /** The label says that the initial of the surname is shown after the forename. */
+  /** While only forenames are shown, the switch for initials is labelled "Show surname initial". */
   readonly namesInitial = input(false, { transform: booleanAttribute });
   readonly changed = output<VimblyNameSettings>();
 
   protected readonly formats: NameFormat[] = ['fullNames', 'forenames', 'surnames'];
-  /** The switches, each with the format for which it has no effect and is disabled. */
+  /** `not` is the name format for which a switch has no effect, so that it is disabled. */
   protected readonly switches = [
     { field: 'highlightSurname', not: 'forenames' },
     { field: 'showInitials', not: 'fullNames' },

@@ -75,7 +75,9 @@ export class NudgeComponent {
 
   protected readonly round = (value: number) => Math.round(value * 100) / 100;
 
-  /** Changes the value with a button. If the slider has moved it beyond the buttons' limits, it doesn't jump back. */
+  /**
+   * Changes the value with a button. A value that was set beyond the buttons' limits with the slider doesn't jump back.
+   */
   protected changeBy(change: number): void {
     const currentValue = this.value();
     const lowestValue = Math.min(this.buttonMin() ?? this.min(), currentValue);

@@ -10,8 +10,8 @@ import { type GraphicSubject, VimblyService } from '../data/vimbly.service';
 import { FixtureLineComponent } from './fixture-line.component';
 
 /**
- * Suggests the person's own matches and team. It is only shown if Vimbly runs as an app of its own, because the club's
- * app offers this beside each match and team.
+ * Suggests posts about the user's own matches and team. This is only shown if Vimbly runs as an app of its own. In the
+ * club's app, people can start a post from the match or team itself.
  */
 @Component({
   selector: 'app-own-starts',
@@ -64,9 +64,9 @@ export class OwnStartsComponent {
   private readonly vimbly = inject(VimblyService);
   private readonly member = toSignal(inject(UserAccountService).member);
 
-  /** The person's last and next match, and their team. */
+  /** The user's last and next match, and their team. */
   protected readonly suggestions = resource({
-    // Wait for the person's membership, which may load late.
+    // Wait for the user's membership, which may load late.
     params: () => this.member()?.address?.addressBookId,
     loader: async () => {
       const [lastMatch, nextMatch, team] = await Promise.all([

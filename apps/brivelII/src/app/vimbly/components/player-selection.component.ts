@@ -21,7 +21,7 @@ import { MediaSettingsComponent } from './media-settings.component';
 import { SectionFrameComponent } from './section-frame.component';
 import { UnpublishedComponent } from './unpublished.component';
 
-/** In seconds, for templates without durations of their own. */
+/** The durations of the player's video in seconds, if the template doesn't have its own. */
 const durations = { durationMin: 6, durationStandard: 8, durationMax: 10 };
 
 /** The section of the builder for the player whom a post is about. */
@@ -48,7 +48,7 @@ export class PlayerSelectionComponent extends VimblySectionScreen<'Profile'> imp
 
   private readonly mediaDrop = viewChild(MediaDropComponent);
   private readonly members = toSignal(this.addressBook.viewAddressBook);
-  /** True if the post's thumbnail has to be updated. */
+  /** True if the post needs a new thumbnail when this section closes. */
   private hasChanges = false;
 
   protected readonly fields = ['firstName', 'lastName', 'tagLine', 'shirtNumber'] as const;

@@ -9,7 +9,7 @@ import { type PostChoice, PostListService, statusKey, statusOf } from '../data/p
 import { templateIcon, VimblyTemplateTypes } from '../data/template-types';
 import { VimblyPostsService } from '../data/vimbly-posts.service';
 
-/** A post with its thumbnail and status. Its name can be added as content. */
+/** A post with its thumbnail and status. The content of this element is shown as the name of the post. */
 @Component({
   selector: 'app-post-tile',
   imports: [ionic, TranslatePipe],
@@ -76,7 +76,7 @@ export class PostTileComponent {
     return template && templateIcon(template, this.club().sportCodeId);
   });
 
-  /** Shows an icon in place of the missing thumbnail, and has a new one made. */
+  /** Shows an icon in place of a thumbnail that couldn't be loaded, and creates a new thumbnail. */
   protected replaceBrokenThumbnail(url: string): void {
     this.brokenThumbnailUrl.set(url);
     void this.postList.repairThumbnail(this.post());

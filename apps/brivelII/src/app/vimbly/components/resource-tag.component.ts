@@ -11,7 +11,7 @@ import { map, of, switchMap } from 'rxjs';
 import { type PickedTag, tagTargetOf } from '../data/resource-tags';
 import { UnpublishedComponent } from './unpublished.component';
 
-/** A tag that says who or what a photo shows. The parent component removes it. */
+/** A tag that says who or what a photo shows. Its button only emits `remove`: the parent component removes the tag. */
 @Component({
   selector: 'app-resource-tag',
   imports: [ionic, TranslatePipe, UnpublishedComponent],

@@ -31,7 +31,7 @@ export class SampleGalleryComponent {
   /** The samples' indexes, in the order in which they are shown. */
   protected readonly samples = [1, 0, 2];
 
-  /** Emits if the person wants to create something similar after watching a sample. */
+  /** Emits if the user wants to create something similar after watching a sample. */
   readonly makeOwn = output();
 
   protected async playSample(sampleIndex: number): Promise<void> {

@@ -37,10 +37,10 @@ interface Screen {
   styleUrl: './section-frame.component.css',
 })
 export class SectionFrameComponent {
-  /** The section's component: `[screen]="this"` */
+  /** The component of the section, which passes itself: `[screen]="this"` */
   readonly screen = input.required<Screen>();
   /** The last part of the heading's translation key. */
   readonly heading = input.required<string>();
-  /** Disables the buttons to other sections until something is chosen. */
+  /** Disables the buttons to other sections, for example while the post has no match. */
   readonly disabled = input(false);
 }

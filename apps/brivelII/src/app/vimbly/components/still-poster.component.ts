@@ -31,7 +31,7 @@ import { showDrawing } from '../data/show-drawing';
 export class StillPosterComponent {
   private readonly renderer = inject(RenderModificationsService);
 
-  /** Until the post is loaded, the poster stays empty. */
+  /** The poster is empty while the post is undefined. */
   readonly post = input<VimblyPost>();
   readonly club = input<ClubRecord>();
   /** A template and its modifications, which can be given in place of a post. */

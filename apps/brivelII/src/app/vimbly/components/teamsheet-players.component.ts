@@ -144,7 +144,7 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
     ];
   });
 
-  /** True if the team for this match isn't picked yet, so the post still shows the players of the previous match. */
+  /** True if the post shows the players of a previous match, because the team for the new match isn't picked yet. */
   protected readonly isOfLastMatch = computed(() => {
     const { pickedFor, pickedIds = [] } = this.data();
     const { eventFixtureId } = sectionOf(this.post(), 'EventInfo')?.data ?? {};
@@ -153,8 +153,8 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
   });
 
   /**
-   * The first person on the list who doesn't want to be published or has left the club. The page explains their mark, and
-   * names them.
+   * The first person on the list who doesn't want to be published or has left the club. A note below the list says
+   * which.
    */
   protected readonly memberNotToShow = computed(() => {
     const contacts = this.listedPeople().map(({ contact }) => contact);
@@ -199,7 +199,7 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
   }
 
   /**
-   * Uses the team of most players as the title of a squad. The title stays if some players are on the team that it names.
+   * Names a squad after the team of most players. The title stays if it already names the team of at least one player.
    */
   private updateSquadTitle(): void {
     const contacts = this.listedPeople().map(({ contact }) => contact);

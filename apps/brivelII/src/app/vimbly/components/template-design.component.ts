@@ -16,7 +16,7 @@ import { StillPosterComponent } from './still-poster.component';
 /** The second of the video at which a still image is taken. */
 const IMAGE_TIME = 7.5;
 
-/** The last step in the first version of Vimbly: the person chooses a theme and creates an image or a video. */
+/** The last step in the first version of Vimbly: the user chooses a theme and creates an image or a video. */
 @Component({
   selector: 'app-template-design',
   imports: [ionic, CreatoPlayerComponent, StillPosterComponent, TranslatePipe],

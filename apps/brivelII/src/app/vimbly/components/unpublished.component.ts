@@ -7,8 +7,8 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { refusesPublication } from '../data/published-people.service';
 
 /**
- * Marks people who don't want to be published, or who have left the club. It is shown wherever people are chosen for
- * something public.
+ * Marks people who don't want to be published, or who have left the club. The mark appears wherever people are chosen
+ * for something public.
  */
 @Component({
   selector: 'app-unpublished',
@@ -58,7 +58,7 @@ import { refusesPublication } from '../data/published-people.service';
   `,
 })
 export class UnpublishedComponent {
-  /** Also shows the reason as text. */
+  /** Shows the reason as text beside the icon. */
   readonly worded = input(false, { transform: booleanAttribute });
   /** True if the person would be shown on a photo, and not only by name. */
   readonly photo = input(false, { transform: booleanAttribute });

@@ -76,7 +76,7 @@ export class VimblyBrandingComponent extends VimblySectionScreen<'Branding'> {
     return names.some((name) => toHexColour(postColours[name]) !== toHexColour(coloursOfClub[name]));
   });
   protected readonly hasStripes = computed(() => usesSetting(templateIdOf(this.post()), 'Stripes.visible'));
-  /** Scanning the colours of a shirt needs a phone with a camera. */
+  /** Only the phone app can scan the colours of a shirt with the camera. */
   protected readonly canScan = inject(PlatformService).isNative;
   protected readonly backgrounds = computed(() => [
     { label: 'white', colour: '#ffffff' },
@@ -101,7 +101,6 @@ export class VimblyBrandingComponent extends VimblySectionScreen<'Branding'> {
     this.update({}, { postTemplateId, reelTemplateId, updateThumb: true });
   }
 
-  /** Changes the colour that is selected at the moment. */
   protected setColour(newColour: string): void {
     const colourName = this.selectedColour();
     const currentColour = this.colours()[colourName];
@@ -130,7 +129,7 @@ export class VimblyBrandingComponent extends VimblySectionScreen<'Branding'> {
     this.update({ background: label });
   }
 
-  /** Takes over the colours of a shirt, which the person films with the camera. */
+  /** Films a shirt with the camera, and uses its colours for the post. */
   protected async scanColours(): Promise<void> {
     const currentColours = this.colours();
     const branding = {

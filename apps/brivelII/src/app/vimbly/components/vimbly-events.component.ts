@@ -88,7 +88,7 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
     (this.data().eventsList ?? []).flatMap(({ eventFixture }) => eventFixture ?? []),
   );
 
-  /** Opens the page on which the person chooses and sorts the matches. */
+  /** Opens the page on which the user chooses and sorts the matches. */
   protected readonly findEvents = new Task(async () => {
     const { startDate = '', endDate = '', eventsList = [] } = this.data();
     const inputs = {
@@ -121,7 +121,7 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
     }
   }
 
-  /** The previous dates with their subheading, in case the matches of the new ones can't be loaded. */
+  /** The previous dates with their subheading. They are restored if the matches of the new dates can't be loaded. */
   private previousRange?: Partial<VimblyEventsSectionData>;
 
   /** Loads the matches of the new range of days into the list. */
@@ -152,7 +152,7 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
     this.update({ eventsList: toEventEntries(rows) }, { updateThumb: true });
   }
 
-  /** Fills in the dates as the subheading, unless the person has written their own. */
+  /** Fills in the dates as the subheading, unless the user has written their own. */
   private calcSubHeading({ startDate, endDate }: { startDate: string; endDate: string }) {
     if (this.data().subHeadingEdited || !startDate) return {};
     return { subHeading: this.fixtures.formatDateRange(startDate, endDate) };
@@ -165,7 +165,7 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
     }
   }
 
-  /** Notices a subheading that isn't the one for the dates, so that later dates don't replace it. */
+  /** Marks a subheading that the user has written, so that it stays when the dates change. */
   protected rememberOwnSubHeading(): void {
     const { subHeading, startDate = '', endDate = '', subHeadingEdited } = this.data();
     const defaultSubHeading = this.fixtures.formatDateRange(startDate, endDate);

@@ -24,7 +24,7 @@ export class VimblyLayoutComponent extends VimblySectionScreen<'Layout'> {
       !['profile', 'fixtures', 'results'].includes(this.post().type) &&
       usesSetting(templateIdOf(this.post()), 'headline.x_alignment'),
   );
-  /** The alignment of the headline. Until the person chooses one, it depends on the design. */
+  /** The alignment of the headline. Until the user chooses one, it depends on the design. */
   protected readonly alignment = computed(() => {
     const { alignment, headlinePosition = 0, headlineScale = 100 } = this.data();
     const isMoved = headlinePosition !== 0 || headlineScale !== 100;

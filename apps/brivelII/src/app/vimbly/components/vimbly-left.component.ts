@@ -10,7 +10,7 @@ import { suggestTypeForDay, templateIcon, VimblyTemplateTypes } from '../data/te
 import { VimblyService } from '../data/vimbly.service';
 import { WalkOnToolComponent } from './walk-on-tool.component';
 
-/** The types of posts that people can create. */
+/** A button for each type of post that people can create. */
 @Component({
   selector: 'app-vimbly-left',
   imports: [ionic, TranslatePipe, WalkOnToolComponent],

@@ -52,7 +52,10 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
 
   protected readonly isVideo = isVideo;
   protected readonly shapes = ['Square', 'Landscape', 'Portrait'] as const;
-  /** Where the picture or video can be shown. The list is empty if the person can't choose. */
+  /**
+   * Where the picture or video can be shown: in front of the design, behind it or nowhere. The list is empty if the
+   * user can't choose.
+   */
   protected readonly placements = computed((): Placement[] => {
     const { type, format } = this.post();
     const { mediaPlacement: currentPlacement } = this.data();
@@ -71,7 +74,10 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
     const isAboutMatch = ['result', 'teamsheet'].includes(this.post().type);
     return mediaPlacement === 'Foreground' && (isAboutMatch || !!hasPolaroid);
   });
-  /** The pictures and videos in the list. An empty list has a place for the first one. */
+  /**
+   * The pictures and videos in the list. If there are none, the list has one empty item, to which the first one can be
+   * added.
+   */
   protected readonly mediaItems = computed((): VimblyMediaListItem[] => {
     const { mediaList = [] } = this.data();
     return mediaList.length ? mediaList : [newItem()];
@@ -114,7 +120,7 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
     this.change({ polaroidFormat });
   }
 
-  /** Changes the settings of the single picture or video, or of one in the list. */
+  /** Changes the settings of a picture or video. Without `listIndex`, it is the only one on the post. */
   protected changeSettings(changes: Partial<VimblyMediaSettings>, listIndex?: number): void {
     const newSettings = { ...this.getSettings(listIndex), ...changes };
     if (listIndex === undefined) {
@@ -151,7 +157,7 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
     this.useMedia(itemWithoutBackground, listIndex);
   }
 
-  /** Opens the menu of a picture or video, and does what the person chooses there. */
+  /** Opens the menu of a picture or video, and does what the user chooses there. */
   protected async changeMedia(event: Event, listIndex?: number): Promise<void> {
     const choice = await this.mediaDialogs.changeMedia(event);
     if (choice === 'mediaLibrary') {
@@ -189,7 +195,7 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
     }
   }
 
-  /** Films a player walking on, and uses the video for the post. */
+  /** Films a player who walks into the picture, and uses the video for the post. */
   protected async walkon(): Promise<void> {
     if (this.walkOnStarted()) return;
 
@@ -261,7 +267,7 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
     return hasBackgroundLayer && !isCutOutPerson ? 'Background' : 'Foreground';
   }
 
-  /** In Brivel's own club, the caption shows which club the item comes from. */
+  /** In Brivel's own club, the default caption is the number of the club that the item comes from. */
   private getDefaultCaption({ dravoVoucherId }: ClubMedia): string {
     const isBrivelClub = this.currentClub().club === 'brivel';
     const clubNumberOfItem = String(dravoVoucherId);

@@ -57,7 +57,7 @@ export class VimblyModNavComponent {
   readonly postUpdater = input.required<PostUpdater>();
   readonly desktopSection = input.required<BehaviorSubject<string>>();
   readonly vimblyBuilderService = input.required<VimblyBuilderService>();
-  /** Disables the buttons until something is chosen. */
+  /** Disables the buttons, for example while the post has no match. */
   readonly disabled = input(false);
 
   protected readonly previousSection = computed(() => this.findNeighbour(-1));

@@ -31,7 +31,7 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
   private readonly modals = inject(ModalService);
   private readonly previewVisibility = inject(VimblyPlayerVisService);
 
-  /** The sponsors belong to the club's website, so only its editors can add one. */
+  /** The club's sponsors also appear on its website, so only editors of the website can add one. */
   protected readonly canAddSponsor = computed(() => this.rights().canEditWebsite);
   protected readonly image = toSafeImageUrl;
   protected readonly clubSponsors = signal<Loadable<SponsorList>>(undefined);
@@ -40,11 +40,12 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
     const clubSponsors = this.loadedSponsors();
     if (!clubSponsors) return false;
     const hasClubSponsors = clubSponsors.headline.length > 0 || clubSponsors.secondary.length > 0;
-    // Sponsors that the club has removed can still be on the post, and need to be listed to remove them there, too.
+    // A sponsor that the club has removed may still be on the post. Then show the list, so that people can remove it
+    // there.
     return !hasClubSponsors && !this.chosenSponsors().length;
   });
   protected readonly sponsorPickerSection = signal<'Headline' | 'Secondary'>('Headline');
-  /** The club's sponsors of the selected kind, and those that are only on the post because the club has removed them. */
+  /** The club's sponsors of the selected kind, followed by sponsors on the post that the club has removed. */
   protected readonly allSponsor = computed(() => {
     const { headline = [], secondary = [] } = this.loadedSponsors() ?? {};
     const chosenSponsors = this.chosenSponsors();

@@ -11,7 +11,7 @@ import { explainTools } from '../vimbly.screens';
 /** How long the button for the camera stays disabled after a tap, so that a second tap does nothing. */
 const WALK_ON_DELAY_MS = 2000;
 
-/** Opens the camera to film players walking on. */
+/** Opens the camera to film players who walk into the picture, for example for a squad video. */
 @Component({
   selector: 'app-walk-on-tool',
   imports: [ionic, ThrottleClickDirective, TranslatePipe],

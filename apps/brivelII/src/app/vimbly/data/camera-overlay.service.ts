@@ -2,7 +2,7 @@ import { Injectable } from '@angular/core';
 import type { CutOutFrame, MattingReply, MattingRequest } from './matting';
 
 const MODEL_URL = './assets/vimbly/video-matting/model/model.json';
-/** The first reply takes long, because the worker has to load the model. */
+/** Loading the model takes long, so the worker needs much time for its first reply. */
 const REPLY_TIMEOUT_MS = 30_000;
 
 const isCutOutFrame = (reply?: MattingReply): reply is CutOutFrame =>
@@ -18,7 +18,7 @@ export class CameraOverlayService {
   private availability?: Promise<boolean>;
   private lastReply: Promise<unknown> = Promise.resolve();
 
-  /** Whether this installation has the model that finds the person. Not every installation includes one. */
+  /** True if this installation has the model that finds people in a picture. Not every installation includes it. */
   isAvailable(): Promise<boolean> {
     this.availability ??= this.checkModel();
     return this.availability;

@@ -14,8 +14,8 @@ import { alignMedia, mediaMenu, mediaTools } from '../vimbly.screens';
 import { findMediaProblem, type MediaToolsResult } from './media-item';
 
 /**
- * The result of editing an item: `clubMedia` to create a graphic from, `done` if it was edited, or the id of an item
- * that was deleted.
+ * The result of editing an item: `clubMedia` is an item to create a graphic from, `editedItem` was only edited, and
+ * `without` is the id of a deleted item.
  */
 export interface EditedMedia {
   clubMedia?: ClubMedia;
@@ -56,7 +56,7 @@ export class EditMediaService {
     return isDeleted ? { without: item.clubMediaId } : undefined;
   }
 
-  /** Returns false if the library doesn't accept the file. An alert then tells the person why, before any upload. */
+  /** Returns false if the library doesn't accept the file. An alert then tells the user why, before any upload. */
   acceptsFile(file: File): boolean {
     const problem = findMediaProblem(file);
     if (problem) {
@@ -66,22 +66,22 @@ export class EditMediaService {
     return !problem;
   }
 
-  /** Opens the tools for an item. The background of a walk-on video is removed immediately. */
+  /** Opens the tools for an item. With `fromWalkOn`, the background of a new video is removed immediately. */
   async editClubMedia(media: ClubMedia, fromWalkOn = false): Promise<EditedMedia | undefined> {
     const result = await this.modals.open(mediaTools, { media, fromWalkOn }, modalStyle);
     const editedMedia = toEditedMedia(result);
-    // A walk-on video is filmed for a graphic.
+    // The user has filmed this video for a graphic, so return it as the item to create a graphic from.
     const videoForGraphic = fromWalkOn ? editedMedia?.editedItem : undefined;
     return videoForGraphic ? { clubMedia: videoForGraphic } : editedMedia;
   }
 
-  /** Opens the tools for a new file, which upload it. */
+  /** Opens the tools for a new file. They also upload the file. */
   async uploadFile(file: File): Promise<EditedMedia | undefined> {
     const result = await this.modals.open(mediaTools, { file }, modalStyle);
     return toEditedMedia(result);
   }
 
-  /** Opens the page to position an item. Returns the new settings, or undefined if the person cancels. */
+  /** Opens the page to position an item. Returns the new settings, or undefined if the user cancels. */
   async alignMedia(
     clubMedia: ClubMedia,
     mediaSettings: VimblyMediaSettings,

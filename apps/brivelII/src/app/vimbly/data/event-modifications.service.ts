@@ -11,8 +11,8 @@ import type { EventInfoModifications, VimblyEventInfoData } from '@common/wire/v
 type MatchTexts = EventInfoModifications;
 
 /**
- * Fields that belong together. If the person has changed one field of a group on their post, the others of that group
- * aren't updated from the calendar either.
+ * Fields that belong together. If the user has changed one field of a group on the post, the whole group is no longer
+ * updated from the calendar.
  */
 const fieldGroups: (keyof MatchTexts)[][] = [
   ['teamName'],
@@ -67,7 +67,7 @@ export class EventModificationsService {
 
   /**
    * Creates the data of the builder's match section. If `event` contains a result that was entered only for this post,
-   * `eventInCalendar` is the match without it.
+   * `eventInCalendar` is the match without that result.
    */
   async createMatchData(event: EventFixture, eventInCalendar = event): Promise<VimblyEventInfoData> {
     const modifications = await this.getEventModifications(event);
@@ -77,21 +77,22 @@ export class EventModificationsService {
   }
 
   /**
-   * Guesses what the calendar contained when an older post was created, which didn't store it. People rarely change the
-   * time or place on a post, so these are taken from the post. The names are taken from the calendar as it is now, and
-   * so is the score if the post has one, because the person may have entered it only there.
+   * Older posts don't contain the texts that the calendar had when they were created. This guesses them. People rarely
+   * change the time or place on a post, so these are taken from the post, and other texts from the calendar.
    */
   guessCalendarTexts(textsOnPost: MatchTexts, currentTexts: MatchTexts): MatchTexts {
     const { startDate, matchTime, homeFixture, location } = textsOnPost;
     const guessedTexts = { ...currentTexts, startDate, matchTime, homeFixture, location };
     const mayHaveTypedScore = hasScore(textsOnPost);
+    // `guessedTexts` has the calendar's current score. If the post has another score, it counts as the user's own, and
+    // is kept.
     if (mayHaveTypedScore) return guessedTexts;
 
     const { homeScore, awayScore, statistics } = textsOnPost;
     return { ...guessedTexts, homeScore, awayScore, statistics };
   }
 
-  /** Returns the current texts of a match, with the changes that the person has made to them on the post. */
+  /** Returns the current texts of a match, with the changes that the user has made to them on the post. */
   mergeOwnChanges(originalTexts: MatchTexts, textsOnPost: MatchTexts, currentTexts: MatchTexts): MatchTexts {
     const original = this.toComparableTexts(originalTexts);
     const onPost = this.toComparableTexts(textsOnPost);
@@ -103,7 +104,10 @@ export class EventModificationsService {
     return { ...currentTexts, ...ownChanges };
   }
 
-  /** Converts times into the texts that the form shows, so that invisible differences don't count as changes. */
+  /**
+   * Converts times into the texts that the form shows. Differences that nobody can see, such as seconds, then don't
+   * count as changes.
+   */
   private toComparableTexts(texts: MatchTexts): Record<keyof MatchTexts, unknown> {
     const format = (time: number, pattern: string) => (time > 0 ? this.dates.toFormat(time, pattern) : '');
     return {

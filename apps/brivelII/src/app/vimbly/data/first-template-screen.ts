@@ -17,7 +17,7 @@ import { clubColours } from './vimbly-builder.service';
 import { VimblyService } from './vimbly.service';
 
 /**
- * The base class for the pages that belong to the first version of Vimbly. It stores the person's texts and choices on
+ * The base class for the pages that belong to the first version of Vimbly. It stores the user's texts and choices on
  * the device for each club.
  */
 @Directive()
@@ -57,7 +57,10 @@ export abstract class FirstTemplateScreen<Texts extends { dateSuffix: boolean }>
     void this.vimbly.backUpLocalFields(fields, this.currentClub().dravoVoucherId);
   }
 
-  /** Loads the stored fields, and applies those that all of these pages have. */
+  /**
+   * Loads the stored fields, and applies the play mode and the format of the date. Each page applies its other fields
+   * itself.
+   */
   protected async loadStoredFields(): Promise<Record<string, unknown>> {
     const { dravoVoucherId } = this.currentClub();
     const storedFields = (await this.vimbly.getBackedUpFields(dravoVoucherId)) ?? {};

@@ -3,7 +3,7 @@ import { allSports } from '@app/sign-up/data/new-club';
 import { templateId, type Theme } from '@common/posts/templates';
 import type { VimblyFormat, VimblyPost, VimblyPostType, VimblySection } from '@common/wire/vimbly';
 
-/** The choices on the last step, which are the same for all types. */
+/** The user's choices on the last step, which is the same for all types of posts. */
 export interface DesignChoice {
   currentTemplateIndex: number;
   playMode: 'play' | 'imagePause';
@@ -62,7 +62,6 @@ export const createTemporaryPost = (
   created: -1,
 });
 
-/** The translation key of a sport's name. */
 export function sportNameKey(sportCodeId: number): string {
   const sport = allSports.find((knownSport) => knownSport.sportCodeId === sportCodeId);
   return `signUp.sports.${sport?.name ?? 'other'}`;

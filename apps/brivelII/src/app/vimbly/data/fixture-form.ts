@@ -13,7 +13,7 @@ export function sortByMinute<Incident extends Pick<MatchStatistic, 'time'>>(
   });
 }
 
-/** A match in the form, with the texts that only the builder has. */
+/** A match in the form. It can have texts that are only stored on a post, such as another name for the team. */
 export type EditableFixture = Partial<EventFixture> & {
   teamName?: string;
   contactLabels?: { name: string }[];

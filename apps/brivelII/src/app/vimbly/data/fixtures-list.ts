@@ -22,13 +22,13 @@ export const createFixtureRow = (fixture: VimblyFixture): FixtureListRow => ({
   fixture,
 });
 
-/** How many rows fit into a picture. */
+/** How many rows fit on a post and on the other formats. */
 export const MAX_ROWS = { Post: 12, other: 16 };
 export const maxRowsIn = (format: string): number => (format === 'Post' ? MAX_ROWS.Post : MAX_ROWS.other);
 
 /**
- * Creates the rows of the editor from the entries of a post, with the latest data of the matches. Also returns the loaded
- * matches that aren't on the post. If none of the loaded matches are on the post, all of them are added.
+ * Creates the rows of the editor from the entries of a post. Loaded matches that aren't on the post are returned as
+ * `unlistedFixtures`. If none of them are on the post, they are all added to the rows.
  */
 export function createFixtureRows(
   entries: readonly VimblyEventEntry[],
@@ -54,7 +54,7 @@ export function createFixtureRows(
 
 /**
  * Adds matches to a list after its range of days has changed, as far as there is space. Matches of the previous range
- * that the person has removed aren't added again.
+ * that the user has removed aren't added again.
  */
 export function addMatchesOfNewDays(
   { rows, unlistedFixtures }: ReturnType<typeof createFixtureRows>,
@@ -96,7 +96,7 @@ export function findLastVisibleRow(
   return doAllFit ? -1 : (shownIndexes[maxRows - 1] ?? -1);
 }
 
-/** The matches for a post, and the range of days from which the person has chosen them. */
+/** The matches for a post, and the range of days from which the user has chosen them. */
 export interface ChosenFixtures {
   startDate: string;
   endDate: string;

@@ -17,17 +17,17 @@ import type { VimblyFixture } from '@common/wire/vimbly';
 import { opponentOf } from './event-modifications.service';
 
 export interface FoundFixtures {
-  /** In calendar order. */
+  /** The matches, in the order of the calendar. */
   fixtures: VimblyFixture[];
   /** The sections of the club whose teams play in these matches. */
   sections: ContactLabel[];
-  /** The id of the section for each match, by the id of the match. */
+  /** For the id of each match, the id of its section. */
   sectionIdByMatch: Map<number, number>;
 }
 
 /** How many days before or after today are searched for a match. */
 const SEARCH_DAYS = 35;
-/** How long to wait for the person's teams. */
+/** How long to wait for the user's teams. */
 const TEAMS_TIMEOUT_MS = 3000;
 
 const DAY_FORMAT = 'yyyy-MM-dd';
@@ -38,7 +38,7 @@ const SATURDAY = 6;
 const isOpenToPublic = (event: EventFixture) =>
   isPublicEvent(event) && !isCancelled(event) && !isDemoVenue(event.locationAddress);
 
-/** The team that plays a match. In a new season, a team continues as a copy, so use the copy. */
+/** The team that plays a match. If the team was copied for a new season, this is the copy. */
 function findCurrentTeam(
   { contactLabelIds }: EventFixture,
   labelById: ReadonlyMap<number, ContactLabel>,
@@ -106,7 +106,7 @@ export class GraphicFixturesService {
     return { startDate: saturday.toFormat(DAY_FORMAT), endDate: sunday.toFormat(DAY_FORMAT) };
   }
 
-  /** The week up to the same Sunday as `getWeekend()`. It starts on Monday, or today if `isPast` is false. */
+  /** The week that ends on the Sunday of `getWeekend()`. It starts on Monday, or today if `isPast` is false. */
   getWeek(isPast: boolean): { startDate: string; endDate: string } {
     const weekend = this.getWeekend(isPast);
     const monday = this.dates.fromISO(weekend.startDate).minus({ days: 5 });
@@ -128,7 +128,7 @@ export class GraphicFixturesService {
     return `${firstDay} – ${this.dates.toFormat(endTime, 'd LLL')}`;
   }
 
-  /** The last or the next match of the teams that the person manages, or else of the team that they play in. */
+  /** The last or the next match of the teams that the user manages, or else of the team that they play in. */
   async getOwnMatch(isPlayed: boolean): Promise<EventFixture | undefined> {
     const ownTeamIds = await this.getOwnTeamIds();
     const events = await firstDefinedValue(this.events.viewEvents);
@@ -143,7 +143,7 @@ export class GraphicFixturesService {
     return this.eventUtils.eventSort(playedOrComingMatches, isPlayed)[0];
   }
 
-  /** The ids of the teams that the person manages, or else of the team that they play in. */
+  /** The ids of the teams that the user manages, or else of the team that they play in. */
   private async getOwnTeamIds(): Promise<number[]> {
     const { addressLabels } = await this.waitForCurrentUser();
     const managedTeams = await firstDefinedValue(this.labels.getTeamsIManage(addressLabels));
@@ -153,7 +153,7 @@ export class GraphicFixturesService {
     return ownTeam ? [ownTeam.contactLabelId] : [];
   }
 
-  /** A team that the person manages, or else one that they play in. */
+  /** A team that the user manages, or else one that they play in. */
   async getOwnTeam(): Promise<ContactLabel | undefined> {
     const { addressLabels = [] } = await this.waitForCurrentUser();
     const [managedTeam] = await firstDefinedValue(this.labels.getTeamsIManage(addressLabels));
@@ -168,7 +168,7 @@ export class GraphicFixturesService {
   }
 
   /**
-   * Waits for the person's teams, which load shortly after the start. Brivel's staff aren't members of the club, so
+   * Waits for the user's teams, which load shortly after the start. Brivel's staff aren't members of the club, so
    * this can time out.
    */
   private async waitForCurrentUser(): Promise<CurrentUser> {

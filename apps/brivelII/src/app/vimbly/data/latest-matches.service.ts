@@ -29,12 +29,12 @@ import { filterPickedPlayers, NewPostService, updatePickedPlayers } from './new-
 import { RenderModificationsService } from './render-modifications.service';
 import { type PostUpdater, sectionOf, withChangedSection } from './sections';
 
-/** Returns a post with the latest data of a match, of its players or of the sponsors. */
+/** Adds the latest data of a match, of its players or of the sponsors to a post. */
 type PostChange = (post: VimblyPost) => VimblyPost;
 
 /**
  * Keeps the data of an open post up to date, because the club may change a match or a sponsor's logo after the post was
- * created. The person's own changes to the post are kept.
+ * created. The user's own changes to the post are kept.
  */
 @Injectable({ providedIn: 'root' })
 export class LatestMatchesService {
@@ -74,7 +74,7 @@ export class LatestMatchesService {
     return describe(firstPost) === describe(secondPost);
   }
 
-  /** Finds sponsors on a saved post that the club has removed since. */
+  /** Finds sponsors on a saved post that the club has removed from its list. */
   async findRemovedSponsors(post: VimblyPost, club: ClubRecord): Promise<VimblySponsor[]> {
     const { showSponsors, sponsorsList = [] } = sectionOf(post, 'Sponsors')?.data ?? {};
     const isSavedInClub = post.vimblyPostId > 0 && post.dravoVoucherId === club.dravoVoucherId;
@@ -87,14 +87,14 @@ export class LatestMatchesService {
     return sponsorsList.filter(({ uuid }) => !clubSponsorIds.has(uuid));
   }
 
-  /** Asks the server first, because the match on the device may be older than the one on the post. */
+  /** Asks the server first, because the post may contain newer data than the calendar on this device. */
   private watchMatch(eventFixtureId: number, updater: PostUpdater): Observable<PostChange> {
     const matchFromServer = from(this.events.getEventFixture(eventFixtureId));
     const match = matchFromServer.pipe(
       switchMap((event) => (event ? this.events.getEvent(eventFixtureId) : EMPTY)),
     );
     const matchChanges = match.pipe(concatMap((event) => this.createMatchChange(event)));
-    // Only a new post contains the match itself. Its players have just been loaded.
+    // Only a new post contains the whole match. Its players have just been loaded, so don't load them again.
     const isNewPost = !!sectionOf(updater.value, 'EventInfo')?.data.eventFixture;
     if (isNewPost) return matchChanges;
     return merge(matchChanges, from(this.loadPlayersChange(eventFixtureId, updater.value)));
@@ -106,7 +106,7 @@ export class LatestMatchesService {
     return (post) => this.updateMatch(post, event, latestTexts);
   }
 
-  /** Updates the match of a post. The person's own changes to its texts are kept. */
+  /** Updates the match of a post. The user's own changes to its texts are kept. */
   private updateMatch(
     post: VimblyPost,
     event: EventFixture,
@@ -127,7 +127,7 @@ export class LatestMatchesService {
     });
   }
 
-  /** Removes players who were dropped from the team, and adds those who were picked since. */
+  /** Removes players whom the coach has dropped from the team, and adds newly picked ones. */
   private async loadPlayersChange(
     eventFixtureId: number,
     { type, sections }: VimblyPost,

@@ -15,7 +15,7 @@ export interface LeftOutMatches {
 }
 
 /**
- * Finds out whether some matches don't fit on a post. Returns undefined if the person has chosen the matches
+ * Finds out whether some matches don't fit on a post. Returns undefined if the user has chosen the matches
  * themselves. Must be called in an injection context.
  */
 export function findLeftOutMatches(post: Signal<VimblyPost>): Signal<LeftOutMatches | undefined> {

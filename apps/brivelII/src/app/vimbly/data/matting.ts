@@ -47,7 +47,7 @@ export class Matting {
   private downsampleRatio?: Tensor;
   private modelStates: Tensor[] = [];
 
-  /** `runtimeFolder` contains the binaries of the library. */
+  /** `runtimeFolder` contains the WebAssembly files of the library that runs the model. */
   constructor(
     private readonly runtimeFolder: string,
     private readonly modelSource: Parameters<typeof loadGraphModel>[0],
@@ -134,7 +134,7 @@ export class Matting {
   }
 }
 
-/** Calculates the remainder of a division. The model needs this operation, but the library doesn't include it. */
+/** The remainder of a division (modulo). The model needs this operation, but the library doesn't include it. */
 const modKernel: KernelConfig = {
   kernelName: 'Mod',
   backendName: 'wasm',

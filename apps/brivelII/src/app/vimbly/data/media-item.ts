@@ -2,7 +2,7 @@ import { Environment } from '@common/environment';
 import { uploadProblem, uploadProblemKey } from '@common/uploads';
 import type { ClubMedia, MediaKind } from '@common/wire/media';
 
-/** The result of an item's tools: the edited item, an item to use in a post, or the id of a deleted one. */
+/** The result of an item's tools: the edited item, an item to create a graphic from, or the id of a deleted item. */
 export type MediaToolsResult = ClubMedia | { clubMedia: ClubMedia } | { without: number };
 
 export type MediaChoice = 'create' | 'editImage' | 'delete' | 'multiple' | 'stabilize';
@@ -28,8 +28,8 @@ export function findMediaProblem({ type, size, name }: File): string | undefined
 }
 
 /**
- * Separates the files that the library accepts from those that it doesn't. `refusals` has a line of text for each of the
- * latter, with its name and the reason.
+ * Separates the files that the library accepts from those that it refuses. `refusals` contains the name of each refused
+ * file, with the reason.
  */
 export function separateRefusedFiles(
   files: readonly File[],
@@ -55,7 +55,7 @@ export const uploadErrorMessage = (error: unknown): string =>
 /** The full address of a file in the media storage. */
 export const mediaStorageUrl = (path: string): string => `${Environment.mediaStorage}/${path}`;
 
-/** The address of an item's picture, or of the original while the server is still creating thumbnails. */
+/** The address of an item's picture. While the server is still creating thumbnails, this is the original photo. */
 export function pictureUrlOf(item: MediaItem): string {
   const { thumb, thumbsDirectory, thumbnailExt, thumbnailStatus, previewImage, originalFileLocation } = item;
   if (thumb) return thumb;

@@ -43,9 +43,8 @@ const { POST_UPLOADS } = StoreCollection;
 const UPLOAD_MODAL = 'media-upload-modal';
 
 /**
- * Collects photos and videos for a single post in the newsfeed. They are uploaded as soon as they are picked. Each club
- * has its own collection, which pauses while the person is in another club. If the app is closed before publishing, it
- * offers to continue at the next start.
+ * Collects photos and videos for a post in the newsfeed, and uploads them as soon as they are picked. Each club has its
+ * own collection, which is only uploaded while the user is in that club.
  */
 @Injectable({ providedIn: 'root' })
 export class MediaService {
@@ -63,24 +62,24 @@ export class MediaService {
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
-  /** The collections by club. */
+  /** The collection of each club, by the club's code. */
   private readonly collections = new BehaviorSubject<ReadonlyMap<string, PostUpload>>(new Map());
   private readonly uploadStatus = new BehaviorSubject('');
-  /** Files whose upload hasn't been announced to the server yet, by the keys of their items. */
+  /** Picked files that the server doesn't know yet, by the keys of their items. */
   private readonly files = new Map<string, File>();
   /** The running uploads, by the keys of their items. */
   private readonly uploads = new Map<string, ClubMediaUpload>();
-  /** The keys of the items, by their uploads. */
+  /** For each upload, the key of its item. */
   private readonly itemKeys = new WeakMap<ClubMediaUpload, string>();
-  /** Collections whose errors the person has already seen. */
+  /** The ids of collections whose error message the user has already seen. */
   private readonly uploadFailed = new Set<string>();
   private readonly publishingCollections = new Set<string>();
-  /** The clubs whose unpublished collections were already offered. */
+  /** The clubs in which the user was already asked whether to continue with unpublished collections. */
   private readonly clubsWithOfferedPosts = new Set<string>();
-  /** Collections that are stored on the device. */
+  /** The ids of collections that are stored on the device. */
   private readonly storedCollections = new Set<string>();
 
-  /** The collection of the current club. Undefined until something is picked. */
+  /** The photos and videos for a new post in the current club's newsfeed. Undefined until the first file is picked. */
   readonly currentNewsfeedPost: Observable<PostUpload | undefined> = combineLatest([
     this.collections,
     this.clubs.currentClub,
@@ -88,10 +87,10 @@ export class MediaService {
     map(([collections, { club }]) => collections.get(club)),
     distinctUntilChanged(),
   );
-  /** "show-banner" while a post waits for its files, then "completed" or "failed". */
+  /** "show-banner" while the files of a post are uploaded before it is published, then "completed" or "failed". */
   readonly mediaUploadProgress: Observable<string> = this.uploadStatus;
 
-  /** The page of the upload that is open. */
+  /** The visible page of the modal for uploads. */
   readonly whichPage = new BehaviorSubject<UploadScreen>('collection');
 
   constructor() {
@@ -117,7 +116,7 @@ export class MediaService {
     await this.modals.open(mediaUpload, {}, { ...sidePanel, id: UPLOAD_MODAL, cssClass });
   }
 
-  /** Adds picked files. If some can't be used, an alert names them, and the others are still uploaded. */
+  /** Adds picked files and uploads them. An alert names the files that can't be used. */
   async addMedia(files: readonly File[]): Promise<void> {
     const { club } = this.clubs.getCurrentClub();
     const translate = (key: string) => this.language.text(key);
@@ -137,8 +136,8 @@ export class MediaService {
   }
 
   /**
-   * Shows the preview of an item, and starts its upload. If the file can't be read, the item is removed, and the
-   * translation key of the reason is returned.
+   * Adds a preview to an item, and starts its upload. If the file can't be read, the item is removed, and the result is
+   * the translation key of the reason.
    */
   private async previewAndUpload(key: string, file: File): Promise<string | undefined> {
     const wasRemoved = !this.findItem(key);
@@ -182,7 +181,10 @@ export class MediaService {
     this.changeCollection(club, () => ({ displayTags }));
   }
 
-  /** Removes an item. Its upload is cancelled, or its file is deleted from the library. */
+  /**
+   * Removes an item from the collection. A running upload is cancelled, and an uploaded file is deleted from the
+   * library.
+   */
   async remove(key: string): Promise<void> {
     const item = this.findItem(key);
     const upload = this.uploads.get(key);
@@ -201,9 +203,9 @@ export class MediaService {
     }
   }
 
-  /** Removes the item of an upload that was cancelled elsewhere. */
+  /** Removes the item of an upload that was cancelled on another page, such as the list of uploads. */
   removeUpload(upload: ClubMediaUpload): void {
-    // Without a connection, the upload has no id yet, so find the item by its file.
+    // Uploads that the server doesn't know yet are missing in `itemKeys`, so find the item by its file.
     const key = this.itemKeys.get(upload) ?? this.findKeyOfFile(upload.file);
     if (key) {
       this.removeItem(key);
@@ -272,7 +274,7 @@ export class MediaService {
         await this.offerToContinue(collections);
       }
     } catch (error) {
-      // The person has switched clubs. Ask again when they return.
+      // The user has switched clubs. Ask again when they return.
       if (!(error instanceof RequestError)) throw error;
       this.clubsWithOfferedPosts.delete(club);
     }
@@ -298,18 +300,18 @@ export class MediaService {
     if (answer === 'yes') {
       await this.continueCollections(collections);
     }
-    // If the person just closes the question, it is asked again at the next start.
+    // If the user just closes the question, it is asked again at the next start.
     if (answer === 'no') {
       const uuids = collections.map(({ uuid }) => uuid);
       await this.store.removeRows(POST_UPLOADS, uuids);
     }
   }
 
-  /** Publishes collections that were ready and only waited for the server. For others, the upload page opens. */
+  /** Publishes collections for which the user had already tapped "Publish". For all others, the upload page opens. */
   private async continueCollections(storedCollections: readonly PostUpload[]): Promise<void> {
     for (const storedCollection of storedCollections) {
       const { club, uuid } = storedCollection;
-      // There can be only one collection at a time. Others are offered at the next start.
+      // A club can have only one collection at a time. The user is asked about the next one when the app starts again.
       const hasCollection = !!this.collections.value.get(club)?.data.tempPostItems.length;
       if (hasCollection) continue;
 
@@ -326,7 +328,9 @@ export class MediaService {
     }
   }
 
-  /** Finds out what has happened to each file since the app was closed. */
+  /**
+   * Continues uploads that were interrupted when the app was closed, and finds files that are already in the library.
+   */
   private async restoreItems({ club, data, uuid }: PostUpload): Promise<void> {
     const unfinishedUploads = [...(await this.clubMedia.loadUnfinishedUploads())];
     const itemsWithoutUpload: TempPostItem[] = [];
@@ -354,7 +358,7 @@ export class MediaService {
     }
   }
 
-  /** If some photos are missing, the person has to decide whether to publish the post. */
+  /** If files are missing, the post isn't published automatically. The user has to decide what to do. */
   private stopPublishingWithMissingFiles(club: string): void {
     const collection = this.collections.value.get(club);
     if (collection?.data.tempPostItems.some(({ missing }) => missing)) {
@@ -362,7 +366,7 @@ export class MediaService {
     }
   }
 
-  /** Looks for the files in the library, where they may have arrived. Those that aren't there are marked as missing. */
+  /** Looks for the files of these items in the library, and marks items as missing if their file isn't there. */
   private async restoreFromLibrary(items: readonly TempPostItem[], data: CollectionData): Promise<void> {
     const usedIds = new Set(data.tempPostItems.map(({ clubMediaId }) => clubMediaId));
     const ownMedia = await this.loadOwnMedia();
@@ -370,8 +374,7 @@ export class MediaService {
     for (const item of items) {
       const mediaWithSameId = uploadedMedia.find(({ clubMediaId }) => clubMediaId === item.clubMediaId);
       const unusedMedia = uploadedMedia.filter(({ clubMediaId }) => !usedIds.has(clubMediaId));
-      // A file that was picked without a connection has no id, and may have been uploaded later. Then its name and size
-      // are the same.
+      // A file that was picked without a connection has no id on this device, so recognise it by its name and size.
       const media = mediaWithSameId ?? unusedMedia.find((candidate) => isSameAsStored(item, candidate));
       if (media) {
         usedIds.add(media.clubMediaId);
@@ -396,7 +399,10 @@ export class MediaService {
     }
   }
 
-  /** Continues with the collection when the person enters the club. */
+  /**
+   * Continues with the club's collection when the user switches to the club. If there is none, offers stored
+   * collections.
+   */
   private async continueInClub(club: string): Promise<void> {
     const collection = this.collections.value.get(club);
     if (!collection) return this.finishPendingPosts();
@@ -413,8 +419,8 @@ export class MediaService {
   }
 
   /**
-   * Creates an item for each file, and returns the files with the keys of their items. If a missing file is picked
-   * again, it gets its previous item.
+   * Creates an item for each file, and returns the files with the keys of their items. A missing file that the user
+   * picks again keeps its previous item.
    */
   private addItems(club: string, files: readonly File[]): [key: string, file: File][] {
     const previousItems = this.collections.value.get(club)?.data.tempPostItems ?? [];
@@ -451,11 +457,10 @@ export class MediaService {
     }));
   }
 
-  /** Uploads the file of an item. */
   private async startUpload(key: string, file: File): Promise<void> {
     const collection = this.findCollection(key);
     const item = this.findItem(key);
-    // If the person has switched clubs, the upload waits until they return.
+    // If the user has switched clubs, the upload waits until they return.
     if (!collection || !item || item.clubMediaId || !this.isInCurrentClub(collection)) return;
 
     try {
@@ -517,13 +522,13 @@ export class MediaService {
       this.storeCollection(key);
       void this.publishIfComplete(collection.club);
     }
-    // After a lost connection, the upload continues by itself.
+    // An upload continues by itself after a lost connection, so only show other errors.
     else if (!upload.interrupted) {
       void this.showErrorMessage(collection);
     }
   }
 
-  /** Publishes the post if all files are uploaded and the person is in the club. */
+  /** Publishes the post if all files are uploaded and the user is in the club. */
   private async publishIfComplete(club: string): Promise<void> {
     const collection = this.collections.value.get(club);
     const items = collection?.data.tempPostItems ?? [];
@@ -546,8 +551,8 @@ export class MediaService {
   }
 
   /**
-   * Publishes the post. If some photos were deleted from the library, they are only removed from the collection, and their
-   * number is returned, to try again.
+   * Publishes the post and returns 0. If the server refuses the post because photos were deleted from the library,
+   * returns the number of these photos. The caller can then try again without them.
    */
   private async publishCollection(collection: PostUpload): Promise<number> {
     this.publishingCollections.add(collection.uuid);
@@ -565,8 +570,8 @@ export class MediaService {
   }
 
   /**
-   * The server refuses a post if some of its photos were deleted from the library. Then they are removed from the
-   * collection, and their number is returned, to try again. Any other error is shown.
+   * Handles an error while publishing. If photos were deleted from the library, removes them from the collection, and
+   * returns their number. Shows any other error, and returns 0.
    */
   private async removeDeletedItemsOrShowError(collection: PostUpload, error: unknown): Promise<number> {
     if (!(error instanceof RequestError)) {
@@ -623,7 +628,7 @@ export class MediaService {
     return post;
   }
 
-  /** Saves the tags that the server doesn't have yet, and deletes those that the person has removed. */
+  /** Saves the tags that the server doesn't have yet, and deletes those that the user has removed. */
   private async updateTags(collection: PostUpload, post: NewsfeedPost): Promise<void> {
     const tags = getTagsToSave(collection.data, post);
     const savedTagsByKey = new Map((post.resourceTags ?? []).map((tag) => [tagKeyOf(tag), tag]));
@@ -646,7 +651,7 @@ export class MediaService {
 
   /** Saves the captions of the photos. */
   private async updatePostItems({ data, newsfeedPost }: PostUpload, post: NewsfeedPost): Promise<void> {
-    // On a reused post, also save empty captions, because the previous attempt may have saved a text that the person
+    // On a reused post, also save empty captions, because the previous attempt may have saved a text that the user
     // has deleted since.
     const mayHaveOldCaptions = newsfeedPost?.newsfeedPostId === post.newsfeedPostId;
     const itemsToSave = data.tempPostItems.filter(({ caption }) => caption.trim() || mayHaveOldCaptions);
@@ -702,7 +707,7 @@ export class MediaService {
     }
   }
 
-  /** Tells the person once that publishing failed. `reason` is the server's explanation. */
+  /** Tells the user once that publishing failed. `reason` is the server's explanation. */
   private async showErrorMessage(collection: PostUpload, reason?: string): Promise<void> {
     if (this.uploadFailed.has(collection.uuid)) return;
 
@@ -720,7 +725,7 @@ export class MediaService {
 
     const topModal = await this.modalController.getTop();
     if (topModal?.id !== UPLOAD_MODAL) {
-      // Don't wait until the modal is closed, because the person may publish again from there.
+      // Don't wait until the modal is closed, because the user may publish again from there.
       void this.createModal();
     }
   }
@@ -744,7 +749,6 @@ export class MediaService {
     return this.clubs.getCurrentClub().club === club;
   }
 
-  /** Finds the collection that contains an item. */
   private findCollection(itemKey: string): PostUpload | undefined {
     const collections = [...this.collections.value.values()];
     return collections.find(({ data }) => data.tempPostItems.some(({ key }) => key === itemKey));
@@ -798,8 +802,8 @@ export class MediaService {
   }
 
   /**
-   * Stores the current club's collection on the device, or deletes it there if it is empty. If an item of another
-   * club's collection has changed, this waits until the person returns to that club.
+   * Stores the current club's collection on the device, or deletes the stored one if the collection is empty. Changes
+   * of another club's collection are stored when the user returns to that club.
    */
   private storeCollection(changedItemKey?: string): void {
     const { club } = this.clubs.getCurrentClub();
@@ -838,7 +842,7 @@ function createCollection(club: string): PostUpload {
   return { uuid, club, data: emptyCollection };
 }
 
-/** Adds the library's data to an item, and keeps the person's caption and tags. */
+/** Adds the library's data to an item, and keeps the user's caption and tags. */
 const withLibraryData = (item: TempPostItem, clubMedia: ClubMedia): TempPostItem => ({
   ...clubMedia,
   ...item,
@@ -855,7 +859,7 @@ function isEmptyCollection({ data }: PostUpload): boolean {
   return !data.tempPostItems.length && !data.caption && !data.displayTags.length;
 }
 
-/** Finds the unfinished upload of an item, and removes it from the list. */
+/** Finds the unfinished upload of an item, and removes it from `uploads`. */
 function takeUploadOf(
   { clubMediaId = 0, size }: TempPostItem,
   collectionUuid: string,
@@ -884,7 +888,7 @@ function getTagsToSave({ tempPostItems, displayTags }: CollectionData, post: New
   return getTagArray([...tagsOfItems, ...displayTags], post);
 }
 
-/** Identifies a tag, whether it is saved or not. */
+/** A key that is the same for a new tag and for its saved version. */
 const tagKeyOf = ({ resourceId, resourceType, targetId, targetType }: PickedTag) =>
   [resourceType, resourceId, targetType, targetId].join();
 

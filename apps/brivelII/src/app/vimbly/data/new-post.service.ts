@@ -38,7 +38,7 @@ const PHOTO_TIMEOUT_MS = 1500;
 /** How long a new post waits for the members' names. */
 const MEMBERS_TIMEOUT_MS = 10_000;
 
-/** What the person has already chosen for a new post. */
+/** What the user has already chosen for a new post. */
 export interface StartData {
   clubMedia?: ClubMedia;
   event?: EventFixture;
@@ -49,13 +49,13 @@ export interface StartData {
   theme?: Theme;
 }
 
-/** The data of a post that changes if the person chooses another match for it. */
+/** The data of a post that changes if the user chooses another match for it. */
 interface MatchData {
   Media: VimblyMediaSectionData;
   Players: Pick<VimblyPlayersData, 'teamsheet' | 'subStaff' | 'pickedIds' | 'pickedFor'>;
 }
 
-/** The settings of a picture or video. Without `fields`, it is in the centre of its frame. */
+/** The default settings of a picture or video, with `fields` in place of some of them. */
 export const mediaSettings = (fields: Partial<VimblyMediaSettings> = {}): VimblyMediaSettings => ({
   positionX: 50,
   positionY: 50,
@@ -231,7 +231,7 @@ export class NewPostService {
     return isSquad && clubMedia ? this.addMediaToTaggedPlayer(players, clubMedia) : players;
   }
 
-  /** Adds a photo or video to the player whom it shows. If they aren't on the list, they are added, too. */
+  /** Adds a photo or video to the player whom it shows. A player who isn't on the list is added to it. */
   private async addMediaToTaggedPlayer(
     players: VimblyTeamsheetPerson[],
     clubMedia: ClubMedia,
@@ -252,8 +252,8 @@ export class NewPostService {
   }
 
   /**
-   * The player whom the photo or video shows. If nobody is tagged on it, the profile only has the photo or video, for the
-   * player whom the person chooses later.
+   * Creates the profile of the player whom the photo or video shows. If nobody is tagged, the profile contains only the
+   * photo or video until the user chooses a player.
    */
   private async createProfile(clubMedia?: ClubMedia): Promise<VimblySection<'Profile'>['data']> {
     if (!clubMedia) return {};
@@ -302,8 +302,8 @@ export class NewPostService {
   }
 
   /**
-   * The players and the photo for a post whose match has changed. Without a new match, those of the previous match are
-   * removed. Anything that the person has chosen is kept. `previousPost` is the post with its previous match.
+   * The data that a post gets when its match changes: the players on a team sheet, or the photo of a result. A photo
+   * that the user has chosen stays. `previousPost` is the post with its previous match.
    */
   async getDataForMatch(
     newMatch: EventFixture | undefined,
@@ -324,7 +324,9 @@ export class NewPostService {
     return { Media: this.createMediaSection(type, photo).data as VimblyMediaSectionData };
   }
 
-  /** Whether the person has chosen the photo of the post themselves, or has removed the one of the match. */
+  /**
+   * True if the photo wasn't added automatically. If a post has a match but no photo, the user has removed the photo.
+   */
   private async hasPersonChosenPhoto(
     photo: ClubMedia | undefined,
     post: VimblyPost,
@@ -336,7 +338,7 @@ export class NewPostService {
     return !wasAddedAutomatically;
   }
 
-  /** The players of a post after its match has changed. The person may have edited the list before. */
+  /** The players of a post after its match has changed. The user's own changes of the list are kept if possible. */
   async getPlayersForMatch(
     newMatch: EventFixture | undefined,
     players: VimblyPlayersData,
@@ -360,7 +362,7 @@ export class NewPostService {
   ): Promise<MatchData['Players']> {
     const { teamsheet = [], subStaff = [], pickedIds, pickedFor } = players;
     const listedIds = userIdsOf([...teamsheet, ...subStaff]);
-    // A player whom the person removed for the previous match may play in this one.
+    // Forget which players the user has removed from the list, because they may play in the new match.
     const listedPickedIds = pickedIds.filter((id) => listedIds.includes(id));
     const wereAllAddedByHand = listedIds.length > 0 && !listedPickedIds.length;
     if (wereAllAddedByHand) return { pickedIds: undefined, pickedFor: undefined };
@@ -368,7 +370,7 @@ export class NewPostService {
     const newPlayers = await this.getPickedPlayers(newMatch);
     const isNobodyPickedYet = !newPlayers.length;
     if (isNobodyPickedYet && !isUnedited(players)) {
-      // Keep an edited list until the same team is picked for the new match.
+      // If the new match is the same team's, keep the edited list until its players are picked.
       const isSameTeam = await this.isOfSameTeam(newMatch, pickedFor);
       if (isSameTeam) return { pickedIds: listedPickedIds, pickedFor };
     }
@@ -398,7 +400,7 @@ export class NewPostService {
     return matchPhoto?.clubMediaId === clubMediaId;
   }
 
-  /** The latest photo of a match, or of its team since the match. Gives up after a short time. */
+  /** The latest photo of a match. If there is none, the latest photo of its team that was added after the match. */
   private async findMatchPhoto(match: EventFixture): Promise<ClubMedia | undefined> {
     const newestFirst = await this.loadNewestPhotos();
     const showsAnyOf = (photo: ClubMedia, type: string, ids: number[]) =>
@@ -412,7 +414,10 @@ export class NewPostService {
     return photosSinceMatch.find((photo) => showsAnyOf(photo, 'CONTACT_LABEL', match.contactLabelIds));
   }
 
-  /** Loads the photos of the media library, with the newest first. After a timeout, the known ones are used. */
+  /**
+   * Loads the photos of the media library, with the newest first. If this takes too long, returns those that the app
+   * already has.
+   */
   private async loadNewestPhotos(): Promise<ClubMedia[]> {
     const loading = this.clubMedia.loadAllItems().catch(() => undefined);
     let items = await withTimeout(loading, PHOTO_TIMEOUT_MS);
@@ -423,7 +428,7 @@ export class NewPostService {
     return photos.sort((first, second) => second.created - first.created);
   }
 
-  /** The weekend's matches, as many as fit on a post. If there are none, those of the week are used. */
+  /** The matches of the weekend, as many as fit on a post. If there are none, the matches of the whole week. */
   private async getWeekendMatches(isPast: boolean): Promise<VimblyEventsSectionData> {
     const weekend = await this.getMatchesOfDays(this.fixtures.getWeekend(isPast), isPast);
     if (weekend.eventsList?.length) return weekend;
@@ -465,8 +470,8 @@ export class NewPostService {
   }
 
   /**
-   * Waits until all members are loaded, because only a few are known right after the start. Without a connection, the
-   * known ones are used.
+   * Waits until all members are loaded, because the app knows only a few right after the start. Without a connection,
+   * this ends after a timeout.
    */
   private async waitForMembers(): Promise<void> {
     await withTimeout(this.addressBook.waitForAllMembers(), MEMBERS_TIMEOUT_MS);
@@ -491,14 +496,17 @@ export class NewPostService {
   }
 }
 
-/** The second of the video at which its image is taken. */
+/** The time in the video, in seconds, of the frame that is used as the post's image. */
 function defaultImageSecond(type: VimblyPostType): number {
-  // As an image, a reel shows its title over the first photo.
+  // At this time, a reel shows its title over the first photo.
   if (type === 'polaroidReel' || type === 'drillReel') return 2;
   return type === 'squad' ? 2.5 : 7.5;
 }
 
-/** The picked players, without drivers, scorers and other helpers. If nobody is picked yet, those of the draft. */
+/**
+ * The picked players, without drivers, scorers and other helpers. If nobody is picked yet, the players in the coach's
+ * draft.
+ */
 export function filterPickedPlayers(invitedPeople: readonly EventUser[]): EventUser[] {
   const players = invitedPeople.filter(isInvitedAsPlayer);
   const pickedPlayers = players.filter(isSelected);
@@ -510,21 +518,22 @@ function isInvitedAsPlayer({ userType, roleInTeam }: EventUser): boolean {
   return roleInEvent ? roleInEvent.player : roleInTeam !== 'Guardian';
 }
 
-/** Creates a list of players that the person hasn't edited. */
+/** Creates a list of players that the user hasn't edited. */
 const createUneditedList = (teamsheet: VimblyTeamsheetPerson[]) => ({
   teamsheet,
   pickedIds: userIdsOf(teamsheet),
   pickedFor: undefined,
 });
 
-/** Whether the list is still as it was picked: not reordered, and without people who were added by hand. */
+/**
+ * True if the user hasn't changed the list: it contains the picked players in their original order, and nobody else.
+ */
 const isUnedited = ({ teamsheet = [], subStaff = [], pickedIds = [] }: VimblyPlayersData) =>
   !subStaff.length && teamsheet.map(({ userAccountId }) => userAccountId).join() === pickedIds.join();
 
 /**
- * Updates a list after the team has changed: players who were dropped are removed, and new ones are added. The others
- * keep their place and number, and people who were added by hand stay. `newPickedIds` may contain players whose names the
- * device doesn't know.
+ * Updates a list after the coach has changed the team. Remaining players keep their place and number, and people whom
+ * the user has added stay. `newPickedIds` may contain players whose names the device doesn't know.
  */
 export function updatePickedPlayers(
   players: VimblyPlayersData,
@@ -543,7 +552,7 @@ export function updatePickedPlayers(
   };
   const addedPlayers = newPlayers.filter((player) => !wasPicked(player));
   const newTeamsheet = addPeople(remainingLists, addedPlayers);
-  // If only the app has changed the list, it still counts as unedited.
+  // `isUnedited` compares the order of the ids. Store them in the order of the list if only the app has changed it.
   const pickedIds = isUnedited(players)
     ? [...new Set([...userIdsOf(newTeamsheet), ...newPickedIds])]
     : newPickedIds;

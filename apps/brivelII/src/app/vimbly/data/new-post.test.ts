@@ -95,7 +95,7 @@ it('fills in the match, its score, its players, the club’s colours and the per
     expect(names).not.toContain('Laila');
   }
 
-  // Another match brings its own players, even if the person has reordered the list.
+  // A new match replaces the players of the previous one, even if the user has reordered the list.
   const next = calendar.events.find(
     (one) => one.eventType === 'Fixture' && one.contactLabelIds[0] !== event.contactLabelIds[0],
   )!;

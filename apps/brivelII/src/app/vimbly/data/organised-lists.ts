@@ -20,7 +20,7 @@ export function moveRows<Row, Name extends string>(
   const allRows = listNames.flatMap((name) => lists[name]);
   const movedRows = isSelected(draggedRow) ? allRows.filter(isSelected) : [draggedRow];
   const isNotMoved = (row: Row) => !movedRows.includes(row);
-  // The rows are inserted before the first row behind the target that doesn't move itself.
+  // The rows are inserted before the next row that stays in its place.
   const rowsBehindTarget = lists[to.list].filter((row) => row !== draggedRow).slice(to.index);
   const nextRow = rowsBehindTarget.find(isNotMoved);
 
@@ -52,7 +52,7 @@ export function addPeople(
 }
 
 /**
- * Merges a team sheet that the person has edited with what the coach has changed meanwhile. `original` is the sheet at
+ * Merges a team sheet that the user has edited with what the coach has changed meanwhile. `original` is the sheet at
  * the start of the editing, and `current` is the latest one.
  */
 export function mergeTeamChanges<EditedLists extends Required<TeamsheetLists>>(

@@ -24,7 +24,7 @@ export interface RowStyle {
   describePhoto: (person: VimblyTeamsheetPerson) => Record<string, unknown> | undefined;
 }
 
-/** Keeps a column in its place if there is no text for it. */
+/** The text of an empty column. Without a space, the column would lose its place. */
 const EMPTY_COLUMN = ' ';
 /** The distance between two rows of players, in percent. */
 const ROW_DISTANCE = 6.2;
@@ -72,7 +72,6 @@ export function formatNumberOrRole(
   return displayCol === 'shirtNo' ? shirtNumber || EMPTY_COLUMN : role;
 }
 
-/** Creates a row for each player. */
 export function playerRows(people: readonly VimblyTeamsheetPerson[], style: RowStyle): RenderElement[] {
   return people.map((person, index) => {
     const elements = [createPlayerNumber(person, index, style), createPlayerName(person, index, style)];
@@ -227,7 +226,7 @@ function createStaffRole(
   };
 }
 
-/** Creates a group of elements. Those of a higher track are drawn above the others. */
+/** Creates a group of elements. Elements with a higher `track` are drawn above those with a lower one. */
 export function createComposition(name: string, track: number, elements?: RenderElement[]): RenderElement {
   const composition: RenderElement = {
     id: crypto.randomUUID(),

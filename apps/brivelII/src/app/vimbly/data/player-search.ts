@@ -11,7 +11,7 @@ export type Candidate = Contact | InvitedMember;
 
 export const contactOf = (person: Candidate): Contact => ('contact' in person ? person.contact : person);
 
-/** If fewer people are found in the person's own sections, the whole club is searched. */
+/** If fewer people are found in the user's own sections, the whole club is searched. */
 const MIN_RESULTS = 5;
 
 /** Converts a person into an entry of the team sheet, with the number and position that the club has stored. */
@@ -32,7 +32,7 @@ export function teamsheetEntryOf(person: Candidate): VimblyTeamsheetPerson {
   };
 }
 
-/** Searches by name, team or id. People from other sections come last. */
+/** Searches members by name, team or id. Members from the user's own sections come first. */
 export function searchPlayers(
   searchTerm: string,
   nearbyMembers: readonly Contact[],
@@ -70,7 +70,7 @@ export function hasRoleBesidesGuardian({ addressLabels }: Contact, teams?: reado
   return otherRoles.some(({ contactLabelId }) => teamIds.has(contactLabelId));
 }
 
-/** The people whom the person has chosen for an event, a post or a team. */
+/** The people whom the user has chosen for an event, a post or a team. */
 export interface AddedPlayers {
   /** A single person if only one was requested, otherwise the entries of the team sheet. */
   selected: VimblyTeamsheetPerson[] | Candidate;

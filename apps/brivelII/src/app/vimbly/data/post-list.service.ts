@@ -36,7 +36,7 @@ export function statusKey(post: VimblyPost): string {
 export const areAllDrafts = (posts: readonly VimblyPost[]): boolean =>
   posts.every(({ generatedClubMediaId }) => generatedClubMediaId < 0);
 
-/** The list of posts that the person can see, and the actions for each post. */
+/** The list of posts that the user can see, and the actions for each post. */
 @Injectable({ providedIn: 'root' })
 export class PostListService {
   private readonly account = inject(UserAccountService);
@@ -102,7 +102,7 @@ export class PostListService {
       dravoVoucherId,
       directory: null,
       thumbnailFileName: null,
-      // The person hasn't agreed yet that other clubs can see the copy.
+      // The user hasn't agreed yet that other clubs can see the copy.
       joinGallery: false,
       modified: -1,
       created: Date.now(),
@@ -143,7 +143,7 @@ export class PostListService {
     return isProductClub && userAccountId !== this.account.getCurrentUser().userAccountId;
   }
 
-  /** The author and the club of the posts to list. Brivel's own staff see all posts, which is -1 for both. */
+  /** The author and the club of the posts to list. Brivel's own staff see all posts, for which both numbers are -1. */
   private getListKey(): [authorId: number, dravoVoucherId: number] {
     const { club, dravoVoucherId } = this.account.clubService.getCurrentClub();
     if (club === PRODUCT_CLUB) return KEY_OF_ALL_POSTS;

@@ -30,7 +30,7 @@ export class PostMatchService {
     return match || undefined;
   }
 
-  /** Emits whether the match is cancelled. Posts shouldn't invite people to it then. */
+  /** Emits whether the match is cancelled, so that posts don't invite people to a cancelled match. */
   watchIsCancelled(eventFixtureId = -1): Observable<boolean> {
     if (eventFixtureId < 1) return of(false);
     return this.events.getEvent(eventFixtureId).pipe(map((match) => !!match && isCancelled(match)));

@@ -13,7 +13,7 @@ import { VimblyPlayerVisService } from './vimbly-player-vis.service';
 
 const modalStyle = { cssClass: 'mediaModal', backdropDismiss: false };
 
-/** Dialogs to choose and edit the picture or video of a post. They return undefined if the person cancels. */
+/** Dialogs to choose and edit the picture or video of a post. They return undefined if the user cancels. */
 @Injectable({ providedIn: 'root' })
 export class PostMediaService {
   private readonly modals = inject(ModalService);
@@ -21,7 +21,7 @@ export class PostMediaService {
   private readonly mediaEditor = inject(EditMediaService);
   private readonly previewVisibility = inject(VimblyPlayerVisService);
 
-  /** Opens a menu beside the tapped element. */
+  /** Opens a menu to replace or remove the picture or video, beside the tapped element. */
   changeMedia(event: Event): Promise<'edit' | 'remove' | 'upload' | 'mediaLibrary' | undefined> {
     return this.modals.open(changeMediaMenu, { showEdit: false }, { openedBy: event });
   }
@@ -34,7 +34,7 @@ export class PostMediaService {
     );
   }
 
-  /** Uploads a file to the library, or edits one of its items. */
+  /** Uploads a new file to the library, or opens an item of the library in the editor. */
   async addMedia(source: {
     file?: File;
     media?: ClubMedia;
@@ -50,7 +50,7 @@ export class PostMediaService {
     return result && 'clubMediaId' in result ? result : undefined;
   }
 
-  /** Opens the editor for a mask. Returns the address of the new mask, or "delete". */
+  /** Opens the editor for a mask. Returns the address of the new mask, or "delete" if the user has removed the mask. */
   editMask(
     item: ClubMedia,
     mask: string | undefined,
@@ -63,7 +63,10 @@ export class PostMediaService {
     return this.previewVisibility.whileHidden(() => this.modals.open(editMask, inputs, modalStyle));
   }
 
-  /** Opens the editor for the position. Without `frameSize`, it shows the frame of a player's picture on the post. */
+  /**
+   * Opens the page to position a picture or video. By default, its frame has the size of a player's picture on the
+   * post.
+   */
   alignMedia(
     item: ClubMedia,
     settings: VimblyMediaSettings,

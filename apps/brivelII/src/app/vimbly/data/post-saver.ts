@@ -17,23 +17,24 @@ interface Helpers {
   posts: Pick<VimblyPostsService, 'saveVimblyPost'>;
   /** Creates the thumbnail of a saved post, and returns the post with its new file name. */
   createThumbnail: (post: VimblyPost) => Promise<VimblyPost | undefined>;
-  /** Stores unsaved changes on the device, with the server's version of the post. Without arguments, it deletes them. */
+  /**
+   * Stores the unsaved post on the device, together with the server's version. Without arguments, deletes this backup.
+   */
   backUp: (post?: VimblyPost, serverPost?: VimblyPost) => void;
 }
 
 /**
- * Saves the post that is open in the builder, one request at a time. It keeps what the person types during a save, and
- * what other people have changed.
+ * Saves the post that is open in the builder, one request at a time. Changes that the user or other people make during
+ * a save aren't lost.
  */
 export class PostSaver {
-  /** The reason why the last save failed. */
   readonly saveError = signal('');
   /** True if the server refused the post for good, for example because it was deleted. */
   isRefused = false;
   hasChange = false;
 
   private savesSinceThumbnail = 0;
-  /** The server's version of the post. */
+  /** The post as the server has last returned it. */
   private serverPost: VimblyPost;
   private currentSave?: Promise<boolean>;
   private saveTimer?: ReturnType<typeof setTimeout>;
@@ -55,7 +56,7 @@ export class PostSaver {
     this.hasChange = true;
     this.helpers.backUp(this.updater.value, this.serverPost);
     const isNewPost = this.updater.value.vimblyPostId < 1;
-    // The first save of a new post isn't put off by further changes.
+    // A new post needs an id soon, so further changes don't delay its first save.
     if (isNewPost && this.saveTimer) return;
 
     clearTimeout(this.saveTimer);
@@ -63,7 +64,7 @@ export class PostSaver {
     this.saveTimer = setTimeout(() => void this.saveOnce(), delay);
   }
 
-  /** Saves the post, unless this is happening already. Returns false if it fails. */
+  /** Saves the post, or waits for a save that is already running. Returns false if saving fails. */
   saveOnce(forceThumbnail = false): Promise<boolean> {
     this.currentSave ??= this.sendPost(forceThumbnail).finally(() => {
       this.currentSave = undefined;
@@ -97,7 +98,7 @@ export class PostSaver {
     return this.savesSinceThumbnail > MAX_SAVES_BETWEEN_THUMBNAILS;
   }
 
-  /** Updates the thumbnail, so that the person recognises the post in the list. */
+  /** Updates the thumbnail, so that the user recognises the post in the list. */
   refreshThumbnail(): void {
     if (this.savesSinceThumbnail) {
       void this.renderThumbnail();
@@ -161,7 +162,7 @@ export class PostSaver {
     this.showServerChanges({ ...this.updater.value, thumbnailFileName, directory });
   }
 
-  /** Takes over the post's id and other people's changes. */
+  /** Adds the id from the server and the changes of other people to the open post. */
   private applySavedPost(sentPost: VimblyPost, savedPost: VimblyPost): void {
     this.serverPost = savedPost;
     const currentPost = this.updater.value;
@@ -172,7 +173,7 @@ export class PostSaver {
     this.showServerChanges({ ...mergedPost, updateThumb });
   }
 
-  /** Shows the server's version of the post, without treating it as a change by the person. */
+  /** Shows the server's version of the post, without treating it as a change by the user. */
   showServerChanges(post: VimblyPost): void {
     this.isShowingServerChanges = true;
     this.updater.next(post);

@@ -8,7 +8,7 @@ export interface PostUpload {
   /** The club that the post is for. */
   club: string;
   data: CollectionData;
-  /** True once the person has tapped "Publish". The post appears when all files are uploaded. */
+  /** True once the user has tapped "Publish". The post appears when all files are uploaded. */
   publishing?: boolean;
   /** The unpublished post on the server. */
   newsfeedPost?: NewsfeedPost;
@@ -34,11 +34,11 @@ export interface TempPostItem extends Partial<Omit<ClubMedia, 'caption'>> {
   lastModified: number;
   caption: string;
   displayTags: readonly PickedTag[];
-  /** In percent. */
+  /** The progress of the upload in percent. */
   progress: number;
-  /** The reason why the upload failed, as text for the person. */
+  /** The reason why the upload failed, as text for the user. */
   error?: string;
-  /** The app was closed before the file was stored on the device, so it has to be picked again. */
+  /** True if the app was closed before the file was stored on the device. The user has to pick it again. */
   missing?: boolean;
   /** The address of a preview, which is only valid until the page is closed. */
   imageSrc?: string;
@@ -67,7 +67,7 @@ export const createItem = ({ name, type, size, lastModified }: File): TempPostIt
   progress: 0,
 });
 
-/** Recognises a file that the person picks again, so that it keeps its caption and tags. */
+/** Recognises a file that the user picks again, so that it keeps its caption and tags. */
 export const isSameFile = (item: TempPostItem, file: File): boolean =>
   item.name === file.name && item.size === file.size;
 

@@ -15,7 +15,7 @@ export interface PreviewPlayer {
   setModifications(modifications: Modifications): void;
   play(): void;
   pause(): void;
-  /** In seconds. */
+  /** Jumps to a time in seconds. */
   setTime(time: number): void;
   dispose(): void;
 }

@@ -63,13 +63,13 @@ export class PublishedPeopleService {
   private readonly language = inject(LanguageService);
   private readonly rights = inject(RightsService);
 
-  /** The members whose publication was confirmed, by post, until the app is closed. */
+  /** For each post, the members whose publication was confirmed since the app was opened. */
   private readonly confirmedMemberIds = new Map<number, Set<number>>();
 
   /**
-   * Warns if a post shows people who don't want to be published. Managers, administrators and editors of the website
-   * may have asked the family, so they can confirm it once for each post. Others have to choose somebody else. People
-   * who only refuse photos can still be named.
+   * Returns true if a post may be published. If it shows people who don't want this, managers, administrators and
+   * editors of the website are asked whether to publish it anyway, because they may have the family's permission. Other
+   * users have to choose other people for the post.
    */
   async confirmPublication(
     ids: readonly number[],
@@ -103,14 +103,15 @@ export class PublishedPeopleService {
       isSharing ? 'Cancel' : text('change'),
     );
     if (isConfirmed && vimblyPostId > 0) {
-      // Remember only the people who were mentioned in the question, because others may still withdraw their consent.
+      // Remember only the people whom the question has named. Other people on the post may still withdraw their
+      // consent.
       const newIds = concernedPeople.map(({ userAccountId }) => userAccountId);
       this.confirmedMemberIds.set(vimblyPostId, new Set([...confirmedIds, ...newIds]));
     }
     return isConfirmed;
   }
 
-  /** Finds people who shouldn't be published without asking, and describes why. */
+  /** Finds people who don't want to be shown, or who have left the club, and describes the problem. */
   private findConcerns(
     people: readonly Contact[],
     photographedIds: readonly number[],
@@ -137,7 +138,7 @@ export class PublishedPeopleService {
     return { warnings, concernedPeople: [...refusing, ...refusingPhotos, ...formerMembers] };
   }
 
-  /** Returns a text that names these people. */
+  /** A translated text with the names of these people. */
   private getText(key: string, people: readonly Contact[]): string {
     const nameList = new Intl.ListFormat(this.language.locale(), { type: 'conjunction' });
     const names = nameList.format(people.map(fullName));

@@ -53,7 +53,7 @@ export class RenderModificationsService {
     return {
       output_format: post.playMode === 'play' ? 'mp4' : 'png',
       'clubName.text': club.title,
-      // Used until a match or a team is chosen.
+      // The club's name is replaced below if the post has a match or a team.
       'teamName.text': club.title,
       'clubCrest.source': club.branding.logo ? this.toAbsoluteUrl(club.branding.logo) : '',
       ...describeBranding(post),
@@ -122,7 +122,6 @@ export class RenderModificationsService {
     return minutesByName;
   }
 
-  /** Describes a list of matches. */
   private describeEvents(data?: VimblyEventsSectionData): Modifications {
     if (!data) return {};
     return {
@@ -208,7 +207,7 @@ export class RenderModificationsService {
     if (!player) return {};
 
     const { clubMedia, mediaSettings, firstName, lastName } = player;
-    // If the person has only one name, it is shown in the large font.
+    // If the player has only one name, it is shown in the large font.
     const textInSmallFont = lastName ? firstName : '';
     const textInLargeFont = lastName || firstName;
     const texts = {
@@ -358,7 +357,9 @@ export class RenderModificationsService {
     return { 'Photos.elements': rows };
   }
 
-  /** The modifications for a picture or video in a layer, with the person's settings. */
+  /**
+   * The modifications that show a picture or video in a layer. `settings` are its position, size, brightness and sound.
+   */
   private describeMedia(
     layer: string,
     item: ClubMedia,
@@ -387,7 +388,7 @@ export class RenderModificationsService {
   }
 }
 
-/** The name of a layer's property. In a list, the elements have no layer, and contain the property directly. */
+/** The full name of a layer's property. Elements in a list have no layer, so their properties have no prefix. */
 const layerProperty = (layer: string, property: string) => (layer ? `${layer}.${property}` : property);
 
 /** Shows or hides the layers for the picture or video. Without a background picture, there is a plain colour. */
@@ -413,7 +414,7 @@ function describePosition(
     set('color_filter', 'brighten');
     set('color_filter_value', `${brightness}%`);
   }
-  // Zero has to be sent, too. Otherwise the template would use its own position.
+  // Also send a value of zero. Otherwise the template uses its own position.
   if (mediaScale !== undefined) {
     set('x_scale', `${mediaScale}%`);
     set('y_scale', `${mediaScale}%`);
@@ -438,7 +439,6 @@ function describePosition(
 
 const roundToHundredths = (value: number) => Math.round(value * 100) / 100;
 
-/** Describes the colours of a post. */
 function describeBranding(post: VimblyPost): Modifications {
   const { colours, background = 'white', showStripes } = sectionOf(post, 'Branding')?.data ?? {};
   if (!colours) return {};

@@ -35,7 +35,7 @@ export class RenderingService {
 
   /** The timers that check the progress, by the ids of the posts. */
   private readonly progressTimers = new Map<number, ReturnType<typeof setInterval>>();
-  /** When the server last reported a finished post, by the posts' ids. */
+  /** For the id of each post, the time at which the server last reported that the post is finished. */
   private readonly finishedAt = new Map<number, number>();
 
   constructor() {
@@ -58,7 +58,10 @@ export class RenderingService {
     return this.posts.makeVimblyPostThumbnail(request, 'image/png', post.vimblyPostId, clubOfPost);
   }
 
-  /** Starts generating and returns when the server has confirmed it. The push "vimblyGenerate" reports the result. */
+  /**
+   * Asks the server to generate an image or video, and waits until the server has started. The push "vimblyGenerate"
+   * reports the result later.
+   */
   async generate(
     post: VimblyPost,
     club: ClubRecord,
@@ -109,7 +112,10 @@ export class RenderingService {
     this.progressTimers.set(vimblyPostId, timer);
   }
 
-  /** Looks for the result in the list of posts. If it is there, or if there will be none, tracking ends. */
+  /**
+   * Looks for the result in the list of posts. Tracking ends when the result is there, or when the server takes too
+   * long.
+   */
   private async checkProgress(post: VimblyPost, startedAt: number): Promise<void> {
     const { vimblyPostId, userAccountId, dravoVoucherId } = post;
     const isOfCurrentClub = this.clubs.getCurrentClub().dravoVoucherId === dravoVoucherId;
@@ -130,7 +136,7 @@ export class RenderingService {
     }
   }
 
-  /** Reports the result that the list of posts contains. If the post has no new image or video, generating has failed. */
+  /** Reports a result whose push was lost. If the post has no new image or video, generating has failed. */
   private reportMissedResult(previousPost: VimblyPost, latestPost: VimblyPost): void {
     const hasFailed = latestPost.generatedClubMediaId === previousPost.generatedClubMediaId;
     const error = hasFailed ? this.language.text('Vimbly.builder.notMade.reason') : undefined;

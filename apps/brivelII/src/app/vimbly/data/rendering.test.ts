@@ -47,7 +47,7 @@ it('shows in the list that a post is being generated, and then that it is finish
 
 it('reports a picture that was finished while there was no connection', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
-  // The list on the device is outdated.
+  // The list on the device is loaded before the picture is finished.
   const { device, club, vimblyPost } = await start();
   const progress = TestBed.inject(VimblyProgressService);
   const told = firstValueFrom(progress.missedResults);

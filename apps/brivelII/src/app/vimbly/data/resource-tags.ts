@@ -3,7 +3,7 @@ import type { EventFixture } from '@common/wire/events';
 import type { ResourceTag } from '@common/wire/media';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 
-/** A member, team, event or kind of media that the person has picked, or a tag that is already saved. */
+/** A member, team, event or kind of media that the user has picked, or a tag that is already saved. */
 export interface PickedTag extends Partial<ResourceTag> {
   contactLabelId?: number;
   name?: string;
@@ -12,7 +12,7 @@ export interface PickedTag extends Partial<ResourceTag> {
   title?: string;
   /** The item of the library that the tag belongs to. */
   clubMediaId?: number;
-  /** True if the tag belongs to the library's item, and not to its place in a post. */
+  /** True if the photo has this tag in the media library, false if it has the tag only in one post. */
   fromVimbly?: boolean;
 }
 
@@ -38,7 +38,7 @@ export const eventTag = ({ eventFixtureId, title }: EventFixture): PickedTag => 
   title,
 });
 
-/** What a tag shows. The type is needed, too, because a member, a team and an event can have the same id. */
+/** The id and the type of the member, team or event that a tag shows. Only both together are unique. */
 export function tagTargetOf(tag: PickedTag): Pick<ResourceTag, 'targetId' | 'targetType'> {
   const { contactLabelId, userAccountId, eventFixtureId } = tag;
   return {
@@ -62,7 +62,7 @@ export function isSameTarget(firstTag: PickedTag, secondTag: PickedTag): boolean
 const isPerson = (tag: PickedTag): boolean => tagTargetOf(tag).targetType === 'USER_ACCOUNT';
 
 /**
- * The tags of one photo in a collection. If people are tagged on the photo itself, the people of the collection are
+ * The tags of one photo, with those of its collection. If the photo has tags for people, the collection's people are
  * left out.
  */
 export function tagsForItem(
@@ -76,8 +76,8 @@ export function tagsForItem(
 }
 
 /**
- * Converts tags into the format of the server. A tag can belong to an item of the library, to its place in a post, or
- * to the whole post.
+ * Converts tags into the format of the server. A tag can belong to a photo in the library, to a photo in a post, or to
+ * the whole post.
  */
 export function getTagArray(tags: readonly PickedTag[], post?: Post): ResourceTag[] {
   return tags.flatMap((tag) => {

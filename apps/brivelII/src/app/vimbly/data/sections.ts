@@ -13,7 +13,7 @@ export function sectionOf<Type extends VimblySectionType>(
   return sections.find((section) => section.type === type) as VimblySection<Type> | undefined;
 }
 
-/** Whether the sponsors can be shown one after another. This only works in videos, but not in reels. */
+/** Whether the sponsors can be shown one after another. This is only possible in videos, and not in reels. */
 export const canRotateSponsors = ({ format, playMode }: VimblyPost) =>
   format !== 'Reel' && playMode !== 'imagePause';
 
@@ -69,15 +69,15 @@ export function withChangedSection<Type extends VimblySectionType>(
   return { ...post, sections };
 }
 
-/** The post that is open in the builder. Changes are published as a new object. */
+/** The post that is open in the builder. It emits a new object for each change. */
 export class PostUpdater extends BehaviorSubject<VimblyPost> {
   private readonly latestPost = signal(this.value);
   readonly post: Signal<VimblyPost> = this.latestPost.asReadonly();
-  /** The server's version of a post whose changes were stored on the device. */
+  /** If unsaved changes were restored from the device, this is the server's version of the post. */
   serverPost?: VimblyPost;
   /** The key of the post's backup on the device, until it is saved. */
   backupKey: string | undefined = crypto.randomUUID();
-  /** The element of a video that the person is editing, such as "Photo2". The preview jumps to it. */
+  /** The element of a video that the user is editing, such as "Photo2". The preview jumps to it. */
   readonly previewedElement = signal<{ element: string } | undefined>(undefined);
 
   override next(post: VimblyPost): void {
@@ -85,7 +85,6 @@ export class PostUpdater extends BehaviorSubject<VimblyPost> {
     super.next(post);
   }
 
-  /** Changes some fields of a section. */
   changeSection<Type extends VimblySectionType>(type: Type, change: Partial<VimblySectionData<Type>>): void {
     this.next(withChangedSection(this.value, type, change));
   }
@@ -112,7 +111,7 @@ export abstract class VimblySectionScreen<Type extends VimblySectionType> {
   protected readonly data = computed(() => this.section().data as VimblySectionData<Type>);
   protected readonly sectionsLength = computed(() => this.post().sections.length);
 
-  /** Moves the preview of a video to this element. */
+  /** Moves the preview of a video to the time at which this element appears. */
   protected showInPreview(element: string): void {
     this.postUpdater().previewedElement.set({ element });
   }

@@ -17,7 +17,7 @@ export const socialOptions: readonly ShareTarget[] = [
   { label: 'website', name: 'Vimbly.first.website', icon: 'globe-outline' },
 ];
 
-/** The accounts that were entered before for a network, without duplicates and with the latest first. */
+/** The accounts on earlier posts for a social network, without duplicates and with the latest first. */
 export function findRecentSocial(posts: readonly VimblyPost[], network: string): string[] {
   const latestFirst = [...posts].sort((first, second) => second.modified - first.modified);
   const accounts = latestFirst.map(({ socialHandles }) => socialHandles?.[network]?.detail.trim() ?? '');

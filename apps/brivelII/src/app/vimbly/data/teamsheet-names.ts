@@ -28,7 +28,7 @@ export type DesignPerson = Partial<VimblyTeamsheetPerson> & {
   canMessage?: boolean;
 };
 
-/** What the person did in the form for a player. */
+/** The result of the form for a player. */
 export type PlayerResult =
   { added: Contact | VimblyTeamsheetPerson } | { updated: DesignPerson } | { deleted: true };
 

@@ -54,7 +54,7 @@ export function availableTemplates(start: {
   event?: unknown;
   team?: unknown;
   fromBrivel: boolean;
-  /** True if the chosen video shows a player walking on. */
+  /** True if the chosen video was made with the walk-on camera: it shows a player who walks into the picture. */
   isWalkOn: boolean;
   isWide: boolean;
 }): VimblyTemplateType[] {

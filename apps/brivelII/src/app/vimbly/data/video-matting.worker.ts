@@ -7,7 +7,7 @@ const matting = new Matting(folder, `${folder}model/model.json`);
 addEventListener('message', ({ data }: MessageEvent<MattingRequest>) => {
   matting.handleRequest(data).then(
     (reply) => postMessage(reply),
-    // Don't send a reply. The caller has a timeout.
+    // There is no reply after an error. The caller stops waiting after a timeout.
     (error: unknown) => console.error('The picture was not cut out', error),
   );
 });

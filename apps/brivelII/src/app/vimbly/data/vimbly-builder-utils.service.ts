@@ -32,7 +32,7 @@ export class VimblyBuilderUtilsService {
     return roleInTeam.includes('Captain') && !roleInTeam.includes('Vice');
   }
 
-  /** Puts the part in brackets in light letters, as in "Haddad (GK)". */
+  /** Shows the end of a text in light letters if it is in brackets, such as "(GK)" in "Haddad (GK)". */
   styleSplitIfExtras(text: string): string {
     const bracketIndex = text.indexOf('(');
     if (bracketIndex < 0) return text;

@@ -27,18 +27,19 @@ import { VimblyPlayerVisService } from './vimbly-player-vis.service';
 /** The state of an open builder that its sections share. */
 export interface OpenBuilder {
   postUpdater: PostUpdater;
-  /** The index and the type of the open section. Undefined and empty if none is open. */
+  /** The index of the open section, or undefined if no section is open. */
   lastSection: BehaviorSubject<number | undefined>;
+  /** The type of the open section, or an empty text if no section is open. */
   desktopSection: BehaviorSubject<VimblySectionType | ''>;
 }
 
-/** The unsaved posts of a club on this device. */
+/** The latest unsaved post of a club on this device. */
 export interface BuilderBackup {
   socialPost?: VimblyPost;
-  /** The server's version of the post, to detect what others have changed since. */
+  /** The server's version on which the changes are based. It shows what other people have changed in the meantime. */
   base?: VimblyPost;
   key?: string;
-  /** Older posts that were never saved. */
+  /** Earlier unsaved posts of the same club. */
   others?: readonly BuilderBackup[];
 }
 
@@ -72,8 +73,8 @@ export class VimblyBuilderService {
   private lastModParams?: OpenBuilder;
 
   /**
-   * Creates a post and opens it. If `restore` is true and there is an unsaved post on this device, that post is opened
-   * instead. Returns the post if it was saved.
+   * Creates a post and opens it in the builder. With `restore`, opens an unsaved post on this device instead, if there
+   * is one. Returns the post if it was saved.
    */
   async startTemplate(
     type?: VimblyPostType,
@@ -91,7 +92,7 @@ export class VimblyBuilderService {
     return this.openBuilder(post, club);
   }
 
-  /** The person's latest post on this device that was never saved. */
+  /** The user's latest post on this device that was never saved. */
   async findUnsavedNewPost(dravoVoucherId: number): Promise<StoredPost | undefined> {
     const posts = await this.loadOwnBackups(dravoVoucherId);
     const isSaved = ({ socialPost }: StoredPost) => socialPost.vimblyPostId > 0;
@@ -115,8 +116,8 @@ export class VimblyBuilderService {
   }
 
   /**
-   * Opens the builder, and returns the post if it was saved. If `thumbnailOnly` is true, only the post's thumbnail is
-   * updated, without showing anything. `backup` has unsaved changes from this device.
+   * Opens the builder, and returns the post if it was saved. With `thumbnailOnly`, no page opens, and only the post's
+   * thumbnail is updated. `backup` contains unsaved changes from this device.
    */
   async openBuilder(
     post: VimblyPost,
@@ -148,7 +149,7 @@ export class VimblyBuilderService {
     if (!isSavedPost) return undefined;
 
     const backups = await this.loadOwnBackups(club.dravoVoucherId);
-    // If the person has changed the post on another device since, the backup is outdated.
+    // If the user has changed the post on another device since, the backup is outdated.
     return backups.find(
       ({ socialPost }) =>
         socialPost.vimblyPostId === post.vimblyPostId && socialPost.modified === post.modified,
@@ -203,7 +204,7 @@ export class VimblyBuilderService {
     return component as Type<VimblySectionScreen<never>> | undefined;
   }
 
-  /** Shows the generated image or video. If the person wants to change it, the builder opens. */
+  /** Shows the generated image or video. If the user wants to change it, the builder opens. */
   async openPreview(post: VimblyPost): Promise<void> {
     const modalStyle = { cssClass: 'modal-fullscreen' };
     const answer = await this.previewVisibility.whileHidden(() =>
@@ -215,15 +216,15 @@ export class VimblyBuilderService {
     }
   }
 
-  /** Opens the media library with an item. Returns the item that the person chooses. */
+  /** Opens the media library with an item. Returns the item that the user chooses. */
   openMedia(selectedMedia?: ClubMedia): Promise<ClubMedia | undefined> {
     const modalStyle = { cssClass: 'mediaModal', backdropDismiss: false };
     return this.modals.open(clubMediaPicker, { editMode: true, selectedMedia }, modalStyle);
   }
 
   /**
-   * Films a player walking on, and removes the background. This only works in the iPhone app. Returns the finished
-   * video, if there is one.
+   * Films a player who walks into the picture, and removes the background. This only works in the iPhone app. Returns
+   * the finished video, if there is one.
    */
   async walkOn(): Promise<{ clubMedia?: ClubMedia }> {
     const isDevelopment = location.hostname === Environment.developmentHostName;
@@ -292,7 +293,6 @@ export class VimblyBuilderService {
     }
   }
 
-  /** Waits until the current club is known. */
   private waitForClub(): Promise<ClubRecord> {
     const loadedClub = this.account.clubService.currentClub.pipe(
       filter(({ dravoVoucherId }) => dravoVoucherId > 0),

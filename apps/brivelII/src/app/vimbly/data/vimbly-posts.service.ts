@@ -68,7 +68,7 @@ export class VimblyPostsService {
         this.updateInLists(vimblyPost);
       }
     });
-    // Deleting media also changes the posts that use it.
+    // Deleting a photo or video also changes the posts that use it.
     inject(ClubMediaService).deletedIds.subscribe(() => this.reloadLists());
   }
 
@@ -97,7 +97,7 @@ export class VimblyPostsService {
     });
   }
 
-  /** The person's own posts in this club that have been generated. */
+  /** The user's own posts in this club that have been generated. */
   async generatedPosts(): Promise<(VimblyPost & { directory: string; thumbnailFileName: string })[]> {
     const { userAccountId } = this.account.getCurrentUser();
     const { dravoVoucherId } = this.account.clubService.getCurrentClub();
@@ -110,7 +110,7 @@ export class VimblyPostsService {
     });
   }
 
-  /** True if the last list failed to load and there is no earlier one. */
+  /** True if a list couldn't be loaded, and the app has no earlier version of it. */
   readonly hasFailed = signal(false);
 
   /** Loads a list. Returns false if this failed. A reply that is younger than `cacheMs` is reused. */
@@ -143,7 +143,7 @@ export class VimblyPostsService {
 
   private showLoadError(list: BehaviorSubject<VimblyPost[] | undefined>, error: RequestError): void {
     this.hasFailed.set(true);
-    // Publish an empty list, so that nobody waits forever.
+    // Emit an empty list, so that the pages don't wait forever.
     list.next([]);
     if (isWorthReporting(error)) {
       void this.toasts.presentToast(error.message);
@@ -151,8 +151,8 @@ export class VimblyPostsService {
   }
 
   /**
-   * Loads the latest version of a post. The one in a notification may be outdated, for example because somebody was
-   * tagged on its photo since.
+   * Loads the latest version of a post. The version in a notification may be outdated, for example because somebody was
+   * tagged on a photo later.
    */
   async loadLatestVersion(post: VimblyPost): Promise<VimblyPost> {
     const { userAccountId, dravoVoucherId, vimblyPostId } = post;
@@ -205,7 +205,7 @@ export class VimblyPostsService {
     );
   }
 
-  /** Deletes a post without a question. Returns false if this fails; the person has seen an error then. */
+  /** Deletes a post without asking. If this fails, shows an error and returns false. */
   async deleteVimblyPostSS(vimblyPostId: number, club?: string): Promise<boolean> {
     const deletion = this.wss.request('deleteVimblyPost', { vimblyPostId }, { club });
     const answer = await toastOnError(this.toasts, deletion);
@@ -324,7 +324,7 @@ export class VimblyPostsService {
   updateInLists(changedPost: VimblyPost): void {
     const { vimblyPostId, userAccountId, dravoVoucherId } = changedPost;
     this.ignoreEarlierReplies();
-    // After a failure, the list would contain only this post, as if there were no others.
+    // After a failure, the lists are empty. With only this post in them, it would look as if there were no others.
     if (this.hasFailed()) return;
 
     const keysOfPost = [listKeyOf(userAccountId, dravoVoucherId), KEY_OF_ALL_POSTS];
@@ -339,7 +339,7 @@ export class VimblyPostsService {
     }
   }
 
-  /** Makes sure that lists which are requested from now on aren't answered with an outdated reply. */
+  /** Makes sure that nobody gets a list that was requested before the latest change. */
   private ignoreEarlierReplies(): void {
     this.changeCount++;
     for (const key of this.lists.keys()) {

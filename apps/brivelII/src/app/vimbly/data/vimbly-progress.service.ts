@@ -2,10 +2,10 @@ import { Injectable } from '@angular/core';
 import type { Push } from '@common/wire/wire';
 import { BehaviorSubject, map, type Observable, Subject } from 'rxjs';
 
-/** Tracks which posts the server is currently generating for the person. */
+/** Tracks which posts the server is currently generating for the user. */
 @Injectable({ providedIn: 'root' })
 export class VimblyProgressService {
-  /** Posts that are open in the builder. If they fail, the error is shown there. */
+  /** The ids of posts that are open in the builder. The builder shows their errors itself. */
   readonly postsInBuilder = new Set<number>();
   private readonly generatingIds = new BehaviorSubject<readonly number[]>([]);
   readonly vimblyProgress: Observable<number> = this.generatingIds.pipe(map(({ length }) => length));
@@ -18,7 +18,7 @@ export class VimblyProgressService {
     }
   }
 
-  /** Removes a post that is finished. It may have been started on another device. */
+  /** Removes a post that is finished. Posts that were started on another device aren't in the list. */
   decreaseProgress(vimblyPostId?: number): void {
     this.generatingIds.next(this.generatingIds.value.filter((id) => id !== vimblyPostId));
   }

@@ -58,9 +58,9 @@ const postTypeByName: Partial<Record<string, VimblyPostType>> = {
   Fixtures: 'fixtures',
   Results: 'results',
 };
-/** The builder stores its own data under another key. */
+/** The key for the data of the first version of Vimbly. The builder stores its own data under another key. */
 const BACKUPS = draftStorageKeys.firstTemplates;
-/** How long to wait for the person's match or team. A slow phone needs some seconds to load its calendar. */
+/** How long to wait for the user's match or team. A slow phone needs some seconds to load its calendar. */
 const SUGGESTION_TIMEOUT_MS = 12_000;
 
 /** Starts new posts, with the builder or with the first version of Vimbly. */
@@ -79,13 +79,13 @@ export class VimblyService {
   private readonly slots = inject(AREA_SLOTS);
   private readonly injector = inject(Injector);
 
-  /** Lets the person choose what to create for an event, a team or the club's calendar, and opens it. */
+  /** Lets the user choose what to create for an event, a team or the club's calendar, and opens it. */
   makeGraphic(about: GraphicSubject = {}): Promise<void> {
     return this.chooseTemplate({ ...about, fromBrivel: true });
   }
 
   /**
-   * Creates a post with a suggestion: the person's last match for a result, the next match for a team sheet, or their
+   * Creates a post with a suggestion: the user's last match for a result, the next match for a team sheet, or their
    * team for a squad.
    */
   async startGraphic(type: VimblyPostType, clubMedia?: ClubMedia): Promise<void> {
@@ -100,7 +100,7 @@ export class VimblyService {
     await this.builder.startTemplate(type, false, start);
   }
 
-  /** Plays a sample video. Returns true if the person wants to create their own. */
+  /** Plays a sample video. Returns true if the user wants to create their own. */
   async showPreview(sampleIndex = 0): Promise<boolean> {
     const answer = await this.modals.open(sampleVideo, { sampleIndex }, { cssClass: 'modal-fullscreen' });
     return answer === 'go';
@@ -129,7 +129,7 @@ export class VimblyService {
     await this.storage.set(BACKUPS, JSON.stringify(backupsByClub)).catch(() => undefined);
   }
 
-  /** Creates a graphic with a picture or video. If no template is given, the person chooses one. */
+  /** Creates a graphic with a picture or video. If no template is given, the user chooses one. */
   async doChooseTemplate(template: VimblyTemplateType | undefined, clubMedia: ClubMedia): Promise<void> {
     if (template) {
       await this.builder.startTemplate(template.type, false, { clubMedia });
@@ -138,7 +138,7 @@ export class VimblyService {
     }
   }
 
-  /** Invites the person to send feedback, in a small window beside the tapped element. */
+  /** Invites the user to send feedback, in a small window beside the tapped element. */
   async feedback(event: Event): Promise<void> {
     const answer = await this.modals.open(vimblyFeedback, {}, { openedBy: event });
     if (answer === 'contact') {
@@ -191,7 +191,7 @@ export class VimblyService {
     await this.modals.open(teamSheetTemplates, inputs, modalStyle);
   }
 
-  /** Lets the person choose what to create or continue, and opens it. */
+  /** Lets the user choose what to create or continue, and opens it. */
   private async chooseTemplate(start: {
     fromBrivel: boolean;
     event?: EventFixture;
@@ -218,12 +218,12 @@ export class VimblyService {
     }
   }
 
-  /** Opens the unsaved post again. */
+  /** Opens the latest post on this device that was never saved. */
   async openUnsavedPost(): Promise<void> {
     await this.builder.startTemplate(undefined, true);
   }
 
-  /** The type of the post that the person started on this device but never saved. The list is empty if there is none. */
+  /** The type of the latest post on this device that was never saved. The list is empty if there is none. */
   async backups(dravoVoucherId: number): Promise<VimblyTemplateType[]> {
     const unsavedPost = await this.builder.findUnsavedNewPost(dravoVoucherId);
     if (!unsavedPost) return [];

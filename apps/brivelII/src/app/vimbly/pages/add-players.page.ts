@@ -96,7 +96,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   readonly addingToTeam = input<ContactLabel>();
   readonly startWithSearch = input(false);
   readonly showTeams = input(false);
-  /** True if the result isn't public, so that nobody has to agree to being published. */
+  /** True if the chosen people won't be published, so that it doesn't matter whether they agree to that. */
   readonly ignorePublication = input(false);
 
   private readonly chosenPeopleStrip = viewChild<ElementRef<HTMLElement>>('strip');
@@ -138,7 +138,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
     const team = this.shownTeam();
     return team ? this.getMembersOfTeam(team) : this.getInvitedPeople();
   });
-  /** The first person in the list who doesn't want to be published. The page explains their mark, and names them. */
+  /** The first person in the list who doesn't want to be published. A note on the page names this person. */
   protected readonly memberRefusingPublication = computed(() =>
     this.ignorePublication() ? undefined : this.list().map(contactOf).find(refusesPublication),
   );
@@ -192,7 +192,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
     this.chosenPeople.update((chosenPeople) => [...chosenPeople, ...newEntries]);
   }
 
-  /** Whether there is another list to return to after the search. People who don't manage a team may have none. */
+  /** True if there is a list to return to after the search. Users who don't manage a team may have none. */
   protected readonly canEndSearch = computed(
     () => !!(this.searchTerm() || this.shownTeam() || this.eventUsers().length || this.teamsList().length),
   );
@@ -203,7 +203,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
     if (!this.shownTeam() && !hasInvitedPeople) {
       this.shownTeam.set(this.teamsList()[0]);
     }
-    // Without another list, keep searching the whole club.
+    // If there is no list to return to, the search stays open.
     const hasOtherList = !!this.shownTeam() || hasInvitedPeople;
     this.isSearch.set(!hasOtherList);
   }
@@ -248,7 +248,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
     await this.close({ selected: this.chosenPeople(), roleName: this.currentRole()?.name ?? '' });
   }
 
-  /** The team that a new member is added to, and the teams to choose from in its place. */
+  /** The team to which a new member is added, and other teams that the user can choose instead. */
   private getTeamsForNewMember(shownTeam?: ContactLabel) {
     const teamToFill = this.addingToTeam();
     if (teamToFill) {
@@ -276,7 +276,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
     }
   }
 
-  /** Loads the members. If the person has already typed a name, the results appear afterwards. */
+  /** Loads the members. If the user has already typed a name, the results appear afterwards. */
   protected async loadMembers(): Promise<void> {
     this.hasLoadFailed.set(false);
     const labels = await firstDefinedValue(this.labelService.allContactLabels);
@@ -371,7 +371,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
     return invitedPeople.filter((person) => hasRoleBesidesGuardian(person.contact));
   }
 
-  /** Leaves out members who are only guardians, unless the person wants to see them. */
+  /** Leaves out members who are only guardians, unless the user wants to see them. */
   private withoutHiddenGuardians(members: Contact[], teams?: ContactLabel[]): Contact[] {
     if (this.showGuardians()) return members;
     return members.filter((member) => hasRoleBesidesGuardian(member, teams));

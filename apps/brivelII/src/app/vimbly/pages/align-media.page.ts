@@ -48,7 +48,7 @@ export class AlignMediaComponent extends ModalScreen<{ updated: VimblyMediaSetti
   protected readonly settings = linkedSignal(() => ({ contrast: 0, ...this.mediaSettings() }));
   /** The fingers on the picture, by the ids of their pointers. */
   private readonly fingers = new Map<number, { x: number; y: number }>();
-  /** The fingers and settings when a finger was last added or lifted. */
+  /** The position of the fingers and the settings, at the moment when a finger last touched or left the picture. */
   private gestureStart?: FingerPosition & { settings: VimblyMediaSettings };
   protected readonly handles = Object.keys(handleDirections) as Handle[];
   protected readonly maxButtonVolume = MAX_BUTTON_VOLUME;
@@ -116,12 +116,12 @@ export class AlignMediaComponent extends ModalScreen<{ updated: VimblyMediaSetti
     return {
       centreX: ((centreX - frame.x) / frame.width) * 100,
       centreY: ((centreY - frame.y) / frame.height) * 100,
-      // A single finger has no distance, but the scale is divided by it.
+      // A single finger has no distance. Use 1, because the scale is divided by the distance.
       distance: distance || 1,
     };
   }
 
-  /** Scales the picture while the person drags one of its handles. */
+  /** Scales the picture while the user drags one of its handles. */
   protected startScaling(start: PointerEvent, handle: Handle): void {
     start.stopPropagation();
     const { mediaScale } = this.settings();
@@ -133,7 +133,6 @@ export class AlignMediaComponent extends ModalScreen<{ updated: VimblyMediaSetti
     });
   }
 
-  /** Moves the picture with the arrow keys. */
   protected moveWithArrowKey(event: KeyboardEvent): void {
     const stepsByKey: Record<string, [x: number, y: number]> = {
       ArrowLeft: [-1, 0],

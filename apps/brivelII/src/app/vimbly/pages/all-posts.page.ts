@@ -16,7 +16,7 @@ import { templateIcon, VimblyTemplateTypes } from '../data/template-types';
 import { VimblyPostsService } from '../data/vimbly-posts.service';
 import { VimblyService } from '../data/vimbly.service';
 
-/** A list of all posts that the person has created. */
+/** A list of all posts that the user has created. */
 @Component({
   selector: 'app-all-posts',
   imports: [
@@ -45,8 +45,7 @@ import { VimblyService } from '../data/vimbly.service';
           [style.--row.px]="rowHeightPx"
           [style.--rows.px]="posts()!.length * rowHeightPx"
         >
-          <!-- Rows must not be reused: after a post is deleted, the focus returns to its row, which would belong to
-               another post. -->
+          <!-- Don't reuse the row of a deleted post for another post, because the focus returns to this row. -->
           <div *cdkVirtualFor="let post of posts(); trackBy: getPostId; templateCacheSize: 0" class="row">
             <button type="button" class="open" (click)="postList.open(post)">
               @if (vimblyPosts.getThumbnailUrl(post); as source) {

@@ -49,7 +49,7 @@ export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<DesignTexts
   private readonly fixturesFinder = inject(GraphicFixturesService);
 
   protected readonly templateType = signal<'results' | 'upcoming'>('upcoming');
-  /** The number of the current step. In the first step, 0, the person chooses the type. */
+  /** The number of the current step. In the first step, 0, the user chooses the type. */
   protected readonly step = signal(0);
   protected readonly startDate = signal('');
   protected readonly endDate = signal('');

@@ -4,7 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ClubRole } from '@common/wire/contacts';
 
-/** Lets the person choose a role in a team. */
+/** Lets the user choose a role in a team. */
 @Component({
   selector: 'app-choose-role',
   imports: [ionic],

@@ -77,7 +77,7 @@ export class ClubMediaPickerComponent extends ModalScreen<ClubMedia> {
   private readonly media = inject(ClubMediaService);
   private readonly playPause = inject(PlayPauseService);
 
-  /** True if items can be edited and deleted, false if one can only be chosen. */
+  /** True if the user can edit and delete items, false if they can only choose one. */
   readonly editMode = input.required<boolean>();
   /** The item that is shown first. */
   readonly selectedMedia = input<ClubMedia>();

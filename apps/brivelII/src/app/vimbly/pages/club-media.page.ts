@@ -39,8 +39,8 @@ export class ClubMediaPage {
   protected readonly preview = signal<ClubMedia | undefined>(undefined);
 
   /**
-   * Opens an item on the whole screen. The library also calls this if the open item changes, for example after an edit.
-   * Then the item is already open.
+   * Opens an item on the whole screen. If an item is already open, it has only changed, for example after an edit, so
+   * no second viewer is opened.
    */
   protected async showItem(item: ClubMedia | undefined): Promise<void> {
     const isAlreadyOpen = !!this.preview();

@@ -74,7 +74,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
   private readonly mediaDialogs = inject(PostMediaService);
 
   readonly modify = input(false);
-  /** In combination with `modify`: adds a person who isn't on the design yet. */
+  /** With `modify`, adds a new person to the design instead of editing one. */
   readonly new = input(false);
   readonly forProfile = input(false);
   readonly newMember = input(false);
@@ -279,7 +279,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     this.hasNewMedia = true;
   }
 
-  /** The new picture or video is already uploaded, so it is kept even if the person cancels the form. */
+  /** The new picture or video is already uploaded, so it is kept even if the user cancels the form. */
   protected override resultOnDismiss(): PlayerResult | undefined {
     const updated = { ...this.person(), clubMedia: this.media(), mediaSettings: this.settings() };
     return this.hasNewMedia ? { updated } : undefined;
@@ -321,8 +321,8 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
   }
 
   /**
-   * Asks how to add a child who shares an email address or phone number with another member. Only administrators can
-   * link the child to a parent. Siblings can share an address, but aren't each other's guardians.
+   * Asks how to add a child whose email address or phone number belongs to another member. If that member is an adult,
+   * administrators can also make them the child's guardian.
    */
   private askHowToAddChild(
     childName: string,
@@ -382,9 +382,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     return contactDetails;
   }
 
-  /**
-   * Finds another member with the same email address or phone number. Children often use those of their parents.
-   */
+  /** Finds another member with the same email address or phone number. For a child, this is often a parent. */
   private findOtherAddressOwner(
     contactDetails: Pick<NewContact, 'email' | 'mobileNumber'>,
     newMemberName: string,
@@ -417,8 +415,8 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
   }
 
   /**
-   * Explains why a parent can't be invited again. Their address is stored for the child until they open the invitation
-   * and enter their own name.
+   * Explains why a parent can't be invited again. Until the parent has opened the first invitation, their address is
+   * stored as the child's.
    */
   private explainParentInvitation(parentName: string, child: Contact): Promise<void> {
     const names = { child: fullName(child), parent: parentName };

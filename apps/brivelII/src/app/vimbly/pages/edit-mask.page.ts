@@ -179,7 +179,7 @@ export class ClubMediaEditMaskComponent extends FormScreen<string> {
     const media = this.isVideo() ? await loadVideo(mediaUrl) : await loadImage(toProxyUrl(mediaUrl));
     this.front = media;
     const maskUrl = this.mask();
-    // Load the previous mask. Without it, saving would delete what was painted before.
+    // Load the previous mask, too. Otherwise saving would delete the areas that were painted earlier.
     if (maskUrl) {
       this.previousMask = await loadImage(toMediaUrl(maskUrl));
     }

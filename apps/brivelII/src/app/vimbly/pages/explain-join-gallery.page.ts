@@ -4,7 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Explains the gallery that all clubs share. Returns "yes" if the person wants to join it. */
+/** Explains the gallery that all clubs share. Returns "yes" if the user wants to join it. */
 @Component({
   selector: 'app-explain-join-gallery',
   imports: [ionic, ModalHeadComponent, TranslatePipe],

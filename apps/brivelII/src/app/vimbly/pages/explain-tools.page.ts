@@ -5,7 +5,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Explains the walk-on camera. Returns "walkOn" if the person wants to use it. */
+/** Explains the walk-on camera. Returns "walkOn" if the user wants to use it. */
 @Component({
   selector: 'app-explain-vimbly-tools',
   imports: [ionic, ModalHeadComponent, TranslatePipe],

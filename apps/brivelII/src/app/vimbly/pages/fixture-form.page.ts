@@ -104,7 +104,7 @@ export class VimblyAddEditEventComponent
       competitionLabels?.some(({ contactLabelId }) => contactLabelId === teamId),
     );
   });
-  /** The team whose name is shown above the score, with the name that is currently typed. */
+  /** The team for the heading above the score. Its name is the one that is currently typed in the form. */
   protected readonly sideNames = computed(() => {
     const name = this.formValues()?.teamName || this.form.value.teamName;
     return [{ ...this.team(), name } as ContactLabel];
@@ -153,7 +153,7 @@ export class VimblyAddEditEventComponent
 
   constructor() {
     super();
-    // The competitions may load after the form has opened.
+    // The competitions may load after the form has opened, so fill in the title later.
     effect(() => {
       const title = this.getCompetitionTitle(this.eventFixture().competitionId);
       const { competition } = this.form.controls;

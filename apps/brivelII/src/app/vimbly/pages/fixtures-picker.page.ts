@@ -59,7 +59,7 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
   protected readonly rows = signal<readonly FixtureListRow[] | undefined>(undefined);
   /** True if the matches couldn't be loaded. The previous selection is kept. */
   protected readonly hasLoadFailed = signal(false);
-  /** The matches that the person has removed from the list. They can be added again. */
+  /** The matches that the user has removed from the list. They can be added again. */
   private readonly removedFixtures = signal<readonly VimblyFixture[]>([]);
   protected readonly fixturesNot = this.removedFixtures.asReadonly();
   protected readonly sections = signal<readonly ContactLabel[]>([]);
@@ -117,7 +117,7 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
     this.removedFixtures.set(unlistedFixtures);
   }
 
-  /** Updates the selection with the shown rows, and keeps the selected matches of other days. */
+  /** Updates the selection with the rows on this page. Selected matches of other days stay selected. */
   private rememberSelection(): void {
     const rows = this.rows();
     if (!rows) return;
@@ -129,7 +129,7 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
     this.allSelectedEntries = [...toEventEntries(rows), ...matchesOfOtherDays];
   }
 
-  /** Whether the row is a match of a section that the person has hidden. */
+  /** Whether the row is a match of a section that the user has hidden. */
   protected isHidden(row: FixtureListRow): boolean {
     if (row.type !== 'fixture') return false;
     const sectionId = this.sectionIdByMatch().get(row.fixture.eventFixtureId);
@@ -174,7 +174,6 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
     this.rows.set(rows);
   }
 
-  /** Lets the person choose how to sort the matches. */
   protected async sortByMenu(event: Event): Promise<void> {
     event.stopPropagation();
     const sortKey = await this.modals.open(sortByMenu, {}, { openedBy: event });

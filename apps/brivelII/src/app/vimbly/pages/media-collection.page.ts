@@ -51,7 +51,7 @@ export class MediaCollectionComponent extends ModalScreen<void> {
     return true;
   }
 
-  /** Adds the chosen files. The field is emptied, so that the person can choose the same files again. */
+  /** Adds the chosen files, and empties the field, so that the user can choose the same files again. */
   protected addMedia(files: FileList | null, fileField?: HTMLInputElement): void {
     const pickedFiles = [...(files ?? [])];
     if (fileField) {
@@ -66,7 +66,10 @@ export class MediaCollectionComponent extends ModalScreen<void> {
     this.mediaUploads.theCaption(caption);
   }
 
-  /** Opens the page with all items. On a wide screen they are already visible, so it only scrolls to the given item. */
+  /**
+   * Opens the page with all items. On a wide screen, that page is already visible beside this one, and only scrolls to
+   * the given item.
+   */
   protected async openAll(itemKey?: string): Promise<void> {
     const areAllVisible = this.isLarge();
     if (areAllVisible) {

@@ -55,7 +55,7 @@ export class MediaPublishFooterComponent extends ModalScreen<void> {
   protected readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
   protected readonly post = toSignal(this.mediaUploads.currentNewsfeedPost, { requireSync: true });
   private readonly openPage = toSignal(this.mediaUploads.whichPage, { requireSync: true });
-  /** The page for tags has its own button, which replaces this one. */
+  /** True while the page for tags is open. It has its own button, which is shown instead of "Publish". */
   protected readonly inTags = computed(() => this.openPage() === 'media-tags');
   private readonly newsfeedPost = computed(() => this.post()?.data ?? emptyCollection);
   protected readonly progress = computed(() => Math.max(0, this.newsfeedPost().progress));
@@ -73,7 +73,10 @@ export class MediaPublishFooterComponent extends ModalScreen<void> {
       !!this.post()?.publishing,
   );
 
-  /** Runs when Ionic has opened this page, which shows the progress itself. */
+  /**
+   * Ionic calls this when the page has opened. The page shows the progress of the uploads, so the indicator isn't
+   * needed.
+   */
   protected ionViewDidEnter(): void {
     hideUploadIndicator();
   }
@@ -82,7 +85,7 @@ export class MediaPublishFooterComponent extends ModalScreen<void> {
     showUploadIndicator();
   }
 
-  /** Publishes the post. If it has no tags, the person has to confirm this first. */
+  /** Publishes the post. If it has no tags, the user has to confirm this first. */
   protected async checkForTags(): Promise<void> {
     const hasTags = this.newsfeedPost().displayTags.length > 0;
     let mayPublish = hasTags;

@@ -50,7 +50,7 @@ import {
 import { searchTags, type TagSearchResult, type TagSearchRow } from '../data/tag-search';
 import { closeUploadPage } from './upload-stack';
 
-/** The list of members changes often while it loads, so this page updates only once in this time. */
+/** The list of members changes often while it is loading. To save work, the page updates only once in this time. */
 const MEMBERS_UPDATE_INTERVAL_MS = 1000;
 
 /** Selects the members, teams and events to tag on a photo or collection, or to filter the library by. */
@@ -88,10 +88,10 @@ export class MediaTagPickerComponent
   readonly checkedList = input<readonly PickedTag[]>([]);
   /** The key of the photo to tag. Without it, the tags are for the whole collection. */
   readonly newsfeedItem = input<string>();
-  /** True if the page is opened as a modal, and not within the upload. */
+  /** True if this page is a modal of its own, false if it is a page in the modal for uploads. */
   readonly fromVimbly = input(false);
   readonly isMediaFilter = input<boolean>();
-  /** Allows only a single person. */
+  /** True for a walk-on video, on which only one person can be tagged. */
   readonly isWalkon = input<boolean>();
 
   private readonly addressBook = inject(AddressBookService);
@@ -114,14 +114,14 @@ export class MediaTagPickerComponent
   protected readonly isReady = computed(
     () => !!this.areAllMembersLoaded() && !!this.members() && !!this.labels(),
   );
-  /** The button is also active if all previous tags were removed. */
+  /** The user can also finish without any tags, if there were tags before. This removes them. */
   protected readonly canFinish = computed(
     () => this.pickedTags().length > 0 || this.checkedList().length > 0,
   );
 
   /**
-   * Returns the ids of the members, teams or events that are tagged in the library. If the page is a filter, it also
-   * offers those that the person couldn't tag themselves. Otherwise there are none.
+   * Returns the ids of the members, teams or events that are tagged in the library. A filter offers all of these, even
+   * if the user can't tag them. If the page isn't a filter, there are no ids.
    */
   private readonly getTaggedIds = computed(() => {
     const items = (this.isMediaFilter() && this.library()) || [];
@@ -131,7 +131,7 @@ export class MediaTagPickerComponent
       return new Set(tagsOfType.map(({ targetId }) => Number(targetId)));
     };
   });
-  /** The ids of the person and their dependants. */
+  /** The ids of the user and their dependants. */
   private readonly familyIds = computed(() => {
     const { userAccountId, dependants } = this.currentUser();
     return new Set([userAccountId, ...relativeIds(dependants, this.club().addressBookId)]);
@@ -161,7 +161,7 @@ export class MediaTagPickerComponent
     });
     return this.contactUtils.sortContacts([...otherMembers, ...reachableMembers]);
   });
-  /** The teams that the person manages, and those of their family. */
+  /** The teams that the user manages, and those of their family. */
   private readonly managed = resource({
     params: () => (this.labels() ? this.currentUser() : undefined),
     loader: ({ params }) => this.teamChooser.chooseTeam(params, 'broadcast'),
@@ -181,7 +181,7 @@ export class MediaTagPickerComponent
     return [...teamsWithoutDuplicates.values()];
   });
 
-  /** The teams and groups to which the person and their dependants belong. */
+  /** The teams and groups to which the user and their dependants belong. */
   private getFamilyTeams(liveLabelsById: ReadonlyMap<number, ContactLabel>): ContactLabel[] {
     const family = (this.members() ?? []).filter(({ userAccountId }) => this.familyIds().has(userAccountId));
     const memberships = family.flatMap(({ addressLabels }) => addressLabels.filter(isLive));

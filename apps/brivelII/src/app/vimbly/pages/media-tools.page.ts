@@ -40,7 +40,7 @@ import { getTagArray, isSameTarget, type PickedTag } from '../data/resource-tags
 import { mediaMenu, tagPicker } from '../vimbly.screens';
 import { hideUploadIndicator, showUploadIndicator } from './upload-indicator';
 
-/** How long after the last change it is saved. */
+/** Changes are saved when the user has changed nothing for this time. */
 const SAVE_DELAY_MS = 2000;
 /** Videos that are longer than this get player controls. */
 const LONG_VIDEO_SECONDS = 12;
@@ -81,7 +81,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   /** The current upload. After a lost connection, it continues by itself. */
   private readonly currentUpload = signal<ClubMediaUpload | undefined>(undefined);
   private readonly uploadStartError = signal('');
-  /** The reason why the upload failed, or an empty text. The person can try again. */
+  /** The reason why the upload failed, or an empty text. The user can try again. */
   protected readonly uploadError = computed(() => {
     const upload = this.currentUpload();
     const errorOfUpload = upload?.status === 'FAILED' ? upload.error() || 'upload.refused' : '';
@@ -114,7 +114,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     changes: Pick<ClubMedia, 'clubMediaId'> & Partial<ClubMedia>;
     timer: ReturnType<typeof setTimeout>;
   };
-  /** The fields that the person has changed. Only these are saved, because others may have been changed elsewhere. */
+  /** The fields that the user has changed. Only these are saved, because other members may have changed the rest. */
   private readonly changedFields = new Set<EditableField>();
 
   /** Creates a copy without the background, and shows it in place of the original. */
@@ -130,7 +130,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     this.item.set({ ...copy, thumbsDirectory, thumbnailStatus: 'processing' });
     this.releaseLocalPicture();
     this.displayTags.set([]);
-    // The copy exists even if its tags can't be saved.
+    // Wait for the finished copy even if its tags can't be saved.
     await Promise.all([
       this.clubMedia.copyMediaTags(originalTags, copy.clubMediaId).then((tags) => this.setTags(tags)),
       this.clubMedia.removedBackgroundSub(copy.clubMediaId).then((item) => this.applyServerUpdate(item)),
@@ -316,7 +316,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   private async uploadFile(file: File): Promise<void> {
     this.uploadStartError.set('');
     this.progress.set(0);
-    // Keep the name and tags that the person has already entered, also if this is another attempt.
+    // Keep the name and tags that the user has already entered, for example before a failed upload.
     const { originalFileName = file.name, tags } = this.item();
     const newItem: Partial<ClubMedia> = { originalFileName, mimeType: file.type };
     if (tags) {
@@ -392,7 +392,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     }
   }
 
-  /** Tells the server about a file that was uploaded, but that it doesn't know. */
+  /** Tells the server about a file that is in the media storage, but missing in the server's list. */
   private async registerUploadedFile(item: ClubMedia): Promise<void> {
     const isUploaded = await isFileInMediaStorage(item);
     if (!isUploaded) return;
@@ -403,7 +403,10 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     }
   }
 
-  /** Shows the server's version of the item. Unsaved changes are kept, and also the tags if the update has none. */
+  /**
+   * Shows the server's version of the item, with the user's unsaved changes. If the server sends no tags, the previous
+   * tags stay.
+   */
   private applyServerUpdate(update: ClubMedia): void {
     const unsavedChanges = this.pendingSave ? this.getChangedFields() : {};
     const resourceTags = update.resourceTags.length ? update.resourceTags : this.displayTags();
@@ -448,7 +451,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     return changes;
   }
 
-  /** Saves the changed fields after a short delay, unless the person changes something else meanwhile. */
+  /** Saves the changed fields after a short delay. Each further change starts the delay again. */
   private saveLater(...fields: EditableField[]): void {
     this.cancelPendingSave();
     const { clubMediaId } = this.item();

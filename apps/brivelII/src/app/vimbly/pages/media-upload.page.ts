@@ -29,7 +29,7 @@ export class MediaUploadPage {
   protected readonly files = computed(() => (this.post()?.data ?? emptyCollection).tempPostItems);
   protected readonly hasArrived = isUploaded;
 
-  /** Adds the chosen files. The field is emptied, so that the person can choose the same files again. */
+  /** Adds the chosen files, and empties the field, so that the user can choose the same files again. */
   protected addMedia(files: FileList | null, fileField?: HTMLInputElement): void {
     const pickedFiles = [...(files ?? [])];
     if (fileField) {

@@ -57,7 +57,8 @@ export class PendingUploadsComponent extends ModalScreen<void> {
     const { status, uploadUri, filePath, file, originalFileLocation } = upload;
     const isStopped = status === 'init' || status === 'FAILED';
     const hasTarget = !!uploadUri && !!originalFileLocation;
-    // If the storage was full, there is no copy on the device. The original file is available until the app is closed.
+    // The upload can be repeated with the copy of the file on the device. If the storage was full, there is no copy,
+    // but the original file is available until the app is closed.
     const hasFile = !!filePath || !!file;
     return isStopped && hasTarget && hasFile;
   }

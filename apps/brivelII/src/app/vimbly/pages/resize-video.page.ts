@@ -108,7 +108,7 @@ export class ResizeVideoComponent implements OnDestroy {
     });
   }
 
-  /** Runs when Ionic opens this page, which lists the uploads itself. */
+  /** Ionic calls this when the page opens. The page lists the uploads, so the indicator isn't needed. */
   ionViewWillEnter(): void {
     hideUploadIndicator();
   }
@@ -169,7 +169,7 @@ export class ResizeVideoComponent implements OnDestroy {
   }
 
   protected touchPause(): void {
-    // Don't pause during a recording.
+    // A recording continues until the user stops it.
     if (!this.recording()) {
       this.pauseVideo();
     }
@@ -222,7 +222,7 @@ export class ResizeVideoComponent implements OnDestroy {
     }
   }
 
-  /** Draws the selected area again and again while the video plays. A test only plays the selected part. */
+  /** Draws the selected area of each frame while the video plays. During a test, only the selected part is played. */
   protected drawWhilePlaying(): void {
     const video = this.videoElement().nativeElement;
     if (video.paused) return;

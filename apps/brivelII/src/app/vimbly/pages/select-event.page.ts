@@ -9,7 +9,7 @@ import type { VimblyFixture } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { FixtureLineComponent } from '../components/fixture-line.component';
 
-/** Lets the person choose one of the club's matches for a post. */
+/** Lets the user choose one of the club's matches for a post. */
 @Component({
   selector: 'app-vimbly-select-event',
   imports: [ionic, ModalHeadComponent, FixtureLineComponent, TranslatePipe],
@@ -70,7 +70,7 @@ export class VimblySelectEventComponent extends ModalScreen<
   readonly clubEvents = input.required<readonly VimblyFixture[]>();
   readonly pastEvents = input(false);
 
-  /** The club's app has a calendar to create matches in. */
+  /** Matches can only be created here if Vimbly runs as an app of its own. The club's app has a calendar for this. */
   protected readonly canCreate = inject(AppNameService).getAppName() !== 'brivel';
   protected readonly selectedMatch = signal<VimblyFixture | undefined>(undefined);
 

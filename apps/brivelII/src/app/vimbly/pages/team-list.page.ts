@@ -4,7 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
 
-/** Lets the person choose a team. */
+/** Lets the user choose a team. */
 @Component({
   selector: 'app-team-list-dropdown',
   imports: [ionic, ContactLabelIconComponent],

@@ -23,12 +23,15 @@ import { PostMatchService } from '../data/post-match.service';
 import type { SharingInfo } from '../data/vimbly.service';
 import { organiseTeamsheet } from '../vimbly.screens';
 
-/** What is stored on the device about the last event, to restore it if the same event is opened again. */
+/**
+ * The user's data for the event that was opened last. It is stored on the device, and restored if the same event is
+ * opened again.
+ */
 interface LastEvent {
   eventFixtureId: number;
   /**
-   * The texts that the person has changed, each with the event's text that it replaced. If the event's text changes, the
-   * person's text is dropped.
+   * For each text that the user has changed, their text and the event's text that it replaced. If the event's text is
+   * different the next time, the user's text isn't restored.
    */
   written: Record<string, { text: string; instead: string }>;
   shareData?: Pick<SharingInfo, 'eventUrl'>;
@@ -110,7 +113,7 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<DesignText
       text: this.texts()[name],
     })),
   );
-  /** The texts from the event, without the person's changes. */
+  /** The texts from the event, without the user's changes. */
   private readonly originalTexts = signal<Record<Field, string>>(emptyTexts);
   protected readonly texts = signal<DesignTexts>({
     ...emptyTexts,
@@ -129,7 +132,10 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<DesignText
   /** The names of the teams. Undefined until they are loaded. */
   private readonly teamNames = signal<string | undefined>(undefined);
   private readonly eventUrl = signal<string | undefined>(undefined);
-  /** The given texts for sharing, or else those of the match. They are undefined until its teams are loaded. */
+  /**
+   * The texts for sharing. If `sharingInfo` is missing, they are created from the match as soon as its teams are
+   * loaded.
+   */
   protected readonly sharedTexts = computed((): SharingInfo | undefined => {
     const teamNames = this.teamNames();
     const matchInfo = teamNames === undefined ? undefined : this.createSharingInfo(teamNames);
@@ -230,7 +236,7 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<DesignText
     }
   }
 
-  /** Restores the texts that the person has changed. Texts of the event are only used if it hasn't changed since. */
+  /** Restores the texts and choices that were stored on the device when the user last opened this page. */
   private async checkBackUp(): Promise<void> {
     const storedFields = await this.loadStoredFields();
     this.restoreNames(storedFields);
@@ -240,7 +246,7 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<DesignText
     }
   }
 
-  /** Restores the person's own names for the club and the team. */
+  /** Restores the user's own names for the club and the team. */
   private restoreNames(storedFields: Record<string, unknown>): void {
     const clubName = storedFields['clubName'];
     const teamName = storedFields[this.getTeamNameKey()];
@@ -260,7 +266,9 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<DesignText
     }
   }
 
-  /** The person's texts for this event. Those that replaced an outdated text of the event are left out. */
+  /**
+   * The user's texts for this event. A text is left out if the event's own text has changed since the user replaced it.
+   */
   private getRestorableTexts(lastEvent: LastEvent): Partial<Record<Field, string>> {
     const originalTexts = this.originalTexts();
     const restorableTexts: Partial<Record<Field, string>> = {};
@@ -294,7 +302,7 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<DesignText
       headlineResult: texts.headlineResult,
       sportName: texts.sportName,
     };
-    // Store the names only if the person has changed them, so that a renamed club or team appears with its new name.
+    // Store the names only if the user has changed them, so that a renamed club or team appears with its new name.
     if (texts.clubName !== originalTexts.clubName) {
       fieldsToStore['clubName'] = texts.clubName;
     }
@@ -304,7 +312,7 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<DesignText
     return fieldsToStore;
   }
 
-  /** The key under which the person's own name for this team is stored. Other teams have other keys. */
+  /** The key under which the user's own name for this team is stored. Other teams have other keys. */
   private getTeamNameKey(): string {
     return `teamName${this.event().contactLabelIds[0] ?? '-noEvent'}`;
   }

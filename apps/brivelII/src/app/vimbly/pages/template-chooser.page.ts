@@ -37,7 +37,7 @@ import { availableTemplates, type VimblyTemplateType } from '../data/template-ty
 import { VimblyBuilderService } from '../data/vimbly-builder.service';
 import type { TemplateChoice } from '../vimbly.screens';
 
-/** Lets the person choose what to create. Each type is shown as a finished poster, together with existing drafts. */
+/** Lets the user choose what to create. Each type is shown as a finished poster, together with existing drafts. */
 @Component({
   selector: 'app-vimbly-template-chooser',
   imports: [
@@ -95,7 +95,7 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
     const competitions = this.competitions() ?? [];
     return competitions.find((competition) => competition.competitionId === competitionId)?.title;
   });
-  /** True if the event is a match that has started, so that the person can enter its result. */
+  /** True if the event is a match that has started, so that the user can enter its result. */
   protected readonly showScoreHolder = computed(() => {
     const event = this.event();
     const isMatch = event?.eventType === 'Fixture' && event.eventFixtureId > 0;
@@ -111,7 +111,7 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
       isWide: this.isWide,
     }),
   );
-  /** The type that suits the day. It is shown first and larger than the others. */
+  /** The most suitable type. It is shown first and larger than the others. */
   protected readonly suggestedType = computed((): VimblyPostType | undefined => {
     const types = this.eventTemplates().map(({ type }) => type);
     return this.getSuggestedTypes().find((type) => types.includes(type)) ?? types[0];
@@ -147,7 +147,7 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
 
   protected startGraphic(type: VimblyPostType): void {
     const event = this.match();
-    // A result that the person can't save in the calendar is only used for the post.
+    // A result that the user can't save in the calendar is only used for the post.
     const isSavedInCalendar = !!event && this.eventRights.canManage(event);
     const eventInCalendar = isSavedInCalendar ? event : this.event();
     void this.close({ type, clubMedia: this.selectedMedia(), event, eventInCalendar });
@@ -176,7 +176,7 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
     }
   }
 
-  /** Uses the result for the post. If the person can edit the match, it is also saved in the calendar. */
+  /** Uses the result for the post. If the user can edit the match, it is also saved in the calendar. */
   protected async saveResult(newEvent: EventFixture): Promise<void> {
     const previousEvent = this.match() ?? newEvent;
     this.match.set(newEvent);
@@ -205,7 +205,7 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
     return isSundayOrMonday ? ['results', 'squad'] : ['fixtures', 'squad'];
   }
 
-  /** Creates the preview of a type. If the person has chosen another match or photo meanwhile, the result is ignored. */
+  /** Creates the preview of a type. If the user has chosen another match or photo meanwhile, the result is ignored. */
   private async createPreviewPost(
     type: VimblyPostType,
     start: Parameters<VimblyBuilderService['createPost']>[1],

@@ -55,7 +55,7 @@ import { VimblyPostsService } from '../data/vimbly-posts.service';
 import { VimblyProgressService } from '../data/vimbly-progress.service';
 import { VimblyService } from '../data/vimbly.service';
 
-/** How long after the builder has opened it shows a hint, and loads its sections in advance. */
+/** This long after it has opened, the builder loads its sections in advance, and may show a hint. */
 const PREPARATION_DELAY_MS = 1000;
 
 /** The size of the finished images and videos, in pixels. */
@@ -112,12 +112,12 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   /** The club's members, whose names and pictures may be on the post. */
   private readonly members = toSignal(inject(AddressBookService).viewAddressBook);
   protected readonly modifications = computed(() => {
-    // Calculate them again when the members are loaded, because their names and pictures may be on the post.
+    // Read the members, so that the modifications are calculated again when names and pictures have loaded.
     this.members();
     return this.renderer.buildModifications(this.post(), this.currentClub(), true);
   });
   protected readonly template = computed(() => templateIdOf(this.post()));
-  /** The time in the video at which the element that the person is editing appears. The preview jumps to it. */
+  /** The time in the video at which the element that the user is editing appears. The preview jumps to it. */
   protected readonly previewStart = computed(() => {
     const editedElement = this.socialPostUpdater().previewedElement();
     if (!editedElement) return undefined;
@@ -135,7 +135,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   );
   protected readonly matchesLeftOut = findLeftOutMatches(this.post);
   private readonly formerSponsors = signal<readonly VimblySponsor[]>([]);
-  /** The sponsors on the post that the club has removed, so that people notice it. */
+  /** The sponsors on the post that the club has removed. A note tells the user about them. */
   protected readonly removedSponsors = computed(() => {
     const { showSponsors, sponsorsList = [] } = sectionOf(this.post(), 'Sponsors')?.data ?? {};
     const idsOnPost = new Set(sponsorsList.map(({ uuid }) => uuid));
@@ -146,10 +146,10 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     const names = removedOnPost.map(({ sponsorName }) => sponsorName);
     return { names: nameList.format(names), count: names.length };
   });
-  /** The second of the video at which the image is taken. */
+  /** The time in the video, in seconds, of the frame that is used as the image. */
   protected readonly imageTime = computed(() => this.editedImageTimeoffset() ?? this.post().imageTimeoffset);
   private readonly editedImageTimeoffset = signal<number | undefined>(undefined);
-  /** What the person creates from a drill: a video, its cover image or an image for an email. */
+  /** What the user creates from a drill: a video, its cover image or an image for an email. */
   protected readonly drillReelType = signal<'Reel' | 'Cover' | 'DrillEmail'>('Reel');
   protected readonly drillText = computed(() => {
     const media = sectionOf(this.post(), 'Media')?.data;
@@ -163,7 +163,6 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   protected readonly processing = linkedSignal(() =>
     this.progress.isGenerating(this.socialPostUpdater().value.vimblyPostId),
   );
-  /** The reason why generating failed. */
   protected readonly generationError = signal('');
 
   private readonly lastSection = new BehaviorSubject<number | undefined>(undefined);
@@ -234,7 +233,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
       .subscribe(() => this.saver().scheduleSave(this.processing()));
   }
 
-  /** Follows what the club changes while the post is open, such as the score of a match. */
+  /** Updates the post when the club changes its data, such as the score of a match. */
   private watchSponsorsAndMatches(): void {
     toObservable(this.saver)
       .pipe(
@@ -268,14 +267,14 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     });
   }
 
-  /** Sections that are already loaded open quickly, even with a poor connection. */
+  /** Loads the sections before they are needed, so that they open quickly even with a poor connection. */
   private loadSectionsInAdvance(): void {
     for (const { type } of this.visibleSections()) {
       this.builderService.sectionComponent(type).catch(() => undefined);
     }
   }
 
-  /** Loads the component of a section. If this fails, an error is shown and the person can try again. */
+  /** Loads the component of a section. If this fails, an error is shown and the user can try again. */
   private async loadSection(type: VimblySectionType | '') {
     if (!type) return undefined;
     try {
@@ -415,7 +414,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     await this.rendering.generate(this.post(), this.currentClub(), title, this.imageTime(), width);
   }
 
-  /** Shows changes from the calendar. If the post was never saved, they alone are no reason to save it. */
+  /** Shows changes from the calendar. They are no reason to save a post that the user hasn't changed yet. */
   private applyCalendarChanges(post: VimblyPost): void {
     const isSavedPost = post.vimblyPostId > 0;
     if (isSavedPost) {
@@ -462,7 +461,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     return vimblyPost.vimblyPostId > 0 ? { vimblyPost } : undefined;
   }
 
-  /** Saves all changes. Returns false if this fails and the person wants to stay and try again. */
+  /** Saves all changes. Returns false if this fails and the user wants to stay and try again. */
   private async saveBeforeLeaving(): Promise<boolean> {
     // Some sections make a last change when they close.
     this.desktopSection.next('');
@@ -522,7 +521,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   }
 
   /**
-   * Stores unsaved changes on the device, unless the person has chosen not to be remembered there. Without a post, the
+   * Stores unsaved changes on the device, unless the user has chosen not to be remembered there. Without a post, the
    * stored changes are deleted.
    */
   private backUp(post?: VimblyPost, serverPost?: VimblyPost): void {

@@ -47,7 +47,7 @@ import { VimblyPostsService } from '../data/vimbly-posts.service';
 import { type SharingInfo, VimblyService } from '../data/vimbly.service';
 import { explainJoinGallery } from '../vimbly.screens';
 
-/** How long after the last change it is saved. */
+/** Changes are saved when the user has changed nothing for this time. */
 const SAVE_DELAY_MS = 30_000;
 
 /** An empty image, to find out whether the browser can share files. */
@@ -61,7 +61,7 @@ const isChrome = () => /chrome/i.test(navigator.userAgent);
   imports: [ionic, ModalHeadComponent, TranslatePipe],
   templateUrl: './vimbly-preview.page.html',
   styleUrls: ['../posts-parts.css', './vimbly-preview.page.css'],
-  // Save the changes when the person switches to another app, because the phone may close this page.
+  // Save the changes when the user switches to another app, because the phone may close this page.
   host: { '(window:pagehide)': 'doSave()', '(document:visibilitychange)': 'doSave()' },
 })
 export class VimblyPreviewPage extends ModalScreen<'edit'> {
@@ -85,11 +85,11 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
   readonly imageData = input<string | Blob>();
   readonly clubMedia = input<ClubMedia>();
   readonly sharingInfo = input<SharingInfo>();
-  /** The beginning of the suggested text. */
+  /** The beginning of the text for sharing, such as "Result" or "Team Selection". */
   readonly type = input<string>();
   readonly formatType = input<string>();
 
-  /** The post with the changes that are made here. */
+  /** The post with the changes that are made on this page. */
   protected readonly post = linkedSignal(() => {
     const post = this.vimblyPost();
     return post && { ...post, socialHandles: socialHandlesOf(post) };
@@ -107,7 +107,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     const { status, generatedClubMedia, vimblyPostId } = this.vimblyPost() ?? {};
     if (status === 'Generating') return 'madeAnew';
     if (status === 'Draft' && generatedClubMedia) return 'changedSince';
-    // Something else may have changed the post, for example if a photo on it was deleted from the library.
+    // The post may also have become a draft again, for example because a photo on it was deleted from the library.
     const latestPost = this.recentPosts()?.find((post) => post.vimblyPostId === vimblyPostId);
     return this.isCorrected() || latestPost?.status === 'Draft' ? 'corrected' : '';
   });
@@ -143,7 +143,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     const data = this.videoData() ?? this.imageData();
     return data instanceof Blob ? URL.createObjectURL(data) : (data ?? '');
   });
-  /** True once the video has played to the end. It starts by itself, and then the person can control it. */
+  /** The video starts by itself. When it has played to the end, its controls appear. */
   protected readonly hasEnded = signal(false);
 
   /** The texts for sharing, and the page to link to. */
@@ -158,8 +158,8 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     return { title, description: title, eventUrl };
   });
   /**
-   * The address of the match's page, once it is published. Images from the first templates already have it in their
-   * caption.
+   * The address of the match's page, which is added to the text for sharing. It stays empty if the caption already has
+   * a link.
    */
   private readonly matchPageUrl = signal('');
   protected readonly sharingText = computed(() => {
@@ -177,10 +177,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
   protected readonly showText = computed(() => !!this.sharingDetails()?.eventUrl && !!this.sharingText());
   protected readonly doCopyToClipboard = signal(true);
 
-  /**
-   * Whether the post can be edited. This isn't possible if it was made without the builder, or if a builder is already
-   * open.
-   */
+  /** True if the post was made with the builder, and no builder is open at the moment. */
   protected readonly showEdit = computed(() => !!this.vimblyPost()?.sections.length && !this.isOverBuilder);
   private readonly isOverBuilder = inject(VimblyBuilderService).isBuilderOpen;
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
@@ -206,7 +203,9 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
 
   /** On a computer, the file is downloaded. On a phone, it is shared with other apps. */
   protected readonly isDesktop = !this.platform.isNative && !inject(ResolutionService).isMobileResolution;
-  /** True if the file is saved directly. A single message then reports the download and the copied text. */
+  /**
+   * True if the browser saves the file directly. A single message then mentions both the download and the copied text.
+   */
   private readonly savesFiles =
     !this.platform.isNative &&
     (this.isDesktop ? !isChrome() : !navigator.canShare?.({ files: [sampleFile] }));
@@ -260,8 +259,8 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
   }
 
   /**
-   * Checks again whether the people on the post may be published. Somebody may have left the club, withdrawn their
-   * consent, or been tagged since.
+   * Checks again whether the people on the post may be published. After it was generated, somebody may have left the
+   * club, withdrawn their consent or been tagged on a photo.
    */
   private async confirmPeopleOn(openedPost: VimblyPost): Promise<boolean> {
     const post = await this.vimblyPosts.loadLatestVersion(openedPost);
@@ -272,7 +271,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     });
   }
 
-  /** Copies the text if the person wants that. Without the permission to copy, only the file is shared. */
+  /** Copies the text if the user has chosen this. If the browser doesn't allow it, only the file is shared. */
   private async copySharingText(): Promise<void> {
     this.downloadMessage = 'downloaded';
     if (!this.showText() || !this.doCopyToClipboard()) return;
@@ -283,7 +282,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
       await this.clipboard.write({ string: text }, message);
       this.downloadMessage = 'downloadedCopied';
     } catch {
-      // The message then only reports the download.
+      // The text wasn't copied, so the message only mentions the download.
     }
   }
 
@@ -379,7 +378,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     this.saveTimer = setTimeout(() => void this.doSave(), SAVE_DELAY_MS);
   }
 
-  /** Saves the changes made here, and keeps other people's changes. */
+  /** Saves the changes that were made on this page, and keeps other people's changes. */
   protected async doSave(): Promise<void> {
     clearTimeout(this.saveTimer);
     const post = this.post();

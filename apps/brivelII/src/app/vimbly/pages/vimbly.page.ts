@@ -69,11 +69,13 @@ export class VimblyPage implements ViewWillEnter, ViewDidEnter, ViewWillLeave {
   private readonly navigation = inject(NavController);
   private readonly statusBar = inject(StatusBarService);
 
-  /** The club to open, if a link leads to it. Only used if Vimbly runs as an app of its own. */
+  /**
+   * The code of a club, if the page was opened with a link to this club. Only used if Vimbly runs as an app of its own.
+   */
   readonly clubCode = input<string>();
 
   private readonly account = inject(UserAccountService);
-  /** True if Vimbly runs as an app of its own. There is no back button then. */
+  /** True if Vimbly runs as an app of its own. This page is then the first one, and has no back button. */
   protected readonly isOwnApp = !inject(AppNameService).isBrivel();
   protected readonly otherClubs = toSignal(inject(OtherClubsService).otherClubs, { requireSync: true });
   protected readonly user = toSignal(this.account.currentUser, { requireSync: true });

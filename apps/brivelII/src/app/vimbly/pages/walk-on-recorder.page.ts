@@ -49,7 +49,7 @@ const promptsBySecond = [
   'ACTION!',
   'ACTION!',
 ];
-/** After this time, the person can leave the page, even if the camera hasn't started. */
+/** After this time, the user can leave the page, even if the camera hasn't started. */
 const CAMERA_TIMEOUT_MS = 6000;
 /** With more motion than this, the video would be blurred. */
 const MAX_STEADY_MOTION = 12;
@@ -58,7 +58,7 @@ const TIMER_INTERVAL_MS = 100;
 /** The width of the small picture from which the background is removed. */
 const SAMPLE_WIDTH = 320;
 
-/** Films a player walking on, tags them, and returns the video. */
+/** Films a player who walks into the picture, and returns the video. The user also tags the player. */
 @Component({
   selector: 'app-vimbly-camera-overlay',
   imports: [ionic, ResourceTagComponent, TranslatePipe],
@@ -93,7 +93,7 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
   protected readonly progress = signal(0);
   private readonly currentUpload = signal<ClubMediaUpload | undefined>(undefined);
   private readonly uploadStartError = signal('');
-  /** The reason why the upload failed, or an empty text. The person can try again. */
+  /** The reason why the upload failed, or an empty text. The user can try again. */
   protected readonly uploadError = computed(() => {
     const upload = this.currentUpload();
     const errorOfUpload = upload?.status === 'FAILED' ? upload.error() || 'upload.refused' : '';
@@ -103,7 +103,7 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
   protected readonly currentClubMedia = signal<ClubMedia | undefined>(undefined);
   protected readonly isUploaded = computed(() => !!this.currentClubMedia()?.mediaDirectory);
   protected readonly currentResourceTag = signal<ResourceTag | undefined>(undefined);
-  /** True while the preview shows the person without the background. */
+  /** True while the preview shows the player without the background. */
   protected readonly sampleRunning = signal(false);
   protected readonly isCutOutUnavailable = signal(false);
 
@@ -120,7 +120,7 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
   /** The number of the current recording. Results that belong to an earlier one are ignored. */
   private recordingNumber = 0;
 
-  /** Lets the person choose the member whom the video shows. */
+  /** Lets the user choose the member whom the video shows. */
   protected readonly tagPerson = new Task(async () => {
     const currentUser = this.account.getCurrentUser();
     const inputs = { single: true, currentUser, selected: [], showTeams: true };
@@ -292,7 +292,7 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
     await this.startCamera();
   }
 
-  /** Shows the person without the background, or the normal picture again. */
+  /** Shows the player without the background, or switches back to the normal picture. */
   protected async toggleSample(): Promise<void> {
     if (this.sampleRunning()) {
       this.sampleRunning.set(false);
@@ -341,7 +341,10 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
     await this.goBackOrClose();
   }
 
-  /** True if something would be lost when the page closes: the recording, or the tag that is still missing. */
+  /**
+   * True if the page has to ask before it closes, because the recording would be lost, or because nobody is tagged on
+   * the video.
+   */
   protected readonly hasChanges = () => {
     if (this.videoRecording()) return true;
     if (this.isUnsaved()) return !this.isSavedOnDevice;
@@ -359,7 +362,6 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
     return this.alerts.confirm('walkOn.unsaved', 'walkOn.unsavedMore', 'walkOn.lose');
   }
 
-  /** Saves the video on the device. */
   protected async saveOnDevice(): Promise<void> {
     if (!this.recordedFile) return;
     await this.files.save(this.recordedFile.name, this.recordedFile);
@@ -375,7 +377,7 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
     if (this.notReady()) {
       await this.showInstructions();
     } else {
-      // The light is off whenever the camera starts.
+      // The camera always starts without its light, so switch the light on again if the user has chosen it.
       await this.applyTorch();
     }
   }
