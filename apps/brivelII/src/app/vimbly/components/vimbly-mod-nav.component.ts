@@ -38,7 +38,7 @@ import type { VimblyBuilderService } from '../data/vimbly-builder.service';
       gap: var(--space-2);
       padding: var(--space-2) var(--space-4) calc(var(--ion-safe-area-bottom, 0px) + var(--space-4));
     }
-    /* A button with a longer label gets more space. */
+    /* The buttons share the row. A button with a longer label gets more space. */
     ion-button {
       --padding-start: var(--space-2);
       --padding-end: var(--space-2);

@@ -47,7 +47,7 @@ export class LatestMatchesService {
 
   /** Emits the open post whenever its matches, players or sponsors have changed. */
   watchPost(updater: PostUpdater, club: ClubRecord): Observable<VimblyPost> {
-    // Brivel's staff can open posts of clubs whose matches they can't see.
+    // Brivel's staff can open posts of other clubs. They can't see the matches of these clubs.
     if (updater.value.dravoVoucherId !== club.dravoVoucherId) return EMPTY;
 
     const matchId = updater.pipe(

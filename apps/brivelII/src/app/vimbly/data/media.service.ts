@@ -300,7 +300,7 @@ export class MediaService {
     if (answer === 'yes') {
       await this.continueCollections(collections);
     }
-    // If the user just closes the question, it is asked again at the next start.
+    // Without an answer, the collections stay on the device, and the user is asked again at the next start.
     if (answer === 'no') {
       const uuids = collections.map(({ uuid }) => uuid);
       await this.store.removeRows(POST_UPLOADS, uuids);

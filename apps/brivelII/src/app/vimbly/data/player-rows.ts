@@ -33,7 +33,7 @@ const WHITE = 'rgba(255,255,255,1)';
 /** Marks a text to be drawn in light letters. */
 export const lightText = (text: string) => (text ? `[weight 300]${text}[/weight]` : '');
 
-/** For example "[weight 300]Noor[/weight] Haddad (C)" */
+/** A name with its formatting for the render service, for example "[weight 300]Noor[/weight] Haddad (C)". */
 export function formatName(
   person: Pick<VimblyTeamsheetPerson, 'firstName' | 'lastName' | 'isCaptain' | 'afters'>,
   settings: Settings,

@@ -89,7 +89,7 @@ export class RenderModificationsService {
     };
   }
 
-  /** For example "Haddad 12, 40 · Okafor 77" */
+  /** Lists the scorers with the minutes of their goals, for example "Haddad 12, 40 · Okafor 77". */
   private formatScorers(
     { statistics = [] }: EventInfoModifications,
     nameSettings: VimblyEventInfoData,

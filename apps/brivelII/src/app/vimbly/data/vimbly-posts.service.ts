@@ -210,7 +210,7 @@ export class VimblyPostsService {
     const deletion = this.wss.request('deleteVimblyPost', { vimblyPostId }, { club });
     const answer = await toastOnError(this.toasts, deletion);
     if (!answer) {
-      // The post may already have been deleted on another device.
+      // The post may already have been deleted on another device, so load the lists again.
       this.reloadLists();
       return false;
     }

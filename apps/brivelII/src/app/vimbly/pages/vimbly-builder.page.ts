@@ -554,7 +554,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     return [this.caption(), dates || team].filter(Boolean).join(', ');
   }
 
-  /** For example "Result: Women’s 2nds vs Bramble Hill" */
+  /** The type of the post and what it is about, for example "Result: Women’s 2nds vs Bramble Hill". */
   private renderCaption(): string {
     const post = this.post();
     const typeName = this.language.text(`Vimbly.builder.title.${post.type}`);
