@@ -228,8 +228,9 @@ function findReportReaders(world: World, chat: Chat): [officers: Member[], admin
   const safeguardingOfficers = administratorsOutside.filter(
     ({ addressId }) => addresses.get(addressId)?.clubAccesses?.roleRef === 'safeGuarding',
   );
-  const isGroup = chat.record.conversationType !== 'Standard';
-  return [safeguardingOfficers, isGroup ? administrators : administratorsOutside];
+  // In a one-to-one chat, an administrator would get a report about themselves. In a group, it may be about anybody.
+  const isOneToOne = chat.record.conversationType === 'Standard';
+  return [safeguardingOfficers, isOneToOne ? administratorsOutside : administrators];
 }
 
 function findOrStartSupportChat(chats: Chats, { userId }: Session): Chat {

@@ -296,10 +296,7 @@ class ScriptedChat {
     return chat.members.find(({ userAccountId }) => userAccountId === userId) ?? {};
   }
 
-  /**
-   * The adults on the team. Having an email address doesn’t make somebody an adult, because some children have one,
-   * too.
-   */
+  /** The adults on the team who have an email address. */
   private findTeamMemberIds(): number[] {
     const { team, world, club } = this;
     if (!team) return [];

@@ -477,7 +477,7 @@ function findOrStartOutbox(
   const title = isTest ? 'Test messages' : listName || 'Broadcasts';
   const existingOutbox = [...chats.all.values()].find(
     ({ record, club: chatClub, members }) =>
-      // A news channel may have the same title, but other people read it.
+      // The club’s news channel may have the same title, but it isn’t an outbox.
       isSentBroadcastCopy(record, members) &&
       record.creatorId === userId &&
       chatClub === club &&

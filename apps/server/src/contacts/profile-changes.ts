@@ -178,7 +178,7 @@ function changePhoneNumbers(
       otherAccount !== account &&
       otherAccount.mobiles.some(({ number }) => newNumbers.has(plainPhoneNumber(number))),
   );
-  // Nobody can sign in with a number that only the club has stored.
+  // A number that only this club has stored may also be in another account, because nobody can sign in with it.
   const isOnlyStoredInClub = !!member.detailsTypedByClub;
   refuseUnless(!isTaken || isOnlyStoredInClub, 'Somebody else has this phone number');
   return changeSignIn(session, account, { mobiles });

@@ -101,7 +101,7 @@ export const competitionHandlers: Handlers<EventsMethods> = {
   },
 };
 
-/** Refuses to add teams to a competition that the person doesn’t manage. */
+/** Refuses to add a team to a competition if the person doesn’t manage this team. */
 function refuseUnlessCanSetTeams(
   session: Session,
   teamIds: readonly number[],

@@ -258,7 +258,8 @@ function applyRequest(
 ): StoredEvent {
   const loadedEvent = request.before as Partial<EventFixture> | undefined;
   const requestedFields = (request.updateFields ?? {}) as Partial<EventFixture>;
-  const allowedFields = allowedChanges(requestedFields, eventWriters, () => true);
+  const canManagerWrite = () => true;
+  const allowedFields = allowedChanges(requestedFields, eventWriters, canManagerWrite);
   const isNew = isMissingId(request.eventFixtureId);
   const resultFields = isNew ? {} : mergeWithLatestResult(view, session, latestEvent, request);
   const contactLabelIds = requestedTeamIds
@@ -642,8 +643,8 @@ function sendCancellationNews(
 }
 
 /**
- * Returns a function that says how much these people have paid for a cancelled event, so that the letter can mention a
- * refund.
+ * Returns a function that says how much certain people have paid for a cancelled event. The letter to them then
+ * mentions a refund.
  */
 function createPaidAmountLookup({ world, club, clubRecord }: Session, { eventFixtureId }: StoredEvent) {
   const paidInvoices = ledgerOf(world)(club).findInvoices(

@@ -236,7 +236,8 @@ export class Calendar {
     const roles = this.world.membership(this.club, userAccountId)?.roles ?? [];
     const rolesInInvitedTeams = roles.filter(({ teamId }) => contactLabelIds.includes(teamId));
     const playsOrManages = rolesInInvitedTeams.some(({ isPlayer, isManager }) => isPlayer || isManager);
-    return playsOrManages || !rolesInInvitedTeams.length;
+    const hasNoRoleThere = !rolesInInvitedTeams.length;
+    return playsOrManages || hasNoRoleThere;
   }
 
   /** The people who haven’t answered yet. Those with a ticket don’t need to. */

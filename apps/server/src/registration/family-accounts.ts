@@ -271,14 +271,14 @@ export class FamilyAccounts {
 
     const parentIds = this.world.parentIdsOf(account.userAccountId);
     const hasAuthenticatedParent = parentIds.some((id) => this.authenticatedIds.has(id));
-    return hasAuthenticatedParent || this.isUnusedAccountFromOtherClub(account);
+    return hasAuthenticatedParent || this.isUnusedAccountOfDependant(account);
   }
 
   /**
    * Whether another club has created the account for a child, and nobody has used it yet. The first guardian whom that
    * club names may then use the account in this club, too.
    */
-  private isUnusedAccountFromOtherClub(account: Account): boolean {
+  private isUnusedAccountOfDependant(account: Account): boolean {
     const { userAccountId, parentIds, lastActive } = account;
     const isUnused = !parentIds && !addressesAndNumbersOf(account).length && lastActive < 0;
     if (!isUnused) return false;

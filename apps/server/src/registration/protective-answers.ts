@@ -135,7 +135,7 @@ function convertToCurrentType(
   return { ...previousAnswer, textValue: textValue ?? '' };
 }
 
-/** Adds new medical information to the earlier one. Returns undefined if nothing can be added. */
+/** Adds new medical information to the earlier text. Returns undefined if nothing can be added. */
 function joinMedicalInfo(question: RegistrationOption, earlierText = '', newText = ''): string | undefined {
   switch (question.type) {
     case 'MULTInMULTIANSWER':

@@ -17,6 +17,7 @@ import type {
 } from '@common/wire/registration';
 import { Contacts, labelsOf } from '../contacts/records';
 import { createDemoAddress, directoryOf } from '../contacts/state';
+import { reportHiddenMember } from '../contacts/stored-address';
 import { daysFromToday, Dice } from '../demo/tools';
 import type { Session, UntrustedId } from '../handlers';
 import type { Language } from '../letters';
@@ -410,7 +411,7 @@ export function storeAnswer(
   const member = world.membership(club, userAccountId);
   const profileMarks = createProfileMarks(question, previousAnswer, answer);
   if (member && Object.keys(profileMarks).length) {
-    updateProfile(world, member, profileMarks);
+    storeProfileMarks(world, member, profileMarks);
   }
 }
 
@@ -435,7 +436,7 @@ function createProfileMarks(
   return marks;
 }
 
-function updateProfile(world: World, member: Member, marks: ProfileMarks): void {
+function storeProfileMarks(world: World, member: Member, marks: ProfileMarks): void {
   const { addressId, club, userAccountId } = member;
   const { addresses } = directoryOf(world);
   const defaultAddress = world.isDemo(club) ? createDemoAddress(member) : {};
@@ -445,9 +446,7 @@ function updateProfile(world: World, member: Member, marks: ProfileMarks): void 
   member.edited = Date.now();
 
   const isNewRefusal = hasRefusedPhotos({ address }) && !hasRefusedPhotos({ address: previousAddress });
-  if (!isNewRefusal) return;
-
-  for (const onMemberHidden of world.memberHiddenListeners) {
-    onMemberHidden(club, userAccountId);
+  if (isNewRefusal) {
+    reportHiddenMember(world, club, userAccountId);
   }
 }

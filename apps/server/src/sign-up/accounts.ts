@@ -135,7 +135,7 @@ export function recordConfirmation(
   if (!hasConfirmedOwner(world, account)) {
     withdrawOtherCodes(world, account, addressOrNumber);
     const isAlreadySignedIn = signedInAccountId === account.userAccountId;
-    // Somebody who is already signed in only adds an address or number.
+    // If the owner is already signed in, they only add an address or number, and the account stays as it is.
     if (!isAlreadySignedIn) {
       resetUnconfirmedAccount(world, account);
     }
@@ -186,7 +186,8 @@ const confirmedAddressesAndNumbersOf = (world: World, account: Account): string[
 export function isInvitedPerson(world: World, member: Member): boolean {
   const { userAccountId, detailsTypedByClub, invitedAddresses = [], confirmedAddresses = [] } = member;
   const account = world.accounts.get(userAccountId);
-  if (!account || !detailsTypedByClub) return true;
+  const hasOpenedClub = !detailsTypedByClub;
+  if (!account || hasOpenedClub) return true;
 
   const allInvitedAddresses = [...addressesAndNumbersOf(detailsTypedByClub), ...invitedAddresses];
   if (!allInvitedAddresses.length) return true;

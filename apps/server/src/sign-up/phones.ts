@@ -196,8 +196,8 @@ function checkPhoneCode(
   const recipient = recipientOfCode(world, account, phoneNumber);
   const isSentByServer = codePrefix === SERVER_CODE;
   const isOwnAccount = account.userAccountId === signedInAccountId;
-  const isProof = isSentByServer || isOwnAccount || recipient === phoneNumber;
-  refuseUnless(isProof, 'We send the codes for this phone number to somebody else');
+  const provesOwnership = isSentByServer || isOwnAccount || recipient === phoneNumber;
+  refuseUnless(provesOwnership, 'We send the codes for this phone number to somebody else');
   // The server may have sent the code to another address of the account. Then that address is confirmed.
   const confirmedAddress = isSentByServer ? recipient : phoneNumber;
   recordConfirmation(world, account, confirmedAddress, signedInAccountId);
