@@ -26,6 +26,10 @@ export interface Connection {
 /** The code with which a websocket closes after a message that can’t be read. */
 const INVALID_DATA_CODE = 1007;
 
+/** The answers to a ping. They tell the app whether the person is still signed in. */
+const SIGNED_IN_MESSAGE = 'P';
+const SIGNED_OUT_MESSAGE = 'inactive';
+
 /** Manages the websockets: answers their requests, and sends pushes to them. */
 export class Connections {
   readonly openConnections = new Set<Connection>();
@@ -71,7 +75,7 @@ export class Connections {
   /** Sends a push to everybody who may see it. Returns to how many connections it was sent. */
   private sendPush(push: OutgoingPush): number {
     const { method, club, data, qrId, originConnection } = push;
-    const { uuid: originUuid } = (originConnection ?? {}) as Partial<Connection>;
+    const originUuid = (originConnection as Connection | undefined)?.uuid;
     const frame: Frame = {
       method: `b_${method}`,
       club,
@@ -83,9 +87,9 @@ export class Connections {
     );
     for (const connection of receivers) {
       connection.socket.send(text);
-      if (qrId) {
-        connection.qrId = '';
-      }
+    }
+    if (qrId) {
+      endQrCode(receivers);
     }
     return receivers.length;
   }
@@ -96,10 +100,12 @@ export class Connections {
 
     const member = this.world.membership(push.club, userId);
     // The club may have invited somebody else, as long as this person hasn’t confirmed the invited email address.
-    if (member && !isInvitedPerson(this.world, member)) return false;
+    const mayBeStranger = !!member && !isInvitedPerson(this.world, member);
+    if (mayBeStranger) return false;
     if (push.userIds) return push.userIds.includes(userId);
 
-    return !!member && !member.waiting;
+    const isAcceptedMember = !!member && !member.waiting;
+    return isAcceptedMember;
   }
 
   private addConnection(socket: WebSocket, { url = '', headers }: IncomingMessage) {
@@ -133,8 +139,10 @@ export class Connections {
       socket.close(INVALID_DATA_CODE, 'A frame is a JSON record');
       return;
     }
-    if (request['ping']) {
-      socket.send(JSON.stringify({ type: 'Ping', message: userId ? 'P' : 'inactive' }));
+    const isPing = !!request['ping'];
+    if (isPing) {
+      const message = userId ? SIGNED_IN_MESSAGE : SIGNED_OUT_MESSAGE;
+      socket.send(JSON.stringify({ type: 'Ping', message }));
       return;
     }
 
@@ -142,6 +150,13 @@ export class Connections {
     if (answer !== undefined) {
       socket.send(answer);
     }
+  }
+}
+
+/** A QR code can sign in a browser only once. */
+function endQrCode(connections: readonly Connection[]): void {
+  for (const connection of connections) {
+    connection.qrId = '';
   }
 }
 

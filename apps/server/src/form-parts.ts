@@ -24,7 +24,8 @@ export function splitFields(body: Buffer, separator: string): Buffer[] | undefin
 /** Reads a form that contains files. Its first line is the boundary, which stands between all parts of the form. */
 export async function parseMultipartForm(body: Buffer): Promise<FormData> {
   const [firstLine = ''] = body.subarray(0, MAX_BOUNDARY_LENGTH).toString().split('\r\n');
-  refuseUnless(splitFields(body, firstLine), 'This form has too many fields');
+  const fields = splitFields(body, firstLine);
+  refuseUnless(fields, 'This form has too many fields');
   try {
     const boundary = firstLine.slice('--'.length);
     const headers = { 'content-type': `multipart/form-data; boundary=${boundary}` };

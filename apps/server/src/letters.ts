@@ -262,10 +262,12 @@ function readerIdsOf({ world, club }: Sender, userId: number, invites = false): 
   // An adult’s guardians are only people to call in an emergency, so they don’t get the adult’s letters.
   const isForGuardians = !!record && mayNeedGuardian(record);
   const readerIds = isForGuardians ? [userId, ...guardianIds] : [userId];
-  if (waiting || invites) return readerIds;
+  const mayIncludeWaitingPeople = !!waiting || invites;
+  if (mayIncludeWaitingPeople) return readerIds;
 
   // People who are still waiting to be accepted learn nothing about accepted members.
-  return readerIds.filter((id) => !world.membership(club, id)?.waiting);
+  const isAccepted = (id: number) => !world.membership(club, id)?.waiting;
+  return readerIds.filter(isAccepted);
 }
 
 /**
@@ -325,7 +327,8 @@ class LetterQuota {
 
   /** Counts a letter to an address. Returns false if the address has already received too many. */
   countLetter({ club, userId, visitorIpAddress }: Sender, address: string, isStranger: boolean): boolean {
-    const countedSender = isStranger ? '' : (visitorIpAddress ?? (userId || club));
+    // For strangers, the letters of all senders are counted together.
+    const countedSender = isStranger ? 'all senders' : (visitorIpAddress ?? (userId || club));
     const maxLetters = isStranger ? MAX_LETTERS_TO_STRANGER : MAX_LETTERS_OF_SENDER;
     const key = `${countedSender} to ${address}`;
     const lastCount = this.counts.get(key);

@@ -82,14 +82,17 @@ export function doesPassAllow(
   const isOtherClub = !!club && club !== requestedClub;
   if (isOtherClub) return false;
 
-  if (purpose === 'registration') return registrationMethods.includes(method as Method);
-  if (purpose === 'assume') {
-    const isForMembers = audience === 'member' || audience === 'waiting';
-    return isForMembers || startMethods.includes(method as Method);
+  const isIn = (allowedMethods: Method[]) => allowedMethods.includes(method as Method);
+  switch (purpose) {
+    case 'registration':
+      return isIn(registrationMethods);
+    case 'assume':
+      return audience === 'member' || audience === 'waiting' || isIn(startMethods);
+    case 'render':
+      return isIn(websiteMethods);
+    case undefined:
+      return isIn(eventFixtureId ? drawingMethods : calendarMethods);
+    default:
+      return false;
   }
-  if (purpose && purpose !== 'render') return false;
-
-  if (purpose === 'render') return websiteMethods.includes(method as Method);
-  if (eventFixtureId) return drawingMethods.includes(method as Method);
-  return calendarMethods.includes(method as Method);
 }

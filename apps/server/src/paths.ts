@@ -99,7 +99,8 @@ async function answerLongRequest(
     return;
   }
 
-  const answer = await dispatcher.answer(request, undefined, origin);
+  const connection = undefined;
+  const answer = await dispatcher.answer(request, connection, origin);
   if (answer === undefined) {
     response.destroy();
   } else {

@@ -34,7 +34,8 @@ export const defineRecordAccess =
     const record = findRecord(session, Number(requestedId));
     refuseUnless(record && canSee(session, record), `We can’t find this ${kind}`);
     if (right !== 'see') {
-      refuseUnless(rights[right as Name][0](session, record), rights[right as Name][1]);
+      const [hasRight, refusal] = rights[right as Name];
+      refuseUnless(hasRight(session, record), refusal);
     }
     return record as Wish extends 'see' ? DeepReadonly<Kept> : Kept;
   };

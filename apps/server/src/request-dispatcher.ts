@@ -230,14 +230,14 @@ export class RequestDispatcher {
    * others.
    */
   private removeOldAnswer(): void {
-    const largestLengths = [...this.storedLengths.values()].reduce((longest, lengths) =>
+    const lengthsOfBusiestUser = [...this.storedLengths.values()].reduce((longest, lengths) =>
       lengths.total > longest.total ? lengths : longest,
     );
-    const [oldestAnswer] = largestLengths.byKey;
+    const [oldestAnswer] = lengthsOfBusiestUser.byKey;
     const [key, length] = oldestAnswer ?? ['', 0];
     this.storedAnswers.delete(key);
-    largestLengths.byKey.delete(key);
-    largestLengths.total -= length;
+    lengthsOfBusiestUser.byKey.delete(key);
+    lengthsOfBusiestUser.total -= length;
     this.totalStoredLength -= length;
   }
 

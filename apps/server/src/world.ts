@@ -404,13 +404,19 @@ export class World {
         this.passes.delete(credential);
       }
     }
+    this.hideLaterChangesFromClubs(account);
+    this.signOutInvalidConnections();
+  }
+
+  /** From now on, the person’s clubs only see a copy of the details that they know already. */
+  private hideLaterChangesFromClubs(account: Account): void {
+    const { userAccountId } = account;
     for (const { club } of this.clubsOf(userAccountId)) {
       const member = this.membership(club, userAccountId);
       if (member) {
         member.detailsTypedByClub ??= structuredClone(account);
       }
     }
-    this.signOutInvalidConnections();
   }
 
   /** Returns the id of the person whom a credential signs in, or 0. A pass signs nobody in. */
@@ -582,7 +588,8 @@ export class World {
       member.edited = Date.now();
     }
     // The club doesn’t know yet that a newcomer has begun to use the app.
-    const isNewcomer = this.newcomers.delete(userAccountId);
+    const isNewcomer = this.newcomers.has(userAccountId);
+    this.newcomers.delete(userAccountId);
     const ownMembership = this.membership(club, userAccountId);
     if (isNewcomer && ownMembership && !changedMembers.includes(ownMembership)) {
       changedMembers.push(ownMembership);
@@ -658,8 +665,10 @@ export class World {
     const issued = this.issuedCodes.get(codeKey);
     if (!issued || issued.isUsed || issued.expiresAt <= Date.now()) return undefined;
 
-    const maxWrongTries = isLongCode(issued) ? MAX_WRONG_TRIES_OF_LONG_CODE : 1;
-    return issued.wrongTries < maxWrongTries ? issued.code.length : undefined;
+    const isUsable = isLongCode(issued)
+      ? issued.wrongTries < MAX_WRONG_TRIES_OF_LONG_CODE
+      : issued.wrongTries === 0;
+    return isUsable ? issued.code.length : undefined;
   }
 
   /**

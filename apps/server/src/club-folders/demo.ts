@@ -152,7 +152,7 @@ class DemoFolderBuilder {
     const indentationOf = (line: string) => line.search(/\S/);
     const margin = Math.min(...lines.map(indentationOf));
     // The last folder at each level. The top folder comes first.
-    const openFolders = [this.folders.topFolderOf(this.dravoVoucherId)];
+    let openFolders = [this.folders.topFolderOf(this.dravoVoucherId)];
     for (const line of lines) {
       const depth = (indentationOf(line) - margin) / 2;
       const parent = openFolders[depth] as StoredFolder;
@@ -161,8 +161,7 @@ class DemoFolderBuilder {
         this.addFile(parent, line.trim());
       } else {
         const folder = this.addFolder(parent, line.trim());
-        openFolders.length = depth + 1;
-        openFolders.push(folder);
+        openFolders = [...openFolders.slice(0, depth + 1), folder];
       }
     }
     return openFolders.slice(1);

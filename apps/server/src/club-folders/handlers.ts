@@ -72,11 +72,11 @@ export default (): Handlers<ClubFoldersMethods> => ({
   deleteFolder: ({ sessionFolderId }, session) => {
     const access = new FolderAccess(session);
     const folder = access.openFolderToChange(sessionFolderId);
-    const { folders, sessions, media } = access.storage.contentsOf(folder);
+    const { folders: subfolders, sessions, media } = access.storage.contentsOf(folder);
     // Only an empty folder can be deleted. The app shows what is still in it.
-    const fileId = sessions[0]?.sessionEntityId ?? media[0]?.customPracticeId;
-    if (fileId) return { sessionEntityId: fileId };
-    if (folders.length) return { subFolderIds: folders.map((subfolder) => subfolder.sessionFolderId) };
+    const remainingFileId = sessions[0]?.sessionEntityId ?? media[0]?.customPracticeId;
+    if (remainingFileId) return { sessionEntityId: remainingFileId };
+    if (subfolders.length) return { subFolderIds: subfolders.map((subfolder) => subfolder.sessionFolderId) };
 
     access.storage.folders.delete(folder.sessionFolderId);
     return { success: true };
@@ -115,10 +115,11 @@ function changedTeamIds(
   const teamIds = world.teamsOf(club).map(({ teamId }) => teamId);
   // Deleted teams stay in the list. If it became empty, everybody could open the folder.
   const possibleIds = [...new Set([...teamIds, ...folder.contactLabelIds])];
-  const chosenIds = possibleIds.filter(matchesAnyId(requestedIds));
-  refuseUnless(chosenIds.length === new Set(requestedIds).size, 'We can’t find this team');
-  const seenIds = previousIds && possibleIds.filter(matchesAnyId(previousIds));
-  return mergeChanges(seenIds, chosenIds, folder.contactLabelIds);
+  const selectedIds = possibleIds.filter(matchesAnyId(requestedIds));
+  const areAllPossible = selectedIds.length === new Set(requestedIds).size;
+  refuseUnless(areAllPossible, 'We can’t find this team');
+  const previouslySelectedIds = previousIds && possibleIds.filter(matchesAnyId(previousIds));
+  return mergeChanges(previouslySelectedIds, selectedIds, folder.contactLabelIds);
 }
 
 /** Returns a copy of a folder that can be sent. */

@@ -132,7 +132,8 @@ function addCricket(world: World, club: string, captain: Account) {
 /** Adds Brivel’s support. Everybody can chat with it, and it has a club of its own. */
 function addSupport(world: World) {
   const { club, addressBookId, userAccountId } = support;
-  Object.assign(addClub(world, club, 'Brivel Support', ['#1d2433', '#ffffff']), { addressBookId });
+  const supportClub = addClub(world, club, 'Brivel Support', ['#1d2433', '#ffffff']);
+  supportClub.addressBookId = addressBookId;
   const email = 'support@club.example';
   world.addAccount({
     userAccountId,

@@ -190,9 +190,10 @@ const MIN_HEIGHT_FOR_FACE = 200;
 function drawFigure(dice: Dice, figure: Figure): string {
   const { x, y, height, shirt, shorts, step, pose = 'run', facing = 1 } = figure;
   const skin = dice.pick(skins);
-  const swing = pose === 'run' ? Math.sin(step * Math.PI * 2) : 0;
-  const legSwing = pose === 'run' ? swing || 0.1 : 0.32;
-  const [backArm, frontArm] = pose === 'run' ? ([-swing, swing] as const) : ([-1, 1] as const);
+  const isRunning = pose === 'run';
+  const swing = isRunning ? Math.sin(step * Math.PI * 2) : 0;
+  const legSwing = isRunning ? swing || 0.1 : 0.32;
+  const [backArm, frontArm] = isRunning ? ([-swing, swing] as const) : ([-1, 1] as const);
   const face =
     '<path d="M-2 9v1.500M4 9v1.500M-1 13.500c1.500 1.500 3.500 1.500 4.500 0" stroke="#2b1d18" stroke-width="1.400" stroke-linecap="round" fill="none"/>';
   return [

@@ -58,7 +58,8 @@ export function claimTaxOnDonations(world: World): void {
   for (const [invoiceId, club] of declaredDonations) {
     const invoice = ledgerOf(world)(club).findInvoiceOrDeleted(invoiceId);
     const isDeleted = !invoice || (invoice.deletedTimestamp ?? -1) > 0;
-    if (!isDeleted && !isPaymentReceived(invoice)) continue;
+    const isStillUnpaid = !isDeleted && !isPaymentReceived(invoice);
+    if (isStillUnpaid) continue;
 
     declaredDonations.delete(invoiceId);
     const clubRecord = world.clubs.get(club);
@@ -69,10 +70,13 @@ export function claimTaxOnDonations(world: World): void {
   }
 }
 
-/** Tells the club that the agency has claimed a quarter of the donation. */
+/** For every £4 that somebody donates, the tax office adds £1. */
+const DONATION_PER_CLAIMED_POUND = 4;
+
+/** Tells the club how much tax the agency has claimed for a donation. */
 function sendClaimLetter(world: World, clubRecord: StoredClub, donated: number): void {
   const { club, currency } = clubRecord;
-  const claimed = fromMinorUnits(Math.floor(toMinorUnits(donated) / 4));
+  const claimed = fromMinorUnits(Math.floor(toMinorUnits(donated) / DONATION_PER_CLAIMED_POUND));
   const formatMoney = (amount: number) => LocaleFormatter.of(clubRecord).money(amount, currency);
   const amounts = { donated: formatMoney(donated), claimed: formatMoney(claimed) };
   sendLetter({ world, club, userId: 0 }, memberIdsWithRight(world, club), claimLetter, amounts);

@@ -61,10 +61,9 @@ export function ticketPages(world: World): Paths {
       const tableOfDraw = ticketOfficeOf(world).draws.get(fileName);
       // Only treasurers may see who has bought tickets. They are signed in, or use the link from their email, which
       // contains a random name.
-      refuseUnless(
-        tableOfDraw ?? sessionIn(code).canManagePayments,
-        'Only people who manage the club’s payments can do this',
-      );
+      const hasSecretLink = tableOfDraw !== undefined;
+      const canSeeBuyers = hasSecretLink || sessionIn(code).canManagePayments;
+      refuseUnless(canSeeBuyers, 'Only people who manage the club’s payments can do this');
       const table = tableOfDraw ?? createSalesTable(ticketBuyersOf(world, code));
       const headers = { 'content-disposition': 'attachment; filename="sales.csv"' };
       return new FileResponse('text/csv', table, headers);

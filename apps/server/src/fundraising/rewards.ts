@@ -32,13 +32,15 @@ function createRewardsUser(dice: Dice, dravoVoucherId: number): RewardsUser {
   };
 }
 
+/** How much of each purchase the club gets. */
+const COMMISSION_PERCENT = 4;
 const shops = ['Nike', 'Boots', 'ASOS', 'Morrisons', 'Sports Direct', 'Hotel Chocolat', 'Moonpig'];
 
 function createPurchase(dice: Dice): RewardTransaction {
   const isAmountReported = !dice.chance(0.2);
   const orderAmount = isAmountReported ? dice.between(800, 9000) / 100 : 0;
-  // The club gets 4 per cent.
-  const gbpClubAmount = Math.round((orderAmount || 40) * 4) / 100;
+  const realAmount = isAmountReported ? orderAmount : 40;
+  const gbpClubAmount = Math.round(realAmount * COMMISSION_PERCENT) / 100;
   return {
     brandName: dice.pick(shops),
     created: daysFromToday(-dice.between(0, 90), dice.between(0, 8)),

@@ -45,15 +45,20 @@ export const invitationTexts: Record<Language, InvitationTexts> = {
 };
 
 const createInvitation =
-  (language: Language, subject: (club: string) => string, text: (from: string, club: string) => string) =>
+  (
+    language: Language,
+    createSubject: (club: string) => string,
+    createTextMessage: (from: string, club: string) => string,
+  ) =>
   ({ name, address, club, from, link, isForReader, children }: Invitation) => {
     const { hello, first, second, details, detailsOf } = invitationTexts[language];
     // Text messages only contain one short sentence.
     const isTextMessage = !address.includes('@');
-    if (isTextMessage) return { subject: '', text: `${text(from, club)} ${link}` };
+    if (isTextMessage) return { subject: '', text: `${createTextMessage(from, club)} ${link}` };
+
     const action = isForReader ? details : detailsOf(children.join(', '));
     const lines = [hello(name), first(club), second, `${action}: ${link}`];
-    return { subject: subject(club), text: lines.join('\n\n') };
+    return { subject: createSubject(club), text: lines.join('\n\n') };
   };
 
 /** Invites somebody into the club. */

@@ -30,7 +30,8 @@ function removeItems(post: FeedEntry['post'], deletedMediaIds: ReadonlySet<numbe
   if (!remainingItems.length && !hasOtherContent) {
     post.deleted = Date.now();
   }
-  if (remainingItems[0] !== firstItem) {
+  const isFirstItemRemoved = remainingItems[0] !== firstItem;
+  if (isFirstItemRemoved) {
     post.multiPostCaption = text;
   }
   const itemWithoutMedia = { ...firstItem, clubMediaId: -1, clubMedia: undefined };

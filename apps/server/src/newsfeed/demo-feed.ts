@@ -166,11 +166,15 @@ class DemoFeedWriter {
    */
   private findMember(name: string) {
     const members = this.world.members(this.club).filter(({ waiting }) => !waiting);
-    if (name.startsWith('#')) {
+    const isAnyAdult = name.startsWith('#');
+    if (isAnyAdult) {
       const adults = members.filter(({ guardianIds }) => !guardianIds.length);
-      return adults[Number(name.slice(1)) % adults.length];
+      const number = Number(name.slice(1));
+      return adults[number % adults.length];
     }
-    if (name.startsWith('@')) {
+
+    const isManagerOfTeam = name.startsWith('@');
+    if (isManagerOfTeam) {
       const teamName = name.slice(1);
       const managesTeam = ({ teamId, isManager }: Member['roles'][number]) =>
         isManager && this.world.teams.get(teamId)?.name === teamName;

@@ -28,8 +28,7 @@ export const feedOf = areaState((world) => {
 /** The post as a member may read it. If it was deleted, it has no content any more. */
 export function postFor(reader: Reader, entry: FeedEntry): NewsfeedPost {
   const { discussions = [] } = entry;
-  const { unseen, ...post } = entry.post;
-  void unseen;
+  const post = toSendablePost(entry.post);
   if (post.deleted > 0) return { ...post, ...DELETED_POST_CONTENT };
 
   const readableDiscussions = discussions.filter((discussion) => canReadDiscussion(reader, discussion));
@@ -44,6 +43,12 @@ export function postFor(reader: Reader, entry: FeedEntry): NewsfeedPost {
     postItems: postItems.map((item) => ({ ...item, discussions: discussionsAbout(item.postItemId ?? 0) })),
     discussions: discussionsAbout(-1),
   };
+}
+
+function toSendablePost(storedPost: FeedEntry['post']): Omit<FeedEntry['post'], 'unseen'> {
+  const { unseen: serverOnlyMark, ...post } = storedPost;
+  void serverOnlyMark;
+  return post;
 }
 
 const DELETED_POST_CONTENT = {

@@ -49,9 +49,8 @@ function createAnsweredCheck(eventFixtureId: number, openQuestions: OpenQuestion
     const asksAboutOtherEvents = otherEvents.length > 0;
     if (asksAboutOtherEvents) {
       notification.eventFixtures = otherEvents;
-      return false;
     }
-    return true;
+    return !asksAboutOtherEvents;
   };
 }
 

@@ -80,7 +80,8 @@ export const attachmentPaths = (world: World): Paths => ({
     );
     refuseUnless(file?.mimeType === type, 'We can’t find this upload');
     file.upload ??= { fileName, address: storageOf(world).createUploadAddress(fileName, type) };
-    refuseUnless(file.upload.fileName === fileName, 'We can’t find this upload');
+    const isSameFile = file.upload.fileName === fileName;
+    refuseUnless(isSameFile, 'We can’t find this upload');
     return { address: file.upload.address };
   },
 });
@@ -187,18 +188,18 @@ function saveDocument(
   request: WithUntrustedIds<Pick<FolderAttachment['sessionData'], 'sessionEntityId' | 'resourceLocation'>>,
   session: Session,
 ) {
-  const { sessionEntityId, resourceLocation } = request;
-  const uploadPath = resourceLocation.replace(/^standard/, '');
+  const { sessionEntityId, resourceLocation: readingPath } = request;
+  const uploadPath = readingPath.replace(/^standard/, '');
   const file = findUploadedFile(session, uploadPath, (announced) =>
     matchesId(sessionEntityId, announced.session?.sessionEntityId ?? 0),
   );
   const storage = storageOf(session.world);
   const { content } = storage.find(uploadPath)!;
-  storage.save(resourceLocation, file.mimeType, content);
+  storage.save(readingPath, file.mimeType, content);
   return Object.assign(file.session!, {
     externalFilePath: uploadPath,
-    resourceLocation,
-    pdfUrl: resourceLocation,
+    resourceLocation: readingPath,
+    pdfUrl: readingPath,
     longStory: '',
   });
 }

@@ -237,7 +237,10 @@ export const mediaHandlers: Handlers<MediaMethods> = {
   },
   removeMediaBackground: async ({ clubMediaId }, session) => {
     const item = media(session, clubMediaId, 'change');
-    const picture = isVideo(item) ? undefined : await withoutBackground(session.world, item);
+    let picture: Buffer | undefined;
+    if (!isVideo(item)) {
+      picture = await withoutBackground(session.world, item);
+    }
     const destClubMedia = copyMedia(session, item);
     item.bgRemovedMediaId = destClubMedia.clubMediaId;
     if (picture) {
@@ -414,8 +417,10 @@ function copyTagOfFormerMember(
     .filter((item) => canChangeMedia(session, item))
     .flatMap(({ resourceTags }) => resourceTags)
     .find(({ targetId, targetType }) => targetType === tag.targetType && matchesId(tag.targetId, targetId));
+  if (!existingTag) return undefined;
+
   const resourceTagId = session.world.nextId('resourceTag');
-  return existingTag && { ...existingTag, resourceTagId, tagged: Date.now(), taggedById: session.userId };
+  return { ...existingTag, resourceTagId, tagged: Date.now(), taggedById: session.userId };
 }
 
 /** Creates a tag for a member, team or event of this club. The name in it comes from the server’s own records. */
@@ -430,10 +435,11 @@ export function createTag(
   const resourceTagId = session.world.nextId('resourceTag');
   const tag = { resourceTagId, resourceType, targetType, tagged: Date.now(), taggedById: session.userId };
   if (targetType === 'USER_ACCOUNT') {
-    const [{ userAccountId = 0 } = {}] = acceptedMembersAmong(session, [targetId]);
-    const person = session.world.personIn(session.club, userAccountId);
-    refuseUnless(userAccountId && person, 'We can’t find this member');
-    return { ...tag, targetId: userAccountId, firstName: person.firstName, lastName: person.lastName };
+    const [taggedMember] = acceptedMembersAmong(session, [targetId]);
+    const person = taggedMember && session.world.personIn(session.club, taggedMember.userAccountId);
+    refuseUnless(person, 'We can’t find this member');
+    const { firstName, lastName } = person;
+    return { ...tag, targetId: taggedMember.userAccountId, firstName, lastName };
   }
   if (targetType === 'CONTACT_LABEL') {
     const { teamId, name: label } = team(session, targetId, 'see');

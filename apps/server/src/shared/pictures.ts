@@ -37,13 +37,14 @@ export const picturePaths = (world: World): Paths => ({
 function setPortrait(world: World, { fields, ...request }: PathRequest): string {
   const targetId = Number(fields['userAccountId']);
   const memberships = membershipsWithChangeablePicture(world, request, targetId);
+  const canChangeInClubs = memberships.length > 0;
   const isOwn = !!request.userId && request.userId === targetId;
-  refuseUnless(memberships.length || isOwn, 'You can’t change this picture');
+  refuseUnless(canChangeInClubs || isOwn, 'You can’t change this picture');
 
   const path = `users/${targetId}/${randomUUID()}.png`;
   const portraitSource = savePicture(world, path, fields['imageDataString']);
   const picture = { portraitSource, hasProfileImage: true };
-  if (isOwn && !memberships.length) {
+  if (!canChangeInClubs) {
     Object.assign(world.accounts.get(targetId)!, picture, { edited: Date.now() });
   }
   for (const membership of memberships) {
@@ -156,7 +157,10 @@ function membershipsWithChangeablePicture(
     const targetMembership = world.membership(club, targetId);
     const session = sessionIn(club);
     if (!ownMembership || !isInvitedPerson(world, ownMembership)) return [];
-    if (!targetMembership || targetMembership.detailsTypedByClub) return [];
+
+    const hasTargetOpenedClub = !!targetMembership && !targetMembership.detailsTypedByClub;
+    if (!hasTargetOpenedClub) return [];
+
     // Families that are waiting to be accepted may already add pictures.
     if (session.canActFor(targetId)) return targetMembership;
     if (ownMembership.waiting) return [];

@@ -78,7 +78,8 @@ export class MediaStorage {
     this.smallerPictures.set(file, pictureBySize);
     const smallerPicture = pictureBySize.get(size) ?? shrinkPicture(file, size);
     pictureBySize.set(size, smallerPicture);
-    return (await smallerPicture) ?? file;
+    const picture = await smallerPicture;
+    return picture ?? file;
   }
 
   /** The paths of all files in a folder. */
@@ -172,7 +173,9 @@ export class MediaStorage {
 
     const originalPath = this.pathsIn(`${folder}/originals`).find((file) => !file.endsWith('/poster.jpg'));
     const original = this.find(posterPath(folder)) ?? this.find(originalPath ?? '');
-    const thumbnail = original && (await shrinkPicture(original, maxSide));
+    if (!original) return undefined;
+
+    const thumbnail = await shrinkPicture(original, maxSide);
     if (thumbnail) {
       this.files.set(path, thumbnail);
     }
@@ -206,6 +209,11 @@ export const storageOf = areaState(() => new MediaStorage());
 const folderOf = (path: string) => path.replace(/\/originals\/[^/]*$/, '');
 export const posterPath = (folder: string) => `${folder}/originals/poster.jpg`;
 
+/** The first bytes of Word and Excel files, of WebM and Ogg videos, and of common pictures. */
+const OFFICE_START = /^(PK\x03\x04|\xd0\xcf\x11\xe0)/;
+const VIDEO_START = /^(\x1aE\xdf\xa3|OggS)/;
+const PICTURE_START = /^(\x89PNG|\xff\xd8\xff|GIF8|BM|RIFF....WEBP)/s;
+
 /** Whether a file really has the type that the app has named. The first bytes of a file show this. */
 function isContentOfType(type: string, content: Buffer): boolean {
   const start = content.subarray(0, 1024).toString('latin1');
@@ -213,10 +221,10 @@ function isContentOfType(type: string, content: Buffer): boolean {
   const isMp4OrHeic = start.slice(4, 8) === 'ftyp';
   const kind = uploadKind(type);
   if (kind === 'document') return start.includes('%PDF-');
-  if (kind === 'office') return /^(PK\x03\x04|\xd0\xcf\x11\xe0)/.test(start);
-  if (kind === 'video') return isMp4OrHeic || /^(\x1aE\xdf\xa3|OggS)/.test(start);
+  if (kind === 'office') return OFFICE_START.test(start);
+  if (kind === 'video') return isMp4OrHeic || VIDEO_START.test(start);
   if (/svg/.test(type)) return /<svg[\s>]/.test(start);
-  return isMp4OrHeic || /^(\x89PNG|\xff\xd8\xff|GIF8|BM|RIFF....WEBP)/s.test(start);
+  return isMp4OrHeic || PICTURE_START.test(start);
 }
 
 /** Reads a cropped picture from a form field, in which it is encoded as base64. */

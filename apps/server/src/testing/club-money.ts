@@ -31,13 +31,14 @@ export async function setUp() {
   /** Asks somebody to pay for a product. `by` is the person who sends the request. */
   const charge = async (product: Product, payer: string, { by = payer, amount = 0 } = {}) => {
     const payerId = id(payer);
-    const item = { userAccountId: payerId, notes: '', ...(amount && { amount }) };
+    const stripeInvoiceProductId = product.currentStripeInvoiceProductId;
+    const item = { userAccountId: payerId, notes: '', stripeInvoiceProductId };
     const { stripeInvoices } = await ask(by, 'createInvoices', {
       targetUserAccountId: payerId,
       eventFixtureId: -1,
       description: 'Test',
       paymentDueDate: -1,
-      invoiceItems: [{ ...item, stripeInvoiceProductId: product.currentStripeInvoiceProductId }],
+      invoiceItems: [amount ? { ...item, amount } : item],
       livemode: true,
     });
     return stripeInvoices;

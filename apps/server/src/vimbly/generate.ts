@@ -22,11 +22,11 @@ export async function makeThumbnail(
   const { directory } = openPost(session, vimblyPostId, 'see');
   const picture = await render(session.world, { ...renderRequest, output_format: 'png' });
   // The post may have been changed or deleted while the picture was being drawn.
-  const post = openPost(session, vimblyPostId, 'see');
+  const latestPost = openPost(session, vimblyPostId, 'see');
   // The old picture isn’t deleted, because a list on another device may still show it.
   const thumbnailFileName = `${randomUUID()}.png`;
   storageOf(session.world).save(`${directory}/${thumbnailFileName}`, 'image/png', picture);
-  return { vimblyPost: replacePost(session, { ...post, thumbnailFileName }) };
+  return { vimblyPost: replacePost(session, { ...latestPost, thumbnailFileName }) };
 }
 
 type GenerateRequest = WithUntrustedIds<Request<'vimblyGenerate'>>;
@@ -155,7 +155,8 @@ function pushResult(
   { world, club, userId }: Session,
   data: { vimblyPost?: VimblyPost; error?: string },
 ): boolean {
-  return !!world.sendPush({ method: 'vimblyGenerate', club, data, userIds: [userId] });
+  const deviceCount = world.sendPush({ method: 'vimblyGenerate', club, data, userIds: [userId] });
+  return !!deviceCount;
 }
 
 function replacePost({ world }: Session, post: VimblyPost): VimblyPost {
@@ -184,7 +185,8 @@ function createTemplatePost(session: Session, { renderRequest }: GenerateRequest
 function sharingCaption({ title, description = '', eventUrl = '' }: GenerateRequest): string {
   // The title and the description may name the same match, such as "Result: Falcons vs Rovers" and "Falcons vs Rovers,
   // 3 May". Then it appears only once.
-  const matchName = title.replace(/^.*?: /, '');
+  const prefix = /^.*?: /;
+  const matchName = title.replace(prefix, '');
   const isSameMatch = !!matchName && description.startsWith(matchName);
   const lines = isSameMatch ? [title + description.slice(matchName.length)] : [title, description];
   return [...lines, eventUrl].filter(Boolean).join('\n');

@@ -141,13 +141,16 @@ function replaceSections(world: World, post: VimblyPost, sections: VimblyPost['s
   if (post.status === 'Generated') {
     changedPost.status = 'Draft';
   }
-  // The app creates a new thumbnail if it is missing.
-  if (!post.generatedClubMedia && post.thumbnailFileName) {
+  const hasOnlyThumbnail = !post.generatedClubMedia && !!post.thumbnailFileName;
+  if (hasOnlyThumbnail) {
     storageOf(world).remove(`${post.directory}/${post.thumbnailFileName}`);
-    changedPost.thumbnailFileName = 'none.png';
+    changedPost.thumbnailFileName = MISSING_THUMBNAIL;
   }
   postsOf(world).set(post.vimblyPostId, changedPost);
 }
+
+/** There is no such file, so the app creates a new thumbnail. */
+const MISSING_THUMBNAIL = 'none.png';
 
 const removeMedia = (sections: VimblyPost['sections'], isRemoved: (clubMediaId: number) => boolean) =>
   replaceMedia(sections, (media) => (isRemoved(media.clubMediaId) ? undefined : media));
@@ -174,7 +177,8 @@ export function deletePost(session: Session, id: UntrustedId): void {
   postsOf(session.world).delete(vimblyPostId);
   const thumbnailPath = thumbnailFileName ? `${directory}/${thumbnailFileName}` : undefined;
   // A picture that was created from the post may be in the newsfeed or in a chat. So only the thumbnail is deleted.
-  const removedPath = generatedClubMedia ? thumbnailPath : directory;
+  const mayGraphicBeInUse = !!generatedClubMedia;
+  const removedPath = mayGraphicBeInUse ? thumbnailPath : directory;
   if (removedPath) {
     storageOf(session.world).remove(removedPath);
   }

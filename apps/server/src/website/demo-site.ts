@@ -263,8 +263,10 @@ function addFeaturedItems(world: World, site: Site, dravoVoucherId: number): voi
 
 let linkCount = 0;
 function createMenuItem(anchorText: string, page: string, subMenuItems?: MenuItem[]): MenuItem {
+  const uuid = `demo-link-${linkCount}`;
+  linkCount++;
   const item: MenuItem = {
-    uuid: `demo-link-${linkCount++}`,
+    uuid,
     anchorText,
     editAnchor: true,
     showIcon: false,

@@ -116,10 +116,12 @@ function removeDocument(text: string, docSourceUrl: string): string {
     );
     return blockData.length ? [{ ...block, blockData }] : [];
   };
-  const layout: unknown = JSON.parse(text, (key, value: (ContentBlock | null)[]) =>
-    key === 'blocks' && Array.isArray(value) ? value.flatMap(removeFromBlock) : value,
-  );
-  return JSON.stringify(layout);
+  // `JSON.parse` calls this function for every value in the page.
+  const removeFromValue = (key: string, value: (ContentBlock | null)[]) => {
+    const isListOfBlocks = key === 'blocks' && Array.isArray(value);
+    return isListOfBlocks ? value.flatMap(removeFromBlock) : value;
+  };
+  return JSON.stringify(JSON.parse(text, removeFromValue));
 }
 
 function storeDocument(

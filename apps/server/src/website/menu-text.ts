@@ -7,18 +7,27 @@ import type { RenamedTeam } from '../world';
  */
 export function renameTeamInMenu(menu: string, { teamId, previousName, name }: RenamedTeam): string {
   const lastEditedTimestamp = Date.now();
-  // `JSON.parse` calls this function for every value in the menu, for the inner ones first.
-  const renameEntry = (_: string, value: Partial<MenuItem> | null) => {
-    const [, idInAddress] = /^\/?teams\/team\/(\d+)/.exec(value?.page ?? '') ?? [];
-    const hasPreviousName = Number(idInAddress) === teamId && value?.anchorText === previousName;
-    if (hasPreviousName) return { ...value, anchorText: name, lastEditedTimestamp };
+  return changeEntries(menu, (entry) => {
+    const [, idInAddress] = /^\/?teams\/team\/(\d+)/.exec(entry.page ?? '') ?? [];
+    const isOfTeam = Number(idInAddress) === teamId && entry.anchorText === previousName;
+    if (isOfTeam) return { ...entry, anchorText: name, lastEditedTimestamp };
 
-    const hasRenamedEntryBelow = value?.subMenuItems?.some(
+    const isSubmenuChanged = entry.subMenuItems?.some(
       (item) => item.lastEditedTimestamp === lastEditedTimestamp,
     );
-    return hasRenamedEntryBelow ? { ...value, lastEditedTimestamp } : value;
+    return isSubmenuChanged ? { ...entry, lastEditedTimestamp } : entry;
+  });
+}
+
+type MenuEntry = Partial<MenuItem>;
+
+/** Changes all entries in the text of a menu. Those of a submenu are changed before the entry that contains them. */
+function changeEntries(menu: string, changeEntry: (entry: MenuEntry) => MenuEntry): string {
+  const changeValue = (_key: string, value: unknown) => {
+    const isRecord = !!value && typeof value === 'object' && !Array.isArray(value);
+    return isRecord ? changeEntry(value) : value;
   };
-  return JSON.stringify(JSON.parse(menu, renameEntry));
+  return JSON.stringify(JSON.parse(menu, changeValue));
 }
 
 /** Removes all entries from the text of a menu. */
@@ -29,11 +38,11 @@ export function removeMenuEntries(menu: string): string {
 
 /** Removes links from the text of a menu if visitors can’t see their page. Entries without a link aren’t drawn. */
 export function removeUnavailableLinks(menu: string, isUnavailable: (url: string) => boolean): string {
-  const removeLink = (_: string, value: Partial<MenuItem> | null) => {
-    const page = value?.page;
-    const leadsToOtherPage = typeof page === 'string' && !value?.externalDestination && page !== '/';
+  return changeEntries(menu, (entry) => {
+    const { page, externalDestination } = entry;
+    const leadsToOtherPage = typeof page === 'string' && !externalDestination && page !== '/';
     const url = leadsToOtherPage ? page.replace(/^\//, '') : '';
-    return url && isUnavailable(url) ? { ...value, page: '', pageData: null } : value;
-  };
-  return JSON.stringify(JSON.parse(menu, removeLink));
+    const isBroken = url !== '' && isUnavailable(url);
+    return isBroken ? { ...entry, page: '', pageData: null } : entry;
+  });
 }

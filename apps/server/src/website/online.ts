@@ -89,7 +89,7 @@ export function findTeamSiteData(world: World, club: string, url: string): TeamS
     squad: sitesData.hasSquad,
   };
   const isVisible = !subPage || !!isSubPagePublic[subPage];
-  return isVisible && sitesData;
+  return isVisible ? sitesData : false;
 }
 
 export function isPageOnline({ deleted = -1, data }: SitePage): boolean {

@@ -203,14 +203,17 @@ export function siteOf(world: World, { dravoVoucherId }: Pick<ClubRecord, 'dravo
 /** The people who have written each report, by club and address. */
 const reportWritersOf = areaState(() => new Map<string, Set<number>>());
 
-/** Remembers that somebody has written this report, and returns all who have. */
-export function rememberReportWriter({ world, club, userId }: Session, url: string): Set<number> {
+/** The ids of everybody who has written something in this report. */
+function reportWriterIdsOf({ world, club }: Session, url: string): Set<number> {
   const writersByReport = reportWritersOf(world);
   const reportKey = `${club} ${url}`;
-  const writerIds = writersByReport.get(reportKey) ?? new Set();
-  writerIds.add(userId);
+  const writerIds = writersByReport.get(reportKey) ?? new Set<number>();
   writersByReport.set(reportKey, writerIds);
   return writerIds;
+}
+
+export function rememberReportWriter(session: Session, url: string): void {
+  reportWriterIdsOf(session, url).add(session.userId);
 }
 
 /** The changes that the writer of a report may make. Only webmasters can change its address and who can read it. */
@@ -255,11 +258,14 @@ function allowedAuthorId(
   { url, authorId, data }: Partial<SitePage> & Pick<SitePage, 'url' | 'data'>,
   storedPage: SitePage | undefined,
 ): SitePage['authorId'] {
-  const writerIds = rememberReportWriter(session, url);
-  if (!authorId || data.isDraft || writerIds.has(authorId)) return authorId;
+  rememberReportWriter(session, url);
+  if (!authorId) return authorId;
 
-  const wasPublishedWithAuthor = storedPage?.authorId === authorId && !storedPage.data.isDraft;
-  return wasPublishedWithAuthor ? authorId : session.userId;
+  const isAskedToWriteDraft = !!data.isDraft;
+  const hasWrittenReport = reportWriterIdsOf(session, url).has(authorId);
+  const wasPublishedAsAuthor = storedPage?.authorId === authorId && !storedPage.data.isDraft;
+  const canBeAuthor = isAskedToWriteDraft || hasWrittenReport || wasPublishedAsAuthor;
+  return canBeAuthor ? authorId : session.userId;
 }
 
 /** Parses JSON that the app has sent. Refuses the request if it isn’t valid. */

@@ -66,6 +66,14 @@ const LIST_PAGE_PATTERN = /^(events\/event\/\d+|teams\/team\/\d+(\/(calendar|new
 const LIST_PARTS = ['partials/latestNews.ejs', 'partials/latestHomeNews.ejs'];
 const LIST_TEMPLATES = ['News', 'News index', 'Competition'];
 
+/** The addresses of the pages on which the club’s website lists news and matches. */
+function findListUrls(world: World, club: string): string[] {
+  const site = sitesOf(world).get(world.clubs.get(club)?.dravoVoucherId ?? 0);
+  const pages = [...(site?.pages.values() ?? [])];
+  const listPages = pages.filter(({ template }) => LIST_TEMPLATES.includes(template));
+  return listPages.flatMap(({ url }) => [url, `${url}/compCalendar`, `${url}/compNews`]);
+}
+
 /**
  * Whether a pass allows somebody to have these pages drawn. Without `drawings`, returns whether it allows all other
  * changes of the website.
@@ -83,11 +91,7 @@ export function canPublish(
   if (!member || member.waiting) return false;
   if (isWebsiteEditor(world, club, pass.userAccountId)) return true;
 
-  const site = sitesOf(world).get(world.clubs.get(club)?.dravoVoucherId ?? 0);
-  const listPages = [...(site?.pages.values() ?? [])].filter(({ template }) =>
-    LIST_TEMPLATES.includes(template),
-  );
-  const listUrls = listPages.flatMap(({ url }) => [url, `${url}/compCalendar`, `${url}/compNews`]);
+  const listUrls = findListUrls(world, club);
   const session = new Session(world, pass.userAccountId, club);
   const isAllowed = ({ page, partials }: RenderTarget) => {
     if (partials.length) return partials.every((path) => LIST_PARTS.includes(path));

@@ -141,7 +141,8 @@ function canReadFile(session: Session, site: Site, file: string): boolean {
   if (isPublic || isTextOfDrawnPage) return true;
 
   const eventId = eventIdOfScorecard(file);
-  if (!eventId) return canWriteFile(session, `${name}.json`);
+  const isScorecard = eventId > 0;
+  if (!isScorecard) return canWriteFile(session, `${name}.json`);
   if (!reader.isMember) return false;
 
   const view = new EventView(session);
@@ -153,8 +154,9 @@ function canReadFile(session: Session, site: Site, file: string): boolean {
 function unlockIfEditorLostAccess({ world, club, userId }: Session, name: string, text: string): string {
   const layout = parseJson<PageLayout>(text);
   const { lockUserId: editorId = userId } = layout;
-  const isOtherEditor = editorId !== userId;
-  if (!isOtherEditor || canWriteFile(new Session(world, editorId, club), name)) return text;
+  const canEditorStillSave = editorId === userId || canWriteFile(new Session(world, editorId, club), name);
+  if (canEditorStillSave) return text;
+
   return JSON.stringify({ ...layout, lockUserId: undefined, lockTimeStamp: undefined });
 }
 

@@ -200,19 +200,17 @@ export class SiteRenderer {
     changes: RenderOptions['changes'],
     repeatedDrawing: DrawnPage | undefined,
   ): DrawnPage['teams'] {
-    const teamIds = paths.flatMap((path) => {
-      const [, teamId] = /\bteam\/(?:fixtures\/)?(\d+)/.exec(path) ?? [];
-      return teamId ? Number(teamId) : [];
-    });
     const labels = labelsOf(this.world, club);
     const published = publishedSite(this.world, club);
     const teams = new Map<number, TeamSiteData | undefined>();
-    for (const teamId of teamIds) {
-      const teamPageDrawing = published.publishedDrawingOf(`teams/team/${teamId}`);
-      const drawings = changes === 'none' ? [repeatedDrawing, teamPageDrawing] : [];
-      const drawingWithTeam = drawings.find((drawing) => drawing?.teams?.has(teamId));
+    for (const teamId of findTeamIds(paths)) {
       const latestData = labels.find(({ contactLabelId }) => contactLabelId === teamId)?.sitesData;
-      teams.set(teamId, drawingWithTeam ? drawingWithTeam.teams?.get(teamId) : latestData);
+      const previousDrawings = [repeatedDrawing, published.publishedDrawingOf(`teams/team/${teamId}`)];
+      const publishedTeams = previousDrawings
+        .map((drawing) => drawing?.teams)
+        .find((publishedData) => publishedData?.has(teamId));
+      const usesPublishedData = changes === 'none' && !!publishedTeams;
+      teams.set(teamId, usesPublishedData ? publishedTeams.get(teamId) : latestData);
     }
     return teams;
   }
@@ -376,8 +374,11 @@ function allowedHostsProxy(serverUrl: string): LaunchOptions['proxy'] {
   });
   // By default, browsers never use a proxy for the own computer. "<-loopback>" switches this exception off.
   const bypass = ['<-loopback>', ...new Set(allowedHosts)].join();
-  return { server: 'http://127.0.0.1:9', bypass };
+  return { server: MISSING_PROXY, bypass };
 }
+
+/** Nothing answers at this address. */
+const MISSING_PROXY = 'http://127.0.0.1:9';
 
 async function launchBrowser(origin: string): Promise<BrowserContext> {
   const executablePath = browserPath();
@@ -389,6 +390,14 @@ async function launchBrowser(origin: string): Promise<BrowserContext> {
   const context = await browser.newContext({ viewport: { width: 1200, height: 630 }, locale: 'en-GB' });
   context.setDefaultTimeout(RENDER_TIMEOUT_MS);
   return context;
+}
+
+/** Finds the ids of the teams to which these paths belong, such as 7 in "teams/team/7/calendar". */
+function findTeamIds(paths: string[]): number[] {
+  return paths.flatMap((path) => {
+    const [, teamId] = /\bteam\/(?:fixtures\/)?(\d+)/.exec(path) ?? [];
+    return teamId ? Number(teamId) : [];
+  });
 }
 
 export const rendererOf = areaState((world) => new SiteRenderer(world));

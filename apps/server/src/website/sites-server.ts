@@ -174,8 +174,10 @@ async function publishTargets(
 /** Whether this is the page of a deleted or hidden event or team. The app also sends the addresses of such pages. */
 function isHiddenPage(world: World, club: string, { page, partials }: RenderTarget): boolean {
   if (partials.length) return false;
-  const visibility = isEventPageVisible(world, club, page) ?? findTeamSiteData(world, club, page);
-  return visibility === false;
+
+  const isHiddenEvent = isEventPageVisible(world, club, page) === false;
+  const isHiddenTeam = findTeamSiteData(world, club, page) === false;
+  return isHiddenEvent || isHiddenTeam;
 }
 
 function faviconResponse(club: string): FileResponse {
@@ -266,8 +268,9 @@ async function updatePage(world: World, club: string, site: Site, url: string): 
   const startOfToday = +DateTime.now().setZone(timezone).startOf('day');
   const lastChangedAt = Math.max(clubEditedAt, eventEditedAt, startOfToday);
   if (published.isPageOutdated(url, lastChangedAt) && canDrawPage(world, club, site, url)) {
-    const noPartials = published.hasFile('partials/menu.ejs');
-    await drawOnce(world, club, formatRenderTarget({ page: url, partials: [], noPartials }));
+    const areSharedPartsDrawn = published.hasFile('partials/menu.ejs');
+    const route = formatRenderTarget({ page: url, partials: [], noPartials: areSharedPartsDrawn });
+    await drawOnce(world, club, route);
   }
   // Only a finished page says which parts it needs.
   const outdatedParts = published.findOutdatedParts(url, lastChangedAt);
@@ -510,8 +513,8 @@ function describeRoute(route = ''): string {
   return query.get('page') ?? partNames.join(', ');
 }
 function failureReason(error: unknown): string {
-  if (!(error instanceof Refusal)) return 'It failed';
-  return error.message.replaceAll('SyntaxError', 'a mistake');
+  const isExpected = error instanceof Refusal;
+  return isExpected ? error.message.replaceAll('SyntaxError', 'a mistake') : 'It failed';
 }
 
 /** The response with a page of a club’s website. */
@@ -546,6 +549,8 @@ const favicons = new Map<string, Buffer>();
 
 /** Extracts the file from a form that contains nothing else. */
 function extractUploadedFile(body: Buffer): Buffer {
-  const start = body.indexOf('\r\n\r\n') + 4;
-  return body.subarray(start, body.lastIndexOf('\r\n--'));
+  const endOfHeaders = '\r\n\r\n';
+  const startOfFile = body.indexOf(endOfHeaders) + endOfHeaders.length;
+  const endOfFile = body.lastIndexOf('\r\n--');
+  return body.subarray(startOfFile, endOfFile);
 }

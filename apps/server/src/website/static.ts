@@ -25,9 +25,10 @@ const TWITTER_HOSTS = ['https://platform.twitter.com', 'https://syndication.twit
 
 /** The content policy of the websites’ pages, which allows the script for Google Analytics if the club uses it. */
 export function sitePolicy(analyticsScript = ''): string {
+  const usesAnalytics = analyticsScript !== '';
   const scriptHash = createHash('sha256').update(analyticsScript).digest('base64');
-  const analyticsScripts = analyticsScript && ` 'sha256-${scriptHash}' https://www.googletagmanager.com`;
-  const analyticsHosts = analyticsScript && ' https://*.google-analytics.com';
+  const analyticsScripts = usesAnalytics ? ` 'sha256-${scriptHash}' https://www.googletagmanager.com` : '';
+  const analyticsHosts = usesAnalytics ? ' https://*.google-analytics.com' : '';
   const twitterHosts = TWITTER_HOSTS.join(' ');
   return [
     "default-src 'self'",
