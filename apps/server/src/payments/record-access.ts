@@ -54,8 +54,8 @@ export function openPayers(session: Session, requestedIds: readonly UntrustedId[
   );
   const uniqueIds = [...new Set(requestedIds.map(Number))];
   const formerMemberIds = uniqueIds.filter((id) => !world.membership(club, id));
-  const formerChildrenIds = formerMemberIds.filter((id) => isInOwnFamily(session, id));
-  return [...memberIds, ...formerChildrenIds];
+  const ownChildrenWhoLeft = formerMemberIds.filter((id) => isInOwnFamily(session, id));
+  return [...memberIds, ...ownChildrenWhoLeft];
 }
 
 /** Finds a product by the id of its current price. */

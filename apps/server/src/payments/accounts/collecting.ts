@@ -23,8 +23,9 @@ export function collectMonthlyPayment(statement: StoredStatement, session: Sessi
   const result = chargeStatement(statement, session);
   const isPaid = result.paid > statement.paid;
   if (isPaid) {
-    const paidStatement = { ...result, stripeInvoices: statement.stripeInvoices };
-    return keepOnlyInvoices(result.stripeInvoices, paidStatement, session);
+    const paidInvoices = result.stripeInvoices;
+    const statementWithAllInvoices = { ...result, stripeInvoices: statement.stripeInvoices };
+    return keepOnlyInvoices(paidInvoices, statementWithAllInvoices, session);
   }
   statementsOf(session.world).set(statement.autoPayStatementId, result);
   return result;

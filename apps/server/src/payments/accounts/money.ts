@@ -205,7 +205,8 @@ export const paymentAccountPaths = (world: World): Paths => {
       clubAccountsOf(world).connectAccount(invitationId);
       // If this is the club’s first account for card payments or for direct debits, all products use it from now on.
       for (const field of missingAccounts) {
-        replaceAccount({ field, oldId: 0, newId: clubRecord[field] ?? 0 }, session);
+        const newId = clubRecord[field] ?? NO_ACCOUNT;
+        replaceAccount({ field, oldId: NO_ACCOUNT, newId }, session);
       }
       return createThanksPage(language);
     },
@@ -232,12 +233,16 @@ function findReplacementAccount(
 ): number {
   const otherIds = activeIds.filter((id) => id !== deletedId);
   const replacementId = otherIds.find((id) => matchesId(requestedId, id)) ?? 0;
-  const isValidChoice = otherIds.length ? replacementId > 0 : isMissingId(requestedId);
+  const isLastAccount = !otherIds.length;
+  const isValidChoice = isLastAccount ? isMissingId(requestedId) : replacementId > 0;
   refuseUnless(isValidChoice, 'Please choose another account to replace this one');
   return replacementId;
 }
 
-/** Says which account is replaced by which other one. An id is 0 if there is no account. */
+/** Used in place of an account’s id if there is no account. */
+const NO_ACCOUNT = 0;
+
+/** Says which account is replaced by which other one. Each of them can be `NO_ACCOUNT`. */
 interface AccountReplacement {
   field: AccountIdField;
   oldId: number;

@@ -36,11 +36,13 @@ export interface MonthlyPaymentRules extends AutoPayAccount {
  * The club’s setting for monthly payments, or undefined if it has none. Its value names the account that receives the
  * money.
  */
-export const monthlyPaymentSetting = (world: World, { dravoVoucherId }: Pick<StoredClub, 'dravoVoucherId'>) =>
-  [...actionsAndAttributesOf(world).attributes.values()].find(
-    (setting) =>
-      setting.name === 'AUTO_PAY' && setting.userAccountId === 0 && setting.dravoVoucherId === dravoVoucherId,
-  );
+export function monthlyPaymentSetting(world: World, { dravoVoucherId }: Pick<StoredClub, 'dravoVoucherId'>) {
+  const settings = [...actionsAndAttributesOf(world).attributes.values()];
+  return settings.find((setting) => {
+    const belongsToClub = setting.dravoVoucherId === dravoVoucherId && setting.userAccountId === 0;
+    return belongsToClub && setting.name === 'AUTO_PAY';
+  });
+}
 
 /** The rules for a club’s monthly payments, or undefined if the club has none. */
 export function monthlyPaymentRules(world: World, club: string): MonthlyPaymentRules | undefined {

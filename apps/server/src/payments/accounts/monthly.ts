@@ -149,10 +149,13 @@ function collectDueStatements(world: World, { club, dravoVoucherId }: StoredClub
  */
 function isReadyToCollect(statement: StoredStatement, now: number): boolean {
   const { paymentDue, paid, failed, disputed, resolved, stripeInvoices } = statement;
-  const isUnpaid = paymentDue <= now && paid <= 0 && stripeInvoices.length > 0;
-  const canTryAgain = failed <= 0 || resolved > failed;
+  const isDue = paymentDue <= now && stripeInvoices.length > 0;
+  const isUnpaid = paid <= 0;
   const isDisputeOpen = disputed > 0 && resolved <= 0;
-  return isUnpaid && canTryAgain && !isDisputeOpen;
+  const hasFailed = failed > 0;
+  const wasDisputeSettledSince = resolved > failed;
+  const canTry = !hasFailed || wasDisputeSettledSince;
+  return isDue && isUnpaid && !isDisputeOpen && canTry;
 }
 
 /** Takes the payment of a monthly statement. Invoices above the member’s limit are removed from the statement first. */

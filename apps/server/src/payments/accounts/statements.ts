@@ -69,7 +69,8 @@ export function keepOnlyInvoices(
   }
   // Invoices that the club has deleted stay on the statement, so that members see that they don’t have to pay them.
   const deletedInvoices = currentInvoices.filter(isDeletedInvoice);
-  const stripeInvoices = invoicesToKeep.length ? [...invoicesToKeep, ...deletedInvoices] : [];
+  const isEmpty = !invoicesToKeep.length;
+  const stripeInvoices = isEmpty ? [] : [...invoicesToKeep, ...deletedInvoices];
   const changedStatement = { ...statement, stripeInvoices };
   statementsOf(world).set(statement.autoPayStatementId, changedStatement);
   return changedStatement;
@@ -101,7 +102,8 @@ export function withCurrentInvoices(statement: StoredStatement, session: ClubCon
   const { included, total, excluded } = splitStatement(statement, session);
   const isDisputeOpen = statement.disputed > 0 && statement.resolved <= 0;
   const hasEnded = statement.failed > 0 || !monthlyPaymentRules(session.world, session.club);
-  const isPaidByHand = hasEnded && included.every(isCredit);
+  const hasNothingToCollect = included.every(isCredit);
+  const isPaidByHand = hasEnded && hasNothingToCollect;
   // The monthly payment won’t take these invoices, so show all of them, even if they are above the limit.
   if (isDisputeOpen || isPaidByHand) {
     const payableTotal = sumAmounts(invoices.filter(isStillPayable).map(amountToTotal));
@@ -131,6 +133,7 @@ const isStillPayable = (invoice: StoredInvoice): boolean =>
 
 const isDeletedInvoice = ({ deletedTimestamp = -1 }: StoredInvoice) => deletedTimestamp > 0;
 
+/** What a statement in the demo contains, and for whom it is. */
 interface DemoStatementContent {
   clubRecord: StoredClub;
   userAccountId: number;
@@ -142,23 +145,23 @@ const FAILED_MONTH = -1;
 
 /** Creates past statements for the demo: a paid one for each month, and a failed one for members who are late. */
 function createDemoStatements(world: World, clubRecord: StoredClub): StoredStatement[] {
-  const invoicesByMemberAndMonth = new Map<string, StoredInvoice[]>();
+  const contents = new Map<string, DemoStatementContent & { month: number }>();
   for (const invoice of ledgerOf(world)(clubRecord.club).findInvoices()) {
     const month = demoMonthOf(invoice, clubRecord);
     if (month === undefined) continue;
 
-    const key = `${invoice.userAccountId} ${month}`;
-    const earlierInvoices = invoicesByMemberAndMonth.get(key) ?? [];
-    invoicesByMemberAndMonth.set(key, [...earlierInvoices, invoice]);
+    const { userAccountId } = invoice;
+    const memberAndMonth = `${userAccountId} ${month}`;
+    const content = contents.get(memberAndMonth) ?? { clubRecord, userAccountId, month, invoices: [] };
+    content.invoices.push(invoice);
+    contents.set(memberAndMonth, content);
   }
 
-  return [...invoicesByMemberAndMonth].map(([key, invoices]) => {
-    const [userAccountId = 0, month = 0] = key.split(' ').map(Number);
-    const content = { clubRecord, userAccountId, invoices };
-    return month === FAILED_MONTH
+  return [...contents.values()].map((content) =>
+    content.month === FAILED_MONTH
       ? createFailedDemoStatement(world, content)
-      : createPaidDemoStatement(world, content, month);
-  });
+      : createPaidDemoStatement(world, content, content.month),
+  );
 }
 
 /**
@@ -249,7 +252,7 @@ function createDisputedDemoStatement(world: World, club: string, userAccountId: 
     linked: startOfMonth(Date.now()),
     dravoVoucherId: world.clubs.get(club)?.dravoVoucherId ?? 0,
     userAccountId,
-    invoiceTotal: 5050,
+    invoiceTotal: toMinorUnits(sumAmounts([hoodie.amount, membership.amount])),
     paymentDue: daysFromToday(6, 9),
     paid: -1,
     failed: -1,

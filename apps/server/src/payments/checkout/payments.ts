@@ -235,7 +235,8 @@ function cardPaymentStatus(invoice: StoredInvoice, { status, error }: Intent): P
 
   // If somebody tries to pay a deferred invoice early and the card is refused, the invoice stays deferred.
   const isRefused = status !== 'requires_action';
-  const staysDeferred = isRefused && deferringUserId(invoice) > 0;
+  const wasDeferred = deferringUserId(invoice) > 0;
+  const staysDeferred = isRefused && wasDeferred;
   return { goCardlessStatus: staysDeferred ? 'DEFERRED' : status, stripeChargeError: error };
 }
 

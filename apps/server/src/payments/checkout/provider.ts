@@ -140,20 +140,30 @@ class CardProvider {
     if (intent.payment) {
       const isSamePayment = intent.card?.id === paymentMethodId && intent.payment.account === account;
       refuseUnless(isSamePayment, 'This payment was started with another card');
-      if (intent.status === 'requires_action' && !intent.challenge) {
-        intent.challenge = randomUUID();
-        intent.error = undefined;
-      }
-      return this.toIntentState(intent);
+      this.createBankPage(intent);
+    } else {
+      refuseUnless(card, 'No card was given');
+      this.saveCardOfIntent(intent, card);
     }
+    return this.toIntentState(intent);
+  }
 
-    refuseUnless(card, 'No card was given');
+  /** Creates the bank’s page on which the card’s owner can confirm a payment, unless there is one already. */
+  private createBankPage(payment: Intent): void {
+    const needsConfirmation = payment.status === 'requires_action';
+    if (needsConfirmation && !payment.challenge) {
+      const bankPageId = randomUUID();
+      payment.challenge = bankPageId;
+      payment.error = undefined;
+    }
+  }
+
+  private saveCardOfIntent(intent: Intent, card: CardDetails): void {
     intent.error = this.findCardProblem(card);
     if (!intent.error) {
       intent.card = this.saveCard(card);
       intent.status = 'succeeded';
     }
-    return this.toIntentState(intent);
   }
 
   retrieveIntent(request: IntentRequest): IntentState {

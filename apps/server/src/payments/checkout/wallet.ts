@@ -105,5 +105,6 @@ export function ownWallet({ world, userId, pass, credential }: Session): Wallet 
 export function walletOfMember({ world, club }: Session, userAccountId: number): Wallet {
   const member = world.membership(club, userAccountId);
   refuseUnless(member, 'We can’t find this member');
-  return member.detailsTypedByClub ? new Wallet(world, userAccountId) : walletsOf(world)(userAccountId);
+  const hasOpenedClub = !member.detailsTypedByClub;
+  return hasOpenedClub ? walletsOf(world)(userAccountId) : new Wallet(world, userAccountId);
 }

@@ -83,7 +83,7 @@ export const invoiceChangeHandlers: Handlers<InvoicesMethods> = {
     };
     if (invoice.paidFrom) {
       // Recording the payment had added something to the notes. Remove it again.
-      fields.notes = invoice.paidFrom.notes;
+      fields.notes = invoice.paidFrom.notesBefore;
     }
     const unpaidInvoice = ledger.changeInvoice(invoice.stripeInvoiceId, fields, session);
     withdrawIfBuyerWasDeclined(unpaidInvoice, session);
@@ -95,7 +95,8 @@ export const invoiceChangeHandlers: Handlers<InvoicesMethods> = {
     const { amount, amountCash, notes } = mergeWithCurrentInvoice(form, invoice);
     // An invoice that was reduced to 0 counts as paid. Its amount can still be changed, because this may have been a
     // mistake.
-    if (!isWaivedInvoice(invoice)) {
+    const wasReducedToZero = isWaivedInvoice(invoice);
+    if (!wasReducedToZero) {
       refuseUnlessOwed(invoice);
     }
     refuseUnless(isValidPrice(amount) && isValidPrice(amountCash), 'Please enter an amount of 0 or more');
@@ -104,8 +105,10 @@ export const invoiceChangeHandlers: Handlers<InvoicesMethods> = {
       reserveEventPlace(invoice, session);
     }
     const isHigher = amount > invoice.amount || amountCash > (invoice.amountCash ?? invoice.amount);
-    if (isHigher && !canCollectFromAllBuyers(session, invoice)) {
-      refuseAboveClubPrice(invoice, priceBeforePartPayments({ amount, amountCash }, invoice));
+    const hasGuestsFromOtherTeams = !canCollectFromAllBuyers(session, invoice);
+    if (isHigher && hasGuestsFromOtherTeams) {
+      const fullPrice = priceBeforePartPayments({ amount, amountCash }, invoice);
+      refuseAboveClubPrice(invoice, fullPrice);
     }
     const fields = editedFields(invoice, { amount, amountCash, notes });
     const updatedInvoice = ledger.changeInvoice(invoice.stripeInvoiceId, fields, session);
@@ -194,7 +197,8 @@ function editedFields(
 
 /** Deletes an unpaid invoice, or cancels a credit. Only people who collect money for the club may do this. */
 function deleteInvoiceAsCollector(invoice: StoredInvoice, session: Session): void {
-  if (invoice.creditedInvoiceId) {
+  const isCreditForInvoice = !!invoice.creditedInvoiceId;
+  if (isCreditForInvoice) {
     cancelCredit(invoice, session);
   } else {
     refuseIfPaid(invoice);
@@ -230,8 +234,11 @@ export function withdrawInvoice(invoice: StoredInvoice, session: Session): void 
   const partPayments = ledger.findInvoices(
     ({ creditedInvoiceId }) => creditedInvoiceId === invoice.stripeInvoiceId,
   );
-  const isReturnable = (partPayment: StoredInvoice) =>
-    !isPaymentReceived(partPayment) || !!partPayment.paidFrom;
+  const isReturnable = (partPayment: StoredInvoice) => {
+    const isCreditOnly = !isPaymentReceived(partPayment);
+    const cameFromOtherInvoice = !!partPayment.paidFrom;
+    return isCreditOnly || cameFromOtherInvoice;
+  };
   for (const partPayment of partPayments.filter(isReturnable)) {
     returnMovedMoney(partPayment, session);
     ledger.deleteInvoice(partPayment.stripeInvoiceId, session);
@@ -285,7 +292,8 @@ function refuseAboveClubPrice(invoice: StoredInvoice, price: InvoicePrice): void
   const instalmentIndex = instalmentNumber(invoice) - 1;
   const clubPrice = instalmentFields(stripeInvoiceItems, userAccountId, instalmentIndex);
   const { amount: clubAmount = 0, amountCash: clubAmountCash = 0 } = clubPrice;
-  const isAllowed = price.amount <= clubAmount && price.amountCash <= Math.max(clubAmount, clubAmountCash);
+  const highestCashAmount = Math.max(clubAmount, clubAmountCash);
+  const isAllowed = price.amount <= clubAmount && price.amountCash <= highestCashAmount;
   refuseUnless(isAllowed, 'People from other teams pay the club’s price');
 }
 

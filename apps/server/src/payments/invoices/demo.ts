@@ -135,8 +135,8 @@ class DemoInvoices {
 
   /** Creates invoices for people who have accepted an event. Some haven’t paid yet. */
   private addTickets(event: StoredEvent, ticket: Product): void {
-    const places = [...calendarOf(this.world, this.club).inviteesOf(event).values()];
-    for (const { userAccountId, responseType, respondedDate = -1 } of places) {
+    const invitees = [...calendarOf(this.world, this.club).inviteesOf(event).values()];
+    for (const { userAccountId, responseType, respondedDate = -1 } of invitees) {
       const member = this.world.membership(this.club, userAccountId);
       if (!member || responseType !== 'Yes') continue;
 
@@ -155,12 +155,16 @@ class DemoInvoices {
     const merchandise = products.filter(isOfType(ProductType.Merchandise));
     const donation = products.find(isOfType(ProductType.Donation));
     for (const [index, member] of members.entries()) {
+      const buysMerchandise = index % 9 === 4;
       const purchase = merchandise[index % Math.max(merchandise.length, 1)];
-      if (purchase && index % 9 === 4) {
-        this.addSale(member, purchase, 3 + (index % 60));
+      if (purchase && buysMerchandise) {
+        const daysAgo = 3 + (index % 60);
+        this.addSale(member, purchase, daysAgo);
       }
-      if (donation && index % 17 === 6) {
-        this.addSale(member, donation, 2 + (index % 40));
+      const donatesMoney = index % 17 === 6;
+      if (donation && donatesMoney) {
+        const daysAgo = 2 + (index % 40);
+        this.addSale(member, donation, daysAgo);
       }
     }
   }

@@ -93,7 +93,7 @@ const unpaidAmountOf = (invoices: readonly StoredInvoice[]): number =>
 /** Returns the fields of an invoice that contain ids of people, with one id replaced by another. */
 function replaceMember(invoice: StoredInvoice, oldUserId: number, newUserId: number): Partial<StoredInvoice> {
   const replaceId = (userId = 0) => (userId === oldUserId ? newUserId : userId);
-  const replaceIn = <Row extends { userAccountId: number }>(row: Row): Row => ({
+  const withReplacedId = <Row extends { userAccountId: number }>(row: Row): Row => ({
     ...row,
     userAccountId: replaceId(row.userAccountId),
   });
@@ -101,8 +101,8 @@ function replaceMember(invoice: StoredInvoice, oldUserId: number, newUserId: num
     userAccountId: replaceId(invoice.userAccountId),
     creatorId: replaceId(invoice.creatorId),
     paidById: replaceId(invoice.paidById),
-    stripeInvoiceItems: invoice.stripeInvoiceItems.map(replaceIn),
-    userTeams: invoice.userTeams?.map(replaceIn),
-    joinedTeams: invoice.joinedTeams?.map(replaceIn),
+    stripeInvoiceItems: invoice.stripeInvoiceItems.map(withReplacedId),
+    userTeams: invoice.userTeams?.map(withReplacedId),
+    joinedTeams: invoice.joinedTeams?.map(withReplacedId),
   };
 }

@@ -33,7 +33,7 @@ export type StoredInvoice = ServerOnly<Invoice> & {
    * What has to be restored if the payment is undone: the earlier notes, and the invoice from which the money was moved
    * here.
    */
-  paidFrom?: { invoice?: StoredInvoice; notes?: string };
+  paidFrom?: { invoice?: StoredInvoice; notesBefore?: string };
   /** The amounts before some of the money was moved to other invoices. */
   originalAmounts?: Pick<Invoice, 'amount' | 'amountCash' | 'amountVat' | 'amendedAmountTimestamp'>;
   /** The sum of all part payments and credits, and the full price. */
@@ -134,7 +134,7 @@ export class Ledger {
 
   /** How much of an invoice was already paid in parts. This doesn’t include amounts that the club has waived. */
   sumOfPartPayments(invoice: StoredInvoice): number {
-    const partlyPaidInvoices = [invoice, ...this.deletedPartPaidInstalments(invoice)].filter(
+    const partlyPaidInvoices = [invoice, ...this.deletedInstalmentsShownWith(invoice)].filter(
       ({ partPayments }) => partPayments,
     );
     if (!partlyPaidInvoices.length) return 0;
@@ -150,15 +150,15 @@ export class Ledger {
    * If an instalment was partly paid before the club deleted it, that money is shown with the first remaining
    * instalment. Returns the deleted instalments if this is the first remaining one.
    */
-  private deletedPartPaidInstalments(invoice: StoredInvoice): StoredInvoice[] {
+  private deletedInstalmentsShownWith(invoice: StoredInvoice): StoredInvoice[] {
     const deletedInstalments = this.deletedInvoices.filter(
       (other) => other.partPayments && planId(other) === planId(invoice),
     );
     if (!deletedInstalments.length) return [];
 
-    const [firstInstalment] = this.instalmentsOf(invoice);
-    const isFirst = firstInstalment?.stripeInvoiceId === invoice.stripeInvoiceId;
-    return isFirst ? deletedInstalments : [];
+    const [firstRemainingInstalment] = this.instalmentsOf(invoice);
+    const areShownWithThis = firstRemainingInstalment?.stripeInvoiceId === invoice.stripeInvoiceId;
+    return areShownWithThis ? deletedInstalments : [];
   }
 
   /** Returns an invoice, or refuses the request if there is none with this id. */
@@ -225,7 +225,7 @@ export class Ledger {
     const isUnpaidAgain = wasPaid && !isPaid(invoice) && invoice.paidTimestamp === -1;
     if (isUnpaidAgain) {
       this.markAsUnpaid(invoice);
-      this.forgetJoinedTeams(invoice);
+      this.forgetCurrentTeamPlaces(invoice);
     }
     // `amendById` is the person who has changed the amount, and not the one who has paid.
     const isAmended = (fields.amendedAmountTimestamp ?? -1) > 0;
@@ -243,28 +243,26 @@ export class Ledger {
   deleteInvoice(stripeInvoiceId: number, session: Pick<Session, 'userId'>): void {
     this.changeInvoice(stripeInvoiceId, { deletedTimestamp: Date.now() }, session);
     const invoice = this.getStoredInvoice(stripeInvoiceId);
-    const list = this.monthlyInvoices.includes(invoice) ? this.monthlyInvoices : this.currentInvoices;
-    list.splice(list.indexOf(invoice), 1);
+    const isOnlyPaidMonthly = this.monthlyInvoices.includes(invoice);
+    const previousList = isOnlyPaidMonthly ? this.monthlyInvoices : this.currentInvoices;
+    previousList.splice(previousList.indexOf(invoice), 1);
     this.deletedInvoices.push(invoice);
 
     // Deleting a part payment also changes what is left to pay for the other invoice, so the apps have to load that one
     // again.
     const partlyPaidInvoice = this.findInvoiceOrDeleted(invoice.creditedInvoiceId ?? 0);
-    const [firstInstalment] = this.instalmentsOf(partlyPaidInvoice ?? invoice);
-    if (firstInstalment) {
-      this.markAsEdited(firstInstalment.stripeInvoiceId);
-    }
+    this.markPlanAsEdited(partlyPaidInvoice ?? invoice);
   }
 
   /**
    * Restores the unpaid instalments that the club has deleted from a plan. They are due today at the earliest, so that
    * nobody is late at once.
    */
-  restoreDeletedInstalments(paidInstalment: StoredInvoice): StoredInvoice[] {
-    const unpaidInstalments = this.deletedInvoices.filter(
-      (invoice) => planId(invoice) === planId(paidInstalment) && invoice.paidTimestamp === -1,
+  restoreDeletedInstalments(otherInstalment: StoredInvoice): StoredInvoice[] {
+    const restoredInstalments = this.deletedInvoices.filter(
+      (invoice) => planId(invoice) === planId(otherInstalment) && invoice.paidTimestamp === -1,
     );
-    for (const invoice of unpaidInstalments) {
+    for (const invoice of restoredInstalments) {
       this.deletedInvoices.splice(this.deletedInvoices.indexOf(invoice), 1);
       this.currentInvoices.push(invoice);
       invoice.deletedTimestamp = -1;
@@ -272,7 +270,7 @@ export class Ledger {
       invoice.paymentDueTimestamp = Math.max(invoice.paymentDueTimestamp, Date.now());
       invoice.editedTimestamp = this.nextEditTime();
     }
-    return unpaidInstalments.map((invoice) => this.copyWithEvent(invoice));
+    return restoredInstalments.map((invoice) => this.copyWithEvent(invoice));
   }
 
   /** Stores the progress of a payment that hasn’t arrived yet. */
@@ -282,15 +280,19 @@ export class Ledger {
     return this.copyWithEvent(invoice);
   }
 
-  /** Makes the apps load an invoice again, although none of its own fields has changed. */
-  private markAsEdited(stripeInvoiceId: number): void {
-    this.saveProgress(stripeInvoiceId, {});
+  /** Makes the apps load a plan again, because its first invoice shows what was paid in parts. */
+  private markPlanAsEdited(invoice: StoredInvoice): void {
+    const [firstInstalment] = this.instalmentsOf(invoice);
+    if (firstInstalment) {
+      this.saveProgress(firstInstalment.stripeInvoiceId, {});
+    }
   }
 
   /** Removes an invoice from its monthly statement. The member can pay it by hand, or with a later statement. */
   removeFromStatement(stripeInvoiceId: number): StoredInvoice {
     const invoice = this.getStoredInvoice(stripeInvoiceId);
-    if (this.monthlyInvoices.includes(invoice)) {
+    const isOnlyPaidMonthly = this.monthlyInvoices.includes(invoice);
+    if (isOnlyPaidMonthly) {
       this.monthlyInvoices.splice(this.monthlyInvoices.indexOf(invoice), 1);
       this.currentInvoices.push(invoice);
     }
@@ -355,7 +357,7 @@ export class Ledger {
         goCardlessAccountId: invoice.invoiceProducts[0]?.goCardlessAccountId,
         editedTimestamp: this.nextEditTime(),
       });
-      this.forgetJoinedTeams(invoice);
+      this.forgetCurrentTeamPlaces(invoice);
       invoicesDueAgain.push(this.copyWithEvent(invoice));
     }
     return invoicesDueAgain;
@@ -495,10 +497,13 @@ export class Ledger {
   private markAsUnpaid(invoice: StoredInvoice): void {
     const { autoPayStatementId = 0 } = invoice;
     const statement = autoPayStatementId > 0 ? statementsOf(this.world).get(autoPayStatementId) : undefined;
-    if (statement && statement.paid > 0) {
+    const isStatementPaid = !!statement && statement.paid > 0;
+    if (isStatementPaid) {
+      // A later statement can take the invoice.
       invoice.autoPayStatementId = 0;
     }
-    if (statement && statement.failed > statement.paid) {
+    const hasStatementFailed = !!statement && statement.failed > statement.paid;
+    if (hasStatementFailed) {
       invoice.goCardlessStatus = 'FAILED';
     } else {
       invoice.goCardlessStatus = deferringUserId(invoice) ? 'DEFERRED' : null;
@@ -521,15 +526,14 @@ export class Ledger {
    * When the last payment of a plan is undone, forgets which teams came with it, so that a new payment adds people to
    * them again. It doesn’t bring back anybody whom the club has removed from a team.
    */
-  private forgetJoinedTeams(invoice: StoredInvoice): void {
+  private forgetCurrentTeamPlaces(invoice: StoredInvoice): void {
     const instalments = this.undeletedInvoices().filter((other) => planId(other) === planId(invoice));
     const hasPayment = instalments.some((instalment) => isPaid(instalment) || hasBankPayment(instalment));
     if (hasPayment) return;
 
+    const wasRemovedByClub = (place: TeamPlace) => !isOnTeam(this.world, this.club, place);
     for (const instalment of instalments) {
-      instalment.joinedTeams = instalment.joinedTeams?.filter(
-        (place) => !isOnTeam(this.world, this.club, place),
-      );
+      instalment.joinedTeams = instalment.joinedTeams?.filter(wasRemovedByClub);
     }
   }
 
@@ -598,6 +602,15 @@ export const isPaidOrOwed = (invoice: StoredInvoice): boolean =>
 /** The type of an invoice’s first product, which says what kind of invoice this is. */
 export const productTypeOf = ({ invoiceProducts }: Pick<StoredInvoice, 'invoiceProducts'>): number =>
   invoiceProducts[0]?.stripeProductTypeId ?? 0;
+
+/** The id of the first person for whom an invoice is. For a guest, this is the payer. */
+export function firstBuyerIdOf({
+  userAccountId: payerId,
+  stripeInvoiceItems,
+}: Pick<StoredInvoice, 'userAccountId' | 'stripeInvoiceItems'>): number {
+  const buyerId = stripeInvoiceItems[0]?.userAccountId ?? 0;
+  return buyerId > 0 ? buyerId : payerId;
+}
 
 /** Whether an invoice is for this member. The payer may be somebody else, such as a parent. */
 export function isForMember(invoice: StoredInvoice, userAccountId: number): boolean {

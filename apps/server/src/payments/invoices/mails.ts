@@ -56,8 +56,9 @@ function createRegistrationInvitation(
   const { world, club } = session;
   const link = parseRegistrationLink(String(dataMap['theLink']));
   const pass = link && world.passFor(link.userHash);
-  const isForMembersForm = pass?.purpose === 'registration' && pass.userAccountId === memberId;
-  refuseUnless(isForMembersForm && pass.club === club, 'This link isn’t for this page');
+  const opensMembersForm =
+    pass?.purpose === 'registration' && pass.userAccountId === memberId && pass.club === club;
+  refuseUnless(opensMembersForm, 'This link isn’t for this page');
   const member = fullNameOf(memberId, session);
   // Each recipient gets their own link, with which they can fill in the form without a password.
   return (recipient) =>

@@ -122,12 +122,20 @@ function findFirstDueDate(
  * note, even if two have the same name.
  */
 function joinItemNotes(lines: readonly SaleLine[]): string {
-  const notesByPerson = new Map<string, string | undefined>();
-  for (const [index, { userAccountId, notes }] of lines.entries()) {
+  const allNotes: string[] = [];
+  const notesOfMembers = new Set<string>();
+  for (const { userAccountId, notes } of lines) {
+    if (!notes) continue;
+
     const isGuest = userAccountId <= 0;
-    notesByPerson.set(`${isGuest ? index : ''} ${notes}`, notes);
+    if (isGuest || !notesOfMembers.has(notes)) {
+      allNotes.push(notes);
+    }
+    if (!isGuest) {
+      notesOfMembers.add(notes);
+    }
   }
-  return [...notesByPerson.values()].filter(Boolean).join(', ');
+  return allNotes.join(', ');
 }
 
 export const nextInvoiceId = (world: World): number => 900_000 + world.nextId('invoice');

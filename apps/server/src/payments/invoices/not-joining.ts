@@ -15,7 +15,7 @@ import type { Session } from '../../handlers';
 import { LocaleFormatter, safeName, sendLetter } from '../../letters';
 import { shopOf } from '../products/shop';
 import { withdrawInvoice } from './changing';
-import { ledgerOf, type StoredInvoice } from './ledger';
+import { firstBuyerIdOf, ledgerOf, type StoredInvoice } from './ledger';
 import { refundNeededLetter } from './letters';
 import { invoiceName, pushInvoiceChanges } from './telling';
 
@@ -39,7 +39,8 @@ function withdrawOpenInvoices(userAccountId: number, session: Session): void {
   // Cancel card payments that haven’t been confirmed yet. If one has succeeded in the meantime, its invoice is marked
   // as paid.
   ledgerOf(world)(club).cancelPayments(({ stripeInvoiceId }) => invoiceIds.has(stripeInvoiceId));
-  for (const invoice of unusablePurchasesOf(userAccountId, session)) {
+  const currentPurchases = unusablePurchasesOf(userAccountId, session);
+  for (const invoice of currentPurchases) {
     if (isOpenInvoice(invoice) && !isCredit(invoice)) {
       withdrawInvoice(invoice, session);
     }
@@ -82,7 +83,7 @@ function askForRefund(userAccountId: number, paidInvoices: StoredInvoice[], sess
 }
 
 /** If a treasurer undoes a payment by mistake, they have this time to record it again. */
-const CORRECTION_MS = MINUTE_MS;
+const TIME_TO_CORRECT_MS = MINUTE_MS;
 
 /** Whether the club has declined this person, or removed them from the waiting room. */
 function wasDeclined({ world, club }: Session, userAccountId: number): boolean {
@@ -98,11 +99,10 @@ function wasDeclined({ world, club }: Session, userAccountId: number): boolean {
  * the invoice is deleted after a minute.
  */
 export function withdrawIfBuyerWasDeclined(invoice: StoredInvoice, session: Session): void {
-  const firstPersonId = invoice.stripeInvoiceItems[0]?.userAccountId ?? 0;
-  const buyerId = firstPersonId > 0 ? firstPersonId : invoice.userAccountId;
+  const buyerId = firstBuyerIdOf(invoice);
   if (!wasDeclined(session, buyerId)) return;
 
-  runLater(CORRECTION_MS, () => {
+  runLater(TIME_TO_CORRECT_MS, () => {
     // The club may have accepted the person meanwhile.
     if (wasDeclined(session, buyerId)) {
       withdrawOpenInvoices(buyerId, session);

@@ -12,13 +12,14 @@ export function remindOfOverdueInvoices(world: World, since: number, now: number
   for (const [club, ledger] of loadedLedgers(world)) {
     runInBackground(() => {
       const monthlyRules = monthlyPaymentRules(world, club);
-      // Check these invoices every time, because the monthly payment may not take them any more.
-      const isNewlyLate = (invoice: StoredInvoice) => {
-        const wasLateBefore = isPastDue(invoice, since);
-        return !wasLateBefore || !!invoice.awaitsMonthlyPayment || !!monthlyRules?.willTake(invoice);
-      };
+      const wasLateBefore = (invoice: StoredInvoice) => isPastDue(invoice, since);
+      const isLeftToMonthlyPayment = (invoice: StoredInvoice) =>
+        !!invoice.awaitsMonthlyPayment || !!monthlyRules?.willTake(invoice);
+      // Some invoices were left to the monthly payment. Check these every time, because it may not take them any more.
+      const needsCheck = (invoice: StoredInvoice) =>
+        !wasLateBefore(invoice) || isLeftToMonthlyPayment(invoice);
       const lateInvoices = ledger.findInvoices(
-        (invoice) => isPastDue(invoice, now) && isOwed(invoice) && isNewlyLate(invoice),
+        (invoice) => isPastDue(invoice, now) && isOwed(invoice) && needsCheck(invoice),
       );
       remindOfInvoices(lateInvoices, { world, club });
     });

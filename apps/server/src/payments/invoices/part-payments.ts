@@ -8,7 +8,7 @@ import { type HandlerRequest, refuseUnless, type Session } from '../../handlers'
 import { isMissingId } from '../../record-access';
 import { shopOf } from '../products/shop';
 import { openPayer } from '../record-access';
-import { ledgerOf, type StoredInvoice } from './ledger';
+import { firstBuyerIdOf, ledgerOf, type StoredInvoice } from './ledger';
 import { createBlankInvoice, nextInvoiceId } from './making';
 import {
   openInvoiceToCollect,
@@ -42,9 +42,13 @@ export function savePartPayment(
   request: HandlerRequest<'recordPartPayment'>,
   session: Session,
 ): ChangedInvoices {
-  if (isMissingId(request.stripeInvoiceId)) return createMemberCredit(request, session);
-  if (isMissingId(request.existingStripeInvoiceId)) return recordCashOrWaivedAmount(request, session);
-  return moveMoneyFromInvoice(request, session);
+  const isForInvoice = !isMissingId(request.stripeInvoiceId);
+  if (!isForInvoice) return createMemberCredit(request, session);
+
+  const isPaidFromOtherInvoice = !isMissingId(request.existingStripeInvoiceId);
+  return isPaidFromOtherInvoice
+    ? moveMoneyFromInvoice(request, session)
+    : recordCashOrWaivedAmount(request, session);
 }
 
 /** Moves money from a paid invoice, the `source`, to another invoice of the same member. */
@@ -112,21 +116,21 @@ function refuseUnlessCanPayFrom(source: StoredInvoice, invoice: StoredInvoice): 
  * real money is moved first.
  */
 function dividePayment(source: StoredInvoice, movedAmount: number) {
-  const { sum = 0, creditIds = [] } = source.usedCredits ?? {};
-  const creditAmount = toMinorUnits(sum);
+  const { sum: paidWithCredits = 0, creditIds = [] } = source.usedCredits ?? {};
+  const creditAmount = toMinorUnits(paidWithCredits);
   const moneyAmount = toMinorUnits(chargedAmount(source)) - creditAmount;
   const movedMoney = Math.min(moneyAmount, movedAmount);
   const movedCredit = movedAmount - movedMoney;
   const toUsedCredits = (amount: number) => (amount ? { sum: fromMinorUnits(amount), creditIds } : undefined);
   // The payment provider has already taken its fee.
-  const fee = toMinorUnits(source.stripeFee ?? 0);
+  const providerFee = toMinorUnits(source.stripeFee ?? 0);
   return {
     moved: {
       clubIncome: fromMinorUnits(movedMoney),
       usedCredits: toUsedCredits(movedCredit),
     },
     remaining: {
-      clubIncome: fromMinorUnits(moneyAmount - movedMoney - fee),
+      clubIncome: fromMinorUnits(moneyAmount - movedMoney - providerFee),
       usedCredits: toUsedCredits(creditAmount - movedCredit),
     },
   };
@@ -148,7 +152,7 @@ function fieldsPaidFrom(
     ...taxFieldIfChanged(invoice.amount, paidAmount, invoice),
     collectedById: source.collectedById,
     notes: appendNotes(invoice, notes),
-    paidFrom: { invoice: source, notes: invoice.notes },
+    paidFrom: { invoice: source, notesBefore: invoice.notes },
   };
 }
 
@@ -232,27 +236,29 @@ export function returnMovedMoney(invoice: StoredInvoice, session: Session): void
 export function cancelCredit(credit: StoredInvoice, session: Session): void {
   refuseUnlessTreasurer(session);
   const ledger = ledgerOf(session.world)(session.club);
-  const invoice = ledger.findInvoice(credit.creditedInvoiceId ?? 0);
-  if (!invoice) {
-    returnMovedMoney(credit, session);
-    return;
+  const creditedInvoice = ledger.findInvoice(credit.creditedInvoiceId ?? 0);
+  if (creditedInvoice) {
+    addCreditToPrice(credit, creditedInvoice, session);
   }
+  returnMovedMoney(credit, session);
+}
 
+/** Adds a credit that was cancelled to the price of the invoice that it had reduced. */
+function addCreditToPrice(credit: StoredInvoice, invoice: StoredInvoice, session: Session): void {
   const { partPayments, notes = '', invoiceProducts, refundedTimestamp } = invoice;
   const wasWaived = isWaivedInvoice(invoice);
-  const canOweMore = wasWaived || isOpenInvoice(invoice) || refundedTimestamp > -1;
-  refuseUnless(canOweMore && partPayments, 'The rest has also been paid. Undo that payment first.');
+  const isRestUnpaid = wasWaived || isOpenInvoice(invoice) || refundedTimestamp > -1;
+  refuseUnless(isRestUnpaid && partPayments, 'The rest has also been paid. Undo that payment first.');
   refuseIfMoneyMoved(invoice, session);
-  const otherPaidMinorUnits = toMinorUnits(partPayments.sum) - toMinorUnits(credit.amount);
+  const remainingPartPayments = toMinorUnits(partPayments.sum) - toMinorUnits(credit.amount);
   const fields: Partial<StoredInvoice> = {
-    ...subtractFromPrice(partPayments.price, otherPaidMinorUnits, invoiceProducts),
+    ...subtractFromPrice(partPayments.price, remainingPartPayments, invoiceProducts),
     notes: removeLine(notes, credit.notes ?? ''),
   };
   if (wasWaived) {
     Object.assign(fields, UNPAID_FIELDS);
   }
-  ledger.changeInvoice(invoice.stripeInvoiceId, fields, session);
-  returnMovedMoney(credit, session);
+  ledgerOf(session.world)(session.club).changeInvoice(invoice.stripeInvoiceId, fields, session);
 }
 
 /** Removes a line from a text. If there are several equal ones, removes the last of them. */
@@ -286,7 +292,7 @@ function recordCashOrWaivedAmount(
     const paidInvoiceFields = {
       ...payment,
       notes: appendNotes(invoice, notes),
-      paidFrom: { notes: invoice.notes },
+      paidFrom: { notesBefore: invoice.notes },
     };
     return { stripeInvoice: ledger.changeInvoice(stripeInvoiceId, paidInvoiceFields, session) };
   }
@@ -380,7 +386,7 @@ function createCreditNote(
   /** How the club received the money. Leave it out if the amount was waived. */
   receivedPayment?: Partial<StoredInvoice>,
 ): StoredInvoice {
-  const { userAccountId, clubSeasonId, eventFixtureId, currency, stripeInvoiceItems } = invoice;
+  const { userAccountId, clubSeasonId, eventFixtureId, currency } = invoice;
   const [creditedProduct] = invoice.invoiceProducts;
   const amount = fromMinorUnits(minorUnits);
   const texts = creditTexts[websiteLanguage(session.clubRecord)];
@@ -388,8 +394,7 @@ function createCreditNote(
     ? createCreditProduct(texts.partPayment(creditedProduct?.title ?? ''), amount, creditedProduct?.vat)
     : createCreditProduct(texts.credit, amount);
   // The credit is for the same person as the invoice. This may be a child whose parent has paid.
-  const firstPersonId = stripeInvoiceItems[0]?.userAccountId ?? 0;
-  const buyerId = firstPersonId > 0 ? firstPersonId : userAccountId;
+  const buyerId = firstBuyerIdOf(invoice);
   const creditNote = {
     ...createBlankInvoice(session, nextInvoiceId(session.world)),
     ...paidFields(invoice, 'CREDIT'),

@@ -72,15 +72,15 @@ export function subtractFromPrice(
   [product]: StoredInvoice['invoiceProducts'],
 ) {
   const subtract = (amount: number) => fromMinorUnits(Math.max(0, toMinorUnits(amount) - paidMinorUnits));
-  const amount = subtract(price.amount);
+  const remainingOnline = subtract(price.amount);
   const remainingCash = subtract(price.amountCash);
   // If cash is cheaper, the paid part may cover the cash price, but not the online price. Then the rest of the online
   // price is due, also in cash.
   const isCashPriceCovered = price.amountCash > 0 && remainingCash === 0;
   return {
-    amount,
-    amountCash: isCashPriceCovered ? amount : remainingCash,
-    amountVat: includedTax(amount, product?.vat),
+    amount: remainingOnline,
+    amountCash: isCashPriceCovered ? remainingOnline : remainingCash,
+    amountVat: includedTax(remainingOnline, product?.vat),
     partPayments: paidMinorUnits ? { sum: fromMinorUnits(paidMinorUnits), price } : undefined,
   };
 }

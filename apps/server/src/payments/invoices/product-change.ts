@@ -283,7 +283,8 @@ function firstDueDateOf(
   if (hasNewDueDate) return paymentDueDateTimestamp;
 
   const hasInstalments = (stripeInvoiceProduct.instalmentCount ?? 1) > 1;
-  return hasInstalments ? Math.max(paymentDueTimestamp, Date.now()) : paymentDueTimestamp;
+  const isLate = paymentDueTimestamp < Date.now();
+  return isLate && hasInstalments ? Date.now() : paymentDueTimestamp;
 }
 
 /** Whether the product and the time between its instalments stay the same, and only the price changes. */

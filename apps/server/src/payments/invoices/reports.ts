@@ -141,13 +141,13 @@ function refuseUnlessManager(requestedTeamIds: readonly UntrustedId[] = [], sess
 function summariseInvoices(invoices: StoredInvoice[], session: Session) {
   const toVisibleInvoices = visibleInvoicesFor(session);
   // The report also lists refunded invoices, but they don’t count as paid in its totals.
-  const paidInvoices = invoices.filter(({ paidTimestamp }) => paidTimestamp > -1);
+  const paidOrRefundedInvoices = invoices.filter(({ paidTimestamp }) => paidTimestamp > -1);
   const unpaidInvoices = invoices.filter(({ paidTimestamp }) => paidTimestamp === -1);
-  const stillPaidInvoices = paidInvoices.filter((invoice) => isPaid(invoice) && !isCredit(invoice));
+  const paidBills = paidOrRefundedInvoices.filter((invoice) => isPaid(invoice) && !isCredit(invoice));
   const chargedInvoices = invoices.filter((invoice) => isPaidOrOwed(invoice) && !isSettledByCredit(invoice));
   return {
-    paidUserAccountIds: payerIdsOf(stillPaidInvoices),
-    paidInvoices: toVisibleInvoices(paidInvoices),
+    paidUserAccountIds: payerIdsOf(paidBills),
+    paidInvoices: toVisibleInvoices(paidOrRefundedInvoices),
     owingUserAccountIds: payerIdsOf(unpaidInvoices),
     owingInvoices: toVisibleInvoices(unpaidInvoices),
     totalInvoiced: totalCharged(chargedInvoices),
@@ -169,12 +169,15 @@ function findReportedInvoices(filter: WithUntrustedIds<InvoiceFilter>, session: 
   const timeOf = createTimeReader(filter.invoiceSearchField);
   const isInPeriod = (invoice: StoredInvoice) => {
     const time = timeOf(invoice);
-    return time > 0 && (startDate === -1 || time >= startDate) && (endDate === -1 || time <= endDate);
+    const isAfterStart = startDate === -1 || time >= startDate;
+    const isBeforeEnd = endDate === -1 || time <= endDate;
+    return time > 0 && isAfterStart && isBeforeEnd;
   };
+  const isOpenIfRequested = ({ paidTimestamp }: StoredInvoice) => !filter.onlyOpen || paidTimestamp === -1;
   return ledgerOf(session.world)(session.club).findInvoices(
     (invoice) =>
       isInRequestedSeason(clubSeasonId, invoice) &&
-      (!filter.onlyOpen || invoice.paidTimestamp === -1) &&
+      isOpenIfRequested(invoice) &&
       hasRequestedType(invoice) &&
       isVisible(invoice) &&
       isForRequestedMembers(invoice) &&
@@ -279,29 +282,48 @@ function createFeeSummaries(filter: FeeFilter, session: Session, isVisible: Invo
  */
 function createTeamFinder(session: Session, reportedTeamIds: ReadonlySet<number>) {
   const { world, club } = session;
+  const isInSection = createSectionTest(session);
+  return ({ userAccountId: payerId }: StoredInvoice, event: EventFixture): number | undefined => {
+    // These can be teams or whole sections.
+    const invitedIds = event.contactLabelIds;
+    const payersTeamIds = (world.membership(club, payerId)?.roles ?? []).map(({ teamId }) => teamId);
+    const payersInvitedId = findInvitedTeamOrSection(payersTeamIds, invitedIds, isInSection);
+    const isReported = !reportedTeamIds.size || reportedTeamIds.has(payersInvitedId);
+    if (isReported) return payersInvitedId;
+
+    // The report may only be about some teams of an invited section.
+    return payersTeamIds.find((teamId) => {
+      const isInInvitedSection = invitedIds.some((sectionId) => isInSection(teamId, sectionId));
+      return reportedTeamIds.has(teamId) && isInInvitedSection;
+    });
+  };
+}
+
+type SectionTest = (teamId: number, sectionId: number) => boolean;
+
+/** Returns a function that says whether a team belongs to a section. It finds the teams of each section only once. */
+function createSectionTest(session: Session): SectionTest {
   const teamsBySection = new Map<number, ReadonlySet<number>>();
-  const isInSection = (teamId: number, sectionId: number): boolean => {
+  return (teamId, sectionId) => {
     const teamIds = teamsBySection.get(sectionId) ?? new Set(withTeamsBelow(session, [sectionId]));
     teamsBySection.set(sectionId, teamIds);
     return teamIds.has(teamId);
   };
+}
 
-  return ({ userAccountId }: StoredInvoice, event: EventFixture): number | undefined => {
-    // These can be teams or whole sections.
-    const invitedIds = event.contactLabelIds;
-    const payersTeamIds = (world.membership(club, userAccountId)?.roles ?? []).map(({ teamId }) => teamId);
-    const payersInvitedId =
-      invitedIds.find((invitedId) => payersTeamIds.includes(invitedId)) ??
-      invitedIds.find((invitedId) => payersTeamIds.some((teamId) => isInSection(teamId, invitedId)));
-    const teamOrSectionId = payersInvitedId ?? invitedIds[0] ?? 0;
-    const isReported = !reportedTeamIds.size || reportedTeamIds.has(teamOrSectionId);
-    if (isReported) return teamOrSectionId;
+/** Finds out with which of the invited teams or sections a payer came to an event. If it is none, takes the first. */
+function findInvitedTeamOrSection(
+  payersTeamIds: readonly number[],
+  invitedIds: readonly number[],
+  isInSection: SectionTest,
+): number {
+  const invitedTeamId = invitedIds.find((invitedId) => payersTeamIds.includes(invitedId));
+  if (invitedTeamId !== undefined) return invitedTeamId;
 
-    return payersTeamIds.find(
-      (teamId) =>
-        reportedTeamIds.has(teamId) && invitedIds.some((invitedId) => isInSection(teamId, invitedId)),
-    );
-  };
+  const invitedSectionId = invitedIds.find((sectionId) =>
+    payersTeamIds.some((teamId) => isInSection(teamId, sectionId)),
+  );
+  return invitedSectionId ?? invitedIds[0] ?? 0;
 }
 
 function createFeeSummary(

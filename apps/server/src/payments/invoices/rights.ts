@@ -11,6 +11,18 @@ import { ledgerOf, type StoredInvoice } from './ledger';
 
 type InvoiceTest = (invoice: StoredInvoice) => boolean;
 
+/** Calculates something only once in each request, because the same rights are checked for thousands of invoices. */
+function cachePerRequest<Result extends object>(
+  calculate: (session: Session) => Result,
+): (session: Session) => Result {
+  const results = new WeakMap<Session, Result>();
+  return (session) => {
+    const result = results.get(session) ?? calculate(session);
+    results.set(session, result);
+    return result;
+  };
+}
+
 /**
  * Whether the person may ask a member to pay. Treasurers may ask everybody, and managers may ask the members of their
  * teams.
@@ -95,18 +107,17 @@ function buyerIdsOf({ userAccountId: payerId, stripeInvoiceItems }: StoredInvoic
   return stripeInvoiceItems.map(({ userAccountId }) => (userAccountId > 0 ? userAccountId : payerId));
 }
 
-/** Remembers for each request at which events the person may collect money, by event id. */
-const collectibleEvents = new WeakMap<Session, Map<number, boolean>>();
+/** Whether the person may collect money at the events that were already checked in this request, by event id. */
+const checkedEventsOf = cachePerRequest(() => new Map<number, boolean>());
 
 function canCollectAtEventWithId(session: Session, eventFixtureId: number): boolean {
   const event = eventsOf(session.world)(session.club).get(eventFixtureId);
   if (!event) return false;
 
-  const rightsByEvent = collectibleEvents.get(session) ?? new Map<number, boolean>();
-  collectibleEvents.set(session, rightsByEvent);
+  const checkedEvents = checkedEventsOf(session);
   const canCollect =
-    rightsByEvent.get(eventFixtureId) ?? canCollectAtEvent(new EventView(session), event, session);
-  rightsByEvent.set(eventFixtureId, canCollect);
+    checkedEvents.get(eventFixtureId) ?? canCollectAtEvent(new EventView(session), event, session);
+  checkedEvents.set(eventFixtureId, canCollect);
   return canCollect;
 }
 
@@ -124,49 +135,49 @@ export function canCollectAtEvent(view: EventView, event: StoredEvent, session: 
 export function canCollectForTeam(session: Session, teamId: number): boolean {
   if (session.canManagePayments) return true;
 
+  const canManageTeam = session.canManageTeam(teamId);
   const isExcludedFromMoney = session.member.noPayments;
   if (isExcludedFromMoney) {
     // Administrators can manage all teams. If the club has excluded them from its payments, they must be one of the
     // team’s own managers.
-    return session.canManageTeam(teamId) && session.world.isManagerOfTeam(session.member, teamId);
+    const isTeamsOwnManager = session.world.isManagerOfTeam(session.member, teamId);
+    return canManageTeam && isTeamsOwnManager;
   }
-  return session.canManageTeam(teamId) || teamsAsTreasurer(session).has(teamId);
+  return canManageTeam || teamsAsTreasurer(session).has(teamId);
 }
 
-/** Remembers for each request which children of the person have left the club. */
-const ownFormerChildren = new WeakMap<Session, ReadonlySet<number>>();
+const ownChildrenWhoLeft = cachePerRequest(
+  (session) => new Set(findChildrenWhoLeft([session.userId], session)),
+);
 
 /**
  * Whether somebody belongs to the person’s family. This includes children who have left the club, because their
  * invoices may still be due.
  */
 export function isInOwnFamily(session: Session, userAccountId: number): boolean {
-  if (session.canActFor(userAccountId)) return true;
-
-  const formerChildren =
-    ownFormerChildren.get(session) ?? new Set(findChildrenWhoLeft([session.userId], session));
-  ownFormerChildren.set(session, formerChildren);
-  return formerChildren.has(userAccountId);
+  return session.canActFor(userAccountId) || ownChildrenWhoLeft(session).has(userAccountId);
 }
 
 /** Finds the children of these people who have left the club. Their invoices may still be due. */
 export function findChildrenWhoLeft(guardianIds: readonly number[], session: Session): number[] {
   const { world, club, clubRecord } = session;
   const formerMembers = [...(directoryOf(world).formerMembers.get(club)?.values() ?? [])];
-  const formerChildren = formerMembers.filter((formerMember) => {
+  const childrenWhoLeft = formerMembers.filter((formerMember) => {
     const formerGuardianIds = guardianIdsOf(formerMember, clubRecord.addressBookId);
     const isChild = formerGuardianIds.some((id) => guardianIds.includes(id));
     return isChild && !world.membership(club, formerMember.userAccountId);
   });
-  if (!formerChildren.length) return [];
+  if (!childrenWhoLeft.length) return [];
 
   // Leave out children who had two records in the club. They are still members with the other one.
   const currentAccounts = accountsOf(world.members(club), session);
-  const isStillMember = ({ firstName, lastName, dob }: (typeof formerChildren)[number]) => {
+  const isMemberWithOtherRecord = ({ firstName, lastName, dob }: (typeof childrenWhoLeft)[number]) => {
     const child = { firstName, lastName, dateOfBirth: dob ?? '' };
     return currentAccounts.some((account) => isSamePerson(account, child));
   };
-  return formerChildren.filter((child) => !isStillMember(child)).map(({ userAccountId }) => userAccountId);
+  return childrenWhoLeft
+    .filter((child) => !isMemberWithOtherRecord(child))
+    .map(({ userAccountId }) => userAccountId);
 }
 
 const accountsOf = (members: readonly Member[], { world }: Session): Account[] =>
@@ -179,20 +190,12 @@ const accountsOf = (members: readonly Member[], { world }: Session): Account[] =
 export const canSeePayments = (session: Session, userAccountId: number): boolean =>
   session.canActFor(userAccountId) || canRequestPayment(session, userAccountId);
 
-/** Remembers the result of `teamsAsTreasurer` for each request. */
-const treasurerTeams = new WeakMap<Session, ReadonlySet<number>>();
-
-/** The teams and groups in all sections of which the person is the treasurer. */
-function teamsAsTreasurer(session: Session): ReadonlySet<number> {
-  const cachedTeams = treasurerTeams.get(session);
-  if (cachedTeams) return cachedTeams;
-
+/** The ids of the teams and groups in all sections of which the person is the treasurer. */
+const teamsAsTreasurer = cachePerRequest((session): ReadonlySet<number> => {
   const { addressLabels } = new MemberView(session).ownContact;
   const sectionIds = treasurerLabelIds(addressLabels, new EventView(session).labels);
-  const teams = new Set(sectionIds.size ? withTeamsBelow(session, [...sectionIds]) : []);
-  treasurerTeams.set(session, teams);
-  return teams;
-}
+  return new Set(sectionIds.size ? withTeamsBelow(session, [...sectionIds]) : []);
+});
 
 /**
  * The members of all sections of which the person is the treasurer. Guardians are left out, because they are only on a

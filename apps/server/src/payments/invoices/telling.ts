@@ -9,7 +9,7 @@ import type { Session } from '../../handlers';
 import { LocaleFormatter, recipientsOf } from '../../letters';
 import { notificationsOf } from '../../newsfeed/notifications';
 import type { Member } from '../../world';
-import { loadedLedgers, productTypeOf, type StoredInvoice } from './ledger';
+import { type Ledger, loadedLedgers, productTypeOf, type StoredInvoice } from './ledger';
 import { paymentRequestLetter } from './letters';
 
 /**
@@ -109,20 +109,31 @@ export function pushInvoiceChanges(session: Session): void {
   const changedUserIds = ledger?.takeChangedUserIds();
   if (!ledger || !changedUserIds?.size) return;
 
-  const isStillOwed = (id: number) => {
-    const invoice = ledger.findInvoice(id);
+  removeOutdatedNotifications(ledger, session);
+  session.push('invoicesChanged', {}, findAffectedUserIds(changedUserIds, session));
+}
+
+/** People need no notification of an invoice any more when nobody has to pay it. */
+function removeOutdatedNotifications(ledger: Ledger, session: Session): void {
+  const notifications = notificationsOf(session.world);
+  const isStillOwed = (stripeInvoiceId: number) => {
+    const invoice = ledger.findInvoice(stripeInvoiceId);
     return !!invoice && isOwed(invoice);
   };
-  notificationsOf(world).removePaymentReminders(club, isStillOwed);
-  notificationsOf(world).markPaymentRequestsAsRead(isStillOwed, session);
+  notifications.removePaymentReminders(session.club, isStillOwed);
+  notifications.markPaymentRequestsAsRead(isStillOwed, session);
+}
 
+/** Finds everybody who may see the invoices of these people: their families, and people who collect money. */
+function findAffectedUserIds(changedUserIds: ReadonlySet<number>, session: Session): number[] {
+  const { world, club } = session;
   const memberIds = world.members(club).flatMap((member) => {
     const { userAccountId, guardianIds } = member;
     if (changedUserIds.has(userAccountId)) return [userAccountId, ...guardianIds];
     return mayCollectMoney(member) ? userAccountId : [];
   });
   const formerGuardianIds = guardiansOfFormerMembers(changedUserIds, session);
-  session.push('invoicesChanged', {}, [...memberIds, ...formerGuardianIds]);
+  return [...memberIds, ...formerGuardianIds];
 }
 
 /** Whether somebody probably collects money for the club, and so may see invoices of other members. */

@@ -238,9 +238,10 @@ function isSoldNow(
   const season = shop.getSeason(product.clubSeasonId);
   const isCurrentSeason =
     !isArchivedSeason(season) || shop.currentSeason({ includesDrafts: false }) === season;
-  const isSeasonOpen =
-    season.live && (isCurrentSeason || !!event || isPassForUpcomingEvent(product, session));
-  return isOnSale(product) && (isSeasonOpen || season.clubSeasonId === clubSeasonId);
+  const isStillUsed = isCurrentSeason || !!event || isPassForUpcomingEvent(product, session);
+  const isSeasonOpen = season.live && isStillUsed;
+  const isSeasonOfInvoice = season.clubSeasonId === clubSeasonId;
+  return isOnSale(product) && (isSeasonOpen || isSeasonOfInvoice);
 }
 
 /** Refuses a product that is for other teams, or that people can’t buy because the club has declined them. */
@@ -259,18 +260,23 @@ function refuseUnlessMeantFor(
   refuseUnless(canHaveProduct, 'The club has declined this person’s request');
 
   const teamIds = new Set(withTeamsBelow({ world, club }, product.contactLabelIds));
-  const isOnTeam = ({ roles, waiting }: Member) => {
-    // Guardians don’t count as members of the team, because they are only there for their children.
-    const ownRoles = roles.filter(({ name }) => name !== 'Guardian');
-    return teamIds.has(waiting?.teamId ?? 0) || ownRoles.some(({ teamId }) => teamIds.has(teamId));
-  };
   const isForAllTeams = !teamIds.size;
   const isDeclinedGuest = wasDeclined && canBeGuest;
-  if (isForAllTeams || isDeclinedGuest || (buyer && isOnTeam(buyer))) return;
+  if (isForAllTeams || isDeclinedGuest) return;
+
+  const isBuyerOnTeam = !!buyer && isOnAnyTeam(buyer, teamIds);
+  if (isBuyerOnTeam) return;
 
   // Merchandise for a team can also be bought by the families of its members.
   const family = world.members(club).filter(({ userAccountId }) => session.canActFor(userAccountId));
-  refuseUnless(isForEverybody && family.some(isOnTeam), 'This is for other teams');
+  const isFamilyOnTeam = family.some((member) => isOnAnyTeam(member, teamIds));
+  refuseUnless(isForEverybody && isFamilyOnTeam, 'This is for other teams');
+}
+
+/** Whether somebody is on one of these teams, or wants to join one. Guardians aren’t, as they only accompany a child. */
+function isOnAnyTeam({ roles, waiting }: Member, teamIds: ReadonlySet<number>): boolean {
+  const wantsToJoin = teamIds.has(waiting?.teamId ?? 0);
+  return wantsToJoin || roles.some(({ teamId, name }) => teamIds.has(teamId) && name !== 'Guardian');
 }
 
 function refuseIfTooYoung(buyerId: number, product: Product, { world, club }: Session): void {

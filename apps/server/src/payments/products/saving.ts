@@ -93,8 +93,7 @@ function checkProduct(product: Product, previousProduct: Product, shop: Shop): v
   refuseUnless(title, 'A product needs a title');
   const hasKnownType = productTypes.some((type) => type.stripeProductTypeId === stripeProductTypeId);
   refuseUnless(hasKnownType, 'We can’t find this kind of product');
-  // `getSeason` refuses the request if the season doesn’t exist.
-  shop.getSeason(clubSeasonId);
+  refuseUnless(shop.seasons.has(clubSeasonId), 'We can’t find this season');
   const isTitleTaken = shop.findByTitle(title, clubSeasonId, previousProduct.stripeProductId);
   refuseUnless(!isTitleTaken, TITLE_TAKEN_MESSAGE);
   refuseUnless(vat >= 0 && vat < 1, 'The rate of the tax is wrong');
@@ -125,9 +124,9 @@ function checkTeams(product: Product, previousProduct: Product, shop: Shop): voi
     ...contactLabelIds,
     ...boughtContactLabelIds,
   ];
-  const existingIds = shop.world.teamsOf(shop.club).map(({ teamId }) => teamId);
+  const teamIdsOfClub = shop.world.teamsOf(shop.club).map(({ teamId }) => teamId);
   // A product can keep teams that were deleted. Without any team, it would suddenly be for everybody.
-  const allowedIds = new Set([...existingIds, ...teamIdsOf(previousProduct)]);
+  const allowedIds = new Set([...teamIdsOfClub, ...teamIdsOf(previousProduct)]);
   const hasOnlyAllowedTeams = teamIdsOf(product).every((id) => allowedIds.has(id));
   refuseUnless(hasOnlyAllowedTeams, 'We can’t find this team');
 }
@@ -276,8 +275,8 @@ function findConcessionType(
   const { stripeConcessionId, concessionType } = existingConcession.concession;
   const sentName = sentConcession.concessionType?.trim() ?? '';
   // If the club has deleted this type, the app only sends its name. The price can keep the type.
-  const hasSameName = sentName === '' || sentName === concessionType;
-  const isSameType = matchesId(sentConcession.stripeConcessionId, stripeConcessionId) || hasSameName;
+  const keepsName = sentName === '' || sentName === concessionType;
+  const isSameType = matchesId(sentConcession.stripeConcessionId, stripeConcessionId) || keepsName;
   return isSameType ? existingConcession.concession : findOrCreateConcessionType(session, sentConcession);
 }
 
@@ -299,7 +298,7 @@ function findOrCreateConcessionType(
   }
 
   refuseUnless(name, 'A concession needs a name');
-  const newType = { stripeConcessionId: 100 + shop.world.nextId('stripeConcession'), concessionType: name };
+  const newType = { stripeConcessionId: shop.nextConcessionTypeId(), concessionType: name };
   shop.concessions.set(newType.stripeConcessionId, { ...newType, deleted: -1 });
   return newType;
 }
@@ -332,18 +331,27 @@ function renewChangedPriceIds(shop: Shop, product: Product, previousProduct: Pro
     rememberFormerPrice(shop, previousProduct);
     product.currentStripeInvoiceProductId = shop.nextPriceId();
   }
-  product.concessionaryProducts = product.concessionaryProducts.map((concession) => {
-    const previousConcession = previousProduct?.concessionaryProducts.find(
-      ({ stripeProductId }) => stripeProductId === concession.stripeProductId,
-    );
-    if (previousProduct && previousConcession) {
-      const isSame = isSamePrice([previousProduct, previousConcession], [product, concession]);
-      if (isSame) return concession;
+  product.concessionaryProducts = product.concessionaryProducts.map((concession) =>
+    renewChangedConcessionId([product, concession], previousProduct, shop),
+  );
+}
 
-      rememberFormerPrice(shop, previousProduct, previousConcession);
-    }
-    return { ...concession, currentStripeInvoiceProductId: shop.nextPriceId() };
-  });
+/** Returns a lower price, with a new id if it has changed or is new. */
+function renewChangedConcessionId(
+  [product, concession]: [Product, Concession],
+  previousProduct: Product | undefined,
+  shop: Shop,
+): Concession {
+  const previousConcession = previousProduct?.concessionaryProducts.find(
+    ({ stripeProductId }) => stripeProductId === concession.stripeProductId,
+  );
+  if (previousProduct && previousConcession) {
+    const isUnchanged = isSamePrice([previousProduct, previousConcession], [product, concession]);
+    if (isUnchanged) return concession;
+
+    rememberFormerPrice(shop, previousProduct, previousConcession);
+  }
+  return { ...concession, currentStripeInvoiceProductId: shop.nextPriceId() };
 }
 
 type ProductPrice = [product: Product, concession?: Concession];
@@ -352,9 +360,9 @@ type ProductPrice = [product: Product, concession?: Concession];
  * Whether two prices are the same. This compares everything that an invoice contains, except for the id of the price.
  */
 function isSamePrice(price: ProductPrice, otherPrice: ProductPrice): boolean {
-  const contentOf = ([product, concession]: ProductPrice) =>
+  const contentWithoutPriceId = ([product, concession]: ProductPrice) =>
     JSON.stringify({ ...createInvoiceProduct(product, concession), stripeInvoiceProductId: 0 });
-  return contentOf(price) === contentOf(otherPrice);
+  return contentWithoutPriceId(price) === contentWithoutPriceId(otherPrice);
 }
 
 /** Stores the name of an old price. If somebody still has it in their basket, an error can name the product. */

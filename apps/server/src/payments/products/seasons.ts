@@ -15,8 +15,9 @@ export function createDemoSeasons(world: World, club: string): ClubSeason[] {
   const createSeason = (year: number): ClubSeason => {
     const startTimestamp = startThisYear.set({ year }).toMillis();
     const endTimestamp = startThisYear.set({ year: year + 1 }).toMillis() - 1;
+    const yearsAgo = currentYear - year;
     return {
-      clubSeasonId: stableSeasonIdOf(club) - (currentYear - year) * 1000,
+      clubSeasonId: stableSeasonIdOf(club) - yearsAgo * 1000,
       title: seasonTitle(startTimestamp, endTimestamp, timezone),
       description: '',
       startTimestamp,
@@ -30,13 +31,16 @@ export function createDemoSeasons(world: World, club: string): ClubSeason[] {
   return [currentSeason, previousSeason];
 }
 
+const LOWEST_SEASON_ID = 5000;
+
 /**
  * The id of a club’s current season when the server starts. It is calculated from the club’s code, so that it is always
  * the same.
  */
 export function stableSeasonIdOf(club: string): number {
   const letterCodes = [...club].map((letter) => letter.charCodeAt(0));
-  return 5000 + letterCodes.reduce((sum, code) => sum + code, 0);
+  const sumOfCodes = letterCodes.reduce((sum, code) => sum + code, 0);
+  return LOWEST_SEASON_ID + sumOfCodes;
 }
 
 /** Returns a title such as "2024/25", or "2025" for a season within one year. */

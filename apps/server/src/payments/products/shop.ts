@@ -157,6 +157,8 @@ export class Shop {
   /** The demo data uses lower ids than these. */
   nextProductId = () => 2000 + this.world.nextId('stripeProduct');
   nextPriceId = () => 20_000 + this.world.nextId('stripeInvoiceProduct');
+  nextConcessionTypeId = () => 100 + this.world.nextId('stripeConcession');
+  nextProductGroupId = () => 100 + this.world.nextId('productGroup');
 }
 
 /** Whether a product, a lower price or a size isn’t deleted. */
