@@ -42,11 +42,12 @@ export const withEditedDate = (event: StoredEvent, editedDate: number): StoredEv
 
 type Answer = Pick<EventUser, 'responseType' | 'responseMessage' | 'respondedDate'>;
 
-/** People who were removed from an event. The players among them had been selected. */
+/** People who aren’t invited to an event any more. */
 interface RemovedInvitees {
   event: StoredEvent;
   members: Member[];
-  players: Member[];
+  /** Those of them who were selected to play, so that the managers hear that they need somebody else. */
+  selectedPlayers: Member[];
 }
 
 /** The events of one club, and who is invited to them. */
@@ -316,10 +317,10 @@ export class Calendar {
 
   private removeInvitees(event: StoredEvent, members: Member[]): RemovedInvitees {
     const invitees = this.inviteesOf(event);
-    const players = members.filter(({ userAccountId }) => isSelected(invitees.get(userAccountId)));
+    const selectedPlayers = members.filter(({ userAccountId }) => isSelected(invitees.get(userAccountId)));
     const userIds = members.map(({ userAccountId }) => userAccountId);
     this.uninvite(event, userIds);
-    return { event: this.markAsEdited(event), members, players };
+    return { event: this.markAsEdited(event), members, selectedPlayers };
   }
 
   private markAsEdited(event: StoredEvent): StoredEvent {
@@ -492,12 +493,13 @@ export function removeFromFutureEvents(
   for (const member of formerMembers) {
     removeCreatorFromTeamEvents(calendar, member, teamId);
   }
-  for (const { event, members, players } of calendar.uninviteFromFutureEvents(formerMembers, teamId)) {
+  const removedInvitees = calendar.uninviteFromFutureEvents(formerMembers, teamId);
+  for (const { event, members, selectedPlayers } of removedInvitees) {
     const userIds = members.map(({ userAccountId }) => userAccountId);
     removeFromEventChat(calendar, event, userIds);
     removeEventQuestions(calendar, event, familyIdsOf(members));
     pushUpdatedInvitees(calendar, event, members);
-    notifyOfLostPlayers(calendar, event, players);
+    notifyOfLostPlayers(calendar, event, selectedPlayers);
   }
 }
 

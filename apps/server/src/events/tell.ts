@@ -453,12 +453,13 @@ export function announceSelectionLater(
   const wasSelected = earlierNews?.wasSelected ?? isSelected(previousInvitee);
   const timer = runLater(SELECTION_NEWS_DELAY_MS, () => {
     pendingNews.delete(key);
-    announceSelection(view, session, eventFixtureId, userAccountId, wasSelected);
+    announceChangedSelection(view, session, eventFixtureId, userAccountId, wasSelected);
   });
   pendingNews.set(key, { wasSelected, timer });
 }
 
-function announceSelection(
+/** Tells somebody whether they are selected, unless they know it already. */
+function announceChangedSelection(
   view: EventView,
   session: Session,
   eventFixtureId: number,
@@ -469,12 +470,11 @@ function announceSelection(
   const event = calendar.events.get(eventFixtureId);
   if (!event || !isExistingEvent(event) || isCancelled(event)) return;
 
-  const news = isSelected(calendar.inviteesOf(event).get(userId)) ? 'selected' : 'dropped';
-  const knewOfSelection = wasSelected && calendar.isVisibleToInvitees(event);
-  const defaultNews = knewOfSelection ? 'selected' : 'dropped';
-  const lastNews =
-    lastSelectionNewsOf(session.world).get(selectionKey(eventFixtureId, userId)) ?? defaultNews;
-  if (news !== lastNews) {
-    sendEventNews(view, session, event, news, { userIds: [userId] });
+  const currentStatus = isSelected(calendar.inviteesOf(event).get(userId)) ? 'selected' : 'dropped';
+  const statusInLastMessage = lastSelectionNewsOf(session.world).get(selectionKey(eventFixtureId, userId));
+  const statusSeenInApp = wasSelected && calendar.isVisibleToInvitees(event) ? 'selected' : 'dropped';
+  const knownStatus = statusInLastMessage ?? statusSeenInApp;
+  if (currentStatus !== knownStatus) {
+    sendEventNews(view, session, event, currentStatus, { userIds: [userId] });
   }
 }

@@ -274,14 +274,15 @@ export class Registration {
     skipsWaitingRoom: boolean,
   ): number[] {
     const { world } = this;
-    const mayJoinAtOnce = isEnteredByClub(world, member) || skipsWaitingRoom;
+    const wasEnteredByClub = isEnteredByClub(world, member);
     markAsSelfRegistered(world, member);
     if (member.waiting) {
       return joinMoreTeams(world, member, chosenGroupIds, (id) => this.canJoinWhileWaiting(id));
     }
 
     const groupIds = chosenGroupIds.filter((id) => !this.isDefaultGroup(id));
-    return joinMoreTeams(world, member, groupIds, (id) => mayJoinAtOnce && this.isOpenGroup(id));
+    const needsApproval = !wasEnteredByClub && !skipsWaitingRoom;
+    return joinMoreTeams(world, member, groupIds, (id) => !needsApproval && this.isOpenGroup(id));
   }
 
   /**
