@@ -1186,6 +1186,23 @@ it('charges items that can only be paid in cash, and counts the payment however 
   expect(stripeInvoice.clubIncome).toBe(15);
 });
 
+it('sends a child’s payment reminder to both parents, although the app only names the first one', async () => {
+  const { ask, charge, id, findProduct, world } = await setUp();
+  const sami = world.membership('saltmarsh', id('Sami Haddad'))!;
+  sami.guardianIds = [...sami.guardianIds, id('Wren Ito')];
+  await charge(await findProduct('Water bottle'), 'Sami Haddad', { by: treasurer });
+  const [noor, wren] = ['Noor Haddad', 'Wren Ito'].map((name) => world.personNamed(name).email);
+  world.outbox.letters.length = 0;
+  await ask(treasurer, 'cmSmartEmail', {
+    templateId: Environment.paymentOverdueTemplate,
+    name: '',
+    email: noor!,
+    targetUserAccountId: sami.userAccountId,
+    dataMap: {},
+  });
+  expect(world.outbox.letters.map(({ to }) => to).sort()).toEqual([noor, wren].sort());
+});
+
 it('reminds parents of their own and their children’s payments, whoever was charged', async () => {
   const { ask, charge, id, findProduct, world } = await setUp();
   empty(world);

@@ -147,11 +147,13 @@ export function sendTemplateMail(mail: TemplateMailRequest, session: Session): o
     canRequestPayment(session, memberId) || session.isAdminOrTeamManager || memberId === userId;
   refuseUnless(canWrite, 'Only people who collect money for the club can do this');
   const sendLetter = createLetter(mail, memberId, session);
+  const isRegistrationLink = mail.templateId === Environment.registrationLinkTemplate;
   // People who have never opened the club get no reminders, but can be asked to register.
-  const invites = mail.templateId === Environment.registrationLinkTemplate;
-  const recipients = recipientsOf(session, [memberId], { invites }).filter(
-    ({ id }) => !requestedEmail || hasRequestedEmail(id),
-  );
+  const readers = recipientsOf(session, [memberId], { invites: isRegistrationLink });
+  // The app sends the registration link to each guardian separately. For payments, it only names the first one, but any
+  // of them may be the one who pays.
+  const isForOneReader = isRegistrationLink && !!requestedEmail;
+  const recipients = isForOneReader ? readers.filter(({ id }) => hasRequestedEmail(id)) : readers;
   const results = recipients.map(sendLetter);
   refuseUnless(results.some(Boolean), 'No email linked to account');
   return {};
