@@ -99,6 +99,7 @@ async function answerLongRequest(
     return;
   }
 
+  // The request didn’t come through a websocket, so it can’t sign one in.
   const connection = undefined;
   const answer = await dispatcher.answer(request, connection, origin);
   if (answer === undefined) {

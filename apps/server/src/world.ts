@@ -383,8 +383,10 @@ export class World {
   }
 
   endCredential(credential: string): void {
+    // The person’s other devices may still use the same credential.
     const isShared = this.sharedCredentialOwners.has(credential);
     if (isShared) return;
+
     this.endedCredentials.add(credential);
     this.signOutInvalidConnections();
   }

@@ -137,6 +137,7 @@ function removeContactFromTeams(world: World, club: string, userAccountId: numbe
 
 function loadTeamsAgainOnDevices(world: World, club: string): void {
   const record = world.clubs.get(club);
+  // Devices load the teams again if the club has changed since they last did.
   if (record) {
     record.lastEditedTimestamp = Date.now();
   }

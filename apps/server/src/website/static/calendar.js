@@ -28,22 +28,24 @@ function dateKey(date) {
 }
 
 /** Creates an element. Strings are inserted as text, never as HTML. */
-function createElement(tag, fields = {}, ...inside) {
+function createElement(tag, fields = {}, ...children) {
   const { className, ...attributes } = fields;
   const element = document.createElement(tag);
   if (className) element.className = className;
   for (const [name, value] of Object.entries(attributes)) {
     if (value !== undefined) element.setAttribute(name, value);
   }
-  element.append(...inside.filter((one) => one !== undefined));
+  element.append(...children.filter((child) => child !== undefined));
   return element;
 }
 
 /** The first and last month of the loaded events. Visitors can’t open other months, which would wrongly look empty. */
 const [firstMonth = '', lastMonth = '9999'] = table.dataset.months?.split(' ') ?? [];
 const monthAfter = (step) => new Date(month.getFullYear(), month.getMonth() + step);
-const isLoadedMonth = (date) =>
-  dateKey(date).slice(0, 7) >= firstMonth && dateKey(date).slice(0, 7) <= lastMonth;
+function isLoadedMonth(date) {
+  const yearAndMonth = dateKey(date).slice(0, 7);
+  return yearAndMonth >= firstMonth && yearAndMonth <= lastMonth;
+}
 
 const eventUrl = ({ page }) => page && `${site}/${page}`;
 const visibleEvents = () => entries.filter(({ kind, team }) => !hidden.has(kind) && !hidden.has(team));
@@ -52,14 +54,16 @@ function drawMonth() {
   // The Spanish format (“enero de 2027”) is too wide for a phone, so the month and year are joined here.
   const name = month.toLocaleDateString(locale, { month: 'long' });
   head.textContent = `${name} ${month.getFullYear()}`.toUpperCase();
-  const byDay = Map.groupBy ? Map.groupBy(visibleEvents(), ({ day }) => day) : groupByDay(visibleEvents());
-  const first = new Date(month);
-  first.setDate(1 - ((first.getDay() + 6) % 7));
+  const eventsByDay = groupByDay(visibleEvents());
+  // The first week begins on a Monday, which may be in the month before.
+  const daysSinceMonday = (month.getDay() + 6) % 7;
+  const day = new Date(month);
+  day.setDate(1 - daysSinceMonday);
   const cells = [];
-  for (const day = first; cells.length < 42; day.setDate(day.getDate() + 1)) {
-    const isOther = day.getMonth() !== month.getMonth();
-    if (cells.length % 7 === 0 && isOther && day > month) break;
-    cells.push(createDayCell(day, isOther, byDay.get(dateKey(day)) ?? []));
+  while (day < monthAfter(1) || cells.length % 7 !== 0) {
+    const isOtherMonth = day.getMonth() !== month.getMonth();
+    cells.push(createDayCell(day, isOtherMonth, eventsByDay.get(dateKey(day)) ?? []));
+    day.setDate(day.getDate() + 1);
   }
   grid.replaceChildren(...cells);
   for (const [arrow, step] of Object.entries({ prev: -1, next: 1 })) {
@@ -72,29 +76,36 @@ function drawMonth() {
   history.replaceState({ ...history.state, calendar }, '');
 }
 
-function groupByDay(items) {
-  const days = new Map();
-  for (const item of items) days.set(item.day, [...(days.get(item.day) ?? []), item]);
-  return days;
+function groupByDay(events) {
+  const eventsByDay = new Map();
+  for (const event of events) {
+    eventsByDay.set(event.day, [...(eventsByDay.get(event.day) ?? []), event]);
+  }
+  return eventsByDay;
 }
 
-function createDayCell(day, isOther, events) {
+function createDayCell(day, isOtherMonth, events) {
   const date = dateKey(day);
   const links = events.map((event) => {
-    const look = event.kind === 'fixture' ? event.at.toLowerCase() || 'home' : event.kind;
+    const className = event.kind === 'fixture' ? event.at.toLowerCase() || 'home' : event.kind;
     // If several teams have events of this kind, the team’s name is more important than the title.
     const text = `${event.time} ${kindsWithOneTeam.has(event.kind) ? event.title : event.team}`.trim();
-    const off = event.isCancelled ? `${inWords('Cancelled', 'Cancelado')}: ` : '';
+    const cancelledPrefix = event.isCancelled ? `${inWords('Cancelled', 'Cancelado')}: ` : '';
     return createElement(
       'a',
-      { className: look, href: eventUrl(event), title: `${off}${event.team}: ${event.title}` },
+      { className, href: eventUrl(event), title: `${cancelledPrefix}${event.team}: ${event.title}` },
       createElement('span', {}, event.isCancelled ? createElement('s', {}, text) : text),
     );
   });
-  const names = ['cell', isOther && 'other', date === today && 'now', date === chosenDay && 'chosen'];
+  const classNames = [
+    'cell',
+    isOtherMonth && 'other',
+    date === today && 'now',
+    date === chosenDay && 'chosen',
+  ];
   const cell = createElement(
     'div',
-    { className: names.filter(Boolean).join(' ') },
+    { className: classNames.filter(Boolean).join(' ') },
     createElement(
       'div',
       { className: 'item' },
@@ -114,28 +125,25 @@ const UPCOMING_COUNT = 12;
  * months.
  */
 function drawList() {
-  const start = dateKey(month);
-  const end = dateKey(new Date(month.getFullYear(), month.getMonth() + 1, 0));
-  const isNow = start <= today && today <= end;
+  const isInMonth = (day) => day.slice(0, 7) === dateKey(month).slice(0, 7);
   const upcoming = visibleEvents().filter(({ day }) => day >= today);
   // The last day is always listed completely. Otherwise some teams would seem to have no match.
   const lastDay = upcoming[UPCOMING_COUNT - 1]?.day ?? '9999';
-  const next = upcoming.filter(({ day }) => day <= lastDay);
-  const wanted = visibleEvents().filter(({ day }) =>
-    chosenDay ? day === chosenDay : day >= start && day <= end,
-  );
-  list.replaceChildren(...(isNow && !chosenDay ? next : wanted).map(createListEntry));
+  const nextEvents = upcoming.filter(({ day }) => day <= lastDay);
+  const chosenEvents = visibleEvents().filter(({ day }) => (chosenDay ? day === chosenDay : isInMonth(day)));
+  const showsNextEvents = isInMonth(today) && !chosenDay;
+  list.replaceChildren(...(showsNextEvents ? nextEvents : chosenEvents).map(createListEntry));
 }
 
 function createListEntry(event) {
   const date = new Date(`${event.day}T12:00`);
-  const part = (options) => date.toLocaleDateString(locale, options);
+  const formatDate = (options) => date.toLocaleDateString(locale, options);
   const isMatch = event.kind === 'fixture';
-  const weekday = part({ weekday: 'short' });
-  const when = event.time
+  const weekday = formatDate({ weekday: 'short' });
+  const weekdayAndTime = event.time
     ? `${weekday} ${event.time}`
     : `${weekday}, ${inWords('time to be confirmed', 'hora por confirmar')}`;
-  const against =
+  const opponentOrTitle =
     isMatch && !event.isOpen
       ? [createElement('span', { className: 'number' }, inWords('v', 'contra')), ` ${event.title}`]
       : [event.title];
@@ -151,11 +159,15 @@ function createListEntry(event) {
         createElement(
           'b',
           {},
-          `${part({ month: 'short' })} `,
+          `${formatDate({ month: 'short' })} `,
           createElement('strong', {}, event.day.slice(-2)),
         ),
         createElement('i', {}, ' | '),
-        createElement('time', { datetime: event.day }, event.score ? `${weekday} · ${event.score}` : when),
+        createElement(
+          'time',
+          { datetime: event.day },
+          event.score ? `${weekday} · ${event.score}` : weekdayAndTime,
+        ),
       ),
       createElement('div', { className: 'dot bg-green' }),
       event.at
@@ -166,7 +178,7 @@ function createListEntry(event) {
           )
         : undefined,
       createElement('p', {}, createElement('b', {}, event.team)),
-      createElement('p', {}, ...against),
+      createElement('p', {}, ...opponentOrTitle),
       event.isCancelled
         ? createElement(
             'div',
@@ -185,9 +197,11 @@ function createFilterMenu() {
     training: inWords('Training', 'Entrenamientos'),
     social: inWords('Socials', 'Actividades'),
   };
-  const own = Object.entries(kinds).filter(([kind]) => entries.some((event) => event.kind === kind));
-  const teams = [...new Set(entries.map(({ team }) => team))].sort().map((team) => [team, team]);
-  const boxes = [...(own.length > 1 ? own : []), ...(teams.length > 1 ? teams : [])].map(([value, text]) => {
+  const kindChoices = Object.entries(kinds).filter(([kind]) => entries.some((event) => event.kind === kind));
+  const teamChoices = [...new Set(entries.map(({ team }) => team))].sort().map((team) => [team, team]);
+  // A single kind or team isn’t a choice.
+  const choices = [kindChoices, teamChoices].filter(({ length }) => length > 1).flat();
+  const boxes = choices.map(([value, text]) => {
     const box = createElement('input', { type: 'checkbox' });
     box.checked = !hidden.has(value);
     box.addEventListener('change', () => {
@@ -200,16 +214,18 @@ function createFilterMenu() {
   return boxes.length ? createElement('div', { className: 'filter-menu', hidden: '' }, ...boxes) : undefined;
 }
 
-function onTap(selector, act) {
+/** Calls `action` when the visitor taps a button, or presses Enter or the space bar on it. */
+function onTap(selector, action) {
   const button = document.querySelector(selector);
-  button?.addEventListener('click', act);
+  button?.addEventListener('click', action);
   button?.addEventListener('keydown', (event) => {
     if (event.key !== 'Enter' && event.key !== ' ') return;
     event.preventDefault();
-    act();
+    action();
   });
 }
 
+/** Shows an earlier or later month. A step of 0 returns to the current month. */
 function changeMonth(step) {
   if (step && !isLoadedMonth(monthAfter(step))) return;
   month = step ? monthAfter(step) : new Date(now.getFullYear(), now.getMonth());
@@ -229,17 +245,17 @@ grid.addEventListener('click', (event) => {
 });
 
 /** A preview contains its events. A published page loads them from a file. */
-const events = table.dataset.events
+const loadingEntries = table.dataset.events
   ? Promise.resolve(JSON.parse(table.dataset.events))
   : fetch(`${site}${table.getAttribute('calData')}.json`).then((answer) =>
       answer.ok ? answer.json() : Promise.reject(new Error(answer.statusText)),
     );
 
-events
-  .then((found) => {
-    entries = found;
-    const teamsOf = (kind) => new Set(found.flatMap((event) => (event.kind === kind ? event.team : [])));
-    kindsWithOneTeam = new Set(found.flatMap(({ kind }) => (teamsOf(kind).size === 1 ? kind : [])));
+loadingEntries
+  .then((loadedEntries) => {
+    entries = loadedEntries;
+    const teamsOf = (kind) => new Set(entries.flatMap((event) => (event.kind === kind ? event.team : [])));
+    kindsWithOneTeam = new Set(entries.flatMap(({ kind }) => (teamsOf(kind).size === 1 ? kind : [])));
     drawMonth();
     onTap('.calendar .prev', () => changeMonth(-1));
     onTap('.calendar .next', () => changeMonth(1));

@@ -7,19 +7,19 @@ const status = form?.querySelector('[role="status"]');
 form?.toggleAttribute('data-ready', true);
 form?.addEventListener('submit', async (event) => {
   event.preventDefault();
-  const written = new FormData(form);
-  const field = (name) => String(written.get(name) ?? '').trim();
+  const formData = new FormData(form);
+  const field = (name) => String(formData.get(name) ?? '').trim();
   const button = form.querySelector('button');
   button.disabled = true;
   try {
-    const from = `${field('first')} ${field('last')}`;
+    const senderName = `${field('first')} ${field('last')}`;
     const body = new URLSearchParams({
       c: field('c'),
       x: field('x'),
       to: field('to'),
       recaptchaToken: await window.proof('ContactWebMaster'),
-      subject: `${window.inWords('A message from', 'Mensaje de')} ${from}`,
-      content: [from, field('email'), field('phone'), '', field('message')].join('\n'),
+      subject: `${window.inWords('A message from', 'Mensaje de')} ${senderName}`,
+      content: [senderName, field('email'), field('phone'), '', field('message')].join('\n'),
     });
     await window.send(form, body, status);
     for (const part of form.children) part.hidden = !part.matches('.thanks');

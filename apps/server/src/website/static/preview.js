@@ -20,8 +20,9 @@ function replaceTemplateTags(template) {
 const parseTemplate = (template) =>
   new DOMParser().parseFromString(replaceTemplateTags(template), 'text/html');
 
-function requestParts(within) {
-  for (const place of within.querySelectorAll('site-part')) {
+/** Asks the app for the parts that belong into an element. */
+function requestParts(element) {
+  for (const place of element.querySelectorAll('site-part')) {
     const path = place.getAttribute('path');
     missingParts.set(path, [...(missingParts.get(path) ?? []), place]);
     sendToApp(JSON.stringify({ partial: path }));
@@ -29,7 +30,7 @@ function requestParts(within) {
 }
 
 /** The next page. It stays hidden until all its parts have arrived. */
-let next;
+let nextPage;
 
 function showPage({ html }) {
   const page = parseTemplate(html);
@@ -38,25 +39,26 @@ function showPage({ html }) {
   const scripts = [...page.querySelectorAll('script')];
   for (const script of scripts) script.remove();
   nextScripts = scripts.map(({ src }) => src).filter((src) => src.startsWith(folder));
-  next = page;
+  nextPage = page;
   requestParts(page.body);
   runScripts();
 }
 
 function showNextPage() {
-  if (!next) return;
-  const page = next;
-  next = undefined;
+  if (!nextPage) return;
+  const page = nextPage;
+  nextPage = undefined;
   // If the same page is only updated, it keeps its scroll position.
-  const top = overlay.hidden ? scrollY : 0;
+  const scrollPosition = overlay.hidden ? scrollY : 0;
   document.documentElement.className = page.documentElement.className;
   document.documentElement.lang = page.documentElement.lang;
   document.title = page.title;
-  for (const old of document.head.querySelectorAll('style, meta[name$="-player"]')) old.remove();
+  for (const oldElement of document.head.querySelectorAll('style, meta[name$="-player"]'))
+    oldElement.remove();
   document.head.append(...page.head.querySelectorAll('style, meta[name$="-player"]'));
   document.body.className = page.body.className;
   document.body.replaceChildren(...page.body.childNodes, overlay);
-  scrollTo(0, top);
+  scrollTo(0, scrollPosition);
 }
 
 /** The addresses of the page’s scripts, which run after all parts have arrived. */
@@ -64,21 +66,22 @@ let nextScripts = [];
 async function runScripts() {
   if (missingParts.size) return;
   showNextPage();
-  const turn = pageCount;
+  const pageNumber = pageCount;
   const sources = [...new Set([...nextScripts, `${folder}site.js`])];
   nextScripts = [];
   // The number makes the browser run the scripts again for each page.
-  await Promise.allSettled(sources.map((source) => import(`${source}?page=${turn}`)));
-  if (turn !== pageCount) return;
+  await Promise.allSettled(sources.map((source) => import(`${source}?page=${pageNumber}`)));
+  const isReplaced = pageNumber !== pageCount;
+  if (isReplaced) return;
   sendToApp('doneScripts');
   highlightParts();
 }
 
 /** The selector of the parts that are highlighted, because the settings in the app concern them. */
-let lit = '';
+let highlightedSelector = '';
 function highlightParts() {
   for (const part of document.querySelectorAll('[data-lit]')) delete part.dataset.lit;
-  const parts = lit ? [...document.querySelectorAll(lit)] : [];
+  const parts = highlightedSelector ? [...document.querySelectorAll(highlightedSelector)] : [];
   for (const part of parts) part.dataset.lit = '';
   if (!parts[0]) return;
   // This scrolls only the frame. `scrollIntoView` would also scroll the app around it.
@@ -90,8 +93,9 @@ function showPart({ path, html }) {
   const places = missingParts.get(path);
   if (!places) {
     // The part was changed while the page is already visible.
-    for (const known of document.querySelectorAll(`site-part[path="${CSS.escape(path)}"]`))
-      fillPlace(known, html);
+    for (const place of document.querySelectorAll(`site-part[path="${CSS.escape(path)}"]`)) {
+      fillPlace(place, html);
+    }
     return;
   }
   missingParts.delete(path);
@@ -108,12 +112,12 @@ function fillPlace(place, html) {
 
 addEventListener('message', ({ source, data }) => {
   if (source !== parent || typeof data !== 'string') return;
-  const { overlay: isCovered, ready, page, part, lit: nowLit } = JSON.parse(data);
+  const { overlay: isCovered, ready, page, part, lit: selector } = JSON.parse(data);
   if (isCovered) overlay.hidden = false;
   if (page) showPage(page);
   if (part) showPart(part);
-  if (nowLit !== undefined) {
-    lit = nowLit;
+  if (selector !== undefined) {
+    highlightedSelector = selector;
     highlightParts();
   }
   if (ready) {

@@ -6,11 +6,11 @@ window.inWords = (english, spanish) => (document.documentElement.lang === 'es' ?
 
 /** Marks the current page in the menu. */
 for (const link of document.querySelectorAll('.menu a[href]')) {
-  const isHere =
+  const isCurrentPage =
     link.getAttribute('href') !== '#' &&
     link.host === location.host &&
     link.pathname.replace(/\/$/, '') === location.pathname.replace(/\/$/, '');
-  if (isHere && !link.matches('.menu-club, .join')) link.setAttribute('aria-current', 'page');
+  if (isCurrentPage && !link.matches('.menu-club, .join')) link.setAttribute('aria-current', 'page');
 }
 
 /** Menu items without a page of their own only open their submenu. */
@@ -27,29 +27,31 @@ document.addEventListener('keydown', ({ key }) => {
   panel.querySelector('summary').focus();
 });
 
-/** Calls `leaveOut` if a picture can’t be loaded, for example because another site has deleted it. */
-function replaceIfMissing(address, leaveOut) {
+/** Calls `onMissing` if a picture can’t be loaded, for example because another site has deleted it. */
+function checkPicture(address, onMissing) {
   const picture = new Image();
-  picture.onerror = leaveOut;
+  picture.onerror = onMissing;
   picture.src = address;
 }
 for (const place of document.querySelectorAll('[style*="url("]')) {
   const [, address] = /^url\("(.+?)"\)/.exec(getComputedStyle(place).backgroundImage) ?? [];
   // Browsers don’t load the background pictures of hidden elements, so there is nothing to check.
   if (!address || !place.getClientRects().length) continue;
-  replaceIfMissing(address, () => {
+  checkPicture(address, () => {
     place.style.backgroundImage = 'url("")';
     place.style.removeProperty('--wide');
   });
 }
 for (const picture of document.querySelectorAll('img[alt=""]')) {
-  const leaveOut = () => {
+  /** Replaces a missing portrait by an empty circle, and removes all other missing pictures. */
+  const replacePicture = () => {
     const portrait = document.createElement('span');
     portrait.className = 'circle';
     picture.replaceWith(...(picture.closest('.avatar') ? [portrait] : []));
   };
-  if (picture.complete && !picture.naturalWidth) replaceIfMissing(picture.currentSrc, leaveOut);
-  else picture.onerror = leaveOut;
+  const mayHaveFailed = picture.complete && !picture.naturalWidth;
+  if (mayHaveFailed) checkPicture(picture.currentSrc, replacePicture);
+  else picture.onerror = replacePicture;
 }
 
 window.notSent = () =>
@@ -96,19 +98,21 @@ for (const link of document.querySelectorAll('[data-copy]')) {
  * Escape key. The focus then returns to where it was.
  */
 function openDialog(layer, onClose = () => undefined) {
-  const before = document.activeElement;
+  const previousFocus = document.activeElement;
   // Makes the rest of the page inert, so that the Tab key stays within the dialog.
-  const behind = [...layer.parentElement.children].filter((one) => one !== layer && !one.inert);
-  for (const one of behind) one.inert = true;
+  const elementsBehind = [...layer.parentElement.children].filter(
+    (element) => element !== layer && !element.inert,
+  );
+  for (const element of elementsBehind) element.inert = true;
   layer.classList.add('show');
   layer.querySelector('input, [data-bs-dismiss], button')?.focus();
   const close = () => {
     layer.classList.remove('show');
     removeEventListener('keydown', onKey);
     layer.onclick = null;
-    for (const one of behind) one.inert = false;
+    for (const element of elementsBehind) element.inert = false;
     onClose();
-    before?.focus();
+    previousFocus?.focus();
   };
   const onKey = ({ key }) => key === 'Escape' && close();
   addEventListener('keydown', onKey);
@@ -120,9 +124,9 @@ function openDialog(layer, onClose = () => undefined) {
 
 /** Plays videos in a dialog. The addresses of the players come from the page’s settings, not from the link. */
 const videoDialog = document.querySelector('#modal-video');
-for (const mark of document.querySelectorAll('[data-film]')) {
-  mark.addEventListener('click', (event) => {
-    const [, service, id] = /^(youtube|vimeo)_([\w-]+)$/.exec(mark.dataset.film) ?? [];
+for (const link of document.querySelectorAll('[data-film]')) {
+  link.addEventListener('click', (event) => {
+    const [, service, id] = /^(youtube|vimeo)_([\w-]+)$/.exec(link.dataset.film) ?? [];
     const player = document.querySelector(`meta[name="${service}-player"]`)?.content;
     if (!player || !videoDialog) return;
     event.preventDefault();
@@ -138,12 +142,12 @@ for (const mark of document.querySelectorAll('[data-film]')) {
 
 /** Replaces a link to a social media account with its latest posts when the visitor scrolls near the link. */
 const feedObserver = new IntersectionObserver(
-  (seen) => {
-    const near = seen.find(({ isIntersecting }) => isIntersecting);
-    if (!near) return;
+  (entries) => {
+    const nearEntry = entries.find(({ isIntersecting }) => isIntersecting);
+    if (!nearEntry) return;
     feedObserver.disconnect();
     const script = document.createElement('script');
-    script.src = near.target.dataset.widgets;
+    script.src = nearEntry.target.dataset.widgets;
     document.head.append(script);
   },
   { rootMargin: '400px' },
