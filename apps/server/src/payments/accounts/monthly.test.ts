@@ -1,6 +1,6 @@
 import { Environment } from '@common/environment';
 import { ProductType } from '@common/product-type';
-import { MINUTE_MS } from '@common/time';
+import { DAY_MS, MINUTE_MS } from '@common/time';
 import type { Contact } from '@common/wire/contacts';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Method, Request } from '@common/wire/wire';
@@ -95,6 +95,33 @@ it('does not ask members for a match fee that their monthly payment will collect
   const rows = (summary ?? []).filter(({ event }) => event.eventFixtureId === eventFixtureId);
   const told = rows.flatMap(({ owingUserAccountIds }) => owingUserAccountIds);
   expect([told.includes(monthly), told.includes(byHand)]).toEqual([false, true]);
+});
+
+it('reminds a member only once of a late payment for an event with limited places', () => {
+  const world = new World();
+  const club = 'tern';
+  statementsOf(world);
+  const session = new Session(world, world.personNamed('Wren Ito').userAccountId, club);
+  const fee = [...shopOf(world)(club).products.values()].find(({ title }) => title === 'Match fee')!;
+  const events = eventsOf(world)(club);
+  const match = [...events.values()].find(({ eventType }) => eventType === 'Fixture')!;
+  events.set(match.eventFixtureId, { ...match, spacesAvailable: 30 });
+  // This member has agreed to monthly payments, but these don’t take payments for limited places.
+  const player = world.members(club).find((member) => !member.guardianIds.length && member.userAccountId % 5);
+  const { userAccountId } = player!;
+  const request = {
+    targetUserAccountId: userAccountId,
+    eventFixtureId: match.eventFixtureId,
+    description: '',
+    paymentDueDate: -1,
+    invoiceItems: [{ stripeInvoiceProductId: fee.currentStripeInvoiceProductId, userAccountId, notes: '' }],
+  };
+  const [invoice] = createInvoices(request, session);
+
+  clockOf(world).advanceTo(Date.now() + 3 * DAY_MS);
+
+  const { overdueScanned } = ledgerOf(world)(club).getInvoice(invoice!.stripeInvoiceId);
+  expect(overdueScanned).toBe(1);
 });
 
 it('subtracts a credit in the next month if this month’s invoices were paid by hand', async () => {

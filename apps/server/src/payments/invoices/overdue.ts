@@ -15,13 +15,12 @@ export function remindOfOverdueInvoices(world: World, since: number, now: number
       const wasLateBefore = (invoice: StoredInvoice) => isPastDue(invoice, since);
       const isLeftToMonthlyPayment = (invoice: StoredInvoice) =>
         !!invoice.awaitsMonthlyPayment || !!monthlyRules?.willTake(invoice);
+      const lateInvoices = ledger.findInvoices((invoice) => isPastDue(invoice, now) && isOwed(invoice));
       // Some invoices were left to the monthly payment. Check these every time, because it may not take them any more.
-      const needsCheck = (invoice: StoredInvoice) =>
-        !wasLateBefore(invoice) || isLeftToMonthlyPayment(invoice);
-      const lateInvoices = ledger.findInvoices(
-        (invoice) => isPastDue(invoice, now) && isOwed(invoice) && needsCheck(invoice),
+      const invoicesToCheck = lateInvoices.filter(
+        (invoice) => !wasLateBefore(invoice) || isLeftToMonthlyPayment(invoice),
       );
-      remindOfInvoices(lateInvoices, { world, club });
+      remindOfInvoices(invoicesToCheck, { world, club });
     });
   }
 }
