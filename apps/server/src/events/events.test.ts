@@ -850,6 +850,23 @@ it('tells managers only about the kinds of answers that they chose', async () =>
   expect(await hears('No')).toBe(true);
 });
 
+it('tells a team’s manager that a player can’t come, even if that player is an administrator', async () => {
+  const { ask, id, next, world } = setUp();
+  const match = next('Women’s 2nds');
+  world.membership('saltmarsh', id(player))!.isAdministrator = true;
+  const hearsOf = async (name: string) => {
+    await ask(player, 'respondToEvent', { ...answer(match, id(name)), responseType: 'No' });
+    const { unviewedNotifications = [] } = await ask(manager, 'unviewedNotifications', {});
+    return unviewedNotifications.some(
+      ({ interactionType, eventFixtures }) =>
+        interactionType.name === 'responded' && eventFixtures?.[0]?.eventFixtureId === match.eventFixtureId,
+    );
+  };
+  // Answers that an administrator enters for others are no news.
+  expect(await hearsOf('Wren Ito')).toBe(false);
+  expect(await hearsOf(player)).toBe(true);
+});
+
 it('tells a match’s creator about answers only while the team has no manager', async () => {
   const { ask, id, next, change, world, team } = setUp();
   const administrator = 'Gwenllian Prys-Abercrombie';

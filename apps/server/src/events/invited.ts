@@ -81,7 +81,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
 
     view.refuseUnlessCanAnswer(event, invitee, responseType);
     view.calendar.recordChange(session, answerKey);
-    if (isNewsForManagers(view, event, invitee, responseType)) {
+    if (isNewsForManagers(view, session, event, invitee, responseType)) {
       notifyOfAnswer(session, view.calendar, event, invitee.userAccountId);
     }
     const changedInvitee: EventUser = {
@@ -264,11 +264,14 @@ function refuseToAnswerForStrangers(
 /** Whether the event’s managers are notified about an answer. The event’s settings say about which answers. */
 function isNewsForManagers(
   view: EventView,
+  session: Session,
   event: StoredEvent,
   invitee: EventUser,
   newAnswer: EventUser['responseType'],
 ): boolean {
-  if (!newAnswer || !isUpcoming(event) || view.canManage(event)) return false;
+  // An administrator may also play in the team. Then the team’s managers have to know, as with any other player.
+  const answersAsManager = view.canManage(event) && !session.canActFor(invitee.userAccountId);
+  if (!newAnswer || !isUpcoming(event) || answersAsManager) return false;
 
   const isNotified = event.responseOptions?.[newAnswer]?.push ?? event.eventType === 'Fixture';
   const hasChanged =
