@@ -73,7 +73,7 @@ function selectAllowedFields(
       case 'manager':
         return isManager && (rights.canSetUpClub || !isOfficer(session, member));
       case 'canSetUpClub':
-        // With a pass, somebody uses the app as another member. They can’t give rights to people then.
+        // With a pass, somebody uses the app as another member. Then they can’t give rights to people.
         return rights.canSetUpClub && isSignedIn;
       default:
         return rights[requiredRight];
@@ -90,7 +90,7 @@ function keepRefusalsOfParents({ session, member, contact, allowedFields }: Addr
   const hasRefusedPhotos = photoPermission === false;
   const isRefused = {
     photoPermission: hasRefusedPhotos,
-    // Consent to publication would allow photos, too.
+    // Publication includes photos, so it is also refused if photos are.
     publicationConsent: hasRefusedPhotos || publicationConsent === false,
   };
   const consentNames = ['photoPermission', 'publicationConsent'] as const;

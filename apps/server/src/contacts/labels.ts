@@ -20,7 +20,7 @@ import { createLabel, directoryOf } from './state';
 export const labelHandlers: Handlers<ContactsMethods> = {
   getContactLabels: allow('waiting', (_, { world, club, pass }) => {
     const publishedTeams = pass?.drawnPage?.teams;
-    // While a page of the website is drawn, it only gets the texts and pictures of the teams that are published.
+    // A page of the website only shows the texts and pictures of a team that were published, and no drafts.
     const withPublishedSite = (label: ContactLabel) => {
       const isOnPublishedPage = publishedTeams?.has(label.contactLabelId);
       return isOnPublishedPage ? { ...label, sitesData: publishedTeams?.get(label.contactLabelId) } : label;

@@ -56,7 +56,7 @@ export const registeredLetter: LetterTemplate<RecipientDetails & { link: string 
 
 /**
  * The new email address or phone numbers with which somebody would sign in, as letters and pages show them. An empty
- * text means that the old one would be removed.
+ * text means that the current one would be removed.
  */
 export interface VisibleSignInChange {
   email?: string;
@@ -144,7 +144,7 @@ Si no has pedido ningún código, puede que otra persona tenga por error ${isEma
     club: string;
     change: VisibleSignInChange;
     link: string;
-    /** Undefined if the letter goes to the owner of the account, and not to a parent. */
+    /** The child’s name, if the letter goes to a parent. Undefined if it goes to the owner of the account. */
     childName?: string;
   }>,
 };

@@ -47,7 +47,10 @@ import { putOnTeam, refuseUnlessCanGiveRole, removeFormerGuardian, rolesOf } fro
 import { addressFieldsFromFormerMembership, directoryOf, restoreFirstJoined } from './state';
 import { storeAddressFields } from './stored-address';
 
-/** Rights that ordinary members don’t have. */
+/**
+ * The rights of officers. Administrators can only open the app as another member if they have all rights of this
+ * member.
+ */
 const officerRights = [
   ...([
     'clubAdmin',
@@ -595,8 +598,8 @@ function readAccountFields(request: InviteRequest) {
 }
 
 /**
- * Stores the address and notes that the club has entered about a new member. If they were in the club before, their
- * earlier refusals still apply.
+ * Stores the address and notes that the club has entered about a new member. If the member was in the club before,
+ * consents that they refused then stay refused.
  */
 function storeNewAddress(
   { world, club }: Session,

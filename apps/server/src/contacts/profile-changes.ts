@@ -133,7 +133,10 @@ function saveAddress(
   changeAddress(session, profile, changesWithoutPayer);
 }
 
-/** Changes only some fields of a profile. */
+/**
+ * Changes only the fields of a profile that the request contains, such as the phone number. All others stay as they
+ * are.
+ */
 export function changeProfileFields(update: WithUntrustedIds<ProfileFieldsUpdate>, session: Session) {
   const { updateFields: fields } = update;
   const profile = openProfile(session, update.targetUserAccountId);
@@ -377,7 +380,8 @@ function refuseUnlessCanMove(
   refuseUnlessOwner(session, otherAccount, ownerProof);
   const isInClub = !!world.membership(club, otherAccount.userAccountId);
   refuseUnless(!isInClub, `${otherAccount.firstName} is already part of this club`);
-  // The other account doesn’t get the member’s rights. So the club’s last administrator can’t hand over their place.
+  // The other account doesn’t get the member’s rights. If this is the last administrator, the club would have none any
+  // more.
   refuseUnless(!isLastAdministrator(session, previousId), 'A club needs an administrator');
 }
 
@@ -439,7 +443,7 @@ function moveParentsAndChildren({ world, userId }: Session, previousId: number, 
   if (parentIds && keepsParents) {
     newAccount.parentIds ??= parentIds;
   }
-  // Otherwise, a parent has given a child an account of its own, and this child has no children.
+  // If it isn’t the person’s own account, a parent is giving a child an account. The child has no children to pass on.
   if (isOwnAccount) {
     addAsParentOfChildren(world, previousId, newAccount.userAccountId);
   }

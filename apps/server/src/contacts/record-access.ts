@@ -85,7 +85,10 @@ export function reachableMembersAmong(
     .filter((clubMember) => isRequested(clubMember.userAccountId) && isReachable(clubMember));
 }
 
-/** Whether a member has special rights. Then only people who can set up the club may change or remove them. */
+/**
+ * Whether a member has special rights, such as a treasurer. Only people who can set up the club may change or remove
+ * such a member.
+ */
 export function isOfficer({ world, club }: Session, clubMember: Member): boolean {
   const { address } = new Contacts(world, club).contactOf(clubMember);
   const specialRights = Object.values(address.clubAccesses?.access ?? {});

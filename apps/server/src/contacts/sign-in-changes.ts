@@ -41,9 +41,14 @@ type ConfirmationKind = 'ownChange' | 'changeByClub' | 'foreignAddress';
 
 interface PendingChange extends SignInDetails {
   kind: ConfirmationKind;
-  /** Whether letters show only a part of the new address, because former parents may read them. */
+  /**
+   * Whether letters show only a part of the new address, because their readers may no longer be the child’s guardians.
+   */
   isHidden?: boolean;
-  /** The account’s shared credential. When it is renewed, earlier requests are no longer valid. */
+  /**
+   * The account’s shared credential when the change was requested. Once the credential is renewed, the change can’t be
+   * confirmed any more.
+   */
   sharedCredential: string;
   expiresAt: number;
 }
@@ -98,8 +103,8 @@ const listNumbers = (mobiles: Mobile[]) =>
     .join();
 
 /**
- * Takes from the account which of these numbers are verified, whatever the request says. A number is only verified if a
- * code was sent to it.
+ * Marks those numbers as verified that are verified in the account, whatever the request says. A number is only
+ * verified if a code was sent to it.
  */
 function withStoredVerification(mobiles: Mobile[], account: Account): Mobile[] {
   const verifiedNumbers = account.mobiles
@@ -164,8 +169,7 @@ function removesConfirmedAddress(world: World, account: Account, changes: SignIn
 
 /**
  * Finds the addresses to which we send the question whether a change is right: one of the account, or else those of the
- * parents. Parents whom no club lists as guardians any more are only asked if there are no others, because a club may
- * have had a good reason to remove them.
+ * parents. Parents who are no longer guardians in any club are only asked if there are no other parents.
  */
 function findConfirmingAddresses(
   { world, userId }: Session,
@@ -302,7 +306,7 @@ function createConfirmationLink(
   return `${world.origin}${path}${secret}`;
 }
 
-/** Removes the account’s earlier changes of the same kind, if a new one changes the same field. */
+/** Removes unconfirmed changes that a new one replaces, because they are of the same kind and change the same field. */
 function removeReplacedChanges(
   world: World,
   sharedCredential: string,
@@ -347,7 +351,10 @@ function isUnusedAccountOfClub({ world, club }: Session, account: Account): bool
   return hasNeverSignedIn && isOnlyInThisClub && dependsOnNobody;
 }
 
-/** Whether the person is the parent of somebody who needs one, and their guardian in all clubs. */
+/**
+ * Whether the person is a parent of the account’s owner, and their guardian in all clubs. This is always false for
+ * adults who can sign in.
+ */
 function isParentInAllClubs({ world, userId }: Session, account: Account): boolean {
   const { userAccountId } = account;
   const isGuardianEverywhere = world

@@ -18,7 +18,7 @@ import { areaState, type Member, type Team, type World } from '../world';
 export interface Directory {
   /** All teams, sections and groups with their details, also those that were deleted. */
   labels: Map<number, ContactLabel>;
-  /** The roles of each club. */
+  /** The roles that members can have in each club, such as “Coach”. */
   roles: Map<string, ClubRole[]>;
   /** The stored fields of each member’s `address`, by address id. */
   addresses: Map<number, Partial<ContactAddress>>;
@@ -30,7 +30,7 @@ export interface Directory {
   teamNotificationStops: Map<number, Pick<AddressLabel, 'stopEventNotifications' | 'stopEventMessages'>>;
   /** When members joined and left their teams, by the member’s address id. */
   teamHistory: Map<number, { teamId: number; role: string; added: boolean; time: number }[]>;
-  /** People who have left each club, as they were then. */
+  /** The former members of each club, as they were when they left. */
   formerMembers: Map<string, Map<number, ServerOnly<Contact>>>;
 }
 
@@ -279,7 +279,7 @@ export function createDemoAddress({ addressId, roles, club }: Member): Partial<C
   return address;
 }
 
-/** The member’s id in Play-Cricket. */
+/** Makes up the id that a member has on the website Play-Cricket. */
 export const playCricketId = (addressId: number) => 6_000_000 + addressId;
 
 /** Stores when somebody who has come back first joined the club. */

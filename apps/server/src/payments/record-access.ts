@@ -42,8 +42,8 @@ export const openPayer = defineRecordAccess(
 );
 
 /**
- * Returns the ids of the requested members, if the person may see their payments. Somebody who has left the club is
- * ignored, unless it is the person’s own child.
+ * Returns the ids of the requested members, after checking that the person may see their payments. People who have left
+ * the club are left out, except the person’s own children.
  */
 export function openPayers(session: Session, requestedIds: readonly UntrustedId[]): number[] {
   const { world, club } = session;

@@ -143,7 +143,7 @@ export class FamilyAccounts {
     return accounts.find((account) => account && account !== ownAccount);
   }
 
-  /** Creates an account, or fills in again the one that an earlier attempt to send the form created. */
+  /** Creates an account. If an earlier attempt to send the form has created one, empties it and fills it in again. */
   private createAccount(
     person: RegistrationPerson,
     previousAccount: Account | undefined,
@@ -254,8 +254,8 @@ export class FamilyAccounts {
   }
 
   /**
-   * Stores a child’s details only in this club, and not in the child’s account. This is for children whose guardians are
-   * only known from the club, and haven’t been confirmed by the family.
+   * Stores a child’s details only in this club, and not in the child’s account. This is for guardians whom only the
+   * club has named, because a club could name anybody.
    */
   private storeDetailsInThisClub({ userAccountId }: Account, person: RegistrationPerson): void {
     const { world, form, authenticatedIds } = this;
@@ -275,8 +275,8 @@ export class FamilyAccounts {
   }
 
   /**
-   * Whether another club has created the account for a child, and nobody has used it yet. The first guardian whom that
-   * club names may then use the account in this club, too.
+   * Whether nobody has used this account yet, and another club has named an authenticated person as the child’s
+   * guardian. Then this guardian may also use the account here.
    */
   private isUnusedAccountOfDependant(account: Account): boolean {
     const { userAccountId, parentIds, lastActive } = account;
@@ -298,7 +298,7 @@ export class FamilyAccounts {
     const hasFamilyOpenedClub = !member.detailsTypedByClub;
     if (hasFamilyOpenedClub) return this.hasAuthenticatedGuardian(member);
 
-    // A stranger may have created this club. So another club has to name the same guardian.
+    // Anybody can create a club and name guardians in it, so another club has to name the same guardian.
     return [...authenticatedIds].some((id) => isGuardianConfirmedByOtherClub(world, member, id));
   }
 
@@ -364,7 +364,7 @@ function withoutSignInDetailsOf(child: Account, person: RegistrationPerson): Reg
   return personWithoutAccount;
 }
 
-/** Empties the account of a form that is sent again, because the first details may have been wrong. */
+/** Empties an account before the corrected form fills it in again, because its earlier details may have been wrong. */
 const clearProfile = (account: Account, email: string): Account =>
   Object.assign(account, {
     firstName: '',

@@ -186,7 +186,10 @@ function updateClubOption(
   return question.clubOption;
 }
 
-/** Returns the questions that are suggested to all clubs. Only administrators of the template club may edit them. */
+/**
+ * Returns the questions that are suggested to all clubs. Only administrators of the template club, which belongs to
+ * Brivel’s own team, may edit them.
+ */
 function editableSuggestedQuestions(session: Session): RegistrationOption[] {
   const canEdit = session.isAdministrator && isTemplateClub(session.clubRecord);
   refuseUnless(canEdit, 'Only those who make the product may change its questions');

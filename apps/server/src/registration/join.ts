@@ -24,7 +24,7 @@ import { questionsOfClub } from './questions';
 import { Registration } from './registration';
 
 interface SavedForm {
-  /** The form as it was sent. */
+  /** The form as it was sent. If exactly the same form arrives again, it gets the same `result`. */
   text: string;
   result: RegistrationSaveResult;
   createdAccounts: readonly Account[];

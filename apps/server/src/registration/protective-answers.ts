@@ -23,13 +23,16 @@ export function isChildsOwnChange(
 ): boolean {
   const isOwnChange = member.userAccountId === userId;
   const isChild = !isAdult(ageOf(world.familyRecordOf(club, userId)?.dob));
-  // The registration form of a child is sent to its parents. So a parent is answering, unless the link was sent to the
-  // child.
+  // A link to a child’s registration form opens the app as the child, but usually goes to the parents. Then a parent is
+  // answering.
   const isParentAnswering = pass?.purpose === 'registration' && pass.recipientId !== userId;
   return isOwnChange && isChild && !isParentAnswering && hasGuardianInClub(world, club, member);
 }
 
-/** Whether a child has a guardian who can decide for it. Until the club has accepted the child, new guardians count, too. */
+/**
+ * Whether a child has a guardian who can decide for it. While the child is waiting to be accepted, its guardians may be
+ * waiting, too.
+ */
 function hasGuardianInClub(world: World, club: string, child: Member): boolean {
   const guardians = child.guardianIds.flatMap((id) => world.membership(club, id) ?? []);
   const acceptedGuardians = guardians.filter(({ waiting }) => !waiting);
@@ -38,8 +41,8 @@ function hasGuardianInClub(world: World, club: string, child: Member): boolean {
 }
 
 /**
- * Returns what is stored when a child changes an answer. Medical information and refusals of photos stay, but the child
- * may add medical information. If the parents have refused photos in the profile, the child can’t allow them here.
+ * Returns what is stored when a child changes an answer. The child can add medical information, but not remove it. It
+ * can’t allow photos that the parents have refused in this answer or in the profile.
  */
 export function mergeChildsAnswer(
   question: RegistrationOption,

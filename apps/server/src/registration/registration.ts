@@ -145,7 +145,10 @@ export class Registration {
     return this.world.membership(this.form.club, userAccountId);
   }
 
-  /** The groups that the person chose. A group of last season stands for its copy in this season. */
+  /**
+   * The ids of the groups that a person has chosen. If one of them is an archived copy from an earlier season, the
+   * current group replaces it.
+   */
   private chosenGroupIdsOf({ registrationLabelIds }: RegistrationPerson): number[] {
     const groupIds = registrationLabelIds.flatMap((id) => currentGroupId(this.labels, id) ?? []);
     return [...new Set(groupIds)];
@@ -166,7 +169,10 @@ export class Registration {
     return isAllowedByClub && hasAcceptedGuardian;
   }
 
-  /** Puts the guardians on the teams of their new children. Guardians who also play are entered as players. */
+  /**
+   * Puts the guardians on the teams of their new children. Guardians who also play are left out, because they join as
+   * players.
+   */
   private addGuardiansToClub({ guardians, players }: Family): void {
     const newChildren = players.filter(
       ({ account, hasGuardiansInForm }) => hasGuardiansInForm && !this.memberWithId(account.userAccountId),
@@ -211,7 +217,10 @@ export class Registration {
     }
   }
 
-  /** Returns undefined if the form has no guardians for this player, or if it may not name any. */
+  /**
+   * Says whether the guardians in the form are stored as guardians or as relatives of this player. Returns undefined if
+   * the form names none, or if it may not name any.
+   */
   private guardianTypeFor(
     { account, hasGuardiansInForm }: Player,
     previousMember: Member | undefined,
@@ -226,7 +235,8 @@ export class Registration {
     isChild: boolean,
     skipsWaitingRoom: boolean,
   ): Member {
-    // The other parent may have registered the same child. An administrator has to merge the two records in that case.
+    // The other parent may have registered the same child. Then the child has to wait, so that an administrator can
+    // merge the two records.
     const isDuplicate = isChild && this.hasNamesake(account);
     const mustWait = isDuplicate || !skipsWaitingRoom;
     const groupIds = chosenGroupIds.filter((id) =>
@@ -410,7 +420,7 @@ export class Registration {
     });
   }
 
-  /** Registering counts as opening the club, for people whom the club had entered and invited. */
+  /** People whom the club had invited have now opened it, because they have filled in its form. */
   private recordClubsOpened(): void {
     const { world, form } = this;
     for (const userAccountId of this.familyAccounts.returningUserIds) {
@@ -523,7 +533,10 @@ export class Registration {
     changeSignIn(new Session(world, userAccountId, form.club), account, newDetails);
   }
 
-  /** Returns a credential with which the person can go on in the app, or an empty text for all others. */
+  /**
+   * Returns a credential with which the person can continue in the app, or an empty text if they haven’t proven who
+   * they are.
+   */
   private createCredential({ userAccountId }: Account): string {
     return this.familyAccounts.authenticatedIds.has(userAccountId)
       ? this.world.createCredential(userAccountId)

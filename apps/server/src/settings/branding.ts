@@ -26,7 +26,7 @@ export function brandingPaths(world: World): Paths {
       const image = `/storage/${path}`;
       const isBanner = fields['kind'] === 'banner';
       const logoFields = { groupIcon: image, branding: { ...club.branding, logo: image } };
-      // This refuses people who may not change the club.
+      // Do this before the picture is saved, because it refuses people who may not change the club.
       updateClubRecord(session, isBanner ? { bannerImage: image } : logoFields);
       storageOf(world).save(path, 'image/png', content);
       return { image };

@@ -45,7 +45,7 @@ interface Founder {
   email: string;
   password: string | undefined;
   isSignedIn: boolean;
-  /** The account that they are signed in to, or else the one with their email address. */
+  /** The account that the founder is signed in to, or else the one with the founder’s email address. */
   account: Account | undefined;
 }
 
@@ -194,7 +194,7 @@ function addFirstTeam(world: World, founder: Member, readField: FormReader): voi
   }
 }
 
-/** Whether the club has no members except its founder, who may have left it, too. */
+/** Whether nobody except the founder is in the club. */
 function hasOnlyFounder(world: World, { newClubBean }: NewClubAnswer): boolean {
   const founderId = newClubBean?.currentUserAccountId;
   const members = world.members(newClubBean?.club ?? '');

@@ -14,7 +14,7 @@ import {
   registeredAccount,
 } from './accounts';
 
-/** The key of a code by email is this word, followed by the address. */
+/** A code by email is stored under this word, followed by the email address. */
 const EMAIL_CODE_PREFIX = 'reads ';
 
 /** The paths for signing in and registering with a code by email. */

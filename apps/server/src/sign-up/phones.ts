@@ -14,9 +14,9 @@ import {
 import { createCodeMessage } from './one-time-codes';
 
 /**
- * The key of a code is one of these prefixes, followed by the phone number. The first is for codes that this server
- * sends, and the second for those of an external service. After checking its code, that service issues a proof, which
- * has the third prefix.
+ * A code is stored under one of these prefixes, followed by the phone number. The first is for codes that this server
+ * sends, and the second for those of an external service. The third is for the proof that this service issues for a
+ * correct code.
  */
 const SERVER_CODE = 'answers ';
 const EXTERNAL_CODE = 'answers there ';
@@ -49,7 +49,7 @@ const refusals = {
   },
 };
 
-/** The rough borders of some countries. The first match counts. */
+/** The rough borders of some countries, in degrees. A place belongs to the first country that contains it. */
 const countryBorders: [countryCode: string, south: number, north: number, west: number, east: number][] = [
   ['IE', 51.3, 54.6, -10.7, -6],
   ['GB', 49.8, 60.9, -8.2, 1.8],

@@ -9,7 +9,7 @@ import { TreasurersLinks } from './treasurers-links';
 /** The connection to a club’s accounting system, to which Brivel reports payments. */
 interface AccountingConnection {
   connectedAt: number;
-  /** The id of the treasurer who connected it. */
+  /** The id of the treasurer who connected the accounting system. */
   connectedById: number;
   accountCodes: PartnerAccountCode[];
 }
@@ -34,7 +34,10 @@ function openConnectionToChange({
   return accountingConnectionsOf(world).get(club);
 }
 
-/** Administrators may see the connection, even if the club has excluded them from its payments. */
+/**
+ * Finds the club’s connection to its accounting system. Administrators can always see it, even if the club has excluded
+ * them from its payments.
+ */
 function openConnectionToRead(session: Session): AccountingConnection | undefined {
   const { isAdministrator, canManagePayments, world, club } = session;
   refuseUnless(isAdministrator || canManagePayments, 'Only treasurers can do this');

@@ -242,7 +242,7 @@ function findReplacementAccount(
 /** Used in place of an account’s id if there is no account. */
 const NO_ACCOUNT = 0;
 
-/** Says which account is replaced by which other one. Each of them can be `NO_ACCOUNT`. */
+/** An account and the one that replaces it. Each of them can be `NO_ACCOUNT`. */
 interface AccountReplacement {
   field: AccountIdField;
   oldId: number;

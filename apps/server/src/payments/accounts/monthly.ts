@@ -46,7 +46,8 @@ export function runMonthlyPayments(world: World, since: number, now: number): vo
       if (rules && isTimeForStatements) {
         createStatements(world, clubRecord, ledger, month, rules);
       }
-      // Also do this if the club has ended its monthly payments, to tell members that they have to pay by hand.
+      // Statements may still be open when the club ends its monthly payments. Then this tells the members to pay by
+      // hand.
       collectDueStatements(world, clubRecord, now);
     });
   }
@@ -73,7 +74,7 @@ function createStatements(
   for (const memberId of memberIds) {
     const membersInvoices = invoices.filter(({ userAccountId }) => userAccountId === memberId);
     const { included, total } = rules.splitInvoices(memberId, membersInvoices);
-    // The provider’s fee would be higher than an amount below one pound or euro, so this waits until the next month.
+    // Each payment costs a fee, so amounts below one pound or euro wait until the next month.
     const isTooSmall = total > 0 && total < 1;
     if (included.every(isCredit) || isTooSmall) continue;
 
@@ -106,7 +107,7 @@ function createStatement(
     disputed: -1,
     resolved: -1,
   });
-  // The club itself is the sender, and not a person.
+  // `userId: 0` means that the club itself is the sender.
   const sender = { world, club, userId: 0 };
   for (const recipient of recipientsOf(sender, [memberId])) {
     recipient.notify('created', { contentType: 'AutoPayStatement' });
@@ -122,8 +123,8 @@ interface NewStatement {
 }
 
 /**
- * Whether an invoice can be on a new monthly statement. It must not be on an earlier one, except for a credit that the
- * earlier statement didn’t need.
+ * Whether an invoice can be on a new monthly statement. An invoice that is on an earlier statement can’t, but a credit
+ * that wasn’t used there can.
  */
 function canJoinNewStatement(world: World, club: string, invoice: StoredInvoice): boolean {
   const earlierStatement = statementsOf(world).get(invoice.autoPayStatementId ?? 0);
@@ -144,8 +145,8 @@ function collectDueStatements(world: World, { club, dravoVoucherId }: StoredClub
 }
 
 /**
- * Whether it is time to take the payment of a statement. A failed payment is only tried again after a treasurer has
- * settled the member’s dispute.
+ * Whether it is time to take the payment of a statement. A failed payment isn’t taken again by itself, unless a
+ * treasurer has settled a dispute about it since.
  */
 function isReadyToCollect(statement: StoredStatement, now: number): boolean {
   const { paymentDue, paid, failed, disputed, resolved, stripeInvoices } = statement;
@@ -165,7 +166,7 @@ function collectDueStatement(statement: StoredStatement, session: Session): void
   const hasNothingToCollect = included.every(isCredit);
   const remainingStatement = keepOnlyInvoices(hasNothingToCollect ? [] : included, statement, session);
   const removedInvoices = excluded.map(({ stripeInvoiceId }) => ledger.getInvoice(stripeInvoiceId));
-  // Members have already been reminded of some invoices, if the club ended its monthly payments before.
+  // Leave out invoices of which the member was already reminded.
   const invoicesWithoutReminder = removedInvoices.filter(
     ({ awaitsMonthlyPayment, overdueScanned }) => awaitsMonthlyPayment || !overdueScanned,
   );

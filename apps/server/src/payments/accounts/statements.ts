@@ -26,13 +26,14 @@ export const visibleStatement = (session: Session, statement: StoredStatement): 
 /** In the demo, monthly payments are taken four days after the month has begun. */
 const DEMO_REVIEW_MS = 4 * DAY_MS;
 
-/** All monthly statements, by id. In the demo, the member Noor has objected to an invoice on hers. */
+/** All monthly statements, by id. In the demo, the member Noor has objected to one of them. */
 export const statementsOf = areaState((world) => {
   const noorsId = world.personNamed('Noor Haddad').userAccountId;
   const disputedStatement = createDisputedDemoStatement(world, 'saltmarsh', noorsId);
   const clubsWithMonthlyPayments = world.demoClubs().filter(({ autoPayLimit }) => autoPayLimit);
   const otherStatements = clubsWithMonthlyPayments.flatMap((club) => createDemoStatements(world, club));
-  // Creating these statements has changed invoices. This reads the list of changes, so that nobody is notified of them.
+  // Creating the demo’s statements has changed some invoices. Discard the list of these changes, so that nobody is
+  // notified of them.
   for (const ledger of loadedLedgers(world).values()) {
     ledger.takeChangedUserIds();
   }
@@ -52,7 +53,9 @@ export function splitStatement(statement: StoredStatement, { world, club }: Club
   return rules.splitInvoices(statement.userAccountId, payableInvoices);
 }
 
-/** Removes all other invoices from a statement. Members have to pay these by hand, or with a later statement. */
+/**
+ * Keeps only these invoices on a statement. Members have to pay the removed ones by hand, or with a later statement.
+ */
 export function keepOnlyInvoices(
   invoicesToKeep: StoredInvoice[],
   statement: StoredStatement,
@@ -104,7 +107,8 @@ export function withCurrentInvoices(statement: StoredStatement, session: ClubCon
   const hasEnded = statement.failed > 0 || !monthlyPaymentRules(session.world, session.club);
   const hasNothingToCollect = included.every(isCredit);
   const isPaidByHand = hasEnded && hasNothingToCollect;
-  // The monthly payment won’t take these invoices, so show all of them, even if they are above the limit.
+  // The monthly payment won’t take these invoices, so show all of them, even if they are above the member’s monthly
+  // limit.
   if (isDisputeOpen || isPaidByHand) {
     const payableTotal = sumAmounts(invoices.filter(isStillPayable).map(amountToTotal));
     return { ...statement, stripeInvoices: invoices, invoiceTotal: toStatementTotal(payableTotal) };
@@ -127,7 +131,7 @@ function currentInvoicesOf({ stripeInvoices }: StoredStatement, { world, club }:
   });
 }
 
-/** Whether an invoice still has to be paid. This isn’t so if the club has deleted it or cancelled its event. */
+/** Whether an invoice still has to be paid. Deleted invoices and those for cancelled events don’t. */
 const isStillPayable = (invoice: StoredInvoice): boolean =>
   isOpenInvoice(invoice) && !isDeletedInvoice(invoice) && !isForCancelledEvent(invoice);
 

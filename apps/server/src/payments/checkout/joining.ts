@@ -50,8 +50,9 @@ export function addPlayerToTeam(world: World, club: string, place: TeamPlace): v
 const PLAYER_ROLE = { clubRoleId: 0, name: 'Player', isManager: false, isPlayer: true };
 
 /**
- * Adds the payer’s family to the teams that come with an invoice, and returns their new places. `earlierPlaces` are
- * those that they got with other instalments. If somebody has lost one of these since, they don’t get it back.
+ * Adds the payer’s family to the teams that come with an invoice, and returns their new places in these teams.
+ * `earlierPlaces` came with other instalments. They aren’t given again, because the club may have removed somebody from
+ * a team since.
  */
 export function joinPurchasedTeams(
   world: World,
@@ -86,7 +87,7 @@ export function joinPurchasedTeams(
   return newPlaces;
 }
 
-/** Finds the teams of products that offer only one team, because the buyer doesn’t have to choose it. */
+/** Finds the teams that buyers join without choosing one, because the product offers only one team. */
 function teamsWithoutChoice(world: World, club: string, invoice: StoredInvoice): UserTeams {
   return invoice.stripeInvoiceItems.flatMap(({ userAccountId, stripeInvoiceProduct: product }) => {
     const hasOneTeam = product.boughtContactLabelIds?.length === 1;

@@ -59,8 +59,8 @@ export function makePayments(
   const { payNow, payLater } = splitByDeferral(unpaidInvoices, accountField, session);
   if (!payNow.length) return { paymentsMade: paidBefore, ...deferInvoices(payLater, session) };
 
-  // First take the payment, and only then defer the other invoices. If it was the other way round and the payment
-  // failed, a second attempt would also charge the deferred ones.
+  // Take the payment before the other invoices are deferred. If it failed afterwards, a second attempt would charge the
+  // deferred invoices, too.
   if (isDirectDebit) {
     const collectedInvoices = toVisibleInvoices(startDirectDebits(payNow, goCardlessMandateId, session));
     return { paymentsMade: [...paidBefore, ...collectedInvoices], ...deferInvoices(payLater, session) };
@@ -81,7 +81,7 @@ function payByCard(
   const deferral = deferInvoices(payLater, session);
   if (isPaid) return { paymentsMade: toVisibleInvoices(invoices), ...deferral };
 
-  // The bank wants a confirmation. For this, the app only needs one of the invoices.
+  // The card’s owner still has to confirm the payment with their bank. The app only needs one of the invoices for this.
   const { stripeCustomerId } = ownWallet(session).customer;
   const [invoiceToConfirm] = toVisibleInvoices(invoices.slice(0, 1));
   return {
@@ -107,8 +107,8 @@ function checkRequestedInvoices(
 }
 
 /**
- * Marks invoices as paid if an earlier payment has succeeded. The server doesn’t know of it yet if the app was closed
- * too early.
+ * Marks invoices as paid if an earlier payment has succeeded. The app may have been closed before it could tell the
+ * server.
  */
 function settleSuccessfulPayments(invoiceIds: readonly number[], session: Session): void {
   const ledger = ledgerOfSession(session);
@@ -197,8 +197,8 @@ function findCardAccount(invoices: readonly StoredInvoice[], { clubRecord }: Ses
 }
 
 /**
- * Finds an earlier payment of the same invoices with the same card that its owner still has to confirm. Using it again
- * makes sure that nobody is charged twice.
+ * Finds an earlier payment of the same invoices with the same card that still has to be confirmed. It is used again, so
+ * that nobody is charged twice.
  */
 function findWaitingPayment(
   invoices: readonly StoredInvoice[],
@@ -262,16 +262,16 @@ function startDirectDebits(
 }
 
 /**
- * Divides invoices into those that the person has to pay now and those that they can pay later. Members may defer
- * payments up to a limit. Once they reach it, they have to pay everything.
+ * Divides invoices into those to pay now and those to pay later. Members who have reached the club’s limit for deferred
+ * payments have to pay everything now.
  */
 function splitByDeferral(
   invoices: StoredInvoice[],
   accountField: keyof ReceivingAccounts,
   session: Session,
 ): { payNow: StoredInvoice[]; payLater: StoredInvoice[] } {
-  // Deferred payments are later taken from the member’s own card. Somebody who opened a link from an email may be
-  // another person.
+  // Somebody who only opened a link from an email has to pay now. Deferred payments are taken from the member’s card,
+  // and this may be another person.
   if (session.pass) return { payNow: invoices, payLater: [] };
 
   const { clubRecord } = session;

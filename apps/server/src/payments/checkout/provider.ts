@@ -95,8 +95,7 @@ class CardProvider {
   }
 
   /**
-   * Cancels a payment that hasn’t been confirmed yet. One that has already succeeded is returned unchanged, and a
-   * failed one isn’t returned.
+   * Cancels a payment that hasn’t been confirmed yet. Returns the payment if it was cancelled or has already succeeded.
    */
   cancelPayment(id: string): Intent | undefined {
     const intent = this.intents.get(id);

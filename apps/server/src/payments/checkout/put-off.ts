@@ -9,10 +9,7 @@ import { deferringUserId, ledgerOf, loadedLedgers, type StoredInvoice } from '..
 import { notifyOfAutomaticPayment } from '../invoices/telling';
 import { chargeCard } from './payments';
 
-/**
- * Takes a member’s deferred payments when the oldest one has reached the club’s time limit. All of them are taken at
- * once, as the app has announced.
- */
+/** Takes all deferred payments of a member together, as soon as the oldest one has reached the club’s time limit. */
 export function collectDeferredPayments(world: World, _since: number, now: number): void {
   for (const [club, ledger] of loadedLedgers(world)) {
     runInBackground(() => {

@@ -67,8 +67,8 @@ export class Wallet {
 }
 
 /**
- * Everybody’s cards. If somebody adds a card on a page that was opened with an emailed `link`, only that page sees it.
- * In the demo, the member Noor has a card.
+ * The cards of each person. If somebody adds a card on a page from an emailed `link`, it is only stored for this link,
+ * because they may not be the member. In the demo, the member Noor has a card.
  */
 const walletsOf = areaState((world) => {
   const wallets = new Map<string, Wallet>();
@@ -99,8 +99,8 @@ export function ownWallet({ world, userId, pass, credential }: Session): Wallet 
 }
 
 /**
- * Another member’s cards. If the club has added somebody who has never opened it, it may not use their cards, so the
- * wallet is empty.
+ * Another member’s cards. The wallet is empty if this person has never opened the club, because then the club may not
+ * use their cards.
  */
 export function walletOfMember({ world, club }: Session, userAccountId: number): Wallet {
   const member = world.membership(club, userAccountId);

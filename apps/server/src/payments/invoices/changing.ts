@@ -82,7 +82,7 @@ export const invoiceChangeHandlers: Handlers<InvoicesMethods> = {
       ...taxFieldIfChanged(chargedAmount(invoice), invoice.amount, invoice),
     };
     if (invoice.paidFrom) {
-      // Recording the payment had added something to the notes. Remove it again.
+      // Recording the payment had added a remark to the notes, so restore the notes from before.
       fields.notes = invoice.paidFrom.notesBefore;
     }
     const unpaidInvoice = ledger.changeInvoice(invoice.stripeInvoiceId, fields, session);
@@ -284,8 +284,8 @@ function refuseUnlessPaymentCanBeUndone(invoice: StoredInvoice, session: Session
 }
 
 /**
- * Refuses a price that is higher than the club’s own one. So managers of an event can’t charge guests from other teams
- * too much.
+ * Refuses a price above the club’s own price. Otherwise, managers of an event could charge guests from other teams too
+ * much.
  */
 function refuseAboveClubPrice(invoice: StoredInvoice, price: InvoicePrice): void {
   const { stripeInvoiceItems, userAccountId } = invoice;

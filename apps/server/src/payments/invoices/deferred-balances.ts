@@ -7,8 +7,8 @@ import { clubAccountsOf } from '../accounts/club-accounts';
 import type { StoredInvoice } from './ledger';
 
 /**
- * The total that a member has deferred, for each account that receives the money. If the club has set no time limit, it
- * has no due date.
+ * The total that a member has deferred, for each account that receives the money. The totals only have a due date if
+ * the club has set a time limit.
  */
 export function deferredBalances(invoices: readonly StoredInvoice[], session: Session): DeferredBalance[] {
   const { clubRecord } = session;

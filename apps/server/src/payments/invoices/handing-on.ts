@@ -34,7 +34,8 @@ export function moveInvoicesToMember(session: Session, oldUserId: number, newUse
   removeDuplicateMemberships(session, oldUserId, newUserId);
 
   const invoicesToMove = findInvoicesOf(oldUserId);
-  // The person hasn’t agreed to monthly payments for these invoices with the new record.
+  // The person has agreed to monthly payments with the old record only, so these invoices have to be paid in another
+  // way.
   removeFromStatements(invoicesToMove.filter(isOpenInvoice), session);
   for (const { stripeInvoiceId } of invoicesToMove) {
     const invoice = ledger.getInvoice(stripeInvoiceId);
@@ -55,8 +56,8 @@ export function moveInvoicesToMember(session: Session, oldUserId: number, newUse
 }
 
 /**
- * Deletes open invoices if both records have to pay the same membership. The record that has less left to pay keeps its
- * invoices.
+ * Deletes open invoices if both records of a member have one for the same membership. The record that has less left to
+ * pay keeps its invoices.
  */
 function removeDuplicateMemberships(session: Session, oldUserId: number, newUserId: number): void {
   const { world, club } = session;

@@ -147,8 +147,8 @@ export class Ledger {
   }
 
   /**
-   * If an instalment was partly paid before the club deleted it, that money is shown with the first remaining
-   * instalment. Returns the deleted instalments if this is the first remaining one.
+   * Returns the deleted instalments whose part payments are shown with this invoice. Only the first remaining
+   * instalment of a plan has any.
    */
   private deletedInstalmentsShownWith(invoice: StoredInvoice): StoredInvoice[] {
     const deletedInstalments = this.deletedInvoices.filter(
@@ -353,7 +353,7 @@ export class Ledger {
         goCardlessMandateId: 0,
         paidById: 0,
         goCardlessStatus: 'FAILED',
-        // Monthly payments may go to another account than the product’s own, so use that one again.
+        // The monthly payment may have set another account, so go back to the product’s own.
         goCardlessAccountId: invoice.invoiceProducts[0]?.goCardlessAccountId,
         editedTimestamp: this.nextEditTime(),
       });
@@ -491,15 +491,15 @@ export class Ledger {
   }
 
   /**
-   * Marks an invoice as unpaid again. It may show that its monthly payment has failed, or that the payment was
-   * deferred.
+   * Marks an invoice as unpaid again. If its monthly payment had failed or the payment was deferred, the invoice shows
+   * this again.
    */
   private markAsUnpaid(invoice: StoredInvoice): void {
     const { autoPayStatementId = 0 } = invoice;
     const statement = autoPayStatementId > 0 ? statementsOf(this.world).get(autoPayStatementId) : undefined;
     const isStatementPaid = !!statement && statement.paid > 0;
     if (isStatementPaid) {
-      // A later statement can take the invoice.
+      // Allow a later monthly statement to take this invoice.
       invoice.autoPayStatementId = 0;
     }
     const hasStatementFailed = !!statement && statement.failed > statement.paid;
@@ -523,8 +523,8 @@ export class Ledger {
   }
 
   /**
-   * When the last payment of a plan is undone, forgets which teams came with it, so that a new payment adds people to
-   * them again. It doesn’t bring back anybody whom the club has removed from a team.
+   * Once no payment of a plan is left, a new payment has to add people to its teams again, so this forgets their
+   * places. It keeps places that people have already lost, because the club doesn’t want them back in the team.
    */
   private forgetCurrentTeamPlaces(invoice: StoredInvoice): void {
     const instalments = this.undeletedInvoices().filter((other) => planId(other) === planId(invoice));
@@ -595,7 +595,7 @@ export const loadedLedgers = (world: World): ReadonlyMap<string, Ledger> => ledg
 export const deferringUserId = (invoice: StoredInvoice): number =>
   isDeferredInvoice(invoice) ? (invoice.deferredById ?? 0) : 0;
 
-/** Whether an invoice is paid or unpaid, and not refunded. */
+/** Whether an invoice is paid or still has to be paid. Refunded invoices are neither. */
 export const isPaidOrOwed = (invoice: StoredInvoice): boolean =>
   isPaid(invoice) || invoice.paidTimestamp === -1;
 

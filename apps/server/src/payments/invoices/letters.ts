@@ -1,7 +1,7 @@
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { LetterTemplate, RecipientDetails } from '../../letters';
 
-/** Says how to pay. Some clubs and products don’t accept payments in the app. */
+/** How the reader can pay. Some clubs and products don’t accept payments in the app. */
 interface Payable {
   canPayInApp: boolean;
   link: string;
@@ -20,7 +20,7 @@ const paymentInstructions = {
 
 interface PaymentRequest extends RecipientDetails, Payable {
   title: string;
-  /** The name of the product that this request replaces, or an empty text. */
+  /** The name of the product that was on the replaced invoice, or an empty text. */
   replacedTitle: string;
   /** The full name of the person who was asked to pay. */
   payer: string;

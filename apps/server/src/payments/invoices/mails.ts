@@ -21,8 +21,8 @@ type SendLetter = (recipient: Recipient) => boolean;
 type LetterCreator = (mail: TemplateMailRequest, memberId: number, session: Session) => SendLetter;
 
 /**
- * The function that writes each kind of email. The app only names the template, because it could put a false text into
- * the club’s name.
+ * The function that writes each kind of email. The app only names the template, so that nobody can send a text of their
+ * own in the club’s name.
  */
 const letterCreators: Record<string, LetterCreator> = {
   [Environment.receiptTemplate]: createReceipt,
@@ -94,8 +94,8 @@ function createPaymentReminder(_: TemplateMailRequest, memberId: number, session
 }
 
 /**
- * Finds the invoices that a member has to pay, or else those of their children. If some are late, returns only these.
- * Leaves out payments that are taken automatically.
+ * Finds the invoices of which a member is reminded, or those of their children if the member has none. If some are
+ * late, returns only these. Payments that are taken automatically need no reminder.
  */
 function findInvoicesToRemindOf(
   memberId: number,
@@ -150,8 +150,8 @@ export function sendTemplateMail(mail: TemplateMailRequest, session: Session): o
   const isRegistrationLink = mail.templateId === Environment.registrationLinkTemplate;
   // People who have never opened the club get no reminders, but can be asked to register.
   const readers = recipientsOf(session, [memberId], { invites: isRegistrationLink });
-  // The app sends the registration link to each guardian separately. For payments, it only names the first one, but any
-  // of them may be the one who pays.
+  // A registration link only goes to the requested address, because the app asks for each guardian separately. A
+  // payment reminder goes to all guardians, because any of them may pay.
   const isForOneReader = isRegistrationLink && !!requestedEmail;
   const recipients = isForOneReader ? readers.filter(({ id }) => hasRequestedEmail(id)) : readers;
   const results = recipients.map(sendLetter);

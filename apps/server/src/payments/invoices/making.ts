@@ -55,8 +55,8 @@ export function createInvoices(
   const teams = checkRequestedTeams(request.userTeams, session);
   const instalments = createInstalments(request, payerId, event?.eventFixtureId ?? -1, lines, session);
   const ledger = ledgerOf(session.world)(session.club);
-  // Keep the list of teams that came with the replaced invoices. So nobody whom the club has removed from one of them
-  // is added again.
+  // Remember the teams that came with the replaced invoices. Otherwise, somebody whom the club has removed from one of
+  // them would be added again.
   const joinedTeams = replacedInvoiceIds.flatMap((id) => ledger.getInvoice(id).joinedTeams ?? []);
   const invoices = ledger.addInvoices(
     instalments.map((instalment) => ({ ...instalment, ...teams, joinedTeams })),

@@ -6,7 +6,8 @@ import { monthlyPaymentRules } from '../accounts/monthly-payment';
 import { ledgerOf, loadedLedgers, type StoredInvoice } from './ledger';
 
 /**
- * Reminds people of payments that have become late, and of late ones that the monthly payment doesn’t take any more.
+ * Reminds members of invoices that have just become late. If the monthly payment is going to take an invoice, they are
+ * only reminded when it doesn’t take it after all.
  */
 export function remindOfOverdueInvoices(world: World, since: number, now: number): void {
   for (const [club, ledger] of loadedLedgers(world)) {
@@ -16,7 +17,7 @@ export function remindOfOverdueInvoices(world: World, since: number, now: number
       const isLeftToMonthlyPayment = (invoice: StoredInvoice) =>
         !!invoice.awaitsMonthlyPayment || !!monthlyRules?.willTake(invoice);
       const lateInvoices = ledger.findInvoices((invoice) => isPastDue(invoice, now) && isOwed(invoice));
-      // Some invoices were left to the monthly payment. Check these every time, because it may not take them any more.
+      // Check late invoices of the monthly payment every time, because it may not take them any more.
       const invoicesToCheck = lateInvoices.filter(
         (invoice) => !wasLateBefore(invoice) || isLeftToMonthlyPayment(invoice),
       );
@@ -55,7 +56,7 @@ function notifyOfOverdueInvoice(
 ): void {
   const { stripeInvoiceId, currency, userAccountId } = invoice;
   const stripeInvoice = { stripeInvoiceId, amount: amountDue(invoice), currency, paidTimestamp: -1 };
-  // The club itself is the sender, and not a person.
+  // `userId: 0` means that the club itself is the sender.
   const sender = { world, club, userId: 0 };
   for (const recipient of recipientsOf(sender, [userAccountId])) {
     recipient.notify('overdue', { contentType: 'StripeInvoice', stripeInvoice });

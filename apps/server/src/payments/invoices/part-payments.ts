@@ -35,8 +35,8 @@ interface ChangedInvoices {
 }
 
 /**
- * Pays for an invoice with cash, a credit or the money of another invoice. Without an invoice, gives the member a
- * credit.
+ * Reduces what a member has to pay for an invoice: by cash, by an amount that the club waives, or by money that was
+ * paid for another invoice. If the request names no invoice, the member gets a credit.
  */
 export function savePartPayment(
   request: HandlerRequest<'recordPartPayment'>,
@@ -76,10 +76,10 @@ function moveMoneyFromInvoice(
   const { paidTimestamp, stripeConnectedAccountId, goCardlessAccountId } = source;
   const movedPayment = {
     paymentType,
-    // The date stays, because the money was already in that month’s payout.
+    // Keep the date of the original payment, because the club received the money then.
     paidTimestamp,
     ...moved,
-    // The money stays in the accounts that have received it, even if the club has others now.
+    // The money stays in the accounts that have received it, even if the club uses other accounts now.
     stripeConnectedAccountId,
     goCardlessAccountId,
   };
@@ -122,7 +122,7 @@ function dividePayment(source: StoredInvoice, movedAmount: number) {
   const movedMoney = Math.min(moneyAmount, movedAmount);
   const movedCredit = movedAmount - movedMoney;
   const toUsedCredits = (amount: number) => (amount ? { sum: fromMinorUnits(amount), creditIds } : undefined);
-  // The payment provider has already taken its fee.
+  // The payment provider has already taken its fee from this payment.
   const providerFee = toMinorUnits(source.stripeFee ?? 0);
   return {
     moved: {
@@ -200,7 +200,8 @@ function fieldsAfterMove(
 }
 
 /**
- * If an invoice was paid with the money of another one, returns the money to that one, which then counts as paid again.
+ * If an invoice was paid with money from another invoice, moves the money back. The other invoice then counts as paid
+ * again.
  */
 export function returnMovedMoney(invoice: StoredInvoice, session: Session): void {
   const sourceId = invoice.paidFrom?.invoice?.stripeInvoiceId;

@@ -171,13 +171,13 @@ export function refuseIfSoldOut(
 }
 
 /**
- * Checks whether there are still enough places when somebody pays for tickets. If other people haven’t confirmed their
- * payments in time, these payments are cancelled, because their places are gone.
+ * Reserves places for the tickets that somebody is paying for, or refuses the payment if too few are left. Payments of
+ * other people who haven’t confirmed them in time are cancelled, because their places are gone.
  */
 export function reservePlaces(
   invoices: readonly StoredInvoice[],
   context: ClubContext,
-  /** Whether the club already has the money, so that it can’t be refused. */
+  /** Set this if the club already has the money. Then the tickets are accepted, even if the event is full. */
   { isMoneyReceived = false } = {},
 ): void {
   const { world, club } = context;

@@ -68,8 +68,8 @@ export function replaceInvoiceProduct(
   const invoice = openInvoice(session, request.stripeInvoiceId, 'see');
   refuseIfAmountChanged(invoice, request.before);
   const isCollector = canCollectInvoice(session, invoice);
-  // Members can choose another membership for themselves. For other products, they could choose something cheaper than
-  // the club wants.
+  // Members can choose another membership for themselves. Other products can only be replaced by people who collect
+  // money, because members could choose something cheaper than the club wants.
   const canReplace = isCollector || productTypeOf(invoice) === ProductType.Membership;
   refuseUnless(canReplace, 'Only people who collect money for the club can do this');
   const isOfMember = matchesId(request.targetUserAccountId, invoice.userAccountId);
@@ -220,8 +220,8 @@ function newProductFields(
 ): Partial<StoredInvoice> {
   const { clubRecord } = session;
   const [{ product }] = newLines;
-  // This date shows a note that the club has changed the amount. Members who have chosen another price themselves don’t
-  // need it.
+  // With this date, the app shows that the club has changed the amount. Members who have chosen another price
+  // themselves already know it.
   const isOwnChoice = session.canActFor(invoice.userAccountId);
   const fields: Partial<StoredInvoice> = {
     currency: clubRecord.currency.toLowerCase(),
@@ -270,8 +270,8 @@ function createNewInstalments(
 }
 
 /**
- * The due date of the first instalment after a product was replaced. If the old invoice was late and the new product
- * has several instalments, it is today, so that not all of them are late.
+ * The due date of the first instalment after a product was replaced. If the old invoice was late, a new plan begins
+ * today, because otherwise several of its instalments would be late at once.
  */
 function firstDueDateOf(
   { paymentDueTimestamp }: StoredInvoice,

@@ -186,8 +186,8 @@ function findReportedInvoices(filter: WithUntrustedIds<InvoiceFilter>, session: 
 }
 
 /**
- * Returns a test for invoices that are for these members or that they pay. Without a list of members, it accepts all
- * invoices.
+ * Returns a function that selects the invoices that these members pay or that are for them. Without a list of members,
+ * it selects all invoices.
  */
 function createRequestedMembersFilter(memberIds: readonly UntrustedId[] | undefined): InvoiceTest {
   if (!memberIds) return () => true;
@@ -311,7 +311,7 @@ function createSectionTest(session: Session): SectionTest {
   };
 }
 
-/** Finds out with which of the invited teams or sections a payer came to an event. If it is none, takes the first. */
+/** Finds the invited team or section to which a payer belongs. If there is none, takes the first invited one. */
 function findInvitedTeamOrSection(
   payersTeamIds: readonly number[],
   invitedIds: readonly number[],
@@ -331,7 +331,8 @@ function createFeeSummary(
   session: Session,
   monthlyRules: MonthlyPaymentRules | undefined,
 ): EventFeeSummary {
-  // Nobody has to pay an invoice that was settled with a credit. It only counts as a taken place.
+  // Nobody has to pay an invoice that was settled with a credit, so it isn’t part of the sums. Its place at the event
+  // is still taken.
   const chargedInvoices = invoices.filter((invoice) => !isSettledByCredit(invoice));
   const fines = chargedInvoices.filter(isFine);
   const receivedPayments = chargedInvoices.filter(isPaymentReceived);
@@ -340,8 +341,8 @@ function createFeeSummary(
   const isNotPaidYet = (invoice: StoredInvoice) => !isPaidOrPending(invoice);
   const totalPaidBy = (...types: StoredInvoice['paymentType'][]) =>
     totalCharged(receivedPayments.filter(({ paymentType }) => types.includes(paymentType)));
-  // The treasurer can remind the payers of these invoices. This isn’t necessary if the payment is on its way or will be
-  // taken monthly.
+  // The invoices of which the treasurer can remind the payers. Payments that are on their way or will be taken monthly
+  // need no reminder.
   const invoicesToRemindOf = unpaidInvoices.filter(
     (invoice) => isNotPaidYet(invoice) && !monthlyRules?.willTake(invoice),
   );

@@ -11,7 +11,7 @@ import { ledgerOf, type StoredInvoice } from './ledger';
 
 type InvoiceTest = (invoice: StoredInvoice) => boolean;
 
-/** Calculates something only once in each request, because the same rights are checked for thousands of invoices. */
+/** Stores a result for the rest of the request, because the same rights are checked for thousands of invoices. */
 function cachePerRequest<Result extends object>(
   calculate: (session: Session) => Result,
 ): (session: Session) => Result {
@@ -47,8 +47,8 @@ function canCollectFrom(session: Session, userAccountId: number): boolean {
 }
 
 /**
- * Whether the person may ask one member, the payer, to pay for others. The payer must pay for their own family, or be
- * somebody from whom the person may collect money.
+ * Whether the person may ask somebody to pay for these buyers. They must be allowed to collect money from every buyer,
+ * and also from the payer, unless this is the buyer’s guardian.
  */
 export function canRequestPaymentFor(
   session: Session,
@@ -212,8 +212,8 @@ function membersAsTreasurer(session: Session): Set<number> {
 }
 
 /**
- * Returns a test for the invoices that a treasurer sees in reports. The treasurer of a section only sees those of its
- * members.
+ * Returns a function that selects the invoices that a treasurer sees in reports. The treasurer of a section only sees
+ * those of its members.
  */
 export function createTreasurerFilter(session: Session): InvoiceTest {
   if (session.canManagePayments) return () => true;
@@ -224,7 +224,10 @@ export function createTreasurerFilter(session: Session): InvoiceTest {
   return (invoice) => buyerIdsOf(invoice).some((id) => memberIds.has(id));
 }
 
-/** Returns a test for invoices of the person’s family, and of members from whom the person may collect money. */
+/**
+ * Returns a function that selects the invoices of the person’s family, and of members from whom the person may collect
+ * money.
+ */
 export function createOwnMembersFilter(session: Session): InvoiceTest {
   if (session.canManagePayments) return () => true;
 
@@ -238,8 +241,8 @@ export function createOwnMembersFilter(session: Session): InvoiceTest {
 }
 
 /**
- * Returns a test for all invoices that the person may see. They are for the person’s family, for members from whom they
- * collect money, or for an event that they manage.
+ * Returns a function that selects all invoices that the person may see. They are for the person’s family, for members
+ * from whom they collect money, or for an event that they manage.
  */
 export function createVisibilityFilter(session: Session): InvoiceTest {
   const isForOwnMembers = createOwnMembersFilter(session);

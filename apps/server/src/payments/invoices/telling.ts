@@ -86,7 +86,7 @@ export function notifyOfAutomaticPayment(
 ): void {
   const stripeInvoice = { ...payment, currency: clubRecord.currency };
   const kind = payment.paidTimestamp > 0 ? 'created' : 'overdue';
-  // The club itself is the sender, and not a person.
+  // `userId: 0` means that the club itself is the sender.
   const sender = { world, club, userId: 0 };
   for (const recipient of recipientsOf(sender, [userAccountId])) {
     recipient.notify(kind, { contentType: 'StripeInvoice', stripeInvoice });
@@ -113,7 +113,7 @@ export function pushInvoiceChanges(session: Session): void {
   session.push('invoicesChanged', {}, findAffectedUserIds(changedUserIds, session));
 }
 
-/** People need no notification of an invoice any more when nobody has to pay it. */
+/** Removes payment reminders for invoices that nobody has to pay any more. */
 function removeOutdatedNotifications(ledger: Ledger, session: Session): void {
   const notifications = notificationsOf(session.world);
   const isStillOwed = (stripeInvoiceId: number) => {

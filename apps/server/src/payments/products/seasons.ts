@@ -3,7 +3,7 @@ import type { ClubSeason } from '@common/wire/payments/products';
 import { DateTime } from 'luxon';
 import type { World } from '../../world';
 
-/** Creates the club’s current season, such as from August to July, and the one before. */
+/** Creates the club’s current season and the one before. A season may last from August to July, for example. */
 export function createDemoSeasons(world: World, club: string): ClubSeason[] {
   const clubRecord = world.clubs.get(club);
   const timezone = clubRecord?.timezone;

@@ -154,7 +154,7 @@ export class Shop {
     });
   }
 
-  /** The demo data uses lower ids than these. */
+  /** The demo data uses lower ids, so these can’t be the same. */
   nextProductId = () => 2000 + this.world.nextId('stripeProduct');
   nextPriceId = () => 20_000 + this.world.nextId('stripeInvoiceProduct');
   nextConcessionTypeId = () => 100 + this.world.nextId('stripeConcession');
