@@ -99,7 +99,8 @@ export class Connections {
     if (!userId) return false;
 
     const member = this.world.membership(push.club, userId);
-    // The club may have invited somebody else, as long as this person hasn’t confirmed the invited email address.
+    // The club may have meant somebody else. The person gets no pushes until they have confirmed the invited email
+    // address.
     const mayBeStranger = !!member && !isInvitedPerson(this.world, member);
     if (mayBeStranger) return false;
     if (push.userIds) return push.userIds.includes(userId);
@@ -153,7 +154,7 @@ export class Connections {
   }
 }
 
-/** A QR code can sign in a browser only once. */
+/** Forgets the QR code that these browsers show, because it can sign in a browser only once. */
 function endQrCode(connections: readonly Connection[]): void {
   for (const connection of connections) {
     connection.qrId = '';

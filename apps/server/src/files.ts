@@ -40,7 +40,8 @@ function createFileHandler(appName: string, watch: boolean) {
   const existingHandler = fileHandlers.get(folder);
   if (existingHandler) return existingHandler;
 
-  // Without `dev`, `sirv` reads the list of files only once, now.
+  // With `dev`, `sirv` looks for each file when it is requested. Otherwise, it reads the list of files only once, now,
+  // and wouldn’t find the files of a later build.
   const dev = watch || !existsSync(folder);
   const policy = contentPolicy(watch);
   const notBuiltMessage = `${appName} is not built yet: npm ${watch ? 'run watch' : 'start'}`;

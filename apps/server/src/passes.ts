@@ -46,7 +46,7 @@ const websiteMethods: Method[] = [
   'findFeatures',
   'getDravoVoucher',
   'syncAddressBook',
-  // Teams of a previous season are marked as such.
+  // The page needs the seasons to mark teams of a previous one.
   'getAllClubSeasons',
 ];
 

@@ -22,7 +22,7 @@ export interface SignedInUser {
   credential?: string;
 }
 
-/** A disturbance with which a test tries how the app reacts. */
+/** A failure that a test causes, to check how the app reacts to it. */
 export interface Trouble {
   /** Milliseconds to wait before the request is handled. */
   delay?: number;
@@ -123,7 +123,10 @@ export class RequestDispatcher {
    */
   async answer(
     request: Record<string, unknown>,
-    /** The websocket through which the request came, unless it came by HTTP. The request can sign the person in there. */
+    /**
+     * The websocket through which the request came, or undefined if it came by HTTP. Signing in also signs in this
+     * websocket.
+     */
     connection?: SignedInUser,
     /** The websocket of the device that sent the request. It gets no pushes about what this request changes. */
     origin: SignedInUser | undefined = connection,
@@ -226,8 +229,8 @@ export class RequestDispatcher {
   }
 
   /**
-   * Removes the oldest answer of the person with the longest stored answers. So nobody can push out the answers of
-   * others.
+   * Makes room for a new answer. Removes an answer of the person whose answers take up the most, so that nobody can
+   * push out the answers of others.
    */
   private removeOldAnswer(): void {
     const lengthsOfBusiestUser = [...this.storedLengths.values()].reduce((longest, lengths) =>

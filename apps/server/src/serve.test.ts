@@ -4,7 +4,7 @@ import { WebSocket } from 'ws';
 import { serve } from './serve';
 import { createUnconfirmedAccount, setPassword } from './sign-up/accounts';
 
-/** A test may run beside a build and browsers. */
+/** Tests get more time, because a build and browsers may run on the same machine. */
 const BUSY_MACHINE = { timeout: 20_000 };
 
 const updateFields = { title: 'Throw-ins', startDate: 1 };

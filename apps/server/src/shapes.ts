@@ -193,11 +193,11 @@ class ShapeChecker {
   }
 }
 
-/** Whether a type allows only certain values, such as `'image' | 'video'`, and this isn’t one of them. */
+/** Whether a type allows only certain values, such as `'image' | 'video'`, and the value isn’t one of them. */
 const hasOtherFixedValue = (shape: Shape, value: unknown): boolean =>
   typeof shape === 'object' && 'values' in shape && !shape.values.includes(value);
 
-/** Refuses a list with too many entries, for lists whose entries need a lot of time or memory. */
+/** Refuses a list with too many entries. Use this function if each entry takes a lot of time or memory. */
 export function refuseLongList(list: readonly unknown[], maxLength: number): void {
   if (list.length > maxLength) {
     throw new Refusal(`That’s too many. You can choose up to ${maxLength}.`);

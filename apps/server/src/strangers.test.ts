@@ -84,7 +84,7 @@ const events: Method[] = [
   ...(['eventFixtureUsers', 'eventFixturesUsers', 'addEventFixtureUser', 'resetEventUsers'] as const),
   ...(['respondToEvent', 'acknowledgeSelection', 'selectForEvent', 'draftForEvent'] as const),
   ...(['dropFromEvent', 'setEventUserType', 'userPosition', 'removeEventFixtureUser'] as const),
-  // The conversation of a match.
+  // This creates the chat of a match.
   'createConversation',
 ];
 const documents: Method[] = ['getFolder', 'deleteFolderFile'];
@@ -111,7 +111,7 @@ const forms = areas
   .flatMap((area) => Object.keys(area.paths?.(new World()) ?? {}))
   .filter((path) => /^POST \/brivel\/.*\.do$/.test(path));
 
-/** The form’s proof that a person is sending it, where the name differs from the path. */
+/** The action in a form’s captcha, where it differs from the form’s path. */
 const proofs: Record<string, string> = { 'POST /brivel/Club/Create.do': 'PushCreateClub' };
 
 /** Sets up the data and a person who asks for the family’s records. */
@@ -200,7 +200,7 @@ it.each(Object.keys(strangers))(
   120_000,
 );
 
-/** Each of these people is allowed to do some of this. */
+/** People with different rights. For each request, at least one of them must be allowed to make it. */
 const entitled = [
   'Noor Haddad',
   'Oluwaseun Adébáyò-Fairweather',
@@ -210,7 +210,8 @@ const entitled = [
 ];
 
 /**
- * These need an outside service or a code from an e-mail, or concern the questions that the product suggests to clubs.
+ * The next test skips these requests. They need an outside service or a code from an email, or belong to the questions
+ * that the product suggests to clubs.
  */
 const elsewhere = [
   ...['Apple', 'Google', 'Facebook'].flatMap((provider) =>

@@ -24,8 +24,8 @@ function findOwnChat(session: Session, conversationId: number): ChatAccess | und
 }
 
 /**
- * Opens a conversation. People who have left may still read what was written before. Only those who take part may write
- * and change things.
+ * Finds the conversation that a request names. People who have left it may still read what was written before. Only
+ * people who take part may write and change things.
  */
 const conversation = defineRecordAccess(
   'conversation',
@@ -87,8 +87,8 @@ export const message = defineRecordAccess(
 );
 
 /**
- * Opens a poll, which belongs to the message with its question. If that message was sent to many people, all copies
- * share the poll.
+ * Finds the poll that a request names. A poll belongs to a message. If that message was sent to many people, each of
+ * them has a copy, and all copies share the poll.
  */
 export const poll = defineRecordAccess(
   'poll',

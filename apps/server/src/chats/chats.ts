@@ -182,7 +182,7 @@ export class Chats {
       return world.parentIdsOf(account.userAccountId, earlierMemberships);
     }
 
-    // If no family has named the parents, the guardians in the child’s first club count as parents.
+    // If the family hasn’t named the parents, the guardians in the child’s first club count as parents.
     const { club } = firstMembership;
     return world
       .currentGuardianIds(firstMembership)
@@ -222,7 +222,8 @@ export class Chats {
   private addOrBringBack(chat: Chat, userAccountId: number, addedAt: number): ChatMember {
     chat.editedAt = addedAt;
     chat.stateWhenLeft.delete(userAccountId);
-    // Messages that were sent at the same moment get times slightly ahead of the clock. New members mustn’t see them.
+    // The last message may have a time slightly ahead of the clock. New members mustn’t see this message, so they join
+    // after it.
     const lastSentAt = chat.messages.at(-1)?.sentTimestamp ?? 0;
     const joinedAt = Math.max(addedAt, lastSentAt);
     const existingMember = findMember(chat, userAccountId);
@@ -326,8 +327,8 @@ export class Chats {
   }
 
   /**
-   * Removes somebody from the chat of a match after they have left its team. Guardians who were there for them leave,
-   * too.
+   * Removes somebody and their guardians from the chat of a match after they have left its team. `staysInChat` returns
+   * true for people who still belong there, such as managers of the match.
    */
   leaveMatchChat(chat: Chat, userAccountId: number, staysInChat: (userId: number) => boolean): void {
     for (const id of this.withGuardians(chat.club, [userAccountId], hasChosenMembers(chat))) {
@@ -619,8 +620,8 @@ export class Chats {
         .filter((member) => member.userAccountId !== message.userAccountId && wasMemberWhenSent(member, copy))
         .map((member) => asReaderOf(message, copy, member)),
     );
-    // Parents may have a second copy in their child’s chat. The map keeps the last entry of each person, which is the one
-    // that they have read.
+    // Parents may have received the message twice: in their own chat and in their child’s. The map keeps only the last
+    // entry of each person, so the copies that were read come last.
     const readersWithReadCopiesLast = readers.sort((one, other) => one.viewedId - other.viewedId);
     const readersById = new Map(readersWithReadCopiesLast.map((reader) => [reader.userAccountId, reader]));
     return [...readersById.values()];
@@ -729,8 +730,8 @@ function findNextSentTime({ members, messages }: Chat, time: number): number {
 }
 
 /**
- * A person who has got a copy of a message, as its sender sees them. The copy has another id than the message. So the
- * result only says whether the person has read up to this message, less or more.
+ * A person who has got a copy of a message, as its sender sees them. The sender’s app only knows the id of the original
+ * message. So the ids that say how far the person has read are translated.
  */
 function asReaderOf(message: StoredMessage, copy: StoredMessage, member: ChatMember): ConversationUser {
   const { conversationMessageId: messageId } = message;

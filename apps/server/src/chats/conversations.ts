@@ -149,7 +149,10 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
   }),
 };
 
-/** Changes a person’s private marks on all their devices. */
+/**
+ * Changes a person’s private marks for a conversation, such as whether they have archived it. All of their devices are
+ * told.
+ */
 function changePrivateMarks(access: ChatAccess, session: Session, changes: Partial<ChatMember>) {
   const { chats, chat, ownMember } = access;
   Object.assign(ownMember, changes);
@@ -228,7 +231,8 @@ function findReportReaders(world: World, chat: Chat): [officers: Member[], admin
   const safeguardingOfficers = administratorsOutside.filter(
     ({ addressId }) => addresses.get(addressId)?.clubAccesses?.roleRef === 'safeGuarding',
   );
-  // In a one-to-one chat, an administrator would get a report about themselves. In a group, it may be about anybody.
+  // In a one-to-one chat, the report is about the other person, who may be an administrator. So administrators in the
+  // chat don’t get it. In a group, they do, because it may be about anybody.
   const isOneToOne = chat.record.conversationType === 'Standard';
   return [safeguardingOfficers, isOneToOne ? administratorsOutside : administrators];
 }
@@ -272,7 +276,7 @@ function findOrStartChat(chats: Chats, request: ChatRequest, session: Session): 
   return startGroup(chats, request, session, { otherIds, teamIds, match });
 }
 
-/** Finds the chat of a match, or the one of exactly these teams. */
+/** Finds the chat of a match, or the chat that is for exactly these teams. */
 function findGroup(
   chats: Chats,
   club: string,

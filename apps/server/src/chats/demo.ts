@@ -48,7 +48,7 @@ const parseLine = (line: string): ScriptLine => ({
   ...scriptLinePattern.exec(line)?.groups,
 });
 
-/** Most people who try the demo sign in as Noor Haddad. So only the scripts say what she hasn’t read. */
+/** Most people who try the demo sign in as Noor Haddad. She has read everything, unless a script says otherwise. */
 const MAIN_DEMO_PERSON = 'Noor';
 
 /** Turns the lines of a script into messages, and marks who has read them. */

@@ -5,8 +5,8 @@ import { findAttachedFile } from '../shared/attachments';
 import { chatsOf } from './state';
 
 /**
- * Opens a file that somebody attaches to a message: their own, a document that they may open, or a file that was sent
- * to them.
+ * Finds a file that somebody attaches to a message. It may be their own, a document that they may open, or a file that
+ * was sent to them.
  */
 export function attachedFile(
   session: Session,
@@ -33,7 +33,7 @@ const wasSentTo = (
   contentId: number,
 ): boolean => chatsOf(world).hasReceivedFile({ contentType, contentId }, userId);
 
-/** Opens a picture that was in a message to the person. */
+/** Finds a picture that was in a message to the person. */
 export const sentPicture = defineRecordAccess(
   'picture',
   ({ world }, id) => chatsOf(world).sketches.get(id),

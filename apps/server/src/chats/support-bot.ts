@@ -46,7 +46,7 @@ const commonQuestions: CommonQuestion[] = [
   },
 ];
 
-/** The bot is never completely sure, even if all words fit. */
+/** The bot’s highest confidence. It is never completely sure, even if all words fit. */
 const MAX_CONFIDENCE = 0.96;
 
 /** Answers common questions to the support. If there is no fitting answer, the app is told so. */

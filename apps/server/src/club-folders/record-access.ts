@@ -31,7 +31,7 @@ export class FolderAccess {
     this.ownLabelIds = memberLabelIds(roles, labelsById);
   }
 
-  /** Finds a folder, if the person may know that it exists. So it mustn’t be in a folder that they can’t open. */
+  /** Finds a folder, if the person may know that it exists: they must be able to open the folder that contains it. */
   findFolder(folderId: FolderId): StoredFolder | undefined {
     const { dravoVoucherId } = this.session.clubRecord;
     const isTopFolder = !Number(folderId ?? 0);
@@ -46,7 +46,7 @@ export class FolderAccess {
     return isHidden ? undefined : folder;
   }
 
-  /** Returns the id of another club if the folder belongs to that club. */
+  /** If a folder belongs to another club, returns the id of that club. */
   otherClubOf(folderId: FolderId): number | undefined {
     const { dravoVoucherId } = this.storage.folders.get(Number(folderId)) ?? {};
     const isOwnClub = dravoVoucherId === this.session.clubRecord.dravoVoucherId;

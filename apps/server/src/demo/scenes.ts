@@ -31,11 +31,11 @@ type Pose = 'run' | 'stand' | 'cheer';
 interface Figure {
   x: number;
   y: number;
-  /** The height in the picture. */
+  /** How tall the drawn person is. People who are further away are smaller. */
   height: number;
   shirt: string;
   shorts: string;
-  /** The position of the legs and arms in a step, from 0 to 1. */
+  /** How far the person has got with a running step, from 0 to 1. It decides where the arms and legs are. */
   step: number;
   pose?: Pose;
   facing?: 1 | -1;

@@ -16,7 +16,7 @@ import { EventView } from './view';
 /** If a venue changes, people are told at once about events there that are no more than a week away. */
 const SOON_MS = 7 * DAY_MS;
 const FIRST_VENUE_ID = 5000;
-/** The value of `deleted` for a venue that hasn’t been deleted. The app doesn’t send it. */
+/** The value of `deleted` for a venue that hasn’t been deleted. The app leaves the field out for such a venue. */
 const NOT_DELETED = -1;
 
 export const competitionHandlers: Handlers<EventsMethods> = {
@@ -118,7 +118,7 @@ function refuseUnlessCanSetTeams(
 }
 
 function canSaveVenues(session: Session): boolean {
-  // Webmasters show the club’s venues on a map.
+  // Webmasters may save venues, too, because they show them on a map on the website.
   const isWebmaster = session.rights.canEditWebsite;
   return session.canPlanEvents || isVenueAdministrator(session) || isWebmaster;
 }

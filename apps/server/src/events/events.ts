@@ -348,7 +348,10 @@ function refuseInvalidEvent({ title, startDate, matchTime, meetTime, endDate }: 
   refuseUnless(times.every(isValidTimestamp), 'This isn’t a valid time');
 }
 
-/** Invites the members of the event’s teams. Some people stay invited as guests although their team no longer is. */
+/**
+ * Invites the members of the event’s teams. Some people stay invited as guests when the event is no longer for their
+ * team.
+ */
 function inviteTeams(
   view: EventView,
   event: StoredEvent,
@@ -364,8 +367,8 @@ function inviteTeams(
 }
 
 /**
- * Whether somebody stays invited although their team no longer is: guests, selected players and people who have paid.
- * After the event, everybody who has answered stays on the list.
+ * Whether somebody stays invited when the event is no longer for their team. Guests, selected players and people who
+ * have paid do. After the event, everybody who has answered stays on the list.
  */
 function staysAsGuest({ calendar }: EventView, event: StoredEvent, invitee: EventUser): boolean {
   const { roleInTeam, responseType, userAccountId } = invitee;

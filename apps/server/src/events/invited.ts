@@ -279,7 +279,7 @@ function isNewsForManagers(
   return isNotified && hasChanged;
 }
 
-/** Invites a member to an event. A member of another team is a guest, because their role there doesn’t matter here. */
+/** Invites a member to an event. Members of other teams are invited as guests. */
 function inviteMember({ calendar }: EventView, event: StoredEvent, member: Member): EventUser {
   const invitee = { ...calendar.addInvitee(event, member), player: true };
   const isOnInvitedTeam = membersOfInvitedTeams(calendar, event).some(
@@ -384,7 +384,9 @@ function recordSelectionChange(
   return { [field]: isChosen ? session.requestedAt : -1 };
 }
 
-/** Changes somebody’s role or position at an event, unless another manager has changed it since. */
+/**
+ * Changes somebody’s role or position at an event, unless another manager has changed it since the request was made.
+ */
 function changeUnlessOutdated(
   session: Session,
   { eventFixtureId, targetUserAccountId }: InviteeTarget,

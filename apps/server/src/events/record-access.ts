@@ -22,7 +22,7 @@ export const venue = defineRecordAccess(
   () => true,
 );
 
-/** Opens a league or cup. */
+/** Finds the league or cup that a request names. With "manage", it also checks that the person may change it. */
 export const competition = defineRecordAccess(
   'competition',
   ({ world, club }, competitionId) => calendarOf(world, club).competitions.get(competitionId),

@@ -95,7 +95,7 @@ const isDue = (reminderTime: number | undefined, { since, now }: DuePeriod): boo
 
 /**
  * When to send a reminder that was planned for a certain time. If that time is at night, the reminder is sent in the
- * morning. Returns undefined if it isn’t due soon.
+ * morning. Returns undefined if the planned time is more than two days away.
  */
 function findReminderTime(
   { world, club }: Calendar,
@@ -239,8 +239,8 @@ const findAdministratorId = ({ world, club }: Calendar) =>
 
 /**
  * The people who are notified about an event: the managers of its teams, or only certain managers if the event is
- * limited to them. For matches, the creator is only included if no team manager uses the app, because one person often
- * enters a whole season.
+ * limited to them. The creator of a match is only included if no team manager uses the app. Often, the creator has just
+ * entered the matches of a whole season, and doesn’t look after the team.
  */
 function notifiedManagerIds(calendar: Calendar, event: StoredEvent): number[] {
   const { world, club } = calendar;

@@ -19,7 +19,7 @@ export interface Player {
 
 const MAX_OVERS = 20;
 const BALLS_PER_OVER = 6;
-/** Ten of the eleven players can be out. The last one has no partner then. */
+/** An innings ends when ten of the eleven players are out, because two players always bat together. */
 const MAX_WICKETS = 10;
 const BOWLERS_PER_TEAM = 5;
 

@@ -46,7 +46,10 @@ function groundOf({ home }: LeagueMatch, { world, club, clubRecord }: Session): 
   return firstVenue?.venueName ?? '';
 }
 
-/** The numbers that matches got when somebody first requested them, so that they keep the same numbers. */
+/**
+ * The number of each match on the league’s website. It is stored, so that the match has the same number in the next
+ * request.
+ */
 const fixtureIdsOf = areaState(() => new Map<string, string>());
 
 function fixtureIdOf(match: LeagueMatch, session: Session): string {

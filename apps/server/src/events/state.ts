@@ -33,7 +33,10 @@ export function sendableEvent({ unseen, ...event }: StoredEvent): EventFixture {
   return event;
 }
 
-/** Marks an event as changed, although its own fields are the same. For example, somebody may have answered. */
+/**
+ * Marks an event as changed, so that devices load it again. Its own fields stay the same, for example if somebody has
+ * answered.
+ */
 export const withEditedDate = (event: StoredEvent, editedDate: number): StoredEvent => ({
   ...event,
   changedDate: event.changedDate ?? event.editedDate,
@@ -46,13 +49,13 @@ type Answer = Pick<EventUser, 'responseType' | 'responseMessage' | 'respondedDat
 interface RemovedInvitees {
   event: StoredEvent;
   members: Member[];
-  /** Those of them who were selected to play, so that the managers hear that they need somebody else. */
+  /** The removed people who were selected to play. The managers are told that they need other players. */
   selectedPlayers: Member[];
 }
 
 /** The events of one club, and who is invited to them. */
 export class Calendar {
-  /** The events as they are for everybody. `EventView` adds the reader’s own answer. */
+  /** The events without anybody’s own answer. `EventView` adds the answer of the reader. */
   readonly events = new Map<number, StoredEvent>();
   readonly venues = new Map<number, EventVenue>();
   readonly competitions = new Map<number, Competition>();
@@ -71,7 +74,10 @@ export class Calendar {
   private readonly lastChanges = new Map<string, { changedAt: number; changedById: number }>();
   /** The earlier start times of each event, and until when they were valid. */
   private readonly previousStarts = new Map<number, { validUntil: number; startDate: number }[]>();
-  /** The batch id of each series, by the person who created it and the name that their app gave it. */
+  /**
+   * The batch id of each series of events. The key is the person who created the series, and the name that their app
+   * gave it.
+   */
   private readonly batchIds = new Map<string, number>();
 
   constructor(
@@ -110,7 +116,7 @@ export class Calendar {
     const previousInvitees = this.inviteesByEvent.get(event.eventFixtureId);
     const stayingInvitees = members.flatMap((member) => {
       const invitee = previousInvitees?.get(member.userAccountId);
-      // The event may be for another of their teams now, in which they have another role.
+      // The event may now be for another of the member’s teams, in which they have another role.
       return invitee ? withTeamRole(event, member, invitee) : [];
     });
     const invitees = this.storeInvitees(event.eventFixtureId, [...guests, ...stayingInvitees]);
@@ -146,7 +152,7 @@ export class Calendar {
     return invitee;
   }
 
-  /** Whether somebody was invited before. Their device may not know yet that they no longer are. */
+  /** Whether somebody was invited before and then removed. Their device may still show the event. */
   wasInvited({ eventFixtureId }: StoredEvent, { userAccountId }: Member): boolean {
     return !!this.formerAnswers.get(eventFixtureId)?.has(userAccountId);
   }
@@ -175,7 +181,9 @@ export class Calendar {
     this.lastChanges.set(changeKey, { changedAt: requestedAt, changedById: userId });
   }
 
-  /** Whether somebody has changed something since the request was made. The stored value was set at `storedAt`. */
+  /**
+   * Whether somebody has changed something since this request was made. `storedAt` is when the current value was set.
+   */
   hasNewerChange(session: Session, changeKey: string, storedAt = -1): boolean {
     const lastChange = this.lastChanges.get(changeKey);
     if (lastChange && lastChange.changedAt >= storedAt) {
@@ -290,7 +298,7 @@ export class Calendar {
   }
 
   /**
-   * Removes people from a team’s future events after they have left the team, or when they have to wait for the club again.
+   * Removes people from a team’s future events, because they have left the team or the club has to accept them again.
    * Guests stay, and so do people who have paid or are on another invited team.
    */
   uninviteFromFutureEvents(members: readonly Member[], teamId: number): RemovedInvitees[] {
@@ -472,7 +480,7 @@ export function inviteToFutureEvents(world: World, member: Member, teamIds: read
   for (const teamId of teamIds) {
     const calendar = calendarOf(world, club);
     const newEvents = calendar.addToFutureEvents(member, teamId);
-    // They may already be invited because of another team, for example as the parent of a player there.
+    // The member may already be invited because of another team, for example as the parent of a player there.
     const eventsWithNewRole = calendar.changeRoleInFutureEvents(member, teamId);
     for (const event of [...newEvents, ...eventsWithNewRole]) {
       if (calendar.isVisibleToInvitees(event)) {
@@ -482,7 +490,9 @@ export function inviteToFutureEvents(world: World, member: Member, teamIds: read
   }
 }
 
-/** Removes members who have left a team, or have to wait for the club again, from the team’s future events. */
+/**
+ * Removes members from a team’s future events, because they have left the team or the club has to accept them again.
+ */
 export function removeFromFutureEvents(
   world: World,
   club: string,

@@ -191,8 +191,8 @@ class EventNews {
   }
 
   /**
-   * Whether somebody doesn’t know yet that they were selected or dropped. Two managers may select the same person, and
-   * confirming the team tells everybody again. All other news is always new.
+   * Whether somebody has to be told. They may already know that they were selected or dropped, for example if two
+   * managers select the same person. All other news is always sent.
    */
   private isNewTo(userId: number): boolean {
     const isAboutSelection = this.kind === 'selected' || this.kind === 'dropped';
@@ -210,7 +210,7 @@ class EventNews {
     }
   }
 
-  /** Guardians and helpers can’t answer, so they aren’t asked. */
+  /** Whether somebody is asked for an answer. Guardians and helpers, such as umpires, aren’t. */
   private canAnswer(userId: number): boolean {
     const invitee = this.invitees.get(userId);
     return !!invitee && this.view.calendar.isAskedForAnswer(this.event, invitee);
@@ -223,8 +223,8 @@ class EventNews {
     if (!canMentionAnswer || this.isChangeOfCancelledEvent || deadlinePassed(event)) return false;
 
     if (isQuestion) {
-      // People who have answered are only asked again if the event has moved to another day, or if they are invited
-      // anew. Only the answers of the people whom the question is about count.
+      // This question only goes to people who have answered if the event has moved to another day, or if they are
+      // invited anew. So their earlier answer may be outdated.
       const isAskedAgain = reader.concernedUserIds.some((id) => !!invitees.get(id)?.responseType);
       return isAskedAgain;
     }

@@ -53,7 +53,7 @@ export class EventView {
       .filter(({ userAccountId }) => this.isForPerson && session.canActFor(userAccountId));
   }
 
-  /** Opens an event for reading. */
+  /** Returns an event that the person may see. It can’t be changed. */
   find(requestedId: UntrustedId | number): DeepReadonly<StoredEvent> {
     return this.findVisible(requestedId) as DeepReadonly<StoredEvent>;
   }
@@ -69,7 +69,7 @@ export class EventView {
     return [...this.calendar.events.values()].filter((event) => this.canSee(event));
   }
 
-  /** Opens an event that the person manages. */
+  /** Returns an event that the person manages. Otherwise, the request is refused. */
   findManaged(requestedId: UntrustedId | number): StoredEvent {
     const event = this.findVisible(requestedId);
     refuseUnless(isExistingEvent(event), 'This event has been deleted');
@@ -77,7 +77,9 @@ export class EventView {
     return event;
   }
 
-  /** Opens an event to mark who is present. Managers can do this, and people whom a manager has asked to do it. */
+  /**
+   * Returns an event if the person may mark who is present: as a manager, or because a manager has asked them to do it.
+   */
   findToMarkPresence(requestedId: UntrustedId | number): StoredEvent {
     const event = this.findVisible(requestedId);
     const canHelp = isExistingEvent(event) && this.isAskedToMarkPresence(event);
@@ -130,7 +132,6 @@ export class EventView {
     return this.isForPerson && canManageEvent(event, this.memberView.ownContact, this.labels);
   }
 
-  /** Whether the event is in the person’s own calendar. */
   isInOwnCalendar(event: StoredEvent): boolean {
     return this.isFamilyInvited(event) || this.canManage(event) || this.followsMatch(event);
   }
@@ -178,7 +179,8 @@ export class EventView {
   }
 
   /**
-   * The number of people outside the family who have accepted. It is only needed if the person can’t see their answers.
+   * How many people outside the family have accepted, to show the number of free places. They are only counted if
+   * places are limited and the person can’t see the answers.
    */
   private countHiddenAcceptances(event: StoredEvent): number {
     const { responseOptions, publishOptions } = event;
@@ -195,7 +197,10 @@ export class EventView {
     return hiddenAcceptances.length;
   }
 
-  /** Replaces an event on a device that may no longer show it. It contains nothing but the id and date. */
+  /**
+   * An empty event that replaces the real one on a device that may no longer show it. Only its id, type and dates are
+   * real.
+   */
   asDeleted(event: StoredEvent): EventFixture {
     const { eventFixtureId, addressBookId, eventType, startDate, editedDate } = event;
     return {

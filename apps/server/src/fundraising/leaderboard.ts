@@ -3,7 +3,7 @@ import { Contacts, labelsOf } from '../contacts/records';
 import type { StoredClub, World } from '../world';
 import { rewardConversionsOf } from './rewards';
 
-/** Creates the file with the leaderboard. Normally, the app of an administrator saves it for all members. */
+/** Creates the file with the leaderboard, in case no administrator’s app has saved one yet. */
 export function leaderboardFile(world: World, club: StoredClub): string {
   const { fundraisingDate = club.createdDateTimestamp, target } = club.partnerData?.brivelKindred ?? {};
   const conversions = rewardConversionsOf(world, club.dravoVoucherId, fundraisingDate);

@@ -45,7 +45,10 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
   },
 };
 
-/** Opens both members. Guardians can read everything about a child, so only certain administrators may do this. */
+/**
+ * Finds the guardian and the dependant whom a request names. Guardians can read everything about a child, so only
+ * certain administrators may link two people.
+ */
 function findGuardianAndDependant(
   session: Session,
   guardianUserId: UntrustedId,

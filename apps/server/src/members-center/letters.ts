@@ -96,7 +96,7 @@ export const customEmail: LetterTemplate<CustomEmail> = {
   es: createCustomEmail('es'),
 };
 
-/** A preview of the invitation. */
+/** The invitation as HTML. Placeholders such as "!{firstName}" stand for the details of each member. */
 export function createInvitationPreview(language: Language): string {
   const { hello, first, second, details, end } = invitationTexts[language];
   const gap = 'style="margin-bottom:16px"';

@@ -61,7 +61,10 @@ const DELETED_POST_CONTENT = {
   linkData: undefined,
 };
 
-/** Removes the text of deleted comments. Comments that were reported only keep their text for administrators. */
+/**
+ * Removes the text of deleted comments. The text of a reported comment is only removed for people who aren’t
+ * administrators.
+ */
 function hideComments(
   { comments, postItems }: Pick<NewsfeedPost, 'comments' | 'postItems'>,
   { isAdministrator }: Pick<Reader, 'isAdministrator'>,
@@ -135,7 +138,7 @@ export const post = defineRecordAccess(
   },
 );
 
-/** Opens an item of a post, such as a text, picture or video. Only the author can change it. */
+/** Finds the item of a post that a request names, such as a text, picture or video. Only the author can change it. */
 export const postItem = defineRecordAccess(
   'part of a post',
   ({ world }, id) =>

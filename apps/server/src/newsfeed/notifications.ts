@@ -191,7 +191,7 @@ class Notifications {
     });
   }
 
-  /** Removes the questions about an event, for example because it was cancelled. */
+  /** Removes notifications with questions about an event, except for the `openQuestions`. */
   removeQuestions(eventFixtureId: number, openQuestions: OpenQuestions, userIds?: readonly number[]): void {
     this.removeObsolete(createAnsweredCheck(eventFixtureId, openQuestions), userIds);
   }
@@ -310,7 +310,7 @@ class DemoNotificationWriter {
   ) {
     this.events = [...eventsOf(world)(member.club).values()]
       .filter(({ cancelledDate, deletedDate, editedDate, publishOptions }) => {
-        // Events that were created or changed since the start have real notifications.
+        // If an event was created or changed after the server started, people already have real notifications about it.
         const isUnchanged = editedDate < daysFromToday(-1);
         return isUnchanged && cancelledDate === -1 && deletedDate === -1 && !publishOptions?.draftEvent;
       })

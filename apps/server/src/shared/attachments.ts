@@ -152,7 +152,7 @@ export function findAttachedFile(
   return { contentId: document.sessionEntityId, sessionData: document };
 }
 
-/** Opens a picture or video that the person has uploaded for a post. */
+/** Finds a picture or video that the person has uploaded for a post. */
 export function ownUploadedMedia(
   session: Session,
   customPracticeId: UntrustedId | undefined,
@@ -204,7 +204,7 @@ function saveDocument(
   });
 }
 
-/** Finds a file that the person has announced. */
+/** Finds a file for which the person has prepared an upload. */
 function findAnnouncedFile(
   { world, userId }: Session,
   isRequested: (file: AnnouncedFile) => boolean,

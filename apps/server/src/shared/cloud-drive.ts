@@ -31,7 +31,7 @@ trailer<</Root 1 0 R>>`;
 
 const driveTokensOf = areaState(() => new Set<string>());
 
-/** The paths with which people choose files from a cloud drive. The local server plays the drive, too. */
+/** The paths with which people choose files from a cloud drive. The local server stands in for the drive, too. */
 export const cloudDrivePaths = (world: World): Paths => {
   const refuseUnlessSignedIn = ({ token = '' }: Record<string, string>) =>
     refuseUnless(driveTokensOf(world).has(token), 'Please sign in to the drive');

@@ -331,7 +331,7 @@ export const canManageMediaOfClub = ({ rights }: Session): boolean => rights.can
 const canChangeMedia = (session: Session, { userAccountId }: ClubMedia) =>
   userAccountId === session.userId || canManageMediaOfClub(session);
 
-/** Opens a picture or video of the library. Somebody who may see it may also use it in a post. */
+/** Finds the picture or video that a request names. People who may see it may also use it in a post. */
 export const media = defineRecordAccess(
   'picture or video',
   (session, id): ClubMedia | undefined => mediaOfClub(session).find(({ clubMediaId }) => clubMediaId === id),
@@ -402,8 +402,8 @@ function removePostTags(session: Session, isRequested: (resourceTagId: number) =
 }
 
 /**
- * Nobody can tag a member who has left the club. But a copy of a picture can get the same tag as the picture. So this
- * returns a copy of an existing tag, if there is one.
+ * Returns the tag for a copied picture that shows a former member. Nobody can tag this member anew, but the copy gets
+ * the same tag as the original picture.
  */
 function copyTagOfFormerMember(
   session: Session,
@@ -450,7 +450,7 @@ export function createTag(
   return { ...tag, targetId: event(session, targetId, 'see').eventFixtureId };
 }
 
-/** Pretends to process an item, and then tells everybody who can see it. */
+/** Pretends to process a picture or video, and then tells everybody who can see it that it is ready. */
 function simulateProcessing(session: Session, item: ClubMedia, change: Partial<ClubMedia>) {
   const { world, club } = session;
   item.thumbnailStatus = 'processing';

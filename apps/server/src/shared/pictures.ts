@@ -15,7 +15,10 @@ import { areaState, type Member, type World } from '../world';
 import { canManageMediaOfClub } from './media';
 import { parseCroppedPicture, storageOf } from './storage';
 
-/** The ids of the members who have created masks, by the path of the mask. */
+/**
+ * The id of the member who has created each mask, by the path of the mask. A mask says which parts of a picture are
+ * visible in a post.
+ */
 const maskAuthorsOf = areaState(() => new Map<string, number>());
 
 /** Stores a cropped picture, and returns its address. */
@@ -107,7 +110,8 @@ function saveMask(world: World, { fields, userId, sessionIn }: PathRequest) {
   const newPath = changeablePath(fileName);
   const previousPath = replaces ? changeablePath(replaces) : newPath;
   const fullUrl = savePicture(world, newPath, imageData);
-  // Only remove the previous mask if no post uses it. A copy of the post may, and so does the post until it is saved.
+  // Only remove the previous mask if no post uses it. The post that is being edited uses it until it is saved, and a
+  // copy of that post may use it, too.
   const posts = [...postsOf(world).values()];
   const isStillUsed = posts.some((post) => JSON.stringify(post).includes(previousPath));
   if (previousPath !== newPath && !isStillUsed) {

@@ -28,7 +28,7 @@ interface Options {
   store?: StoreWorkerAdapterService;
 }
 
-/** The functions that end the app on each device, by the device’s store. */
+/** For the stored data of each device, a function that ends the app on that device. */
 const endAppFunctions = new WeakMap<StoreWorkerAdapterService, () => void>();
 
 /**

@@ -49,7 +49,10 @@ export function generate(session: Session, request: GenerateRequest): { vimblyPo
   return { vimblyPost };
 }
 
-/** `requestedPost` is the post as it was when the person asked for the graphic. They may change it meanwhile. */
+/**
+ * Draws a graphic, and tells the person when it is ready. `requestedPost` is the post as it was when they asked for the
+ * graphic. They may change it meanwhile.
+ */
 async function renderAndNotify(
   session: Session,
   requestedPost: VimblyPost,

@@ -58,7 +58,10 @@ export function withTags(world: World, post: VimblyPost): VimblyPost {
   return { ...post, sections };
 }
 
-/** Opens a post of the author, or of the whole club for people who manage its media. */
+/**
+ * Finds the post that a request names. People can open their own posts. People who manage the club’s media can open all
+ * of its posts.
+ */
 export const openPost = defineRecordAccess(
   'post',
   ({ world }, id) => postsOf(world).get(id),

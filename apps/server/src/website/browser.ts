@@ -5,7 +5,7 @@ import { execSync } from 'node:child_process';
  */
 const browserNames = ['chromium-headless-shell', 'chromium', 'google-chrome'];
 
-/** The path of the browser that draws pages and runs journeys, or an empty text if this computer has none. */
+/** The path of the browser that draws pages and runs tests, or an empty text if this computer has none. */
 export function browserPath(): string {
   const chosenPath = process.env['CHROME'];
   if (chosenPath !== undefined) return chosenPath;

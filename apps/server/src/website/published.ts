@@ -29,7 +29,7 @@ export class PublishedSite {
   private readonly files = new Map<string, string>();
   /** When each file was drawn, and which members it may name. */
   private readonly drawingsByPath = new Map<string, Pick<DrawnPage, 'startedAt' | 'namedUserIds'>>();
-  /** When something last changed in the club that its pages may show. */
+  /** When something that the club’s pages may show last changed. */
   private lastChangedAt = 0;
   /**
    * When members have left the club, or asked not to be named any more. Pages that name them and were drawn before
@@ -160,7 +160,10 @@ export class PublishedSite {
     return paths.every((path) => this.files.has(path) && !this.namesHiddenMember(path));
   }
 
-  /** Whether the page has to be drawn again, because something has changed since. */
+  /**
+   * Whether a page has to be drawn again, because something has changed after it was drawn. `since` is the time of the
+   * latest change outside the website, such as a change of an event.
+   */
   isPageOutdated(url: string, since = 0): boolean {
     const hasExpired = this.expiryOf(url) < Date.now();
     return hasExpired || this.isFileOutdated(templatePathOf(url), since);

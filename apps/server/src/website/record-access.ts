@@ -3,7 +3,10 @@ import { defineRecordAccess } from '../record-access';
 import { siteOf } from './pages';
 import { canWriteReportAt, readerOf } from './rights';
 
-/** Opens a page of the website. The writers of a report can also open it if it was deleted. */
+/**
+ * Finds the page that a request names, if the person may read it. The writers of a report can read it even after it was
+ * deleted.
+ */
 export const page = defineRecordAccess(
   'page',
   ({ world, clubRecord }, id) => siteOf(world, clubRecord).pages.get(id),

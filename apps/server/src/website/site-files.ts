@@ -80,7 +80,9 @@ export const siteFilePaths = (world: World): Paths => ({
   }),
 });
 
-/** Finds a file for a page that is being drawn. If unpublished changes aren’t included, this is an older version. */
+/**
+ * Finds a file for a page that is being drawn. If unpublished changes aren’t included, this is the published version.
+ */
 function findDrawnFile(drawnPage: DrawnPage, name: string): string | undefined {
   switch (name) {
     case `${drawnPage.record?.data.srcUrl}.json`:

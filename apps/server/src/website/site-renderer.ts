@@ -216,8 +216,8 @@ export class SiteRenderer {
   }
 
   /**
-   * Takes the picture that appears in messages with a link to the page. The next page is started before that. Otherwise,
-   * this could wait for ever for a part of the page that still has to be drawn.
+   * Takes the preview picture, which messengers show beside a link to the page. Before that, it starts the next drawing
+   * in the queue. The picture may need this drawing, for example of the menu, and would otherwise wait for ever.
    */
   private async finishRun(browserPage: Page | undefined, club: string, files: PublishFile[]): Promise<void> {
     this.activeCount--;

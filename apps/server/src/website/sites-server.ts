@@ -253,7 +253,10 @@ function findWebmasterId(world: World, club: string): number {
   return webmaster.userAccountId;
 }
 
-/** The pages that are being drawn for visitors, by club and route. Failed ones stay in the list for a minute. */
+/**
+ * The pages that are being drawn for visitors, by club and route. If drawing fails, the page stays in this list for a
+ * minute, so that it isn’t tried again at once.
+ */
 const runningDrawings = new WeakMap<World, Map<string, Promise<void>>>();
 
 /**
@@ -280,7 +283,10 @@ async function updatePage(world: World, club: string, site: Site, url: string): 
   }
 }
 
-/** Whether a page may be drawn at this address. If it has moved here, somebody has to publish it first. */
+/**
+ * Whether the page at this address may be drawn. After a page has moved to a new address, somebody has to publish it
+ * there first.
+ */
 function canDrawPage(world: World, club: string, site: Site, url: string): boolean {
   const wasDrawnBefore = publishedSite(world, club).hasPage(url);
   const isStillOnline = wasDrawnBefore && !isPageUnavailable(world, club, site, url);
@@ -384,7 +390,7 @@ function findNewAddress(world: World, club: string, site: Site, url: string): st
     return isAtNewAddress ? `/${publishedPage.url}` : undefined;
   }
 
-  // The page was last published before this server started.
+  // If the page was last published before this server started, only its record knows the old addresses.
   const movedPage = [...site.pages.values()].find(({ data }) => data.formerUrls?.includes(url));
   const isOnline = !!movedPage && isPublishedPage(world, club, site, movedPage.url);
   return isOnline ? `/${movedPage.url}` : undefined;

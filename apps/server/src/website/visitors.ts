@@ -73,7 +73,7 @@ export function sendMessageToClub(visitor: VisitorContext, listName: string, mes
   return reachedAddresses.length > 0;
 }
 
-/** The email addresses in one of the club’s lists. */
+/** The email addresses in one of the lists of people who receive visitors’ messages. */
 function addressesForMessages(lists: Record<string, readonly string[]>, listName: string): string[] {
   const withoutEmptyEntries = (addresses: readonly string[] = []) =>
     addresses.filter((address) => address.trim());

@@ -15,7 +15,10 @@ const DECODED_IN_ADVANCE = 12;
 /** The largest width or height of a picture, in pixels. */
 const MAX_PICTURE_SIZE = 1080;
 
-/** Reads pictures from a video, in the order in which a post needs them. */
+/**
+ * Reads single pictures from a video, to draw them in a post for social media. This is fast as long as each picture
+ * comes later in the video than the previous one.
+ */
 export class VideoFrames {
   private decoder?: Decoder;
   private packets?: AsyncGenerator<EncodedPacket, void, unknown>;
@@ -61,7 +64,7 @@ export class VideoFrames {
     return this.lastPicture?.picture ?? '';
   }
 
-  /** Returns the frame that is visible at a time. Undefined if this is still the one of the last picture. */
+  /** Returns the frame that is visible at a time, or undefined if the previous picture is still visible then. */
   private async takeFrame(time: number): Promise<Frame | undefined> {
     let visibleFrame: Frame | undefined;
     let nextFrame = await this.findNextFrame();
