@@ -122,6 +122,10 @@ export class TicketBookingComponent {
     // A single product needs no choice.
     return ticketProducts.length === 1 ? ticketProducts[0] : undefined;
   });
+  protected readonly hasTicketsOrOrders = computed(() => {
+    const { usersPaid, outstandingInvoices, unpaidOrdersOfOthers } = this.state();
+    return [usersPaid, outstandingInvoices, unpaidOrdersOfOthers].some((list) => list.length > 0);
+  });
   protected readonly allowsGuests = computed(() => !!this.event().publishOptions?.allowGuests);
   /**
    * The people and guests who can be booked. If places are limited and only one person needs a ticket, they are
@@ -134,9 +138,7 @@ export class TicketBookingComponent {
 
       const isSameProduct = previous?.source.product?.stripeProductId === product.stripeProductId;
       const previousRows = isSameProduct ? previous.value : [];
-      const { usersPaid, outstandingInvoices } = this.state();
-      const hasTickets = usersPaid.length > 0 || outstandingInvoices.length > 0;
-      const selectsSinglePerson = !hasTickets && (this.freePlaces() ?? 0) > 0;
+      const selectsSinglePerson = !this.hasTicketsOrOrders() && (this.freePlaces() ?? 0) > 0;
       return bookingRows(people, product, previousRows, selectsSinglePerson);
     },
   });

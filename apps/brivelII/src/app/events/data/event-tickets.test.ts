@@ -74,8 +74,19 @@ it('finds family members without a ticket, and invoices that are still to be pai
 
   // One invoice was created by a friend, the other by the other parent.
   const [friends, parents] = [[me], [child]].map((people) => invoice(6, people, { userAccountId: other }));
-  expect(state([], [friends!])).toMatchObject({ outstandingInvoices: [], usersNotPaid: [me, child] });
-  expect(state([], [parents!]).usersNotPaid).toEqual([me]);
+  expect(state([], [friends!])).toMatchObject({
+    outstandingInvoices: [],
+    unpaidOrdersOfOthers: [],
+    usersNotPaid: [me, child],
+  });
+  // Only the other parent can pay that one, so this parent can still book a place for the child.
+  expect(state([], [parents!])).toMatchObject({
+    outstandingInvoices: [],
+    unpaidOrdersOfOthers: [parents],
+    usersNotPaid: [me, child],
+  });
+  const bookedByMe = invoice(8, [child], { paidTimestamp: 5 });
+  expect(state([bookedByMe], [parents!]).unpaidOrdersOfOthers).toEqual([]);
 });
 
 it('finds guests by name, and the child for whom a parent pays', () => {

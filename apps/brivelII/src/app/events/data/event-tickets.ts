@@ -32,8 +32,10 @@ export interface TicketState {
   /** The passes that are valid for this event. They may be valid for other events, too. */
   passProducts: Product[];
   usersPaid: FamilyTicket[];
-  /** Invoices that still have to be paid. */
+  /** Invoices that the family still has to pay. */
   outstandingInvoices: Invoice[];
+  /** Unpaid orders for a relative that only somebody else can pay, such as the other parent. */
+  unpaidOrdersOfOthers: Invoice[];
   /** The people who have neither a place nor an invoice yet. */
   usersNotPaid: number[];
   paidCount: number;
@@ -68,23 +70,31 @@ export function familyTickets(sources: TicketSources): TicketState {
     const status = ticketStatus(invoice);
     return status ? [{ invoice, status, covered: coveredPeople(invoice) }] : [];
   });
-  const outstandingInvoices = invoices.filter(
-    (invoice) =>
-      isOwed(invoice) && !isPaymentExpected(invoice) && isForFamily(invoice, people, userAccountId),
-  );
+  const unpaidInvoices = invoices.filter((invoice) => isOwed(invoice) && !isPaymentExpected(invoice));
+  const isPaidByFamily = (invoice: Invoice) => [userAccountId, ...people].includes(invoice.userAccountId);
+  const outstandingInvoices = unpaidInvoices.filter(isPaidByFamily);
   const peopleWithTicket = [
     ...usersPaid.flatMap(({ covered }) => covered),
     ...outstandingInvoices.flatMap(coveredPeople),
   ];
   const idsWithTicket = new Set(peopleWithTicket.map((person) => person.userAccountId));
+  const usersNotPaid = people.filter((id) => !idsWithTicket.has(id));
+  // Orders that only somebody else can pay. Those for the signed-in person alone come from friends and aren't shown.
+  const relativesWithoutTicket = usersNotPaid.filter((id) => id !== userAccountId);
+  const unpaidOrdersOfOthers = unpaidInvoices.filter(
+    (invoice) =>
+      !isPaidByFamily(invoice) &&
+      invoice.stripeInvoiceItems.some((item) => relativesWithoutTicket.includes(item.userAccountId)),
+  );
   return {
     ticketProducts: productsOfType(ProductType.Ticket).filter((ticket) => isOnSale(ticket)),
     // Passes that aren't sold any more are included, because people still have them.
     passProducts: productsOfType(ProductType.Pass),
     usersPaid,
     outstandingInvoices,
+    unpaidOrdersOfOthers,
     paidCount,
-    usersNotPaid: people.filter((id) => !idsWithTicket.has(id)),
+    usersNotPaid,
   };
 }
 
@@ -102,19 +112,6 @@ function ticketInvoicesOf(
   const allInvoices = [...(summary?.paidInvoices ?? []), ...(summary?.owingInvoices ?? [])];
   // A ticket that is paid in instalments counts once, with its first instalment.
   return firstInstalments(allInvoices).filter((invoice) => isTicket(invoice) && isOfFamily(invoice));
-}
-
-/**
- * Whether the family has to pay the invoice: it is addressed to one of them, or pays for a relative of the signed-in
- * person. If a friend has ordered a ticket for the signed-in person, the friend has to pay.
- */
-function isForFamily(invoice: Invoice, people: readonly number[], userAccountId: number): boolean {
-  const payerIds = [userAccountId, ...people];
-  const relatives = people.filter((id) => id !== userAccountId);
-  return (
-    payerIds.includes(invoice.userAccountId) ||
-    invoice.stripeInvoiceItems.some((item) => relatives.includes(item.userAccountId))
-  );
 }
 
 const isTicket = ({ invoiceProducts }: Invoice) =>
