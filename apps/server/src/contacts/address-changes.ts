@@ -82,7 +82,7 @@ function selectAllowedFields(
   return allowedChanges(requested, addressWriters, canWrite);
 }
 
-/** If photos or publication were refused for a child, the child can't allow them again. Only the parents can. */
+/** If photos or publication were refused for a child, the child can’t allow them again. Only the parents can. */
 function keepRefusalsOfParents({ session, member, contact, allowedFields }: AddressChange): void {
   if (!isChildsOwnChange(session, member)) return;
 

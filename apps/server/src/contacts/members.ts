@@ -421,8 +421,8 @@ function findContactForSupport(
 }
 
 /**
- * Whether somebody may create a link that opens the app as another member. They need all the rights that this member
- * has. A link to the registration form gives no rights, so it only needs an administrator who manages members.
+ * Whether the person is an administrator who may create a link that opens the app as another member. They need all
+ * rights of this member, unless the link only opens the registration form.
  */
 export function canOpenAppAs(session: Session, userAccountId: number, purpose: Purpose = 'assume'): boolean {
   const { rights, world, club } = session;

@@ -237,14 +237,14 @@ function changeAccountSettings(
     return;
   }
 
-  // Managers such as coaches may only change the fields about governing bodies, and not which notifications a member
-  // gets.
+  // Managers such as coaches may change a member’s registration with the sport’s governing body, but not which
+  // notifications the member gets.
   if (brivelSettings && profile.view.canManageMember(profile.contact)) {
     account.brivelSettings = { ...account.brivelSettings, ...selectGoverningBodyFields(brivelSettings) };
   }
 }
 
-/** Keeps only the fields about governing bodies, which managers of the member may change. */
+/** Keeps only the fields about the sport’s governing body, which managers of the member may change. */
 function selectGoverningBodyFields(settings: BrivelSettings): BrivelSettings {
   const { ngbRegistration, ngbMembershipId, ehParticipation } = settings;
   return {

@@ -24,7 +24,7 @@ export function canSpeakFor({ world, userId, pass }: Editor, account: Account): 
 
 /**
  * Whether the editor may speak for somebody who never signed up and is only in this club. Their guardians may do so. If
- * they have none, everybody may who can edit their profile.
+ * they have none, anybody who can edit their profile may.
  */
 function canSpeakForUnregistered({ world, userId, pass }: Editor, account: Account, club: string): boolean {
   const hasSignedUp = account.registered !== -1;
@@ -41,8 +41,8 @@ function canSpeakForUnregistered({ world, userId, pass }: Editor, account: Accou
 }
 
 /**
- * Stores changed details of a member. Changes by the person’s family apply in all clubs, and other changes only in this
- * club. Returns true if they apply in all clubs. Forms send all their fields, so unchanged ones are ignored.
+ * Stores changed details of a member. Changes by the person’s family apply in all clubs, and then this returns true.
+ * Changes by others only apply in this club.
  */
 export function storePersonalDetails(
   editor: Editor,
@@ -104,7 +104,7 @@ function refuseToMakeOneselfAdult(
   refuseUnless(!hasGuardians, 'Please ask a parent to change your date of birth');
 }
 
-/** Removes the corrections of clubs for details that the family has now entered itself. */
+/** Removes earlier corrections by clubs, because the family has now entered these details itself. */
 function removeCorrections(
   { world }: Editor,
   userAccountId: number,

@@ -129,7 +129,7 @@ function visibleAccountFields(account: Account) {
 export class Contacts {
   private readonly directory: Directory;
   private readonly addressBookId: number;
-  /** The ids of the members who depend on a guardian or are related to them in another way, by the guardian’s id. */
+  /** For each person, the ids of the members whose guardian or relative they are. */
   private readonly dependantIds = new Map<number, number[]>();
 
   constructor(

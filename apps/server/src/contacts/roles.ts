@@ -168,9 +168,8 @@ export function refuseUnlessCanGiveRole({ rights }: Session, roleName = ''): voi
 }
 
 /**
- * Sends the changed member to their own devices, to those of their guardians and to the team’s managers, so that
- * calendars and lists are up to date. The guardians’ records are sent as well, because they may have joined or left the
- * team with the child.
+ * Sends the changed member to the devices of the family and of the team’s managers, so that calendars and lists are up
+ * to date. Also sends the guardians’ records, because they may have joined or left the team with the child.
  */
 function pushTeamChange(session: Session, { userAccountId, guardianIds }: Member, teamId: number): void {
   const { world, club } = session;
@@ -349,7 +348,7 @@ function wasInvitedByMessage(
   return isInvitation && world.canManageTeam(club, message.userAccountId, teamId);
 }
 
-/** Whether the member is the person, their child, or another guardian of their child. */
+/** Whether the member is the signed-in person, their child, or another guardian of their child. */
 function isInFamily(session: Session, { userAccountId }: Member): boolean {
   if (session.canActFor(userAccountId)) return true;
 
@@ -401,7 +400,6 @@ export function putOnTeam(
   return role.addressLabelId;
 }
 
-/** Remembers when a member joined or left a team. */
 function recordTeamChange(
   world: World,
   { addressId }: Member,

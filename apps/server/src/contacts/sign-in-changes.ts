@@ -59,8 +59,8 @@ const pendingChangesOf = areaState(() => new Map<string, PendingChange>());
 const CONFIRMATION_PERIOD_MS = 14 * DAY_MS;
 
 /**
- * Changes the email address or phone numbers with which somebody signs in. A typing error could lock the owner out and
- * let a stranger in. So the owner has to confirm some changes first. Returns true if this is such a change.
+ * Changes the email address or phone numbers with which somebody signs in. Returns true if the change has to be
+ * confirmed first, because a typing error could lock the owner out and let a stranger in.
  */
 export function changeSignIn(session: Session, account: Account, requested: SignInDetails): boolean {
   const { world, userId, pass } = session;
@@ -168,8 +168,8 @@ function removesConfirmedAddress(world: World, account: Account, changes: SignIn
 }
 
 /**
- * Finds the addresses to which we send the question whether a change is right: one of the account, or else those of the
- * parents. Parents who are no longer guardians in any club are only asked if there are no other parents.
+ * Finds the addresses at which we ask whether a change is right: one of the account, or else those of the parents.
+ * Parents who are no longer guardians in any club are only asked if there are no other parents.
  */
 function findConfirmingAddresses(
   { world, userId }: Session,
@@ -265,9 +265,8 @@ function applyChanges(world: World, account: Account, changes: SignInDetails): v
 }
 
 /**
- * Writes to an address with which somebody tried to sign in, although the account’s owner had never confirmed it. The
- * code itself went to a confirmed address. If the reader isn’t the owner, they can remove their address from the
- * account.
+ * If a sign-in code went to another address than the entered one, explains this to the reader of the entered address.
+ * If they don’t own the account, they can remove their address from it.
  */
 export function explainWhereCodeWent(
   world: World,

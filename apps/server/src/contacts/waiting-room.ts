@@ -104,8 +104,8 @@ function welcomeAcceptedMember(session: Session, member: Member, sendConfirmatio
 const familyIdsOf = ({ userAccountId, guardianIds }: Member) => [userAccountId, ...guardianIds];
 
 /**
- * Emails the family that the member was accepted. Parents who are only in the club for a child normally get no email
- * about themselves. They do if the administrator chose to send one, and if none of their children is still waiting.
+ * Emails the family that the member was accepted. Parents who are only in the club for a child get no email about
+ * themselves, unless the administrator chose to send one and none of their children is still waiting.
  */
 function emailAcceptance(session: Session, member: Member, sendConfirmationEmail: boolean): void {
   const { world, club } = session;

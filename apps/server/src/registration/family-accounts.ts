@@ -34,9 +34,8 @@ interface MovedDetails {
 }
 
 /**
- * Finds or creates the accounts of the people in a registration form. People are authenticated if they have signed in,
- * have proven that an account is theirs, or have just got a new account. The others are children whom an authenticated
- * parent or guardian registers.
+ * Finds or creates the accounts of the people in a registration form. People are authenticated if they have proven that
+ * an account is theirs, or have just got a new one. They may also register their children.
  */
 export class FamilyAccounts {
   readonly authenticatedIds = new Set<number>();
@@ -376,7 +375,6 @@ const clearProfile = (account: Account, email: string): Account =>
     mobiles: [],
   });
 
-/** Fills the empty fields of an account with the details from the form. */
 function fillEmptyFields(world: World, account: Account, person: RegistrationPerson): Account {
   account.firstName ||= person.firstName;
   account.lastName ||= person.lastName;

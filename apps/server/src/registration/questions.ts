@@ -295,7 +295,6 @@ function addDemoAnswer(
 const answerKey = ({ registrationOptionId }: RegistrationOption, userAccountId: number) =>
   `${registrationOptionId} ${userAccountId}`;
 
-/** Finds a member’s answer to a question. */
 export function findAnswer(
   world: World,
   question: RegistrationOption,

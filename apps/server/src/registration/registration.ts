@@ -439,7 +439,7 @@ export class Registration {
     relatives.set(addressId, new Set([...previousIds, ...newIds]));
   }
 
-  /** Adds somebody to the club or its waiting room, and to these teams. Members of the club stay as they are. */
+  /** Adds somebody to the club or its waiting room, and to these teams. Existing members stay as they are. */
   private addToClub(
     userAccountId: number,
     mustWait: boolean,

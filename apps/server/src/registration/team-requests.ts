@@ -7,8 +7,8 @@ import type { Member, World } from '../world';
 const playerRole = { clubRoleId: 0, name: 'Player', isManager: false, isPlayer: true };
 
 /**
- * Adds somebody who is already in the club to more teams. They stay on their earlier teams. If a team isn’t open to
- * them, its managers are asked instead. Returns the ids of the teams that aren’t open.
+ * Adds a member to more teams. If a team isn’t open to them, its managers are asked instead. Returns the ids of the
+ * teams that aren’t open.
  */
 export function joinMoreTeams(
   world: World,

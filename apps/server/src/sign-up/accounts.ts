@@ -113,7 +113,7 @@ export function createUnconfirmedAccount(world: World, email: string): Account {
 
 /**
  * Returns the account of somebody who has confirmed their email address. If a club has already created an account with
- * this address, they get this one, and find the club in it.
+ * this address, they get this account, and are a member of the club.
  */
 export function findOrCreateConfirmedAccount(world: World, email: string): Account {
   const account = accountWithEmail(world, email) ?? world.addAccount({ firstName: '', lastName: '', email });
@@ -197,9 +197,8 @@ export function isInvitedPerson(world: World, member: Member): boolean {
 }
 
 /**
- * Whether another club confirms that this person is the child’s guardian. The word of this club isn’t enough, because a
- * stranger may have created it. Returns false if the family itself has named the child’s parents, as only these count
- * then.
+ * Whether another club confirms that this person is the child’s guardian. This club’s word isn’t enough, because a
+ * stranger may have created it. If the family itself has named the parents, only they count, and this returns false.
  */
 export function isGuardianConfirmedByOtherClub(world: World, child: Member, guardianId: number): boolean {
   const account = world.accounts.get(child.userAccountId);
@@ -222,8 +221,7 @@ function isGuardianInClub(world: World, { club, guardianIds }: Member, guardianI
 
 /**
  * Call this before an account’s address or numbers change. It remembers which invitations went to addresses that the
- * owner had confirmed, so that these invitations stay valid. Later invitations to an old address don’t count, because
- * it may belong to somebody else by then.
+ * owner had confirmed, so that these invitations stay valid.
  */
 export function rememberConfirmedInvitations(world: World, account: Account): void {
   const ownAddresses = confirmedAddressesAndNumbersOf(world, account);
@@ -238,8 +236,8 @@ export function rememberConfirmedInvitations(world: World, account: Account): vo
 }
 
 /**
- * Returns the address or number to which a sign-in code is sent. If the entered one isn’t confirmed, this is another one
- * that the owner has confirmed. An unconfirmed address may be mistyped or belong to somebody else.
+ * Returns the address or number to which a sign-in code is sent. If the entered one isn’t confirmed, it may belong to
+ * somebody else, so the code goes to one that the owner has confirmed, if there is any.
  */
 export function addressForCode(world: World, account: Account, enteredAddress: string): string {
   if (isConfirmedByOwner(world, account, enteredAddress)) return enteredAddress;

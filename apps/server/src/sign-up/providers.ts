@@ -59,7 +59,7 @@ export const providerPaths = (world: World): Paths => ({
 function signIn(world: World, { fields }: PathRequest, purpose: 'login' | 'register'): SocialAnswer {
   const { identityByCode, linkedCredentials } = providerIdentitiesOf(world);
   const { type, authorizationCode = '' } = fields as unknown as SocialSignIn;
-  // Only the provider’s data counts, and not what the app says about the person.
+  // Only use what the provider says about the person, because the app could send false data.
   const identity = identityByCode.get(authorizationCode);
   refuseUnless(identity?.provider === type, 'The provider does not know this person');
   const identityKey = `${identity.provider} ${identity.id}`;
@@ -85,8 +85,8 @@ function signIn(world: World, { fields }: PathRequest, purpose: 'login' | 'regis
 }
 
 /**
- * Whether codes for this email address are sent to the address itself. They aren’t if the owner has only confirmed
- * another address. Then this one may belong to somebody else.
+ * Whether codes for this email address are sent to the address itself. If the owner has only confirmed another address,
+ * this one may belong to somebody else, and gets no codes.
  */
 const areCodesSentTo = (world: World, account: Account, email: string): boolean =>
   addressForCode(world, account, email) === email;
@@ -102,7 +102,7 @@ function createAnswer(world: World, account: Account, purpose: 'login' | 'regist
   return hasClub ? { user } : { user, info: 'New user to pending club' };
 }
 
-/** Some people of the demo, and one who has no account yet. */
+/** The people whom the demo’s provider knows: some members, and somebody who has no account yet. */
 function demoIdentities(world: World, provider: string): Identity[] {
   const demoNames = ['Noor Haddad', 'Wren Ito', 'Gwen Price'];
   const accounts = [...world.accounts.values()];

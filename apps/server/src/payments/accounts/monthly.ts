@@ -145,7 +145,7 @@ function collectDueStatements(world: World, { club, dravoVoucherId }: StoredClub
 }
 
 /**
- * Whether it is time to take the payment of a statement. A failed payment isn’t taken again by itself, unless a
+ * Whether it is time to take the payment of a statement. A failed payment isn’t tried again automatically, unless a
  * treasurer has settled a dispute about it since.
  */
 function isReadyToCollect(statement: StoredStatement, now: number): boolean {

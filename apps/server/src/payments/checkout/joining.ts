@@ -50,9 +50,8 @@ export function addPlayerToTeam(world: World, club: string, place: TeamPlace): v
 const PLAYER_ROLE = { clubRoleId: 0, name: 'Player', isManager: false, isPlayer: true };
 
 /**
- * Adds the payer’s family to the teams that come with an invoice, and returns their new places in these teams.
- * `earlierPlaces` came with other instalments. They aren’t given again, because the club may have removed somebody from
- * a team since.
+ * Adds the payer’s family to the teams that come with an invoice, and returns their new places in these teams. Nobody
+ * gets one of the `earlierPlaces` a second time, because the club may have removed them from that team.
  */
 export function joinPurchasedTeams(
   world: World,

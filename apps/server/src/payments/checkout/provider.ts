@@ -7,7 +7,6 @@ import { parseForm } from '../../shapes';
 import { areaState, type World } from '../../world';
 import { createExternalFormPage } from './outside-page';
 
-/** A card as the payment provider stores it. */
 export interface ProviderCard {
   id: string;
   brand: string;

@@ -147,8 +147,8 @@ export class Ledger {
   }
 
   /**
-   * Returns the deleted instalments whose part payments are shown with this invoice. Only the first remaining
-   * instalment of a plan has any.
+   * What was paid for a deleted instalment is shown with the first remaining instalment of the plan. If this is the
+   * given invoice, returns the deleted instalments.
    */
   private deletedInstalmentsShownWith(invoice: StoredInvoice): StoredInvoice[] {
     const deletedInstalments = this.deletedInvoices.filter(
@@ -248,8 +248,8 @@ export class Ledger {
     previousList.splice(previousList.indexOf(invoice), 1);
     this.deletedInvoices.push(invoice);
 
-    // Deleting a part payment also changes what is left to pay for the other invoice, so the apps have to load that one
-    // again.
+    // Deleting a part payment raises what is left to pay for the invoice that it had reduced, so the apps have to load
+    // that invoice again.
     const partlyPaidInvoice = this.findInvoiceOrDeleted(invoice.creditedInvoiceId ?? 0);
     this.markPlanAsEdited(partlyPaidInvoice ?? invoice);
   }
@@ -280,7 +280,10 @@ export class Ledger {
     return this.copyWithEvent(invoice);
   }
 
-  /** Makes the apps load a plan again, because its first invoice shows what was paid in parts. */
+  /**
+   * Marks the first invoice of a plan as edited, so that the apps load it again. It shows what was already paid for the
+   * plan.
+   */
   private markPlanAsEdited(invoice: StoredInvoice): void {
     const [firstInstalment] = this.instalmentsOf(invoice);
     if (firstInstalment) {
@@ -523,8 +526,8 @@ export class Ledger {
   }
 
   /**
-   * Once no payment of a plan is left, a new payment has to add people to its teams again, so this forgets their
-   * places. It keeps places that people have already lost, because the club doesn’t want them back in the team.
+   * Once no payment of a plan is left, forgets who joined teams with it, so that a new payment adds them again. People
+   * whom the club has removed from a team aren’t added again.
    */
   private forgetCurrentTeamPlaces(invoice: StoredInvoice): void {
     const instalments = this.undeletedInvoices().filter((other) => planId(other) === planId(invoice));

@@ -150,8 +150,8 @@ export function sendTemplateMail(mail: TemplateMailRequest, session: Session): o
   const isRegistrationLink = mail.templateId === Environment.registrationLinkTemplate;
   // People who have never opened the club get no reminders, but can be asked to register.
   const readers = recipientsOf(session, [memberId], { invites: isRegistrationLink });
-  // A registration link only goes to the requested address, because the app asks for each guardian separately. A
-  // payment reminder goes to all guardians, because any of them may pay.
+  // A registration link only goes to the requested address, because the app requests an email for each guardian
+  // separately. A payment reminder goes to all guardians, because any of them may pay.
   const isForOneReader = isRegistrationLink && !!requestedEmail;
   const recipients = isForOneReader ? readers.filter(({ id }) => hasRequestedEmail(id)) : readers;
   const results = recipients.map(sendLetter);

@@ -6,8 +6,8 @@ import { monthlyPaymentRules } from '../accounts/monthly-payment';
 import { ledgerOf, loadedLedgers, type StoredInvoice } from './ledger';
 
 /**
- * Reminds members of invoices that have just become late. If the monthly payment is going to take an invoice, they are
- * only reminded when it doesn’t take it after all.
+ * Reminds members of invoices that have just become late. An invoice that is left to the monthly payment only needs a
+ * reminder if that payment leaves it out after all.
  */
 export function remindOfOverdueInvoices(world: World, since: number, now: number): void {
   for (const [club, ledger] of loadedLedgers(world)) {

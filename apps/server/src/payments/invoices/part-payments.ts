@@ -92,7 +92,7 @@ function moveMoneyFromInvoice(
   const existingStripeInvoice = ledger.changeInvoice(source.stripeInvoiceId, sourceFields, session);
   if (isPaidCompletely) return { stripeInvoice, existingStripeInvoice };
 
-  // This credit counts as received money, because the club got it with the other invoice.
+  // This credit stands for real money, which the club received with the other invoice.
   const partPayment = { ...movedPayment, paidFrom: { invoice: source } };
   const creditNote = createCreditNote(invoice, movedAmount, request.notes, session, partPayment);
   const [creditStripeInvoice] = ledger.addInvoices([creditNote]);
@@ -136,7 +136,7 @@ function dividePayment(source: StoredInvoice, movedAmount: number) {
   };
 }
 
-/** The fields of an invoice after the money of another one, the `source`, has paid all of it. */
+/** The fields of an invoice that was completely paid with money from another invoice, the `source`. */
 function fieldsPaidFrom(
   source: StoredInvoice,
   invoice: StoredInvoice,
@@ -314,7 +314,8 @@ function createMemberCredit(request: HandlerRequest<'recordPartPayment'>, sessio
   const { userAccountId } = openPayer(session, request.targetUserAccountId, 'seePayments');
   refuseUnless(isValidPrice(amount) && amount > 0, 'Please enter an amount');
   const currentSeason = shopOf(world)(club).currentSeason({ includesDrafts: true });
-  // Credits are created from an invoice. This one belongs to none, so use an empty one with the member and the season.
+  // `createCreditNote` needs an invoice. This credit belongs to none, so use an empty one with the member and the
+  // season.
   const invoice = {
     ...createBlankInvoice(session, 0),
     userAccountId,

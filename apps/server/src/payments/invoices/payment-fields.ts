@@ -25,7 +25,6 @@ export const UNPAID_FIELDS: Partial<StoredInvoice> = {
   stripePaymentIntentId: undefined,
 };
 
-/** The fields that mark an invoice as paid. */
 export function paidFields(
   invoice: StoredInvoice,
   paymentType: NonNullable<StoredInvoice['paymentType']>,

@@ -47,8 +47,8 @@ function canCollectFrom(session: Session, userAccountId: number): boolean {
 }
 
 /**
- * Whether the person may ask somebody to pay for these buyers. They must be allowed to collect money from every buyer,
- * and also from the payer, unless this is the buyer’s guardian.
+ * Whether the person may ask somebody to pay for these buyers. The person must be allowed to collect money from every
+ * buyer, and also from the payer, unless the payer is the buyer’s guardian.
  */
 export function canRequestPaymentFor(
   session: Session,
@@ -107,7 +107,7 @@ function buyerIdsOf({ userAccountId: payerId, stripeInvoiceItems }: StoredInvoic
   return stripeInvoiceItems.map(({ userAccountId }) => (userAccountId > 0 ? userAccountId : payerId));
 }
 
-/** Whether the person may collect money at the events that were already checked in this request, by event id. */
+/** Remembers for each event whether the person may collect money there, so that each request checks this only once. */
 const checkedEventsOf = cachePerRequest(() => new Map<number, boolean>());
 
 function canCollectAtEventWithId(session: Session, eventFixtureId: number): boolean {

@@ -17,7 +17,7 @@ import { openPayer, openPrice } from '../record-access';
 import { createInvoiceProduct, isExistingProduct, productName, shopOf } from './shop';
 
 const TYPES_WITH_FREE_AMOUNT: number[] = [ProductType.Fine, ProductType.Donation];
-/** Everybody can buy these products, even if the club has declined them. */
+/** Everybody can buy these products, even people whom the club has declined. */
 const TYPES_FOR_EVERYBODY: number[] = [ProductType.Merchandise, ProductType.Donation];
 const TYPES_SOLD_AT_EVENTS: number[] = [
   ProductType.MatchFee,
@@ -188,9 +188,7 @@ function canBuyForGuests({ product }: SaleLine, event?: SellingEvent): boolean {
   return allowsGuests && product.stripeProductTypeId === ProductType.Ticket;
 }
 
-/**
- * Whether a pass is still sold for an upcoming event, although its season is over. It isn’t if there is a newer pass.
- */
+/** Whether a pass from a past season is still sold, because an upcoming event offers it and no newer pass. */
 function isPassForUpcomingEvent(product: Product, { world, club }: Session): boolean {
   if (product.stripeProductTypeId !== ProductType.Pass) return false;
 
