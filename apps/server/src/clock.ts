@@ -20,7 +20,10 @@ class Clock {
     }
   }
 
-  /** Does now what will only be due later, so that developers can see which messages people will get. */
+  /**
+   * Moves the clock forward and does everything that becomes due by then. So developers can see which messages people
+   * will get.
+   */
   advanceBy(durationMs: number): void {
     this.advanceTo(Math.max(this.lastRunAt, Date.now()) + durationMs);
   }

@@ -29,8 +29,8 @@ function endIfFileDisappears(response: ServerResponse): void {
 }
 
 /**
- * The functions that send the files of each folder. Tests start many servers in one process. These share the functions,
- * because each new one has to read thousands of file names first.
+ * The functions that send files, by folder. Tests start many servers in one process. The servers share these functions,
+ * because creating one means reading thousands of file names.
  */
 const fileHandlers = new Map<string, ReturnType<typeof sirv>>();
 

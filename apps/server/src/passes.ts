@@ -46,7 +46,7 @@ const websiteMethods: Method[] = [
   'findFeatures',
   'getDravoVoucher',
   'syncAddressBook',
-  // The page needs the seasons to mark teams of a previous one.
+  // The page marks teams of previous seasons, so it needs the list of seasons.
   'getAllClubSeasons',
 ];
 

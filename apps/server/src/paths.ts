@@ -275,7 +275,10 @@ const hexDigitValues = Int8Array.from({ length: 256 }, (_, code) =>
   '0123456789abcdef'.indexOf(String.fromCharCode(code).toLowerCase()),
 );
 
-/** Decodes a form field like `URLSearchParams`, which would need gigabytes for a long text with many "+". */
+/**
+ * Decodes a form field as `URLSearchParams` does, but with little memory. `URLSearchParams` would need gigabytes for a
+ * long text with many "+".
+ */
 function decodeFormText(encoded: Buffer): string {
   const decoded = Buffer.allocUnsafe(encoded.length);
   let length = 0;

@@ -173,7 +173,10 @@ class ShapeChecker {
     return Object.fromEntries(checkedFields);
   }
 
-  /** Returns the first field that is missing, or whose fixed value shows that the record has another type. */
+  /**
+   * Returns the first field that doesn’t fit the type: it is missing, or it has none of the allowed values, such as
+   * `'image' | 'video'`.
+   */
   private findWrongField({ fields }: Fields, sentFields: Map<string, unknown>): string | undefined {
     for (const [name, { shape, optional }] of Object.entries(fields)) {
       const isWrong = sentFields.has(name)

@@ -174,7 +174,7 @@ it.each(Object.keys(strangers))(
   async (who) => {
     const errors: unknown[] = [];
     vi.spyOn(console, 'error').mockImplementation((error) => errors.push(error));
-    // Nothing is drawn in these tests.
+    // Hides the warnings about pages that can’t be drawn in these tests.
     vi.spyOn(console, 'warn').mockReturnValue();
     const found: Record<string, string> = {};
     let now = begin(strangers[who]!, errors);
@@ -258,7 +258,7 @@ it('answers the same requests from people who are allowed to make them', async (
       }
     }
   }
-  // Some requests were refused only because of an earlier request.
+  // Some requests were refused only because of an earlier request, so try each of them again with new data.
   for (const [name, refusals] of refused) {
     for (const who of entitled) {
       const { text, refusal } = await start(who).get(name);

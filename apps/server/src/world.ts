@@ -549,7 +549,8 @@ export class World {
 
   /**
    * The ids of a child’s parents: the people whom the family has named as parents, if they are still guardians of the
-   * child in at least one club. Only clubs that the family has opened count, or those of the `memberships`.
+   * child in at least one of the `memberships`. By default, these are the child’s memberships in all clubs that the
+   * family has opened.
    */
   parentIdsOf(userAccountId: number, memberships = this.openedMembershipsOf(userAccountId)): number[] {
     const { parentIds = [] } = this.accounts.get(userAccountId) ?? {};
@@ -589,7 +590,7 @@ export class World {
       delete member.confirmedAddresses;
       member.edited = Date.now();
     }
-    // The club doesn’t know yet that a newcomer has begun to use the app.
+    // A newcomer has just begun to use the app. The club has to learn this, even if it already knows their details.
     const isNewcomer = this.newcomers.has(userAccountId);
     this.newcomers.delete(userAccountId);
     const ownMembership = this.membership(club, userAccountId);

@@ -41,7 +41,10 @@ export interface Chat {
   markedUnreadAt: Map<number, number>;
   /** When members last read something. A sync also sends these conversations to their other devices. */
   lastReadAt: Map<number, number>;
-  /** The title and members of the conversation when somebody left it. They don’t see later changes. */
+  /**
+   * The title and members of the conversation at the time when somebody left it, because this person sees no later
+   * changes.
+   */
   stateWhenLeft: Map<number, Pick<Chat, 'record' | 'members'>>;
 }
 
@@ -755,13 +758,13 @@ function asReaderOf(message: StoredMessage, copy: StoredMessage, member: ChatMem
 }
 
 function sendableMessage({ unseen, ...message }: StoredMessage): ConversationMessage {
-  void unseen; // This field only marks stored messages.
+  void unseen; // This mark says that a stored message isn’t ready to be sent.
   return message;
 }
 
 /** A member of a conversation with their private marks, which only the member may see. */
 export function withPrivateMarks({ unseen, ...member }: ChatMember): ConversationUser {
-  void unseen; // This field only marks stored members.
+  void unseen; // This mark says that a stored member isn’t ready to be sent.
   return member;
 }
 

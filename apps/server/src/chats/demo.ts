@@ -134,7 +134,7 @@ class ScriptedChat {
     }
   }
 
-  /** Without a time in the script, a message follows soon after the previous one. */
+  /** When a message was sent. Without a time in the script, it follows soon after the previous message. */
   private findTimeOf({ daysAgo, clockTime, minutesAgo }: ScriptLine): number {
     if (daysAgo) {
       const [hours, minutes] = clockTime?.split(':').map(Number) ?? [];

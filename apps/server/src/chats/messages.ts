@@ -436,7 +436,7 @@ function findReceivers({ userAccountIds = [] }: BroadcastRequest, session: Sessi
 
 const isSupportStaff = ({ club, user }: Session) => club === support.club && !!user.isSupportUser;
 
-/** The people among these ids who have a conversation with the support. The support itself counts, too. */
+/** The people among these ids who have a conversation with the support. The support’s own id is also allowed. */
 function findWritersToSupport(chats: Chats, requestedIds: readonly UntrustedId[]): number[] {
   const supportChats = chats.visibleTo(support.userAccountId).filter(({ club }) => club === support.club);
   const memberIds = supportChats.flatMap(({ members }) => members.map(({ userAccountId }) => userAccountId));

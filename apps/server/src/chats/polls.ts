@@ -50,7 +50,10 @@ interface NewAnswer extends Pick<PollAnswer, 'userAccountId' | 'pollAnswerOption
   isChecked: boolean;
 }
 
-/** Returns the answers with somebody’s new one, or undefined if they have changed it again since the request was made. */
+/**
+ * Adds somebody’s new answer to the answers of a poll, or removes an answer. Returns undefined if they have changed it
+ * again since this request was made.
+ */
 function replaceAnswer(
   session: Session,
   question: PollQuestion,

@@ -1,6 +1,6 @@
 /** A conversation of the demo. `ScriptedChat` in `demo.ts` turns its lines into messages. */
 export interface Script {
-  /** Missing in one-to-one chats. */
+  /** The title of a group. One-to-one chats have none. */
   title?: string;
   /**
    * The members by their first names. "#2" stands for the second person in the list of members. The first one has

@@ -338,7 +338,10 @@ interface InviteeTarget {
   targetUserAccountId: UntrustedId;
 }
 
-/** Opens an invited person to select them for a match, or to mark them as present at another event. */
+/**
+ * Finds the event and the invited person that a request names, if the signed-in person may select players or mark who
+ * is present.
+ */
 function openToSelect(session: Session, { eventFixtureId, targetUserAccountId }: InviteeTarget) {
   const view = new EventView(session);
   const event = view.findToMarkPresence(eventFixtureId);

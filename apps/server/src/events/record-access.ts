@@ -3,7 +3,10 @@ import { defineRecordAccess } from '../record-access';
 import { calendarOf } from './state';
 import { EventView } from './view';
 
-/** Opens an event to read it, or to change it as its manager. To check other rights, use `EventView`. */
+/**
+ * Finds the event that a request names. With "manage", it also checks that the person manages the event. To check other
+ * rights, use `EventView`.
+ */
 export const event = defineRecordAccess(
   'event',
   ({ world, club }, eventFixtureId) => calendarOf(world, club).events.get(eventFixtureId),

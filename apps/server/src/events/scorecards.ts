@@ -129,7 +129,7 @@ class SimulatedInnings {
     while (!this.isOver && this.balls < ballsBefore + BALLS_PER_OVER) {
       this.playBall(bowler);
     }
-    // The next over is bowled from the other end.
+    // The next over is bowled from the other end of the pitch, so the other batter faces it.
     this.swapBatters();
 
     const ballsInOver = this.balls - ballsBefore;

@@ -29,7 +29,7 @@ export type StoredEvent = ServerOnly<EventFixture>;
 
 /** Prepares an event for sending. The answer of the person who receives it isn’t included. */
 export function sendableEvent({ unseen, ...event }: StoredEvent): EventFixture {
-  void unseen; // This field only marks stored events.
+  void unseen; // This mark says that a stored event isn’t ready to be sent.
   return event;
 }
 
@@ -240,7 +240,10 @@ export class Calendar {
     return roleInTeam === 'Guest' || this.takesPartInTeams(event, userAccountId);
   }
 
-  /** Whether somebody plays in an invited team or manages it. People who have no role in these teams count, too. */
+  /**
+   * Whether somebody takes part in the invited teams: as a player, as a manager, or because they were invited without a
+   * role in these teams. Helpers, such as umpires, don’t take part.
+   */
   private takesPartInTeams({ contactLabelIds }: StoredEvent, userAccountId: number): boolean {
     const roles = this.world.membership(this.club, userAccountId)?.roles ?? [];
     const rolesInInvitedTeams = roles.filter(({ teamId }) => contactLabelIds.includes(teamId));
@@ -386,7 +389,6 @@ export class Calendar {
     this.events.set(eventFixtureId, changedEvent);
   }
 
-  /** All events that are still to come. */
   get futureEvents(): StoredEvent[] {
     return [...this.events.values()].filter((event) => isExistingEvent(event) && isUpcoming(event));
   }
@@ -444,7 +446,7 @@ const calendars = areaState((world) => {
 
 export const calendarOf = (world: World, club: string): Calendar => calendars(world).openCalendar(club);
 
-/** The calendars that somebody has used since the start. */
+/** The calendars that somebody has used since the server started. */
 export const openedCalendars = (world: World): Calendar[] => [...calendars(world).calendarsByClub.values()];
 
 /** Tells other areas that the club’s events or venues have changed. */
@@ -659,7 +661,6 @@ export function removeFromEventChat(
   }
 }
 
-/** The ids of the people who are selected for an event. */
 export function selectedUserIdsOf({ world, club }: ClubContext, eventFixtureId: number): number[] {
   const calendar = calendarOf(world, club);
   const event = calendar.events.get(eventFixtureId);
@@ -726,7 +727,10 @@ export function invitedRoleOf(
   return ownRole ?? invitedRoles[0] ?? roles[0];
 }
 
-/** Updates the role that somebody has in the invited teams. If they have another role in this event, that one stays. */
+/**
+ * Updates an invitation after somebody’s role in the invited teams has changed. If they have a special role at this
+ * event, it stays.
+ */
 function withTeamRole(event: StoredEvent, member: Member, invitee: EventUser): EventUser {
   const { roleInTeam, player } = createInvitee(event, member);
   if (roleInTeam === invitee.roleInTeam) return invitee;

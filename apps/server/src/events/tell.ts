@@ -303,7 +303,7 @@ class EventNews {
     return contentAboutEvent(event, this.notificationText, previousTimes).eventFixtures;
   }
 
-  /** The text of the notification, if the app’s usual one isn’t enough. */
+  /** The text of the notification. Undefined if the app’s usual text is enough. */
   private get notificationText(): string | undefined {
     const { event, kind, formatter } = this;
     const { language } = formatter;
@@ -383,7 +383,8 @@ export function withoutAccompanyingGuardians(
 }
 
 /**
- * Whether the reader has turned off the notifications of the event’s teams. They still get those about their children.
+ * Whether the reader has turned off the notifications of the event’s teams. Notifications about their children are
+ * always sent.
  */
 export function hasTurnedOffNotifications(sender: Sender, event: StoredEvent, reader: Recipient): boolean {
   const isAboutChild = reader.dependantIds.length > 0;

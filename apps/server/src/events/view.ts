@@ -141,7 +141,10 @@ export class EventView {
     return this.family.some((member) => this.calendar.wasInvited(event, member));
   }
 
-  /** Whether the person has a match in their calendar without being invited, because they see those of all teams. */
+  /**
+   * Whether the person has a match in their calendar without being invited, because they follow the matches of all
+   * teams.
+   */
   private followsMatch({ eventType }: StoredEvent): boolean {
     return this.isForPerson && eventType === 'Fixture' && canSeeAllFixtures(this.memberView.ownContact);
   }

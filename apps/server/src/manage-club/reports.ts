@@ -127,7 +127,8 @@ function recipientNames({ world, club, clubRecord }: Session, { to }: StoredLett
 function createReport(session: Session, email: Bulletin | StoredLetter): ForwardedEmail {
   const deliveries = deliveriesOf(session, email);
   const isCounted = email.sent > Date.now() - COUNTED_PERIOD_MS;
-  // The log of deliveries also contains members who were left out, so they count in reports about older emails.
+  // Reports about older emails come from the log of deliveries. This log also contains members who got no email, so
+  // they are counted, too.
   const sentDeliveries = deliveries.filter(
     ({ noSendReason, permanentFail }) => !isCounted || !noSendReason || permanentFail,
   );

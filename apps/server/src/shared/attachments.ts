@@ -73,7 +73,7 @@ export const attachmentHandlers: Handlers<AttachmentMethods> = {
 };
 
 export const attachmentPaths = (world: World): Paths => ({
-  /** Returns the upload address of an announced file. If the sender asks again, it is the same one. */
+  /** Returns the address to which the app uploads a file. If the app asks again, it gets the same address. */
   'POST /companion': ({ fields: { fileName = '', type = '' }, userId }) => {
     const file = [...announcedFilesOf(world)].find(
       (announced) => announced.userId === userId && isFileIn(announced.directory, fileName),

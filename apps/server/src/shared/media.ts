@@ -343,7 +343,7 @@ interface TaggedRecord {
   resourceTags?: ResourceTag[];
 }
 
-/** Adds a tag to a record. If somebody else has already added the same tag, that one is returned. */
+/** Adds a tag to a record. If somebody else has already added the same tag, returns the existing one. */
 function addTag(record: TaggedRecord, tag: ResourceTag): ResourceTag {
   const { resourceTags = [] } = record;
   const existingTag = resourceTags.find(

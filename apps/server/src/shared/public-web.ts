@@ -9,7 +9,9 @@ const TIMEOUT_MS = 3000;
 const MAX_PAGE_BYTES = 200_000;
 const MAX_PICTURE_BYTES = 20_000_000;
 
-/** The server loads nothing from these private networks. Otherwise people could read their pages through the server. */
+/**
+ * The server loads nothing from these private networks. Otherwise, people could use the server to read pages in them.
+ */
 const privateNetworks = new BlockList();
 for (const [net, bits] of [
   ['0.0.0.0', 8],

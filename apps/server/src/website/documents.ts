@@ -12,7 +12,10 @@ import { siteOf } from './pages';
 import { publishedSite } from './published';
 import { canUploadFiles } from './rights';
 
-/** The types of documents that a page can offer. All others are stored in a way that no browser opens. */
+/**
+ * The types of documents that a page can offer. Files of other types are stored as binary data, which browsers don’t
+ * open.
+ */
 const documentTypes: Record<string, [SiteDocument['type'], string]> = {
   pdf: ['PDF', 'application/pdf'],
   doc: ['WORD', 'application/msword'],

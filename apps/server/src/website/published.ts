@@ -42,15 +42,18 @@ export class PublishedSite {
   private readonly pageUrlByDataFile = new Map<string, string>();
   /** Old addresses with their new ones. Undefined until they have been read. */
   redirects?: ReadonlyMap<string, string>;
-  /** The menu when it was last published. */
+  /** The menu as it was last published. */
   menu?: string;
-  /** The sponsors when they were last published. */
+  /** The sponsors as they were last published. */
   sponsors?: string;
   /** Whether the published menu is empty, because the club had no website when it was drawn. */
   private hasEmptyMenu = false;
   /** The data from which each page was drawn, by address. */
   private readonly drawingsByUrl = new Map<string, DrawnPage>();
-  /** Finished pages, until something is published. */
+  /**
+   * Finished pages, so that they aren’t created again for each visitor. When something is published, this list is
+   * emptied.
+   */
   private readonly finishedPages = new Map<string, string>();
 
   constructor(private readonly dirRoute: string) {}

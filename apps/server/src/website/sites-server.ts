@@ -293,7 +293,7 @@ function canDrawPage(world: World, club: string, site: Site, url: string): boole
   return isStillOnline || isPublishedPage(world, club, site, url);
 }
 
-/** Updates a page for a visitor. They only wait long if there is no version that can be shown. */
+/** Updates a page for a visitor. If the previous version can be shown, the visitor waits only a few seconds. */
 async function updatePageForVisitor(world: World, club: string, site: Site, url: string): Promise<void> {
   await new Promise<void>((stopWaiting) => {
     runInBackground(() => updatePage(world, club, site, url).finally(stopWaiting));

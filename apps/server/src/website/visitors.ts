@@ -103,7 +103,7 @@ export function sendMessageToMember(
     if (reachedMembers.length) return true;
   }
 
-  // If the member has left, use the name that the club stored then.
+  // If the member has left the club, this finds the name that the club knew then.
   const member = new Contacts(world, club).find(userAccountId);
   const memberName = safeName(fullName(member ?? {}));
   const administratorIds = administratorIdsOf(world, club);

@@ -3,7 +3,7 @@
 const form = document.querySelector('[data-form="club"]');
 const status = form?.querySelector('[role="status"]');
 
-// The button stays disabled until site.js has loaded, which happens last.
+// Tells site.js to enable the button. site.js loads last, and the form needs its functions.
 form?.toggleAttribute('data-ready', true);
 form?.addEventListener('submit', async (event) => {
   event.preventDefault();
