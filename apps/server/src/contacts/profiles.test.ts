@@ -146,7 +146,7 @@ it('asks members before their proven address changes, even if an administrator n
   const relation = { guardianUserId: id('Tomasz Quill'), dependantUserId: bo.userAccountId };
   await change('Tomasz Quill', 'Bo Li', { dob: '01/02/2015' });
   await ask('Tomasz Quill', 'addUserRelation', { ...relation, guardian: true, relationshipType: 'Father' });
-  // The same applies to a child with their own sign-in.
+  // Children who can sign in themselves also have to confirm a new address.
   for (const dob of [bo.dob, '01/02/2015']) {
     Object.assign(bo, { dob });
     const profile = { firstName: 'Bo', lastName: 'Li', email: 'mine@people.example' };

@@ -155,7 +155,8 @@ it('lets members delete their own orders, but not the club’s charges', async (
     })),
   });
   const booked = one(booking.stripeInvoices);
-  // This also works while the ball is cancelled. Otherwise the ticket would be owed again once the ball is reinstated.
+  // A ticket can also be deleted while the ball is cancelled. Otherwise, it would be owed again once the ball is
+  // reinstated.
   calendarOf(world, 'saltmarsh').events.set(ball.eventFixtureId, { ...ball, cancelledDate: Date.now() });
   await remove(booked);
   expect(ledgerOf(world)('saltmarsh').findInvoice(booked.stripeInvoiceId)).toBeUndefined();
@@ -344,7 +345,7 @@ it('lets a coach fine a guest player in a match, but no other member of another 
   expect(world.outbox.letters.at(-1)?.text).toContain('Boots at home again');
   await expect(fine(id('Bo Li'))).rejects.toThrow('can’t ask');
 
-  // It was the wrong fine.
+  // The coach has chosen the wrong fine, and replaces it.
   const { currentStripeInvoiceProductId: late } = await findProduct('Late for kick-off');
   const { updatedInvoices } = await ask(coach, 'transferInvoicesProduct', {
     stripeInvoiceId,
@@ -521,7 +522,7 @@ it('lets people in the waiting room pay for the team that they want to join', as
   const who = { targetUserAccountId: id('Priyanka Venkataraghavan'), livemode: true };
   expect(await ask('Priyanka Venkataraghavan', 'getPaymentsDue', who)).toEqual({ paymentsDue: [] });
 
-  // She chooses another membership, deletes an additional order, and can see her payments.
+  // Priyanka can choose another membership, delete an additional order, and see her payments.
   const [first] = await charge(await findProduct('Adult membership'), 'Priyanka Venkataraghavan');
   const { updatedInvoices } = await ask('Priyanka Venkataraghavan', 'transferInvoicesProduct', {
     ...who,
@@ -729,7 +730,7 @@ it('accepts no payment twice, and does not let anyone undo an online payment', a
 });
 
 it.each([
-  // The payment of the other invoice, and what becomes of the 32.00 to pay.
+  // The amount of the paid invoice, the fields of the other invoice afterwards, the money that remains, and the credit.
   ['more', 40, { amount: 32, paidTimestamp: expect.any(Number), paymentType: 'BACS' }, 8, undefined],
   ['less', 6.5, { amount: 25.5, paidTimestamp: -1 }, 0, 6.5],
 ])(
@@ -829,7 +830,7 @@ it('returns credits and moved money, so that every payment can still be used', a
     ask(treasurer, 'recordPartPayment', { ...again, amount: -1, clubIncome: -1, notes: 'Twice' }),
   ).rejects.toThrow('can’t be moved');
 
-  // This is not possible while the rest is paid.
+  // A credit can’t be cancelled while the rest of the invoice is paid.
   await ask(treasurer, 'paidByBACS', { stripeInvoiceId, collectorId: 0 });
   await expect(remove(given.stripeInvoiceId)).rejects.toThrow('also been paid');
   await ask(treasurer, 'clearPaymentData', { stripeInvoiceId });
@@ -877,7 +878,8 @@ it('restores the full price, however the payment was divided and returned', asyn
   const owed = { ...price, paidTimestamp: -1 };
   expect(ledgerOf(world)('saltmarsh').getInvoice(stripeInvoiceId)).toMatchObject(owed);
 
-  // Otherwise the returned money would count as the whole price.
+  // A part payment can’t be deleted while the rest of the money is on another invoice. Otherwise, the money that comes
+  // back later would count as the whole price.
   const part = (await credit(stripeInvoiceId, -1, 20)).creditStripeInvoice!;
   await takeCash();
   await credit(others[0].stripeInvoiceId, stripeInvoiceId);
@@ -1044,7 +1046,7 @@ it('refuses to change an invoice that someone else has changed since it was show
       before: { ...before, notes: '' },
     });
   const changed = 'just changed this amount';
-  // Both people may be recording the same money.
+  // Somebody else has just changed the amount. Both people may be recording the same money.
   await expect(note(12)).rejects.toThrow(changed);
   await expect(edit(30, '')).rejects.toThrow(changed);
   await expect(ask(administrator, 'deleteStripeInvoice', { stripeInvoiceId, before })).rejects.toThrow(

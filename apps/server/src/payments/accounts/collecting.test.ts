@@ -72,7 +72,7 @@ it('collects a monthly payment only from the person who agreed, and only up to t
   ask(4000);
   expect(take).toThrow('more than the monthly limit');
   ask(60);
-  // This applies even if the club’s own limit is higher.
+  // The payer’s own limit applies, even if the club’s is higher.
   agree(second, 50);
   expect(take).toThrow('more than the monthly limit');
   agree(second, 0);

@@ -139,7 +139,7 @@ it('uses the club’s first account for products that were created before the cl
   const { stripeConnectedAccountId, goCardlessAccountId } = club;
   expect(goCardlessAccountId).toBeGreaterThan(0);
   expect(goesTo()).toMatchObject({ stripeConnectedAccountId, goCardlessAccountId });
-  // After that, 0 is kept as a deliberate choice.
+  // From now on, a product without an account was set up like this on purpose, and stays as it is.
   products.set(bottle!.stripeProductId, { ...bottle!, ...none });
   await connect();
   expect(goesTo()).toMatchObject(none);

@@ -388,7 +388,7 @@ it('collects an invoice next month if its cash payment was a mistake, but not on
   card('4000000000009995');
   goTo(6, 1);
   expect(states()).toEqual(['due', 'paid']);
-  // Her bank asks for approval, and then she decides not to pay by hand.
+  // Noor’s bank asks for approval, and then she decides not to pay by hand.
   card('4000002760003220');
   await ask('Noor Haddad', 'makePayments', { stripeInvoiceIds: [stripeInvoiceId], livemode: true });
   ledger.cancelPayment(ledger.getInvoice(stripeInvoiceId));

@@ -198,7 +198,7 @@ it('does not put a member back on a team when the next instalment is paid or a p
   await pay(first);
   expect(isOn(herons)).toBe(false);
 
-  // The same applies if the payment that added the member was undone while another instalment stays paid.
+  // The member also stays off the team if the payment that added them was undone while another instalment stays paid.
   const parts = (await charge(joins, wren, { by: treasurer })) as [Invoice, Invoice, Invoice];
   await pay(parts[0]);
   await pay(parts[1]);
