@@ -44,7 +44,7 @@ export const member = defineRecordAccess(
   },
 );
 
-/** Opens a current or former member. What people did in the club still has their name after they have left. */
+/** Opens a current or former member. The app still shows who did something in the club after they have left. */
 export const currentOrFormerMember = defineRecordAccess(
   'member',
   ({ world, club }, userAccountId) => new Contacts(world, club).find(userAccountId),

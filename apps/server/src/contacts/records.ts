@@ -290,7 +290,7 @@ export class Contacts {
   }
 }
 
-/** The id of a relation is the same on the guardian’s and on the child’s side. */
+/** The records of a guardian and of a child both contain their relation, with the same id. */
 const relationId = (guardianId: number, childId: number) => guardianId * 100_000 + childId;
 
 /** Removes the list of people whom a member has blocked. Nobody else may see it. */

@@ -92,7 +92,7 @@ function findCrests(world: World, ownClubCode: string): FoundImage[] {
   }));
 }
 
-/** Pictures of a club’s life, in its colours. */
+/** Pictures such as a match or a training session, in the club’s colours. */
 function findScenes({ club, title }: StoredClub): FoundImage[] {
   const sceneKinds = ['ground', 'match', 'cup', 'training', 'lineUp', 'close'] as const;
   return sceneKinds.map((sceneKind, index) => {

@@ -59,8 +59,8 @@ export function makePayments(
   const { payNow, payLater } = splitByDeferral(unpaidInvoices, accountField, session);
   if (!payNow.length) return { paymentsMade: paidBefore, ...deferInvoices(payLater, session) };
 
-  // Take the payment before the other invoices are deferred. If it failed afterwards, a second attempt would charge the
-  // deferred invoices, too.
+  // Take the payment before the other invoices are deferred. If they were deferred first and the payment failed, a
+  // second attempt would charge them, too.
   if (isDirectDebit) {
     const collectedInvoices = toVisibleInvoices(startDirectDebits(payNow, goCardlessMandateId, session));
     return { paymentsMade: [...paidBefore, ...collectedInvoices], ...deferInvoices(payLater, session) };

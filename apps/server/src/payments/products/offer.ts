@@ -83,8 +83,8 @@ export function checkAndPriceItems(
   const canChargeMembers = canRequestPaymentFor(session, payerId, buyerIds);
   const canCharge = isEventManager || canChargeMembers;
   refuseUnless(canCharge || session.canActFor(payerId), 'You can’t ask this member to pay');
-  // The manager of an event can charge guests from other teams, but only for certain things. `guestEvent` is only set
-  // in this case.
+  // The manager of an event can charge guests from other teams, but only for some items and at the club’s prices. Then
+  // `guestEvent` is set, so that this is checked.
   const guestEvent = isEventManager && !canChargeMembers ? event : undefined;
 
   for (const line of lines) {
