@@ -690,7 +690,10 @@ export class World {
     return isRecent && issued.sendTimes.length >= CODES_WITHOUT_WAITING;
   }
 
-  /** Returns what the secret in a link confirms, such as an email address, unless a newer code has replaced it. */
+  /**
+   * Returns the key of the code that was sent with this secret, such as an email address. Undefined if a newer code has
+   * replaced it.
+   */
   codeKeyOfSecret(secret: string): string | undefined {
     for (const [codeKey, issued] of this.issuedCodes) {
       if (issued.secret === secret) return codeKey;

@@ -233,7 +233,7 @@ function drawLeg(swing: number, { skin, shirt, shorts }: { skin: string; shirt: 
   return shin + sock + thigh + shoe;
 }
 
-/** Draws an arm. `side` says how far it is in front of the body, from -1 to 1. */
+/** Draws an arm. `side` is its place, from -1 (at the back of the body, or on the left) to 1 (in front, or on the right). */
 function drawArm(pose: Pose, side: number, skin: string): string {
   const paths: Record<Pose, string> = {
     cheer: `M${side * 9} 27L${side * 21} 12L${side * 18} -8`,

@@ -126,7 +126,7 @@ function convertToCurrentType(
   const { textValue } = previousAnswer;
   const currentAnswer = { ...answer };
   if (question.type === 'BOOLEAN') {
-    // “Yes” protects people with a medical condition, and “no” those who don’t want photos.
+    // To “Do you have a medical condition?”, “yes” is the careful answer. To “May we take photos?”, it is “no”.
     const isYesProtective = !!question.medicalData;
     currentAnswer.booleanValue = isYesProtective;
   }

@@ -48,7 +48,7 @@ export const sitesServerPaths = (world: World): Paths => ({
     const [club = '', action = ''] = subpath.split('/');
     const site = siteFor(world, club);
     refuseUnless(site, 'We can’t find this website');
-    // Only the app sends files, when it draws pages for this server. Large requests of anybody else aren’t even parsed.
+    // A browser on this computer draws the pages, and sends them here as files. Nobody else may send files.
     if (action === 'files') {
       refuseUnless(pass?.purpose === 'render', 'We didn’t ask for these files');
       return rendererOf(world).receiveFiles(club, pass, parseForm('siteFiles', body));
