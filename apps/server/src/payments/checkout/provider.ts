@@ -94,17 +94,21 @@ class CardProvider {
   }
 
   /**
-   * Cancels a payment that hasn’t been confirmed yet. Returns the payment if it was cancelled or has already succeeded.
+   * Cancels a payment that hasn’t been confirmed yet, and returns it. If it has already succeeded, it is only returned.
+   * If it has failed, returns undefined.
    */
   cancelPayment(id: string): Intent | undefined {
-    const intent = this.intents.get(id);
-    if (intent?.status === 'requires_action') {
-      intent.status = 'requires_payment_method';
-      intent.challenge = undefined;
-      intent.error = 'This was paid in another way.';
-      return intent;
-    }
-    return intent?.status === 'succeeded' ? intent : undefined;
+    const payment = this.intents.get(id);
+    const hasSucceeded = payment?.status === 'succeeded';
+    if (hasSucceeded) return payment;
+
+    const waitsForConfirmation = payment?.status === 'requires_action';
+    if (!waitsForConfirmation) return undefined;
+
+    payment.status = 'requires_payment_method';
+    payment.challenge = undefined;
+    payment.error = 'This was paid in another way.';
+    return payment;
   }
 
   saveCard({ number, expMonth, expYear }: CardDetails): ProviderCard {

@@ -227,7 +227,7 @@ export class Ledger {
       this.markAsUnpaid(invoice);
       this.forgetCurrentTeamPlaces(invoice);
     }
-    // `amendById` is the person who has changed the amount, and not the one who has paid.
+    // Store who has changed the amount. Somebody who only pays the invoice doesn’t change it.
     const isAmended = (fields.amendedAmountTimestamp ?? -1) > 0;
     if (isAmended) {
       invoice.amendById = userId;
@@ -493,10 +493,7 @@ export class Ledger {
     return false;
   }
 
-  /**
-   * Marks an invoice as unpaid again. If its monthly payment had failed or the payment was deferred, the invoice shows
-   * this again.
-   */
+  /** Marks an invoice as unpaid again. If its monthly payment has failed, the invoice shows this. */
   private markAsUnpaid(invoice: StoredInvoice): void {
     const { autoPayStatementId = 0 } = invoice;
     const statement = autoPayStatementId > 0 ? statementsOf(this.world).get(autoPayStatementId) : undefined;

@@ -268,8 +268,8 @@ function instalmentDueDate(
   if (fixedDate) return Math.max(fixedDate, Date.now());
 
   const unit = instalmentPeriodType.toLowerCase() as Lowercase<typeof instalmentPeriodType>;
-  const periodCount = instalmentIndex - earlierIndex;
-  const timeBetween = { [unit]: Math.max(1, instalmentPeriod) * periodCount };
+  const instalmentsBetween = instalmentIndex - earlierIndex;
+  const timeBetween = { [unit]: Math.max(1, instalmentPeriod) * instalmentsBetween };
   // Calculate in the club’s time zone, so that summer time doesn’t move the payment to another day.
   return DateTime.fromMillis(earlierDate, { zone: timezone }).plus(timeBetween).toMillis();
 }

@@ -73,16 +73,7 @@ function moveMoneyFromInvoice(
   }
 
   const { moved, remaining } = dividePayment(source, movedAmount);
-  const { paidTimestamp, stripeConnectedAccountId, goCardlessAccountId } = source;
-  const movedPayment = {
-    paymentType,
-    // Keep the date of the original payment, because the club received the money then.
-    paidTimestamp,
-    ...moved,
-    // The money stays in the accounts that have received it, even if the club uses other accounts now.
-    stripeConnectedAccountId,
-    goCardlessAccountId,
-  };
+  const movedPayment = { ...moved, ...originalPaymentFields(source) };
   const invoiceFields = isPaidCompletely
     ? fieldsPaidFrom(source, invoice, movedPayment, request.notes)
     : fieldsAfterPartPayment(invoice, movedAmount, request.notes);
@@ -97,6 +88,19 @@ function moveMoneyFromInvoice(
   const creditNote = createCreditNote(invoice, movedAmount, request.notes, session, partPayment);
   const [creditStripeInvoice] = ledger.addInvoices([creditNote]);
   return { stripeInvoice, existingStripeInvoice, creditStripeInvoice };
+}
+
+/** The fields of a payment that stay the same when its money is moved to another invoice. */
+function originalPaymentFields(source: StoredInvoice): Partial<StoredInvoice> {
+  const { paymentType, paidTimestamp, stripeConnectedAccountId, goCardlessAccountId } = source;
+  return {
+    paymentType: paymentType ?? 'CASH',
+    // The date stays, because the money was already in that month’s payout.
+    paidTimestamp,
+    // The money stays in the accounts that have received it, even if the club has others now.
+    stripeConnectedAccountId,
+    goCardlessAccountId,
+  };
 }
 
 /** Checks that the money of a paid invoice, the `source`, can be moved to another invoice. */
@@ -314,8 +318,8 @@ function createMemberCredit(request: HandlerRequest<'recordPartPayment'>, sessio
   const { userAccountId } = openPayer(session, request.targetUserAccountId, 'seePayments');
   refuseUnless(isValidPrice(amount) && amount > 0, 'Please enter an amount');
   const currentSeason = shopOf(world)(club).currentSeason({ includesDrafts: true });
-  // `createCreditNote` needs an invoice. This credit belongs to none, so use an empty one with the member and the
-  // season.
+  // A credit gets its details from an invoice. This one belongs to none, so use an empty invoice with the member and
+  // the season.
   const invoice = {
     ...createBlankInvoice(session, 0),
     userAccountId,

@@ -65,17 +65,7 @@ export function replaceInvoiceProduct(
   request: HandlerRequest<'transferInvoicesProduct'>,
   session: Session,
 ): StoredInvoice[] {
-  const invoice = openInvoice(session, request.stripeInvoiceId, 'see');
-  refuseIfAmountChanged(invoice, request.before);
-  const isCollector = canCollectInvoice(session, invoice);
-  // Members can choose another membership for themselves. Other products can only be replaced by people who collect
-  // money, because members could choose something cheaper than the club wants.
-  const canReplace = isCollector || productTypeOf(invoice) === ProductType.Membership;
-  refuseUnless(canReplace, 'Only people who collect money for the club can do this');
-  const isOfMember = matchesId(request.targetUserAccountId, invoice.userAccountId);
-  refuseUnless(isOfMember, 'This belongs to another member');
-  refuseUnless(!isCredit(invoice), 'This is a credit, so there’s nothing to pay');
-
+  const { invoice, isCollector } = openReplaceableInvoice(request, session);
   const instalments = ledgerOf(session.world)(session.club).instalmentsOf(invoice);
   const isUntouched = instalments.every(isOpenInvoice);
   refuseUnless(isUntouched || (isCollector && isOpenInvoice(invoice)), PARTLY_PAID_MESSAGE);
@@ -100,6 +90,21 @@ export function replaceInvoiceProduct(
     sendPaymentRequest(newInvoices, session, previousName);
   }
   return newInvoices;
+}
+
+/** Finds the invoice whose product is replaced, and checks that the person may do this. */
+function openReplaceableInvoice(request: HandlerRequest<'transferInvoicesProduct'>, session: Session) {
+  const invoice = openInvoice(session, request.stripeInvoiceId, 'see');
+  refuseIfAmountChanged(invoice, request.before);
+  const isCollector = canCollectInvoice(session, invoice);
+  // Members can choose another membership for themselves. For other products, they could choose something cheaper than
+  // the club wants.
+  const canReplace = isCollector || productTypeOf(invoice) === ProductType.Membership;
+  refuseUnless(canReplace, 'Only people who collect money for the club can do this');
+  const isOfMember = matchesId(request.targetUserAccountId, invoice.userAccountId);
+  refuseUnless(isOfMember, 'This belongs to another member');
+  refuseUnless(!isCredit(invoice), 'This is a credit, so there’s nothing to pay');
+  return { invoice, isCollector };
 }
 
 /** Checks that the same people may buy the new product, and returns it with its price. */
@@ -298,7 +303,7 @@ function hasSameProductAndTerms(
     const { instalmentCount = 1, instalmentPeriod, instalmentPeriodType } = product;
     return instalmentCount > 1 ? [instalmentPeriod, instalmentPeriodType] : [];
   };
-  const isSame = (previous: InvoiceProduct, { product, stripeInvoiceProduct }: SaleLine) => {
+  const isSameProduct = (previous: InvoiceProduct, { product, stripeInvoiceProduct }: SaleLine) => {
     const previousProduct = shop.findSoldProduct(previous.stripeProductId);
     const hasSameTerms = isDeepStrictEqual(
       instalmentTermsOf(previous),
@@ -306,7 +311,7 @@ function hasSameProductAndTerms(
     );
     return previousProduct?.stripeProductId === product.stripeProductId && hasSameTerms;
   };
-  return newLines.every((line) => previousProducts.every((previous) => isSame(previous, line)));
+  return newLines.every((line) => previousProducts.every((previous) => isSameProduct(previous, line)));
 }
 
 /** The teams from which the buyer of these products can choose. */

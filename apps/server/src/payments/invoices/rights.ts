@@ -107,7 +107,7 @@ function buyerIdsOf({ userAccountId: payerId, stripeInvoiceItems }: StoredInvoic
   return stripeInvoiceItems.map(({ userAccountId }) => (userAccountId > 0 ? userAccountId : payerId));
 }
 
-/** Remembers for each event whether the person may collect money there, so that each request checks this only once. */
+/** Remembers for one request at which events the person may collect money, by event id. */
 const checkedEventsOf = cachePerRequest(() => new Map<number, boolean>());
 
 function canCollectAtEventWithId(session: Session, eventFixtureId: number): boolean {
