@@ -25,7 +25,8 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { bottomSheet, ModalService } from '@app/shared/modal.service';
 import { deadlinePassed, freePlacesLeft, isCancelled, isSelected, isUpcoming } from '@common/events';
-import { ageGroupOf } from '@common/members';
+import { ageGroupOf, labelsById } from '@common/members';
+import { withTimeout } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
@@ -34,7 +35,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
-import { isContactPerson } from '../data/invited';
+import { isContactPerson, uninvitedManagers } from '../data/invited';
 import { availabilityPopover, eventManagersList } from '../events.screens';
 
 const answersByEventType: Record<EventFixture['eventType'], ResponseType[]> = {
@@ -44,6 +45,8 @@ const answersByEventType: Record<EventFixture['eventType'], ResponseType[]> = {
 };
 
 const MAX_NOTE_LENGTH = 200;
+/** How long to wait for the club's members, who may include managers that aren't invited. */
+const MEMBERS_TIMEOUT_MS = 5000;
 
 /**
  * Shows whether a person is coming to an event, and lets them answer. Selected players can confirm that they will play.
@@ -409,11 +412,14 @@ export class AvailabilityViewComponent {
     const canBeAsked = (user: EventUser) =>
       user.userAccountId !== me.userAccountId && isContactPerson(event, user);
     const missingManagers = await this.loadContacts(missing.filter(canBeAsked));
-    const managers = [...invited.filter(canBeAsked), ...missingManagers];
-    if (isChild(me)) return managers;
-
+    const invitedManagers = [...invited.filter(canBeAsked), ...missingManagers];
     // Captains of junior teams are children, so don't tell adults to ask them.
-    return managers.filter(({ contact }) => !isChild(contact));
+    const managers = invitedManagers.filter(({ contact }) => isChild(me) || !isChild(contact));
+    if (managers.length) return managers;
+
+    await withTimeout(this.addressBook.waitForAllMembers(), MEMBERS_TIMEOUT_MS);
+    const labels = labelsById(this.eventRights.allLabels() ?? []);
+    return uninvitedManagers(event, this.eventRights.members() ?? [], labels);
   }
 
   /** Adds the contacts of people who aren't in the address book yet. Leaves out people who can't be found. */

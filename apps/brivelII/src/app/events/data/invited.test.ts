@@ -1,8 +1,10 @@
+import { labelsById } from '@common/members';
 import { ProductType } from '@common/product-type';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { expect, it } from 'vitest';
-import { isContactPerson, withInvited, withPayments } from './invited';
+import { isContactPerson, uninvitedManagers, withInvited, withPayments } from './invited';
 
 const [parent, child] = [1, 2];
 
@@ -63,3 +65,22 @@ it.each([
     expect(isContactPerson({ contactLabelIds: [12] }, user)).toBe(isFound);
   },
 );
+
+it('offers the section’s managers if the team has none, and administrators only if there is nobody else', () => {
+  const [section, team] = [7, 12];
+  const labels = labelsById([
+    { contactLabelId: section, parentContactLabelId: 0, deletedDate: -1 },
+    { contactLabelId: team, parentContactLabelId: section, deletedDate: -1 },
+  ] as ContactLabel[]);
+  const member = (userAccountId: number, contactLabelId: number, voucherAdministrator = false) => {
+    const clubRole = { name: 'Manager', isManager: contactLabelId > 0 };
+    const addressLabels = [{ contactLabelId, deletedTimestamp: -1, clubRole }];
+    return { userAccountId, voucherAdministrator, addressLabels } as Contact;
+  };
+  const [administrator, head, other] = [member(1, 0, true), member(2, section), member(3, 99)];
+  const event = { eventFixtureId: 5, eventType: 'Fixture', contactLabelIds: [team] } as EventFixture;
+  const idsFrom = (members: Contact[]) =>
+    uninvitedManagers(event, members, labels).map(({ userAccountId }) => userAccountId);
+  expect(idsFrom([administrator, head, other])).toEqual([head.userAccountId]);
+  expect(idsFrom([administrator, other])).toEqual([administrator.userAccountId]);
+});

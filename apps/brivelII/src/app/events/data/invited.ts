@@ -1,7 +1,8 @@
-import { currentResponse, sellsTickets } from '@common/events';
+import { canManageEvent, currentResponse, sellsTickets } from '@common/events';
 import { isCredit, isDeferredInvoice, isPaymentExpected } from '@common/invoices';
-import { managerLabelIds } from '@common/members';
+import { isDeletedMember, isWaiting, managerLabelIds } from '@common/members';
 import { ProductType } from '@common/product-type';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser, EventUsersData, ResponseType } from '@common/wire/events';
 import type { EventInvoiceSummary, Invoice } from '@common/wire/payments/invoices';
 
@@ -105,6 +106,29 @@ export const newEventUser = (eventFixtureId: number, userAccountId: number): Eve
   draftSelection: -1,
   player: true,
 });
+
+/**
+ * The people whom members can ask if no manager is invited: the managers of the team's section and the person who created
+ * the event, or else the club's administrators.
+ */
+export function uninvitedManagers(
+  event: EventFixture,
+  members: readonly Contact[],
+  labels: ReadonlyMap<number, ContactLabel>,
+): EventUser[] {
+  const withoutRoleInEvent = null;
+  const managers = members.filter(
+    (member) =>
+      !isDeletedMember(member) &&
+      !isWaiting(member) &&
+      canManageEvent(event, member, labels, withoutRoleInEvent),
+  );
+  const closeManagers = managers.filter(({ voucherAdministrator }) => !voucherAdministrator);
+  return (closeManagers.length ? closeManagers : managers).map((contact) => ({
+    ...newEventUser(event.eventFixtureId, contact.userAccountId),
+    contact,
+  }));
+}
 
 /** Replaces the record of the same person, or adds a new one at the end. */
 export function replaceOrAddUser(users: readonly EventUser[], user: EventUser): EventUser[] {
