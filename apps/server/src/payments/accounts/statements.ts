@@ -106,17 +106,17 @@ export function withCurrentInvoices(statement: StoredStatement, session: ClubCon
   const isDisputeOpen = statement.disputed > 0 && statement.resolved <= 0;
   const hasEnded = statement.failed > 0 || !monthlyPaymentRules(session.world, session.club);
   const hasNothingToCollect = included.every(isCredit);
-  const isPaidByHand = hasEnded && hasNothingToCollect;
+  const mustPayByHand = hasEnded && hasNothingToCollect;
   // The monthly payment won’t take these invoices, so show all of them, even if they are above the member’s monthly
   // limit.
-  if (isDisputeOpen || isPaidByHand) {
+  if (isDisputeOpen || mustPayByHand) {
     const payableTotal = sumAmounts(invoices.filter(isStillPayable).map(amountToTotal));
     return { ...statement, stripeInvoices: invoices, invoiceTotal: toStatementTotal(payableTotal) };
   }
 
   const excludedIds = new Set(excluded.map(({ stripeInvoiceId }) => stripeInvoiceId));
-  const shownInvoices = invoices.filter(({ stripeInvoiceId }) => !excludedIds.has(stripeInvoiceId));
-  return { ...statement, stripeInvoices: shownInvoices, invoiceTotal: toStatementTotal(total) };
+  const includedInvoices = invoices.filter(({ stripeInvoiceId }) => !excludedIds.has(stripeInvoiceId));
+  return { ...statement, stripeInvoices: includedInvoices, invoiceTotal: toStatementTotal(total) };
 }
 
 /** Converts an amount to pence or cents. It is 0 if the credits are higher than the invoices. */

@@ -493,7 +493,10 @@ export class Ledger {
     return false;
   }
 
-  /** Marks an invoice as unpaid again. If its monthly payment has failed, the invoice shows this. */
+  /**
+   * Marks an invoice as unpaid again. If its monthly payment had failed or the payment was deferred, the invoice shows
+   * this again.
+   */
   private markAsUnpaid(invoice: StoredInvoice): void {
     const { autoPayStatementId = 0 } = invoice;
     const statement = autoPayStatementId > 0 ? statementsOf(this.world).get(autoPayStatementId) : undefined;

@@ -95,7 +95,7 @@ function originalPaymentFields(source: StoredInvoice): Partial<StoredInvoice> {
   const { paymentType, paidTimestamp, stripeConnectedAccountId, goCardlessAccountId } = source;
   return {
     paymentType: paymentType ?? 'CASH',
-    // The date stays, because the money was already in that month’s payout.
+    // Keep the date of the original payment, because the club received the money then.
     paidTimestamp,
     // The money stays in the accounts that have received it, even if the club has others now.
     stripeConnectedAccountId,

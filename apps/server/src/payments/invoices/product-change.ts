@@ -97,8 +97,8 @@ function openReplaceableInvoice(request: HandlerRequest<'transferInvoicesProduct
   const invoice = openInvoice(session, request.stripeInvoiceId, 'see');
   refuseIfAmountChanged(invoice, request.before);
   const isCollector = canCollectInvoice(session, invoice);
-  // Members can choose another membership for themselves. For other products, they could choose something cheaper than
-  // the club wants.
+  // Members can choose another membership for themselves. Other products can only be replaced by people who collect
+  // money, because members could choose something cheaper than the club wants.
   const canReplace = isCollector || productTypeOf(invoice) === ProductType.Membership;
   refuseUnless(canReplace, 'Only people who collect money for the club can do this');
   const isOfMember = matchesId(request.targetUserAccountId, invoice.userAccountId);
