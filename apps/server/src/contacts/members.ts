@@ -1,12 +1,5 @@
 import { countryByCode } from '@common/countries';
-import {
-  guardianIdsOf,
-  isInCurrentSeason,
-  isLive,
-  isWaiting,
-  parsePosition,
-  relativeIds,
-} from '@common/members';
+import { isInCurrentSeason, isLive, isWaiting, parsePosition, relativeIds } from '@common/members';
 import type { Rights } from '@common/rights';
 import { HOUR_MS } from '@common/time';
 import { EVERYTHING_VISIBLE, visibleContact, type ServerOnly } from '@common/visibility';
@@ -36,7 +29,7 @@ import { isMissingId, matchesAnyId, matchesId } from '../record-access';
 import { copyAnswers, storeTextAnswer } from '../registration/questions';
 import { isSamePerson } from '../registration/same-person';
 import { visibleClubRecord } from '../session/clubs';
-import { isGuardianConfirmedByOtherClub, mayNeedGuardian, plainPhoneNumber } from '../sign-up/accounts';
+import { isGuardianConfirmedByOtherClub, plainPhoneNumber } from '../sign-up/accounts';
 import type { Account, Member, Purpose, StoredClub, World } from '../world';
 import { administratorIdsOf, isLastAdministrator } from './administrators';
 import { changeProfileFields, changeSettings, findEditableAccount, saveProfile } from './profile-changes';
@@ -44,7 +37,12 @@ import { confirmChildMembership, storePersonalDetails } from './profiles';
 import { account as openAccount, member as openMember, team as openTeam } from './record-access';
 import { Contacts, labelsOf, MemberView, pushMember } from './records';
 import { putOnTeam, refuseUnlessCanGiveRole, removeFormerGuardian, rolesOf } from './roles';
-import { addressFieldsFromFormerMembership, directoryOf, restoreFirstJoined } from './state';
+import {
+  addressFieldsFromFormerMembership,
+  directoryOf,
+  formerGuardianIdsOf,
+  restoreFirstJoined,
+} from './state';
 import { storeAddressFields } from './stored-address';
 
 /**
@@ -559,13 +557,6 @@ function replaceOutdatedDetails(session: Session, request: InviteRequest, accoun
   if (!isUsedByOther) {
     Object.assign(account, readAccountFields(request));
   }
-}
-
-/** The guardians whom somebody had when they were in this club before. Adults don’t get them back. */
-function formerGuardianIdsOf(world: World, club: string, account: Account): number[] {
-  const formerContact = directoryOf(world).formerMembers.get(club)?.get(account.userAccountId);
-  const getsGuardiansBack = !!formerContact && mayNeedGuardian(account);
-  return getsGuardiansBack ? guardianIdsOf(formerContact, formerContact.addressBookId) : [];
 }
 
 /** New members get the club’s country, because most of them live there. */

@@ -1,4 +1,5 @@
 import { teamEmailName } from '@common/mail-name';
+import { guardianIdsOf } from '@common/members';
 import { websiteLanguage } from '@common/site-pages';
 import type { ServerOnly } from '@common/visibility';
 import type {
@@ -12,7 +13,8 @@ import type {
 import { ENGLAND } from '../demo/clubs';
 import { daysFromToday, Dice } from '../demo/tools';
 import { createDemoSeasons } from '../payments/products/seasons';
-import { areaState, type Member, type Team, type World } from '../world';
+import { mayNeedGuardian } from '../sign-up/accounts';
+import { type Account, areaState, type Member, type Team, type World } from '../world';
 
 /** What the server stores about the people and teams of all clubs, in addition to who is on which team. */
 export interface Directory {
@@ -288,6 +290,13 @@ export function restoreFirstJoined(world: World, member: Member): void {
   if (formerContact) {
     member.firstJoined = formerContact.address.createdTimestamp;
   }
+}
+
+/** The guardians whom somebody had when they were in this club before. Adults don’t get them back. */
+export function formerGuardianIdsOf(world: World, club: string, account: Account): number[] {
+  const formerContact = directoryOf(world).formerMembers.get(club)?.get(account.userAccountId);
+  const getsGuardiansBack = !!formerContact && mayNeedGuardian(account);
+  return getsGuardiansBack ? guardianIdsOf(formerContact, formerContact.addressBookId) : [];
 }
 
 /**

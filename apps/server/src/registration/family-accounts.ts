@@ -1,7 +1,10 @@
 import { countries } from '@common/countries';
-import { ageOf, isAdult } from '@common/members';
+import { ageOf, guardianIdsOf, isAdult } from '@common/members';
+import type { ServerOnly } from '@common/visibility';
+import type { Contact } from '@common/wire/contacts';
 import type { RegistrationPerson, RegistrationSaveRequest } from '@common/wire/registration';
 import { confirmChildMembership } from '../contacts/profiles';
+import { directoryOf } from '../contacts/state';
 import { refuseUnless } from '../handlers';
 import {
   accountWithEmail,
@@ -222,9 +225,18 @@ export class FamilyAccounts {
     const dependants = [...clubs]
       .flatMap((club) => world.members(club))
       .filter(({ guardianIds }) => guardianIds.some((id) => authenticatedIds.has(id)));
-    return dependants
+    return [...dependants, ...this.formerDependants()]
       .flatMap(({ userAccountId }) => world.accounts.get(userAccountId) ?? [])
       .find((account) => isSamePerson(account, person) && this.canRegisterChild(account));
+  }
+
+  /** The children of authenticated people who have left this club. */
+  private formerDependants(): ServerOnly<Contact>[] {
+    const { world, form, authenticatedIds } = this;
+    const formerContacts = [...(directoryOf(world).formerMembers.get(form.club)?.values() ?? [])];
+    return formerContacts.filter((contact) =>
+      guardianIdsOf(contact, contact.addressBookId).some((id) => authenticatedIds.has(id)),
+    );
   }
 
   private markAsAuthenticated(userAccountId: number): void {
@@ -270,7 +282,21 @@ export class FamilyAccounts {
 
     const parentIds = this.world.parentIdsOf(account.userAccountId);
     const hasAuthenticatedParent = parentIds.some((id) => this.authenticatedIds.has(id));
-    return hasAuthenticatedParent || this.isUnusedAccountOfDependant(account);
+    return (
+      hasAuthenticatedParent || this.isUnusedAccountOfDependant(account) || this.isReturningChild(account)
+    );
+  }
+
+  /**
+   * Whether a child who is in no club any more comes back to this one with a parent. The parent must have been the
+   * child’s guardian until the child left.
+   */
+  private isReturningChild({ userAccountId, parentIds = [] }: Account): boolean {
+    const isInAnyClub = this.world.clubsOf(userAccountId).length > 0;
+    const hasNamedParent = parentIds.some((id) => this.authenticatedIds.has(id));
+    if (isInAnyClub || !hasNamedParent) return false;
+
+    return this.formerDependants().some((child) => child.userAccountId === userAccountId);
   }
 
   /**

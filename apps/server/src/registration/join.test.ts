@@ -6,6 +6,7 @@ import type {
   TeamRegistrationData,
 } from '@common/wire/registration';
 import { describe, expect, it } from 'vitest';
+import { removeFromClub } from '../contacts/members';
 import { Contacts, labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import type { PathRequest } from '../handlers';
@@ -126,6 +127,31 @@ it('recognises a child whom a parent registers again, and shows that the child i
   expect(stranger.players[0]?.userAccountId).not.toBe(first.players[0]?.userAccountId);
   world.membership('saltmarsh', userAccountId)!.waiting = undefined;
   expect(save('last', [leo], [ana]).guardians[0]?.contactAccount).toBe(true);
+});
+
+it('recognises a child who left the club with a parent and comes back, and still respects what the parents refused', () => {
+  const { world, save } = setUp();
+  const club = 'saltmarsh';
+  const leo = person('Leo', '', { dateOfBirth: `1/2/${new Date().getFullYear() - 9}` });
+  const parents = [person('Ana', 'ana@people.example'), person('Pablo', 'pablo@people.example')];
+  const first = save('one', [leo], parents);
+  const childId = first.players[0]!.userAccountId;
+  const [ana, pablo] = first.guardians;
+  const contactOf = (id: number) => new Contacts(world, club).find(id)!;
+  const { addresses } = directoryOf(world);
+  addresses.set(contactOf(childId).address.addressId, { photoPermission: false });
+  for (const id of [childId, ana!.userAccountId]) {
+    removeFromClub({ world, club }, contactOf(id));
+  }
+
+  const { userAccountId, userHash } = ana!;
+  const stranger = save('two', [leo], [person('Eve', 'eve@people.example')]);
+  const again = save('three', [leo], [person('Ana', 'ana@people.example', { userAccountId, userHash })]);
+  expect(stranger.players[0]?.userAccountId).not.toBe(childId);
+  expect(again.players[0]?.userAccountId).toBe(childId);
+  expect(contactOf(childId).address.photoPermission).toBe(false);
+  // The father has stayed in the club, so he can answer for his child again.
+  expect(world.membership(club, childId)?.guardianIds).toEqual([userAccountId, pablo!.userAccountId]);
 });
 
 it('puts declined people back into the waiting room when they register again', () => {

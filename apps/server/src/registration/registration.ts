@@ -10,7 +10,12 @@ import { chatsOf } from '../chats/state';
 import { Contacts, labelsOf } from '../contacts/records';
 import { addGuardiansToAllTeams } from '../contacts/roles';
 import { changeSignIn } from '../contacts/sign-in-changes';
-import { addressFieldsFromFormerMembership, directoryOf, restoreFirstJoined } from '../contacts/state';
+import {
+  addressFieldsFromFormerMembership,
+  directoryOf,
+  formerGuardianIdsOf,
+  restoreFirstJoined,
+} from '../contacts/state';
 import { inviteToFutureEvents } from '../events/state';
 import { refuseUnless, Session } from '../handlers';
 import {
@@ -201,7 +206,7 @@ export class Registration {
     const member = previousMember
       ? this.requestAgainIfDeclined(previousMember)
       : this.addNewPlayer(player, isChild, skipsWaitingRoom);
-    const previousGuardianIds = member.guardianIds;
+    const previousGuardianIds = previousMember?.guardianIds ?? [];
     this.storeGuardians(member, family.guardianIds, guardianType);
     const hasNewGuardian = member.guardianIds.some((id) => !previousGuardianIds.includes(id));
 
@@ -452,7 +457,11 @@ export class Registration {
 
     const requestedTeamId = role === 'Player' ? (teamIds[0] ?? 0) : 0;
     const waiting = { since: Date.now(), teamId: requestedTeamId, message: '' };
-    const member = world.joinClub(form.club, userAccountId, mustWait ? { waiting } : undefined);
+    const guardianIds = formerGuardianIdsOf(world, form.club, world.accounts.get(userAccountId)!);
+    const member = world.joinClub(form.club, userAccountId, {
+      guardianIds,
+      ...(mustWait && { waiting }),
+    });
     restoreFirstJoined(world, member);
     for (const teamId of teamIds) {
       world.assignToTeam(member, teamId, role);
