@@ -46,11 +46,11 @@ export const welcomeLetter: LetterTemplate<RecipientDetails & { link: string }> 
 export const registeredLetter: LetterTemplate<RecipientDetails & { link: string }> = {
   en: ({ name, club, link, address }) => ({
     subject: `${club} has received your registration`,
-    text: `Hello ${name}, thank you for registering! ${club} still has to accept you, and we’ll let you know when it does. To check on your registration, open ${link} and log in with this email address: ${address}`,
+    text: `Hello ${name}, thank you for registering! ${club} still has to accept your registration, and we’ll let you know when it does. To check on your registration, open ${link} and log in with this email address: ${address}`,
   }),
   es: ({ name, club, link, address }) => ({
     subject: `${club} ha recibido tu inscripción`,
-    text: `Hola, ${name}: gracias por inscribirte. ${club} aún tiene que aceptarte; te avisaremos en cuanto lo haga. Para ver cómo va tu inscripción, abre ${link} y entra con este correo: ${address}`,
+    text: `Hola, ${name}: gracias por la inscripción. ${club} aún tiene que aceptarla; te avisaremos en cuanto lo haga. Para ver cómo va tu inscripción, abre ${link} y entra con este correo: ${address}`,
   }),
 };
 

@@ -172,6 +172,24 @@ it('puts declined people back into the waiting room when they register again', (
   expect(waiting.some((data) => data?.declinedById)).toBe(false);
 });
 
+it('asks only for the new team if a child was declined and is registered for another one', () => {
+  const { world, save } = setUp();
+  const [firstTeam, otherTeam] = world.teamsOf('saltmarsh').filter(({ kind }) => kind === 'team');
+  const leo = (team = firstTeam) => person('Leo', '', { registrationLabelIds: [team!.teamId] });
+  const { players, userAccountId, userHash } = save('one', [leo()], [person('Ana', 'ana@people.example')]);
+  const family = [players[0]!.userAccountId, userAccountId].map((id) => world.membership('saltmarsh', id)!);
+  for (const { addressId } of family) {
+    directoryOf(world).addresses.set(addressId, {
+      waitingData: { message: '', declinedById: 9, declined: 1 },
+    });
+  }
+  save('two', [leo(otherTeam)], [person('Ana', 'ana@people.example', { userAccountId, userHash })]);
+  const [child, mother] = family;
+  expect(child?.roles.map(({ teamId }) => teamId)).toEqual([otherTeam?.teamId]);
+  expect(child?.waiting?.teamId).toBe(otherTeam?.teamId);
+  expect(mother?.roles.some(({ teamId }) => teamId === firstTeam?.teamId)).toBe(false);
+});
+
 it('does not accept a child as the guardian of another child', () => {
   const { world, save } = setUp();
   const { userAccountId, email } = world.personNamed('Sami Haddad');
@@ -432,6 +450,11 @@ it('accepts a child whom a member adds, unless the club wants to approve new chi
   const club = world.clubs.get('saltmarsh')!;
   club.registrationSettings = { ...club.registrationSettings, waitingRoomNewDependentsSkip: false };
   expect(isWaiting('two')).toBe(true);
+  const subjects = world.outbox.letters.map(({ subject }) => subject);
+  expect(subjects).toEqual([
+    expect.stringContaining('Welcome'),
+    expect.stringContaining('has received your registration'),
+  ]);
 });
 
 it('shows a team’s public registration page without names and without children', () => {

@@ -8,7 +8,7 @@ import type {
 import type { RegistrationSettings } from '@common/wire/session';
 import { chatsOf } from '../chats/state';
 import { Contacts, labelsOf } from '../contacts/records';
-import { addGuardiansToAllTeams } from '../contacts/roles';
+import { addGuardiansToAllTeams, removeFromTeam } from '../contacts/roles';
 import { changeSignIn } from '../contacts/sign-in-changes';
 import {
   addressFieldsFromFormerMembership,
@@ -204,7 +204,7 @@ export class Registration {
 
     const skipsWaitingRoom = !this.usesWaitingRoom || (isChild && this.mayChildrenSkipWaitingRoom(family));
     const member = previousMember
-      ? this.requestAgainIfDeclined(previousMember)
+      ? this.requestAgainIfDeclined(previousMember, chosenGroupIds)
       : this.addNewPlayer(player, isChild, skipsWaitingRoom);
     const previousGuardianIds = previousMember?.guardianIds ?? [];
     this.storeGuardians(member, family.guardianIds, guardianType);
@@ -361,7 +361,11 @@ export class Registration {
       const joinedGroupId = chosenGroupIds.find((id) => !requestedGroupIds?.includes(id));
       sendGroupWelcome(sender, account, formEntry, labels, joinedGroupId);
     }
-    sendRegistrationLetter(sender, registrant, this.isWaiting(registrant));
+    // Parents may be in the club already, while a new child still has to be accepted.
+    const isAnybodyWaiting = [registrant, ...players.map(({ account }) => account)].some((person) =>
+      this.isWaiting(person),
+    );
+    sendRegistrationLetter(sender, registrant, isAnybodyWaiting);
   }
 
   private isWaiting({ userAccountId }: Account): boolean {
@@ -486,8 +490,11 @@ export class Registration {
     directoryOf(world).addresses.set(addressId, address);
   }
 
-  /** Puts people whom the club had declined back into the waiting room, so that administrators see them again. */
-  private requestAgainIfDeclined(member: Member): Member {
+  /**
+   * Puts people whom the club had declined back into the waiting room, so that administrators see them again. Players who
+   * have chosen other groups this time no longer ask for the previous ones.
+   */
+  private requestAgainIfDeclined(member: Member, chosenGroupIds: readonly number[] = []): Member {
     const { addresses } = directoryOf(this.world);
     const address = addresses.get(member.addressId);
     const { waiting } = member;
@@ -501,7 +508,23 @@ export class Registration {
     addresses.set(member.addressId, { ...address, waitingData });
     member.edited = registered;
     member.waiting = { ...waiting, since: registered };
+    const [firstGroupId] = chosenGroupIds.filter((id) => !this.isDefaultGroup(id));
+    if (firstGroupId) {
+      member.waiting.teamId = firstGroupId;
+      this.leaveOtherGroups(member, chosenGroupIds);
+    }
     return member;
+  }
+
+  /** Removes a player from all groups of this season that they haven’t chosen. */
+  private leaveOtherGroups(member: Member, chosenGroupIds: readonly number[]): void {
+    const formerRoles = member.roles.filter(({ teamId, isPlayer }) => {
+      const isThisSeason = currentGroupId(this.labels, teamId) === teamId;
+      return isPlayer && isThisSeason && !chosenGroupIds.includes(teamId);
+    });
+    for (const role of formerRoles) {
+      removeFromTeam(this.world, member, role);
+    }
   }
 
   /** Stores the parts of the address that the club doesn’t have yet, or the whole address if the person has moved. */

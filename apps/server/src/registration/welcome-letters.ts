@@ -39,7 +39,7 @@ function findWelcomeSettings(
   return labelWithEmail.registrationSettings ?? {};
 }
 
-/** Tells the person who registered how to open the club in the app, and whether they have to wait first. */
+/** Tells the person who registered how to open the club in the app, and whether the club still has to accept somebody. */
 export function sendRegistrationLetter(sender: Sender, { userAccountId }: Account, isWaiting: boolean): void {
   const link = `${sender.world.origin}/welcome?club=${sender.club}`;
   const letter = isWaiting ? registeredLetter : welcomeLetter;
