@@ -97,7 +97,7 @@ it('does not ask members for a match fee that their monthly payment will collect
   expect([told.includes(monthly), told.includes(byHand)]).toEqual([false, true]);
 });
 
-it('reminds a member only once of a late payment for an event with limited places', () => {
+it('leaves payments for limited places to the members, and reminds them only once', () => {
   const world = new World();
   const club = 'tern';
   statementsOf(world);
@@ -118,10 +118,12 @@ it('reminds a member only once of a late payment for an event with limited place
   };
   const [invoice] = createInvoices(request, session);
 
+  const ownInvoice = () => ledgerOf(world)(club).getInvoice(invoice!.stripeInvoiceId);
   clockOf(world).advanceTo(Date.now() + 3 * DAY_MS);
+  expect(ownInvoice().overdueScanned).toBe(1);
 
-  const { overdueScanned } = ledgerOf(world)(club).getInvoice(invoice!.stripeInvoiceId);
-  expect(overdueScanned).toBe(1);
+  clockOf(world).advanceTo(Date.now() + 45 * DAY_MS);
+  expect(ownInvoice().autoPayStatementId ?? 0).toBeLessThan(1);
 });
 
 it('subtracts a credit in the next month if this month’s invoices were paid by hand', async () => {

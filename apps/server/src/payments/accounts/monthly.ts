@@ -63,12 +63,12 @@ function createStatements(
 ): void {
   const { club, timezone } = clubRecord;
   const startOfMonth = month.setZone(timezone, { keepLocalTime: true }).toMillis();
-  const belongsOnStatement = (invoice: StoredInvoice) =>
+  const isDueForStatement = (invoice: StoredInvoice) =>
     isOpenInvoice(invoice) &&
     canJoinNewStatement(world, club, invoice) &&
-    invoice.paymentDueTimestamp < startOfMonth &&
-    rules.willTake(invoice);
-  const invoices = ledger.findInvoices(belongsOnStatement);
+    invoice.paymentDueTimestamp < startOfMonth;
+  // `willTake` needs the invoices with their events, as `findInvoices` returns them.
+  const invoices = ledger.findInvoices(isDueForStatement).filter(rules.willTake);
   const memberIds = new Set(invoices.map(({ userAccountId }) => userAccountId));
 
   for (const memberId of memberIds) {

@@ -17,9 +17,9 @@ export function collectDeferredPayments(world: World, _since: number, now: numbe
       if (deferredPaymentDays <= 0) return;
 
       const monthlyRules = monthlyPaymentRules(world, club);
-      const deferredInvoices = ledger.findInvoices(
-        (invoice) => deferringUserId(invoice) > 0 && !monthlyRules?.willTake(invoice),
-      );
+      const deferredInvoices = ledger
+        .findInvoices((invoice) => deferringUserId(invoice) > 0)
+        .filter((invoice) => !monthlyRules?.willTake(invoice));
       const isDue = ({ deferred = 0, handlerChargeError }: StoredInvoice) => {
         const isTimeOver = deferred + deferredPaymentDays * DAY_MS <= now;
         const wasTried = !!handlerChargeError;
