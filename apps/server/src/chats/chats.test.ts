@@ -455,6 +455,12 @@ describe('a child is never alone in a conversation', () => {
     world.leaveClub('saltmarsh', world.personNamed('Tomasz Quill').userAccountId);
     expect(await ask('Tomasz Quill', 'sendMessage', { ...said, ...child })).toContain('no longer');
     expect(await ask('Tomasz Quill', 'sendMessage', { ...said, ...adult })).toMatchObject({ sentLocal: 5 });
+
+    // If they come back, they get what the family writes in the old chat.
+    expect(people(world, child.conversationId)).toEqual(['Noor', 'Sami']);
+    world.joinClub('saltmarsh', world.personNamed('Tomasz Quill').userAccountId);
+    await ask('Noor Haddad', 'sendMessage', { ...said, ...child });
+    expect(people(world, child.conversationId)).toEqual(['Noor', 'Sami', 'Tomasz']);
   });
 });
 

@@ -419,6 +419,7 @@ export class Chats {
     const isFromDemoData = pastTime !== undefined;
     const time = pastTime ?? Date.now();
     if (!isFromDemoData) {
+      this.bringBackWriters(chat);
       this.updateGuardians(chat, time);
     }
     const sender = findMember(chat, newMessage.userAccountId);
@@ -465,6 +466,22 @@ export class Chats {
       conversationUserId: sender?.conversationUserId ?? -1,
       previousMessageId: chat.messages.at(-1)?.conversationMessageId ?? 0,
     };
+  }
+
+  /**
+   * Adds somebody to their one-to-one chat again if they have left the club and come back. Otherwise they wouldn’t get
+   * what the other person writes there.
+   */
+  private bringBackWriters(chat: Chat): void {
+    if (chat.record.conversationType !== 'Standard') return;
+
+    const formerWriters = writersOf(chat).filter((writer) => !isInConversation(writer));
+    for (const { userAccountId } of formerWriters) {
+      const member = this.world.membership(chat.club, userAccountId);
+      if (member && !member.waiting) {
+        this.addMember(chat, userAccountId);
+      }
+    }
   }
 
   /** Brings a conversation up to date if people have become guardians, or children have come of age. */

@@ -53,6 +53,20 @@ it('tells a parent’s own chat from the one about their child', async () => {
   expect(shown?.noImageContact?.userAccountId).toBe(sami!.userAccountId);
 });
 
+it('still names a child’s chat after the coach when the coach has left the club', async () => {
+  const world = new World();
+  const chats = chatsOf(world);
+  const [wren, sami] = ['Wren Ito', 'Sami Haddad'].map((name) => world.personNamed(name).userAccountId);
+  const chat = chats.startChat('saltmarsh', [wren!, sami!], { conversationType: 'Standard' });
+  chat.members[1]!.primaryUser = true;
+  const mother = await open('Noor Haddad', { world });
+  const title = () =>
+    mother.list().find(({ conversationId }) => conversationId === chat.record.conversationId)?.title;
+  world.leaveClub('saltmarsh', wren!);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(title()).toBe('Sami · Wren Ito');
+});
+
 it('opens a separate chat when a parent writes to their child, and not the child’s chat with the coach', async () => {
   const world = new World();
   const [noor, sami, wren] = ['Noor Haddad', 'Sami Haddad', 'Wren Ito'].map((name) =>
@@ -70,6 +84,32 @@ it('opens a separate chat when a parent writes to their child, and not the child
   expect(found).toHaveBeenCalled();
   expect(found.mock.calls[0]?.[0]?.conversationId).not.toBe(aboutSami.record.conversationId);
 });
+
+it.each(['Oluwaseun Adébáyò-Fairweather', 'Sami Haddad'])(
+  'continues the chat between a coach and a child after %s has left the club and come back',
+  async (name) => {
+    const world = new World();
+    const chats = chatsOf(world);
+    const [coach, sami] = ['Oluwaseun Adébáyò-Fairweather', 'Sami Haddad'].map(
+      (person) => world.personNamed(person).userAccountId,
+    );
+    const chat = chats.startChat('saltmarsh', [coach!, sami!], { conversationType: 'Standard' });
+    chat.members[1]!.primaryUser = true;
+    const { userAccountId } = world.personNamed(name);
+    const formerMember = { ...world.membership('saltmarsh', userAccountId) };
+    world.leaveClub('saltmarsh', userAccountId);
+    world.joinClub('saltmarsh', userAccountId, formerMember);
+
+    const device = await open(name, { world });
+    const partnerId = userAccountId === coach ? sami! : coach!;
+    const found = vi.fn();
+    void device.chats.findOrCreateChatWith(partnerId).then(found);
+    await vi.advanceTimersByTimeAsync(2000);
+    const opened = found.mock.calls[0]?.[0] as Conversation;
+    expect(opened.conversationId).toBe(chat.record.conversationId);
+    expect(isInConversation(opened.userConversationData!)).toBe(true);
+  },
+);
 
 it('shows the chats of the current club and with the support, with the right titles', async () => {
   const { list, chats } = await open('Noor Haddad');

@@ -435,7 +435,11 @@ export class ChatService extends Sending {
   private isIndividualChatWith(userAccountId: number, chat: Conversation): boolean {
     const isIndividualChat = chat.conversationType === 'Standard' && !chat.broadcast;
     const isCreated = chat.conversationId > 0;
-    if (!isIndividualChat || !isCreated) return false;
+    // Somebody who has left the club and come back is no longer in some of their old chats. The server adds them again
+    // when it is asked for the chat.
+    const { userConversationData: ownEntry } = chat;
+    const hasLeft = !!ownEntry && !isInConversation(ownEntry);
+    if (!isIndividualChat || !isCreated || hasLeft) return false;
 
     const partner = findOwnChatPartner(chat, this.account.getCurrentUser());
     return partner?.userAccountId === userAccountId && isInConversation(partner);
@@ -658,10 +662,12 @@ export class ChatService extends Sending {
 
   /** Adds members to a conversation, or replaces those that are already there. */
   private async updateParticipants(conversationId: number, users: ConversationUser[]): Promise<void> {
-    const changedIds = new Set(users.map(({ conversationUserId }) => conversationUserId));
     await this.stored.change(conversationId, (chat) => {
-      const otherUsers = chat.conversationUsers.filter((user) => !changedIds.has(user.conversationUserId));
-      const changed: Conversation = { ...chat, conversationUsers: [...otherUsers, ...users] };
+      // Everybody keeps their place, because the two people of a one-to-one chat have to come first.
+      const usersById = new Map(
+        [...chat.conversationUsers, ...users].map((user) => [user.conversationUserId, user]),
+      );
+      const changed: Conversation = { ...chat, conversationUsers: [...usersById.values()] };
       const ownEntry = chat.userConversationData;
       const newOwnEntry = users.find((user) => user.conversationUserId === ownEntry?.conversationUserId);
       // The signed-in person may be one of the changed members. If they have left, they can't write in the chat any

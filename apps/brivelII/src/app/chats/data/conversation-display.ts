@@ -96,11 +96,14 @@ function chatTypeOf(conversation: Conversation, supportId: number): ChatType {
 }
 
 /**
- * Finds the other person in a chat between two people. In a child's chat, the child's parents also take part. If the
- * child is from another family, the result is the child, and not a parent.
+ * Finds the other person in a chat between two people, even if they have left it. In a child's chat, the child's parents
+ * also take part. If the child is from another family, the result is the child, and not a parent.
  */
-function findOtherPerson(conversation: Conversation, user: CurrentUser): ConversationUser | undefined {
-  const others = otherParticipants(conversation, user);
+export function findOtherPerson(conversation: Conversation, user: CurrentUser): ConversationUser | undefined {
+  // The two people come first, and the parents after them.
+  const others = conversation.conversationUsers.filter(
+    ({ userAccountId }) => userAccountId !== user.userAccountId,
+  );
   const dependantIds = relativeIds(user.dependants, conversation.addressBookId);
   const isOwnChild = ({ userAccountId }: ConversationUser) => dependantIds.includes(userAccountId);
   const childInChat = others.find(({ primaryUser }) => primaryUser);

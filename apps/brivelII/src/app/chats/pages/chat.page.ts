@@ -64,7 +64,7 @@ import { SupportMessageComponent } from '../components/support-message.component
 import { lateJoinTimestamp } from '../data/chat-list';
 import { ChatUtilsService } from '../data/chat-utils.service';
 import { ChatService } from '../data/chat.service';
-import { findOwnChatPartner, guardiansReadingAlong, isBroadcastOutbox } from '../data/conversation-display';
+import { findOtherPerson, guardiansReadingAlong, isBroadcastOutbox } from '../data/conversation-display';
 import { JoinTeamService } from '../data/join-team.service';
 import { MessageBlocks, messageKey, type MessageBlock } from '../data/message-blocks';
 import { isSent } from '../data/message-merge';
@@ -234,7 +234,7 @@ export class ChatPage extends NoAlertBannerPage {
     const chat = this.conversation();
     if (chat?.conversationType !== 'Standard') return '';
 
-    const partner = findOwnChatPartner(chat, this.currentUser());
+    const partner = findOtherPerson(chat, this.currentUser());
     const contact = partner && this.userMap().get(partner.userAccountId);
     return contact && isDeletedMember(contact) ? contact.firstName : '';
   });
