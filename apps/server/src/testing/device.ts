@@ -133,6 +133,7 @@ function fakeUserAccountService(clubs: ClubService, user: BehaviorSubject<Curren
         code,
       ),
     getFreshUserDetails: vi.fn(async () => undefined),
+    setCurrentClubByCode: vi.fn(async () => undefined),
     reinit: vi.fn(),
     login: vi.fn(),
     logout: vi.fn(),

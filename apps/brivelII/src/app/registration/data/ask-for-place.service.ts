@@ -8,7 +8,7 @@ import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { firstDefinedValue } from '@common/loadable';
-import { ageOf, isAdult, isLive, isWaiting, managerLabelIds } from '@common/members';
+import { ageOf, isAdult, isDeclined, isLive, isWaiting, managerLabelIds } from '@common/members';
 import type { TeamRegistrationData } from '@common/wire/registration';
 import type { CurrentUser } from '@common/wire/session';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -31,8 +31,8 @@ export class AskForPlaceService {
   private readonly toasts = inject(ToastService);
 
   /**
-   * Returns false if the person has to register instead. This is the case if they aren't in the club, or if they wait
-   * to be accepted and ask for another team.
+   * Returns false if the person has to register instead. This is the case if they aren't in the club, if the club has
+   * declined them, or if they wait to be accepted and ask for another team.
    */
   async askForPlace(team: TeamRegistrationData): Promise<boolean> {
     const { dravoVoucher, contactLabel } = team;
@@ -42,6 +42,8 @@ export class AskForPlaceService {
     await this.account.setCurrentClubByCode(dravoVoucher.club);
     const user = await firstValueFrom(this.account.member.pipe(filter((member) => !!member?.address)));
     if (!user) return false;
+    // The club may have declined them last season, and has now sent them a link.
+    if (isDeclined(user)) return false;
     if (isWaiting(user)) return this.showExistingRequest(user, team);
 
     const isForWholeClub = await this.invitesToWholeClub(team);
