@@ -462,6 +462,20 @@ describe('a child is never alone in a conversation', () => {
     await ask('Noor Haddad', 'sendMessage', { ...said, ...child });
     expect(people(world, child.conversationId)).toEqual(['Noor', 'Sami', 'Tomasz']);
   });
+
+  it('and still gets the coach’s messages after blocking a parent', async () => {
+    const { ask, world } = server();
+    const [sami, noor] = ['Sami Haddad', 'Noor Haddad'].map((name) => world.personNamed(name));
+    const wish = { localId: 1, userAccountIds: [sami!.userAccountId], title: '', image: '' };
+    const { conversationId } = await ask('Tomasz Quill', 'createConversation', wish);
+    const contactsFilter = { blockedUserAccountIds: [noor!.userAccountId] };
+    Object.assign(sami!, { brivelSettings: { ...sami!.brivelSettings, contactsFilter } });
+    const { conversations } = await ask('Sami Haddad', 'syncConversations', {
+      syncTimestamp: -1,
+      clubs: ['saltmarsh'],
+    });
+    expect(conversations).toContainEqual(expect.objectContaining({ conversationId }));
+  });
 });
 
 it('includes all members of a team in its conversation, and the guardian of each child', async () => {

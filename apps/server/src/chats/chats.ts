@@ -540,7 +540,8 @@ export class Chats {
   }
 
   /** Whether this is a conversation with only one other person, whom the reader has blocked. */
-  isBlockedBy({ record, members }: Chat, userId: number): boolean {
+  isBlockedBy(chat: Chat, userId: number): boolean {
+    const { record, members } = chat;
     const { brivelSettings } = this.world.accounts.get(userId) ?? {};
     const blockedIds = brivelSettings?.contactsFilter?.blockedUserAccountIds;
     if (!blockedIds?.length) return false;
@@ -553,10 +554,11 @@ export class Chats {
       return !!onlyMember && blockedIds.includes(onlyMember.userAccountId);
     }
 
-    // In a chat with a child, only the child counts. Blocking a guardian who reads along doesn’t end the chat.
+    // Blocking a guardian who reads along doesn’t end the chat. So only the child counts, or else the person to whom the
+    // reader writes.
     const child = otherMembers.find((member) => member.primaryUser);
-    const relevantMembers = child ? [child] : otherMembers;
-    return relevantMembers.some((member) => blockedIds.includes(member.userAccountId));
+    const partner = child ?? writersOf(chat).find((member) => member.userAccountId !== userId);
+    return !!partner && blockedIds.includes(partner.userAccountId);
   }
 
   /** The conversation as one of its members sees it. */
