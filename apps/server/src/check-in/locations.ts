@@ -41,8 +41,8 @@ export const checkInsOf = areaState((world) => {
 });
 
 /**
- * Returns the data for the check-in page of a venue. Everybody who scans the venue’s QR code sees this page, so it gets no
- * invited people, notes or settings.
+ * Returns the data for the check-in page of a venue. Everybody who scans the venue’s QR code can read this data, so it
+ * contains no invited people, notes or settings.
  */
 export function locationData(world: World, kestroUrl: unknown): CheckInLocationData {
   const location = findVenueByCheckInCode(world, kestroUrl);
@@ -176,7 +176,7 @@ function isSameCheckIn(previous: StoredCheckIn, next: StoredCheckIn, isVisitor: 
   return hasSameNumber || hasSameEmail;
 }
 
-/** Tells the managers of an event that somebody has checked in, as they may be marking who is present. */
+/** Tells the managers of an event that somebody has checked in, because the managers may be marking who is present. */
 export function pushAttendance({ world, club }: Calendar, event: StoredEvent): void {
   world.push(
     'pushEventUpdate',
@@ -216,8 +216,8 @@ function todaysEvents({ venue, calendar }: { venue: EventVenue; calendar: Calend
 }
 
 /**
- * Returns the requested id if it belongs to the person, or to a dependant of theirs in this club. Everybody else counts as
- * a visitor.
+ * Returns the requested id if it belongs to the signed-in person or to one of their dependants. Otherwise, returns the
+ * id for visitors.
  */
 function findOwnOrDependantId(
   { world, club }: Calendar,

@@ -4,8 +4,8 @@ import type { Session } from '../handlers';
 import { checkInsOf } from './locations';
 
 /**
- * Whether all of these people have checked in at the club. Only officers who manage the check-in learn this, and for
- * everybody else the answer is false. The officers may write to these people, for example after somebody fell ill.
+ * Whether all of these people have checked in at the club. The answer is only for officers who manage the check-in, and
+ * is false for everybody else.
  */
 export function haveCheckedIn(session: Session, userAccountIds: readonly number[]): boolean {
   if (!canManageCheckIn(new MemberView(session).ownContact)) return false;

@@ -43,8 +43,8 @@ export function findOrStartDiscussion(
 }
 
 /**
- * Notifies the members of a private discussion of a new comment. They get no further notification until they have read
- * this one. Members who have blocked the author get none, unless they read along with their child.
+ * Notifies the members of a private discussion of a new comment, unless they still have an unread notification about
+ * this discussion.
  */
 export function notifyDiscussionMembers(
   { world, club, userId: authorId }: Session,

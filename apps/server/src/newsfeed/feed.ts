@@ -8,7 +8,7 @@ import { demoFeed } from './demo-feed';
 export interface FeedEntry {
   post: ServerOnly<NewsfeedPost>;
   reactions: UserReaction[];
-  /** Private discussions about the post. They are stored separately, because everybody gets the post itself. */
+  /** Private discussions about the post. They are stored separately, because the post itself is sent to everybody. */
   discussions?: StoredDiscussion[];
   /** When the post, a comment or a reaction was last changed. */
   edited: number;
@@ -61,10 +61,7 @@ const DELETED_POST_CONTENT = {
   linkData: undefined,
 };
 
-/**
- * Removes the text of deleted comments. The text of a reported comment is only removed for people who aren’t
- * administrators.
- */
+/** Removes the texts of deleted and reported comments. Administrators can still read the reported ones. */
 function hideComments(
   { comments, postItems }: Pick<NewsfeedPost, 'comments' | 'postItems'>,
   { isAdministrator }: Pick<Reader, 'isAdministrator'>,

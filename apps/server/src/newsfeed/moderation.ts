@@ -75,7 +75,10 @@ function createComment({ world, userId }: Session, text: string, postItemId: num
   };
 }
 
-/** Adds a comment to a post or to one of its items. `answeredId` names the comment that it replies to, if any. */
+/**
+ * Adds a comment to a post or to one of its items. If the comment is a reply, `answeredId` is the id of the comment
+ * that it answers.
+ */
 function addPublicComment(
   comment: NewsfeedComment,
   postOrItem: { comments?: NewsfeedComment[] },
@@ -101,10 +104,7 @@ function isVisible(comment: NewsfeedComment, { isAdministrator }: Session): bool
   return !comment.deletorDate && (isAdministrator || !isFlagged);
 }
 
-/**
- * Creates a handler that changes a comment. Then it sends the changed post to all members, or only to the readers of a
- * private discussion if the comment is in one.
- */
+/** Creates a handler that changes a comment, and sends the changed post to everybody who can read the comment. */
 function createModerationHandler(
   method: ModerationMethod,
   changeComment: (comment: NewsfeedComment, session: Session) => void,

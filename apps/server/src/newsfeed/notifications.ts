@@ -29,8 +29,8 @@ interface OpenQuestions {
 }
 
 /**
- * Creates a check for notifications that ask something about an event. They are obsolete once the question is answered.
- * If a notification also asks about other events of a series, the check only removes this event from it.
+ * Creates a check for notifications that ask something about an event. Such a notification is obsolete once the
+ * question is answered, unless it also asks about other events.
  */
 function createAnsweredCheck(eventFixtureId: number, openQuestions: OpenQuestions): IsObsolete {
   return (notification, userId) => {
@@ -73,8 +73,8 @@ class Notifications {
   constructor(private readonly world: World) {}
 
   /**
-   * The notifications that somebody may see. Those of a club are left out if the person has left the club, or hasn’t
-   * confirmed the address to which the club sent its invitation.
+   * The notifications that somebody may see. A club’s notifications are left out for people who have left the club, or
+   * who haven’t confirmed the address to which the club sent its invitation.
    */
   visibleFor(userId: number): Notification[] {
     return this.allFor(userId).filter(({ dravoVoucher }) => {
@@ -151,8 +151,8 @@ class Notifications {
   }
 
   /**
-   * Adds a notification about what somebody has done. If there is an unread one of the same kind for the same event or
-   * team, the person is added to it.
+   * Adds a notification about what somebody has done. If there is an unread notification of the same kind for the same
+   * event or team, adds the name to that one instead.
    */
   addOrExtend(
     userId: number,
@@ -191,17 +191,17 @@ class Notifications {
     });
   }
 
-  /** Removes notifications with questions about an event, except for the `openQuestions`. */
+  /** Removes notifications that ask something about an event, unless the question is still open. */
   removeQuestions(eventFixtureId: number, openQuestions: OpenQuestions, userIds?: readonly number[]): void {
     this.removeObsolete(createAnsweredCheck(eventFixtureId, openQuestions), userIds);
   }
 
-  /** Marks questions as read that were answered in the calendar or by somebody else. */
+  /** Marks notifications as read if their question was answered somewhere else, for example in the calendar. */
   markQuestionsAsRead(eventFixtureId: number, openQuestions: OpenQuestions, session: Session): void {
     this.markAsRead(createAnsweredCheck(eventFixtureId, openQuestions), session);
   }
 
-  /** Marks payment requests as read that were paid or withdrawn. */
+  /** Marks notifications about payment requests as read if the request was paid or withdrawn. */
   markPaymentRequestsAsRead(isInvoiceOwed: (stripeInvoiceId: number) => boolean, session: Session): void {
     const isSettledRequest: IsObsolete = ({ interactionType, stripeInvoice, dravoVoucher }) => {
       const isOfClub = dravoVoucher?.club === session.club;

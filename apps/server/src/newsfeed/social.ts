@@ -9,7 +9,7 @@ const demoTweets = [
   { id: 70017, daysAgo: 5, text: 'Referees wanted. We have biscuits and we never argue.' },
 ];
 
-/** Stands in for posts from social networks. Every account shows the same ones here. */
+/** Imitates posts from social networks. All accounts show the same posts. */
 export const socialHandlers: Handlers<NewsfeedMethods> = {
   getFacebookFeed: ({ instaName, since }, { clubRecord: { club, title, branding } }) => {
     if (!instaName) return {};

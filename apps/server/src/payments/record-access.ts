@@ -17,7 +17,7 @@ export const openInvoice = defineRecordAccess(
   { collect: [canCollectInvoice, 'Only people who collect money for the club can do this'] },
 );
 
-/** Finds an invoice that the person may pay, because it is for them or their family. */
+/** Finds an invoice that the signed-in person may pay, because it is for them or their family. */
 export const openInvoiceToPay = defineRecordAccess(
   'payment',
   ({ world, club }, id) => ledgerOf(world)(club).findInvoice(id),
@@ -42,8 +42,8 @@ export const openPayer = defineRecordAccess(
 );
 
 /**
- * Returns the ids of the requested members, after checking that the person may see their payments. People who have left
- * the club are left out, except the person’s own children.
+ * Returns the ids of the requested members, after checking that the signed-in person may see their payments. Leaves out
+ * people who have left the club, except the signed-in person’s own children.
  */
 export function openPayers(session: Session, requestedIds: readonly UntrustedId[]): number[] {
   const { world, club } = session;
@@ -114,7 +114,7 @@ export const openStatement = defineRecordAccess(
   },
 );
 
-/** Whether something belongs to the requested season. If the request names none, all seasons are fine. */
+/** Whether something belongs to the requested season. If the request names no season, this is always true. */
 export const isInRequestedSeason = (
   requestedSeasonId: UntrustedId | number | undefined,
   { clubSeasonId }: { clubSeasonId: number },

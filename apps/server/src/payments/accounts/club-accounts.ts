@@ -52,7 +52,7 @@ export const clubAccountsOf = areaState((world) => {
   };
 });
 
-/** Whether the account belongs to this club. Otherwise, the club’s money could go to somebody else. */
+/** Whether an account belongs to this club. Without this check, the club’s money could go to somebody else. */
 export function isAccountOfClub(world: World, club: string, { handler, accountId }: AutoPayAccount): boolean {
   const { cardAccounts, debitAccounts } = clubAccountsOf(world).ofClub(club);
   if (handler === 'STRIPE') {

@@ -125,7 +125,7 @@ export const paymentAccountHandlers: Handlers<AccountsMethods> = {
     const { userAccountId, detailsTypedByClub } = openPayer(session, targetUserAccountId, 'seeCards');
     const isOwn = userAccountId === userId;
     const hasOpenedClub = !detailsTypedByClub;
-    // Somebody who only opened a link from an email may not see the member’s bank accounts.
+    // The reader of an emailed link may not see the member’s bank accounts.
     const canSeeMandates = !pass && (isOwn || hasOpenedClub);
     return { goCardlessMandates: canSeeMandates ? mandatesOf(world).ofUser(userAccountId) : [] };
   }),

@@ -23,8 +23,8 @@ export interface MonthlySplit {
 
 export interface MonthlyPaymentRules extends AutoPayAccount {
   /**
-   * The person who pays for this member, and the most that they have agreed to pay in a month. The limit is 0 if nobody
-   * has agreed.
+   * The person who pays for this member, and the most that the payer has agreed to pay in a month. The limit is 0 if
+   * nobody has agreed.
    */
   agreementFor: (userAccountId: number) => { payerId: number; limit: number };
   /** Whether a monthly payment will take this invoice, so that nobody has to pay it themselves. */
@@ -76,7 +76,9 @@ export function monthlyPaymentRules(world: World, club: string): MonthlyPaymentR
   return { ...account, agreementFor, willTake, splitInvoices };
 }
 
-/** Stops a person from paying monthly for a member, such as their child. To start again, they have to agree again. */
+/**
+ * Ends a payer’s monthly payments for a member, such as their child. To start them again, the payer has to agree again.
+ */
 export function removeMonthlyPayer(world: World, member: Member, payerId: number): void {
   const address = contactAddressOf(world, member);
   if (address.autoPayerId !== payerId) return;

@@ -13,8 +13,8 @@ import { type MonthlyPaymentRules, monthlyPaymentRules, monthlyPaymentSetting } 
 import { keepOnlyInvoices, splitStatement, statementsOf, type StoredStatement } from './statements';
 
 /**
- * The monthly statements are created at 10:00 UTC on the first, when the month has begun nearly everywhere. All clubs
- * use the same moment, so a club that changes its time zone doesn’t get them twice.
+ * The monthly statements are created at 10:00 UTC on the first day of the month. All clubs use the same moment, so that
+ * a club that changes its time zone doesn’t get two statements for a month.
  */
 const STATEMENT_TIME = { hours: 10 };
 
@@ -46,8 +46,8 @@ export function runMonthlyPayments(world: World, since: number, now: number): vo
       if (rules && isTimeForStatements) {
         createStatements(world, clubRecord, ledger, month, rules);
       }
-      // Statements may still be open when the club ends its monthly payments. Then this tells the members to pay by
-      // hand.
+      // Call this even if the club has ended its monthly payments. Members with an open statement are then told to pay
+      // by hand.
       collectDueStatements(world, clubRecord, now);
     });
   }
@@ -123,8 +123,8 @@ interface NewStatement {
 }
 
 /**
- * Whether an invoice can be on a new monthly statement. An invoice that is on an earlier statement can’t, but a credit
- * that wasn’t used there can.
+ * Whether an invoice can be on a new monthly statement. Invoices on an earlier statement can’t, but credits that
+ * weren’t used there can.
  */
 function canJoinNewStatement(world: World, club: string, invoice: StoredInvoice): boolean {
   const earlierStatement = statementsOf(world).get(invoice.autoPayStatementId ?? 0);
@@ -145,8 +145,8 @@ function collectDueStatements(world: World, { club, dravoVoucherId }: StoredClub
 }
 
 /**
- * Whether it is time to take the payment of a statement. A failed payment isn’t tried again automatically, unless a
- * treasurer has settled a dispute about it since.
+ * Whether it is time to take the payment of a statement. After a payment has failed, this is only true again if the
+ * member has disputed it and a treasurer has settled the dispute.
  */
 function isReadyToCollect(statement: StoredStatement, now: number): boolean {
   const { paymentDue, paid, failed, disputed, resolved, stripeInvoices } = statement;

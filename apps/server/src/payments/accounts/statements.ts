@@ -54,7 +54,8 @@ export function splitStatement(statement: StoredStatement, { world, club }: Club
 }
 
 /**
- * Keeps only these invoices on a statement. Members have to pay the removed ones by hand, or with a later statement.
+ * Removes all invoices except these from a statement. Members have to pay the removed invoices by hand, or with a later
+ * statement.
  */
 export function keepOnlyInvoices(
   invoicesToKeep: StoredInvoice[],

@@ -50,8 +50,8 @@ export function addPlayerToTeam(world: World, club: string, place: TeamPlace): v
 const PLAYER_ROLE = { clubRoleId: 0, name: 'Player', isManager: false, isPlayer: true };
 
 /**
- * Adds the payer’s family to the teams that come with an invoice, and returns their new places in these teams. Nobody
- * gets one of the `earlierPlaces` a second time, because the club may have removed them from that team.
+ * Adds the buyers to the teams that come with an invoice, and returns their new places. Leaves out `earlierPlaces`,
+ * because the club may have removed a buyer from one of these teams.
  */
 export function joinPurchasedTeams(
   world: World,

@@ -59,8 +59,8 @@ export function makePayments(
   const { payNow, payLater } = splitByDeferral(unpaidInvoices, accountField, session);
   if (!payNow.length) return { paymentsMade: paidBefore, ...deferInvoices(payLater, session) };
 
-  // Take the payment before the other invoices are deferred. If they were deferred first and the payment failed, a
-  // second attempt would charge them, too.
+  // Only defer the other invoices after the payment has succeeded. Otherwise, a second attempt would charge the
+  // deferred invoices, too.
   if (isDirectDebit) {
     const collectedInvoices = toVisibleInvoices(startDirectDebits(payNow, goCardlessMandateId, session));
     return { paymentsMade: [...paidBefore, ...collectedInvoices], ...deferInvoices(payLater, session) };
@@ -70,7 +70,7 @@ export function makePayments(
   return { ...reply, paymentsMade: [...paidBefore, ...paymentsMade] };
 }
 
-/** Charges the person’s card for some invoices, and then defers the others. */
+/** Charges the signed-in person’s card for some invoices, and then defers the others. */
 function payByCard(
   payNow: StoredInvoice[],
   payLater: StoredInvoice[],
@@ -91,7 +91,10 @@ function payByCard(
   };
 }
 
-/** Checks that the person may pay these invoices, and has agreed to their current amounts. Returns their ids. */
+/**
+ * Checks that the signed-in person may pay these invoices, and has agreed to the current amounts. Returns the ids of
+ * the invoices.
+ */
 function checkRequestedInvoices(
   { stripeInvoiceIds, amounts }: HandlerRequest<'makePayments'>,
   session: Session,
@@ -197,7 +200,7 @@ function findCardAccount(invoices: readonly StoredInvoice[], { clubRecord }: Ses
 }
 
 /**
- * Finds an earlier payment of the same invoices with the same card that still has to be confirmed. It is used again, so
+ * Finds an earlier payment for the same invoices and the same card that isn’t confirmed yet. Using it again makes sure
  * that nobody is charged twice.
  */
 function findWaitingPayment(
@@ -270,8 +273,8 @@ function splitByDeferral(
   accountField: keyof ReceivingAccounts,
   session: Session,
 ): { payNow: StoredInvoice[]; payLater: StoredInvoice[] } {
-  // Somebody who only opened a link from an email has to pay now. Deferred payments are taken from the member’s card,
-  // and this may be another person.
+  // Deferred payments are taken from the member’s card. The reader of an emailed link may be somebody else, so
+  // everything has to be paid now.
   if (session.pass) return { payNow: invoices, payLater: [] };
 
   const { clubRecord } = session;
@@ -328,7 +331,7 @@ function deferInvoices(
     goCardlessStatus: 'DEFERRED',
     deferred: Date.now(),
     deferredById: session.userId,
-    // Deferred invoices need no reminder, and errors of earlier attempts no longer matter.
+    // Deferred invoices need no reminder, and errors of earlier payments no longer matter.
     overdueScanned: undefined,
     stripeChargeError: undefined,
     handlerChargeError: undefined,

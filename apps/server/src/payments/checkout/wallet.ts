@@ -67,8 +67,8 @@ export class Wallet {
 }
 
 /**
- * The cards of each person. If somebody adds a card on a page from an emailed `link`, it is only stored for this link,
- * because they may not be the member. In the demo, the member Noor has a card.
+ * The cards of each person. A card that was added on a page from an emailed `link` is only stored for this link,
+ * because the reader of the email may not be the member.
  */
 const walletsOf = areaState((world) => {
   const wallets = new Map<string, Wallet>();
@@ -90,17 +90,14 @@ const walletsOf = areaState((world) => {
   };
 });
 
-/**
- * The signed-in person’s cards. Somebody who only opened a link from an email doesn’t see the member’s cards, but can
- * add one.
- */
+/** The signed-in person’s cards. The reader of an emailed link only gets the cards that were added with this link. */
 export function ownWallet({ world, userId, pass, credential }: Session): Wallet {
   return pass ? walletsOf(world)(userId, credential) : walletsOf(world)(userId);
 }
 
 /**
- * Another member’s cards. The wallet is empty if this person has never opened the club, because then the club may not
- * use their cards.
+ * Another member’s cards. Members who have never opened the club get an empty wallet, because the club may not use
+ * their cards.
  */
 export function walletOfMember({ world, club }: Session, userAccountId: number): Wallet {
   const member = world.membership(club, userAccountId);

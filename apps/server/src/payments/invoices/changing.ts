@@ -93,8 +93,7 @@ export const invoiceChangeHandlers: Handlers<InvoicesMethods> = {
   editInvoice: ({ stripeInvoiceId, ...form }, session) => {
     const { ledger, invoice } = openInvoiceToCollect(stripeInvoiceId, session);
     const { amount, amountCash, notes } = mergeWithCurrentInvoice(form, invoice);
-    // An invoice that was reduced to 0 counts as paid. Its amount can still be changed, because this may have been a
-    // mistake.
+    // An invoice counts as paid if its amount was reduced to 0. The amount can still be changed, to correct a mistake.
     const wasReducedToZero = isWaivedInvoice(invoice);
     if (!wasReducedToZero) {
       refuseUnlessOwed(invoice);
@@ -115,7 +114,8 @@ export const invoiceChangeHandlers: Handlers<InvoicesMethods> = {
     return { updatedInvoice: visibleInvoice(session, updatedInvoice) };
   },
 
-  // People who want to join pay before the club accepts them. Until then, they can also cancel their order.
+  // `waiting` also allows this for people whom the club hasn’t accepted yet. They can already order things, so they can
+  // also cancel their orders.
   deleteStripeInvoice: allow('waiting', ({ stripeInvoiceId, before }, session) => {
     const invoice = openInvoice(session, stripeInvoiceId, 'see');
     refuseIfAmountChanged(invoice, before);
@@ -206,7 +206,7 @@ function deleteInvoiceAsCollector(invoice: StoredInvoice, session: Session): voi
   withdrawInvoice(invoice, session);
 }
 
-/** Cancels something that the person or their family has ordered, with all its instalments. */
+/** Cancels an order of the signed-in person or their family, with all its instalments. */
 function cancelOwnOrder(invoice: StoredInvoice, session: Session): void {
   const isOwnOrder =
     isInOwnFamily(session, invoice.userAccountId) && canWithdrawOrder(invoice, session.userId);
@@ -216,7 +216,7 @@ function cancelOwnOrder(invoice: StoredInvoice, session: Session): void {
   for (const instalment of instalments) {
     refuseIfPaid(instalment);
   }
-  // Deleting the order would also delete the parts that were already paid.
+  // Deleting the order would also delete the payments that the club has already received for it.
   const hasPartPayments = instalments.some(({ partPayments }) => partPayments);
   refuseUnless(!hasPartPayments, PARTLY_PAID_MESSAGE);
   for (const { stripeInvoiceId } of instalments) {
@@ -225,8 +225,8 @@ function cancelOwnOrder(invoice: StoredInvoice, session: Session): void {
 }
 
 /**
- * Deletes an invoice. Credits and money that were moved to it from other invoices are returned. Other money that the
- * club has received for it stays in the club’s books.
+ * Deletes an invoice. Money that came from another invoice goes back to that invoice. Other payments stay in the club’s
+ * books.
  */
 export function withdrawInvoice(invoice: StoredInvoice, session: Session): void {
   const ledger = ledgerOf(session.world)(session.club);
@@ -261,7 +261,7 @@ function mergeWithCurrentInvoice(
   return { amount, amountCash, notes: mergeNotes(form.notes, before.notes, invoice.notes) };
 }
 
-/** Adds notes that others have saved meanwhile to those that the person has typed. */
+/** Combines the notes that the person has typed with notes that somebody else has saved meanwhile. */
 function mergeNotes(typedNotes: string, notesBefore: string, currentNotes = ''): string {
   if (typedNotes === notesBefore) return currentNotes;
 
@@ -317,8 +317,8 @@ function recordPayment(
 }
 
 /**
- * The accounts to which a new payment of an invoice goes. The club may have replaced the accounts since the invoice was
- * created.
+ * The accounts that receive the money if an invoice is paid now. The club may have replaced its accounts since the
+ * invoice was created.
  */
 function currentReceivingAccounts(invoice: StoredInvoice, { world, club, clubRecord }: Session) {
   const [invoiceProduct] = invoice.invoiceProducts;

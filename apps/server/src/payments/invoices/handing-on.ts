@@ -16,8 +16,8 @@ import {
 } from './ledger';
 
 /**
- * Moves the invoices of a member who is in the club twice to the record that stays. If both records have an invoice for
- * the same membership, only one of them stays.
+ * If a member is in the club twice, moves the invoices of one record to the other. If both records have an invoice for
+ * the same membership, only one of these invoices stays.
  */
 export function moveInvoicesToMember(session: Session, oldUserId: number, newUserId: number): void {
   const { world, club } = session;
@@ -34,7 +34,7 @@ export function moveInvoicesToMember(session: Session, oldUserId: number, newUse
   removeDuplicateMemberships(session, oldUserId, newUserId);
 
   const invoicesToMove = findInvoicesOf(oldUserId);
-  // The person has agreed to monthly payments with the old record only, so these invoices have to be paid in another
+  // The member has only agreed to monthly payments with the old record, so these invoices have to be paid in another
   // way.
   removeFromStatements(invoicesToMove.filter(isOpenInvoice), session);
   for (const { stripeInvoiceId } of invoicesToMove) {
@@ -48,7 +48,7 @@ export function moveInvoicesToMember(session: Session, oldUserId: number, newUse
     const fields = replaceMember(invoice, oldUserId, newUserId);
     const isDeferred = deferringUserId(invoice) === oldUserId;
     if (isDeferred) {
-      // A deferred payment would later be taken from the card of the old record.
+      // Don’t defer the payment any more, because it would be taken from the card of the old record.
       Object.assign(fields, { goCardlessStatus: null, deferred: 0, deferredById: 0 });
     }
     ledger.changeInvoice(stripeInvoiceId, fields, session);
@@ -56,8 +56,8 @@ export function moveInvoicesToMember(session: Session, oldUserId: number, newUse
 }
 
 /**
- * Deletes open invoices if both records of a member have one for the same membership. The record that has less left to
- * pay keeps its invoices.
+ * If both records of a member have open invoices for the same membership, deletes those of one record. The record that
+ * has less left to pay keeps its invoices.
  */
 function removeDuplicateMemberships(session: Session, oldUserId: number, newUserId: number): void {
   const { world, club } = session;

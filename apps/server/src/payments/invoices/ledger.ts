@@ -29,10 +29,7 @@ const FIELDS_ENDING_PAYMENT: (keyof StoredInvoice)[] = [
 
 /** An invoice as the server stores it. Use `visibleInvoicesFor` to send it to the app. */
 export type StoredInvoice = ServerOnly<Invoice> & {
-  /**
-   * What has to be restored if the payment is undone: the earlier notes, and the invoice from which the money was moved
-   * here.
-   */
+  /** What has to be restored if the payment is undone: the earlier notes, and the invoice from which the money came. */
   paidFrom?: { invoice?: StoredInvoice; notesBefore?: string };
   /** The amounts before some of the money was moved to other invoices. */
   originalAmounts?: Pick<Invoice, 'amount' | 'amountCash' | 'amountVat' | 'amendedAmountTimestamp'>;
@@ -44,8 +41,8 @@ export type StoredInvoice = ServerOnly<Invoice> & {
   /** Whether the invoice is late, but the member wasn’t reminded, because a monthly payment will take it. */
   awaitsMonthlyPayment?: boolean;
   /**
-   * The teams that people got with this invoice. If somebody is removed from one of them, a later instalment doesn’t
-   * bring them back.
+   * The teams that buyers have joined by paying this invoice. If the club removes a buyer from a team, a later
+   * instalment doesn’t add the buyer again.
    */
   joinedTeams?: TeamPlace[];
 };
@@ -102,8 +99,8 @@ export class Ledger {
   }
 
   /**
-   * Like `findInvoices`, but also finds invoices for cancelled events. They are due again if the event takes place
-   * after all.
+   * Like `findInvoices`, but also finds invoices for cancelled events. These invoices are due again if the event takes
+   * place after all.
    */
   findInvoicesAlsoForCancelledEvents(test: InvoiceTest): StoredInvoice[] {
     return this.currentInvoices.filter(test).map((invoice) => this.copyWithEvent(invoice));
@@ -147,8 +144,8 @@ export class Ledger {
   }
 
   /**
-   * What was paid for a deleted instalment is shown with the first remaining instalment of the plan. If this is the
-   * given invoice, returns the deleted instalments.
+   * If the club deletes a partly paid instalment, the app shows the paid part with the plan’s first remaining
+   * instalment. Returns the deleted instalments whose paid parts are shown with this invoice.
    */
   private deletedInstalmentsShownWith(invoice: StoredInvoice): StoredInvoice[] {
     const deletedInstalments = this.deletedInvoices.filter(
@@ -214,8 +211,8 @@ export class Ledger {
     }
 
     const wasPaid = isPaid(invoice);
-    // Somebody who has deferred a payment has only agreed to that amount. If the amount rises, the payment isn’t
-    // deferred any more.
+    // Members who have deferred a payment have only agreed to its amount at that time. If the amount rises, the payment
+    // isn’t deferred any more.
     const isAboveDeferredAmount = deferringUserId(invoice) > 0 && (fields.amount ?? 0) > invoice.amount;
     if (isAboveDeferredAmount) {
       Object.assign(invoice, { goCardlessStatus: null, deferred: 0, deferredById: 0 });
@@ -227,7 +224,6 @@ export class Ledger {
       this.markAsUnpaid(invoice);
       this.forgetCurrentTeamPlaces(invoice);
     }
-    // Store who has changed the amount. Somebody who only pays the invoice doesn’t change it.
     const isAmended = (fields.amendedAmountTimestamp ?? -1) > 0;
     if (isAmended) {
       invoice.amendById = userId;
@@ -256,7 +252,7 @@ export class Ledger {
 
   /**
    * Restores the unpaid instalments that the club has deleted from a plan. They are due today at the earliest, so that
-   * nobody is late at once.
+   * the member isn’t late at once.
    */
   restoreDeletedInstalments(otherInstalment: StoredInvoice): StoredInvoice[] {
     const restoredInstalments = this.deletedInvoices.filter(
@@ -281,8 +277,8 @@ export class Ledger {
   }
 
   /**
-   * Marks the first invoice of a plan as edited, so that the apps load it again. It shows what was already paid for the
-   * plan.
+   * The first invoice of a plan shows what was already paid for the whole plan. Marks this invoice as edited, so that
+   * the apps load it again.
    */
   private markPlanAsEdited(invoice: StoredInvoice): void {
     const [firstInstalment] = this.instalmentsOf(invoice);
@@ -356,7 +352,7 @@ export class Ledger {
         goCardlessMandateId: 0,
         paidById: 0,
         goCardlessStatus: 'FAILED',
-        // The monthly payment may have set another account, so go back to the product’s own.
+        // The monthly payment may have set another account, so go back to the account of the product.
         goCardlessAccountId: invoice.invoiceProducts[0]?.goCardlessAccountId,
         editedTimestamp: this.nextEditTime(),
       });
@@ -366,7 +362,7 @@ export class Ledger {
     return invoicesDueAgain;
   }
 
-  /** If a payment was reduced by credits and has failed, makes these credits available again. */
+  /** After a payment has failed, makes the credits that had reduced it available again. */
   private restoreUsedCredits(invoice: StoredInvoice): void {
     const { creditIds = [] } = invoice.usedCredits ?? {};
     const credits = this.undeletedInvoices().filter(({ stripeInvoiceId }) =>
@@ -399,8 +395,8 @@ export class Ledger {
   }
 
   /**
-   * Marks the invoices of a card payment as paid. What was paid with credits is no income for the club, and costs no
-   * fee.
+   * Marks the invoices of a card payment as paid. The part that was paid with credits is no income for the club, and
+   * the provider takes no fee for it.
    */
   private markAsPaidByCard(invoices: readonly StoredInvoice[], payerId: number): void {
     const credits = invoices.filter(isCredit);
@@ -494,8 +490,8 @@ export class Ledger {
   }
 
   /**
-   * Marks an invoice as unpaid again. If its monthly payment had failed or the payment was deferred, the invoice shows
-   * this again.
+   * Marks an invoice as unpaid again. If its monthly payment had failed before, or its payment was deferred, the app
+   * shows this again.
    */
   private markAsUnpaid(invoice: StoredInvoice): void {
     const { autoPayStatementId = 0 } = invoice;
@@ -513,7 +509,9 @@ export class Ledger {
     }
   }
 
-  /** Adds people to the teams that come with an invoice. With a plan, only the first paid instalment does this. */
+  /**
+   * Adds people to the teams that come with an invoice. If it is paid in instalments, only the first payment does this.
+   */
   private addBuyersToTeams(invoice: StoredInvoice): void {
     const instalments = [...this.undeletedInvoices(), ...this.deletedInvoices].filter(
       (other) => planId(other) === planId(invoice),
@@ -526,8 +524,8 @@ export class Ledger {
   }
 
   /**
-   * Once no payment of a plan is left, forgets who joined teams with it, so that a new payment adds them again. People
-   * whom the club has removed from a team aren’t added again.
+   * If all payments of a plan were undone, forgets which teams the buyers have joined with it, so that a new payment
+   * adds them again. Teams from which the club has removed a buyer aren’t forgotten.
    */
   private forgetCurrentTeamPlaces(invoice: StoredInvoice): void {
     const instalments = this.undeletedInvoices().filter((other) => planId(other) === planId(invoice));
@@ -606,7 +604,7 @@ export const isPaidOrOwed = (invoice: StoredInvoice): boolean =>
 export const productTypeOf = ({ invoiceProducts }: Pick<StoredInvoice, 'invoiceProducts'>): number =>
   invoiceProducts[0]?.stripeProductTypeId ?? 0;
 
-/** The id of the first person for whom an invoice is. For a guest, this is the payer. */
+/** The id of the first person for whom an invoice is. A guest has no id, so this is the payer’s id. */
 export function firstBuyerIdOf({
   userAccountId: payerId,
   stripeInvoiceItems,

@@ -20,7 +20,7 @@ const paymentInstructions = {
 
 interface PaymentRequest extends RecipientDetails, Payable {
   title: string;
-  /** The name of the product that was on the replaced invoice, or an empty text. */
+  /** If this request replaces an earlier one, the name of the earlier product. Otherwise, an empty text. */
   replacedTitle: string;
   /** The full name of the person who was asked to pay. */
   payer: string;

@@ -94,8 +94,8 @@ function createPaymentReminder(_: TemplateMailRequest, memberId: number, session
 }
 
 /**
- * Finds the invoices of which a member is reminded, or those of their children if the member has none. If some are
- * late, returns only these. Payments that are taken automatically need no reminder.
+ * Finds the unpaid invoices for a reminder: the member’s own, or their children’s if the member has none. If some
+ * invoices are late, returns only the late ones.
  */
 function findInvoicesToRemindOf(
   memberId: number,

@@ -29,7 +29,7 @@ type InvoiceRequest = Omit<
 
 /**
  * Creates invoices for a member, one for each instalment. Set `isEventManager` if the caller has already checked that
- * the person may charge people at this event.
+ * the signed-in person may charge people at this event.
  */
 export function createInvoices(
   request: InvoiceRequest,
@@ -55,8 +55,8 @@ export function createInvoices(
   const teams = checkRequestedTeams(request.userTeams, session);
   const instalments = createInstalments(request, payerId, event?.eventFixtureId ?? -1, lines, session);
   const ledger = ledgerOf(session.world)(session.club);
-  // Remember the teams that came with the replaced invoices. Otherwise, somebody whom the club has removed from one of
-  // them would be added again.
+  // Keep the list of teams that the buyers have already joined with the replaced invoices. Without it, a buyer whom the
+  // club has removed from a team would be added again.
   const joinedTeams = replacedInvoiceIds.flatMap((id) => ledger.getInvoice(id).joinedTeams ?? []);
   const invoices = ledger.addInvoices(
     instalments.map((instalment) => ({ ...instalment, ...teams, joinedTeams })),
@@ -94,7 +94,7 @@ function createInstalments(
     notes: joinItemNotes(lines),
     ...instalmentFields(items, payerId, index),
     paymentDueTimestamp: instalmentDueDate(product, firstDueDate, index, clubRecord.timezone),
-    // The first instalment itself has 0 here.
+    // For the first instalment, this is 0.
     firstInstalmentInvoiceId: index > 0 ? (invoiceIds[0] ?? 0) : 0,
     ...receivingAccounts(product, clubRecord),
   }));
@@ -102,7 +102,7 @@ function createInstalments(
 
 /**
  * The due date of a new invoice. People who request payments can choose it. Otherwise, it is the product’s date, or
- * today if that is over.
+ * today if that date has passed.
  */
 function findFirstDueDate(
   { paymentDueDate }: InvoiceRequest,
@@ -118,8 +118,8 @@ function findFirstDueDate(
 }
 
 /**
- * Joins the notes of all items. If a member buys several items, their note appears only once. Each guest has their own
- * note, even if two have the same name.
+ * Joins the notes of all items. If several members have the same note, it appears only once. Notes of guests are all
+ * kept, because two guests can have the same name.
  */
 function joinItemNotes(lines: readonly SaleLine[]): string {
   const allNotes: string[] = [];
@@ -182,7 +182,7 @@ function onlinePriceOf(product: InvoiceProduct, instalmentIndex: number): number
   return isFirst ? product.cost : (product.instalmentCost ?? 0);
 }
 
-/** The price of one instalment in cash. If the product has none, it is the price online. */
+/** The price of one instalment in cash. If the product has no price in cash, this is the price online. */
 function cashPriceOf(product: InvoiceProduct, instalmentIndex: number): number {
   const isFirst = instalmentIndex === 0;
   const cashPrice = isFirst ? product.costCash : product.instalmentCostCash;
@@ -217,8 +217,8 @@ export function instalmentFields(
 }
 
 /**
- * Calculates the due dates of a plan after its product has changed, by invoice id. Paid instalments keep their dates.
- * If several open ones would be late, only the next one is due today, and the others follow later.
+ * Calculates new due dates for a plan whose product has changed, by invoice id. If the member is late with several
+ * instalments, only one of them is due today, and the others follow later.
  */
 export function newDueDates(
   product: Product,
@@ -252,10 +252,7 @@ export function newDueDates(
   return dates;
 }
 
-/**
- * The due date of an instalment. It is a day that the club has fixed, or it follows a certain time after an earlier
- * instalment.
- */
+/** The due date of an instalment: a day that the club has fixed, or a certain time after an earlier instalment. */
 function instalmentDueDate(
   product: Product,
   earlierDate: number,

@@ -31,7 +31,7 @@ function unusablePurchasesOf(
   return unusablePurchases(ownInvoices, userAccountId, seasons);
 }
 
-/** Deletes unpaid invoices of somebody whom the club doesn’t accept, for things that only members can use. */
+/** If the club doesn’t accept somebody, deletes their unpaid invoices for things that only members can use. */
 function withdrawOpenInvoices(userAccountId: number, session: Session): void {
   const { world, club } = session;
   const purchases = unusablePurchasesOf(userAccountId, session);
@@ -49,8 +49,7 @@ function withdrawOpenInvoices(userAccountId: number, session: Session): void {
 }
 
 /**
- * Deletes the unpaid invoices of somebody whom the club doesn’t accept. If they have already paid something, asks the
- * treasurers to refund it.
+ * If the club doesn’t accept somebody, deletes their unpaid invoices, and asks the treasurers to refund the paid ones.
  */
 export function withdrawPaymentRequests(userAccountId: number, session: Session): void {
   withdrawOpenInvoices(userAccountId, session);
@@ -82,7 +81,7 @@ function askForRefund(userAccountId: number, paidInvoices: StoredInvoice[], sess
   sendLetter(session, treasurerIds, refundNeededLetter, refund);
 }
 
-/** If a treasurer undoes a payment by mistake, they have this time to record it again. */
+/** A treasurer who has undone a payment by mistake has this time to record it again. */
 const TIME_TO_CORRECT_MS = MINUTE_MS;
 
 /** Whether the club has declined this person, or removed them from the waiting room. */
@@ -95,8 +94,8 @@ function wasDeclined({ world, club }: Session, userAccountId: number): boolean {
 }
 
 /**
- * If a treasurer undoes the payment of somebody whom the club hasn’t accepted, the person doesn’t have to pay again. So
- * the invoice is deleted after a minute.
+ * People whom the club hasn’t accepted don’t have to pay. If a treasurer undoes a payment for such a person, the
+ * invoice is deleted after a minute.
  */
 export function withdrawIfBuyerWasDeclined(invoice: StoredInvoice, session: Session): void {
   const buyerId = firstBuyerIdOf(invoice);

@@ -5,10 +5,7 @@ import type { World } from '../../world';
 import { monthlyPaymentRules } from '../accounts/monthly-payment';
 import { ledgerOf, loadedLedgers, type StoredInvoice } from './ledger';
 
-/**
- * Reminds members of invoices that have just become late. An invoice that is left to the monthly payment only needs a
- * reminder if that payment leaves it out after all.
- */
+/** Reminds members of invoices that have just become late, unless the next monthly payment takes them. */
 export function remindOfOverdueInvoices(world: World, since: number, now: number): void {
   for (const [club, ledger] of loadedLedgers(world)) {
     runInBackground(() => {
@@ -17,7 +14,8 @@ export function remindOfOverdueInvoices(world: World, since: number, now: number
       const isLeftToMonthlyPayment = (invoice: StoredInvoice) =>
         !!invoice.awaitsMonthlyPayment || !!monthlyRules?.willTake(invoice);
       const lateInvoices = ledger.findInvoices((invoice) => isPastDue(invoice, now) && isOwed(invoice));
-      // Check late invoices of the monthly payment every time, because it may not take them any more.
+      // If the monthly payment no longer takes a late invoice, the member needs a reminder after all. So check these
+      // invoices every time.
       const invoicesToCheck = lateInvoices.filter(
         (invoice) => !wasLateBefore(invoice) || isLeftToMonthlyPayment(invoice),
       );
@@ -40,7 +38,7 @@ export function remindOfInvoices(
         ledger.saveProgress(stripeInvoiceId, { awaitsMonthlyPayment: true });
       }
     } else if (isPaymentExpected(invoice)) {
-      // The payment is on its way, or the club allows the person to pay later.
+      // The payment is on its way, or the club allows the member to pay later.
       ledger.saveProgress(stripeInvoiceId, { awaitsMonthlyPayment: false });
     } else {
       const progress = { overdueScanned: overdueScanned + 1, awaitsMonthlyPayment: false };

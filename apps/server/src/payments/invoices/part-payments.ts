@@ -27,7 +27,7 @@ import {
 } from './payment-fields';
 import { refuseUnlessTreasurer } from './rights';
 
-/** The invoice that was paid, the one from which the money came, and a new invoice for the credit. */
+/** The paid invoice, the invoice from which the money was moved, and the new credit note. */
 interface ChangedInvoices {
   stripeInvoice: StoredInvoice;
   existingStripeInvoice?: StoredInvoice;
@@ -36,7 +36,7 @@ interface ChangedInvoices {
 
 /**
  * Reduces what a member has to pay for an invoice: by cash, by an amount that the club waives, or by money that was
- * paid for another invoice. If the request names no invoice, the member gets a credit.
+ * paid for another invoice. If the request names no invoice, creates a credit for the member’s next monthly payment.
  */
 export function savePartPayment(
   request: HandlerRequest<'recordPartPayment'>,
@@ -83,7 +83,7 @@ function moveMoneyFromInvoice(
   const existingStripeInvoice = ledger.changeInvoice(source.stripeInvoiceId, sourceFields, session);
   if (isPaidCompletely) return { stripeInvoice, existingStripeInvoice };
 
-  // This credit stands for real money, which the club received with the other invoice.
+  // The club has received this money with the `source` invoice, so the amount isn’t waived.
   const partPayment = { ...movedPayment, paidFrom: { invoice: source } };
   const creditNote = createCreditNote(invoice, movedAmount, request.notes, session, partPayment);
   const [creditStripeInvoice] = ledger.addInvoices([creditNote]);
@@ -97,7 +97,7 @@ function originalPaymentFields(source: StoredInvoice): Partial<StoredInvoice> {
     paymentType: paymentType ?? 'CASH',
     // Keep the date of the original payment, because the club received the money then.
     paidTimestamp,
-    // The money stays in the accounts that have received it, even if the club has others now.
+    // The money stays in the accounts that have received it, even if the club uses other accounts now.
     stripeConnectedAccountId,
     goCardlessAccountId,
   };
@@ -110,14 +110,14 @@ function refuseUnlessCanPayFrom(source: StoredInvoice, invoice: StoredInvoice): 
   refuseUnless(isOfSameMember, 'The other invoice belongs to another member');
   const hasSameCurrency = isSameCurrency(source.currency, invoice.currency);
   refuseUnless(hasSameCurrency, 'The other invoice is in another currency');
-  // What was paid with a credit can’t be moved, because the credit would be used twice.
+  // Only real money can be moved to another invoice, not a credit.
   const isPaidByCredit = source.paymentType === 'CREDIT' || isCredit(source);
   refuseUnless(!isPaidByCredit, 'A credit can’t be moved');
 }
 
 /**
- * Divides a payment into a part that is moved to another invoice, and the rest. If some of it was paid with credits,
- * real money is moved first.
+ * Divides the payment of an invoice into the part that is moved to another invoice, and the rest. Real money is moved
+ * before credits.
  */
 function dividePayment(source: StoredInvoice, movedAmount: number) {
   const { sum: paidWithCredits = 0, creditIds = [] } = source.usedCredits ?? {};
@@ -126,7 +126,7 @@ function dividePayment(source: StoredInvoice, movedAmount: number) {
   const movedMoney = Math.min(moneyAmount, movedAmount);
   const movedCredit = movedAmount - movedMoney;
   const toUsedCredits = (amount: number) => (amount ? { sum: fromMinorUnits(amount), creditIds } : undefined);
-  // The payment provider has already taken its fee from this payment.
+  // The provider’s fee is subtracted from the part that isn’t moved.
   const providerFee = toMinorUnits(source.stripeFee ?? 0);
   return {
     moved: {
@@ -248,7 +248,7 @@ export function cancelCredit(credit: StoredInvoice, session: Session): void {
   returnMovedMoney(credit, session);
 }
 
-/** Adds a credit that was cancelled to the price of the invoice that it had reduced. */
+/** After a credit was cancelled, adds its amount to the price of the invoice again. */
 function addCreditToPrice(credit: StoredInvoice, invoice: StoredInvoice, session: Session): void {
   const { partPayments, notes = '', invoiceProducts, refundedTimestamp } = invoice;
   const wasWaived = isWaivedInvoice(invoice);
@@ -318,8 +318,7 @@ function createMemberCredit(request: HandlerRequest<'recordPartPayment'>, sessio
   const { userAccountId } = openPayer(session, request.targetUserAccountId, 'seePayments');
   refuseUnless(isValidPrice(amount) && amount > 0, 'Please enter an amount');
   const currentSeason = shopOf(world)(club).currentSeason({ includesDrafts: true });
-  // A credit gets its details from an invoice. This one belongs to none, so use an empty invoice with the member and
-  // the season.
+  // `createCreditNote` copies details from an invoice. This credit isn’t for an invoice, so use an empty one.
   const invoice = {
     ...createBlankInvoice(session, 0),
     userAccountId,
@@ -399,7 +398,7 @@ function createCreditNote(
   const product = receivedPayment
     ? createCreditProduct(texts.partPayment(creditedProduct?.title ?? ''), amount, creditedProduct?.vat)
     : createCreditProduct(texts.credit, amount);
-  // The credit is for the same person as the invoice. This may be a child whose parent has paid.
+  // The credit is for the same person as the invoice, for example for a child whose parent has paid.
   const buyerId = firstBuyerIdOf(invoice);
   const creditNote = {
     ...createBlankInvoice(session, nextInvoiceId(session.world)),

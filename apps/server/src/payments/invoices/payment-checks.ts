@@ -44,8 +44,8 @@ export function refuseUnlessOwed(invoice: StoredInvoice): void {
 }
 
 /**
- * Reserves a place for somebody who pays before an event. Later payments need none, because the person was already
- * there. With `isMoneyReceived`, nobody is refused, even if the event is full.
+ * Reserves a place at an event, unless the event has already begun. With `isMoneyReceived`, this works even if the
+ * event is full.
  */
 export function reserveEventPlace(
   invoice: StoredInvoice,

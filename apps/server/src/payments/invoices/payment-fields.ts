@@ -73,8 +73,8 @@ export function subtractFromPrice(
   const subtract = (amount: number) => fromMinorUnits(Math.max(0, toMinorUnits(amount) - paidMinorUnits));
   const remainingOnline = subtract(price.amount);
   const remainingCash = subtract(price.amountCash);
-  // If cash is cheaper, the paid part may cover the cash price, but not the online price. Then the rest of the online
-  // price is due, also in cash.
+  // For example, an invoice costs £12 online and £10 in cash. After a part payment of £10, the other £2 are still due,
+  // also in cash.
   const isCashPriceCovered = price.amountCash > 0 && remainingCash === 0;
   return {
     amount: remainingOnline,

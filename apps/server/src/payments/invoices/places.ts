@@ -15,10 +15,7 @@ import { providerOf } from '../checkout/provider';
 import { shopOf } from '../products/shop';
 import { ledgerOf, productTypeOf, type StoredInvoice } from './ledger';
 
-/**
- * Somebody who is paying for a ticket has this time to confirm the payment with their bank. Until then, the place is
- * reserved.
- */
+/** A buyer has this time to confirm the payment for a ticket with their bank. Until then, the place is reserved. */
 const RESERVATION_MS = 15 * MINUTE_MS;
 
 type ClubContext = Pick<Session, 'world' | 'club'>;
@@ -39,12 +36,12 @@ export function countTakenPlaces(invoices: readonly StoredInvoice[], context: Cl
 export const countPlacesTakenAt = (eventFixtureId: number, context: ClubContext): number =>
   countTakenPlaces(invoicesForEvent(eventFixtureId, context), context);
 
-/** Whether an invoice reserves a place at an event. An unpaid one doesn’t, unless its payment has already begun. */
+/** Whether an invoice reserves a place at an event. An unpaid invoice only does so if its payment has already begun. */
 function reservesPlace(invoice: StoredInvoice, { world }: ClubContext): boolean {
   const isRefundedOrMoved = invoice.refundedTimestamp > -1;
   if (isRefundedOrMoved) return false;
 
-  // Somebody who may pay later keeps their place, even if their card is refused then.
+  // Members who are allowed to pay later keep their place, even if their card is refused later.
   if (isPaid(invoice) || isPaymentInProgress(invoice) || isDeferredInvoice(invoice)) return true;
 
   const payment = providerOf(world).findIntent(invoice.stripeTransactionId ?? '');
@@ -171,8 +168,8 @@ export function refuseIfSoldOut(
 }
 
 /**
- * Reserves places for the tickets that somebody is paying for, or refuses the payment if too few are left. Payments of
- * other people who haven’t confirmed them in time are cancelled, because their places are gone.
+ * Reserves places for the tickets that somebody is paying for, or refuses the payment if too few places are left. Also
+ * cancels the payments of buyers whose reservation has expired.
  */
 export function reservePlaces(
   invoices: readonly StoredInvoice[],

@@ -45,7 +45,7 @@ function subtractPartPayments(
 
 /** What changes on the invoices of a plan when the member gets another product or price. */
 interface ProductReplacement {
-  /** The invoice that the person has chosen. */
+  /** The invoice whose product or price the person wants to change. */
   invoice: StoredInvoice;
   /** All instalments of the invoice’s plan, also paid ones. */
   instalments: StoredInvoice[];
@@ -58,8 +58,8 @@ interface ProductReplacement {
 }
 
 /**
- * Gives a member another product in place of the one on an invoice, or another price. If the number of instalments
- * stays the same, the existing invoices are changed. Otherwise, new ones replace them.
+ * Replaces the product or the price on a member’s invoice. If the number of instalments stays the same, the existing
+ * invoices are changed. Otherwise, new invoices replace them.
  */
 export function replaceInvoiceProduct(
   request: HandlerRequest<'transferInvoicesProduct'>,
@@ -97,8 +97,8 @@ function openReplaceableInvoice(request: HandlerRequest<'transferInvoicesProduct
   const invoice = openInvoice(session, request.stripeInvoiceId, 'see');
   refuseIfAmountChanged(invoice, request.before);
   const isCollector = canCollectInvoice(session, invoice);
-  // Members can choose another membership for themselves. Other products can only be replaced by people who collect
-  // money, because members could choose something cheaper than the club wants.
+  // Members may only replace their membership themselves. Other products may only be replaced by people who collect
+  // money for the club.
   const canReplace = isCollector || productTypeOf(invoice) === ProductType.Membership;
   refuseUnless(canReplace, 'Only people who collect money for the club can do this');
   const isOfMember = matchesId(request.targetUserAccountId, invoice.userAccountId);
@@ -107,7 +107,7 @@ function openReplaceableInvoice(request: HandlerRequest<'transferInvoicesProduct
   return { invoice, isCollector };
 }
 
-/** Checks that the same people may buy the new product, and returns it with its price. */
+/** Checks that the new product can be sold to the people on the invoice, and returns it with its price. */
 function priceNewProduct(
   { stripeInvoiceProductId }: HandlerRequest<'transferInvoicesProduct'>,
   invoice: StoredInvoice,
@@ -154,8 +154,8 @@ function describeReplacement(
 }
 
 /**
- * Changes the product on all unpaid instalments. If the monthly payment can’t take an instalment any more, it is
- * removed from its statement.
+ * Changes the product on all unpaid instalments. If the monthly payment can’t take a changed instalment, the instalment
+ * is removed from its monthly statement.
  */
 function changeInstalments(
   replacement: ProductReplacement,
@@ -225,8 +225,8 @@ function newProductFields(
 ): Partial<StoredInvoice> {
   const { clubRecord } = session;
   const [{ product }] = newLines;
-  // With this date, the app shows that the club has changed the amount. Members who have chosen another price
-  // themselves already know it.
+  // With this date, the app tells the member that the club has changed the amount. Members who have made the change
+  // themselves don’t need to be told.
   const isOwnChoice = session.canActFor(invoice.userAccountId);
   const fields: Partial<StoredInvoice> = {
     currency: clubRecord.currency.toLowerCase(),
@@ -275,8 +275,8 @@ function createNewInstalments(
 }
 
 /**
- * The due date of the first instalment after a product was replaced. If the old invoice was late, a new plan begins
- * today, because otherwise several of its instalments would be late at once.
+ * The due date of the first instalment after a product was replaced. If the old invoice was late, the new plan begins
+ * today, so that the member isn’t late with several instalments at once.
  */
 function firstDueDateOf(
   { paymentDueTimestamp }: StoredInvoice,

@@ -126,7 +126,7 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
   },
 };
 
-/** The types of events that sell tickets, or only the requested one. */
+/** The types of events in a ticket report: the requested type, or all types that sell tickets. */
 const ticketEventTypes = (requestedType?: EventType): EventType[] =>
   requestedType ? [requestedType] : ['Training', 'Social'];
 
@@ -186,8 +186,8 @@ function findReportedInvoices(filter: WithUntrustedIds<InvoiceFilter>, session: 
 }
 
 /**
- * Returns a function that selects the invoices that these members pay or that are for them. Without a list of members,
- * it selects all invoices.
+ * Returns a function that selects the invoices that these members pay, and those that others pay for them. Without a
+ * list of members, it selects all invoices.
  */
 function createRequestedMembersFilter(memberIds: readonly UntrustedId[] | undefined): InvoiceTest {
   if (!memberIds) return () => true;
@@ -198,8 +198,7 @@ function createRequestedMembersFilter(memberIds: readonly UntrustedId[] | undefi
 }
 
 /**
- * Reports can be about invoices that were created, paid or due in a certain period. Returns a function that reads this
- * time from an invoice.
+ * Returns a function that reads the date by which a report selects invoices: when an invoice was created, paid or due.
  */
 function createTimeReader(searchField: string | undefined): (invoice: StoredInvoice) => number {
   switch (searchField?.toUpperCase()) {
@@ -284,14 +283,15 @@ function createTeamFinder(session: Session, reportedTeamIds: ReadonlySet<number>
   const { world, club } = session;
   const isInSection = createSectionTest(session);
   return ({ userAccountId: payerId }: StoredInvoice, event: EventFixture): number | undefined => {
-    // These can be teams or whole sections.
+    // The ids of the invited teams or sections.
     const invitedIds = event.contactLabelIds;
     const payersTeamIds = (world.membership(club, payerId)?.roles ?? []).map(({ teamId }) => teamId);
     const payersInvitedId = findInvitedTeamOrSection(payersTeamIds, invitedIds, isInSection);
     const isReported = !reportedTeamIds.size || reportedTeamIds.has(payersInvitedId);
     if (isReported) return payersInvitedId;
 
-    // The report may only be about some teams of an invited section.
+    // If a whole section was invited, but the report is only about some of its teams, find the payer’s team among
+    // these.
     return payersTeamIds.find((teamId) => {
       const isInInvitedSection = invitedIds.some((sectionId) => isInSection(teamId, sectionId));
       return reportedTeamIds.has(teamId) && isInInvitedSection;
@@ -331,8 +331,7 @@ function createFeeSummary(
   session: Session,
   monthlyRules: MonthlyPaymentRules | undefined,
 ): EventFeeSummary {
-  // Nobody has to pay an invoice that was settled with a credit, so it isn’t part of the sums. Its place at the event
-  // is still taken.
+  // Nobody has to pay an invoice that was settled with a credit, so the sums don’t contain it.
   const chargedInvoices = invoices.filter((invoice) => !isSettledByCredit(invoice));
   const fines = chargedInvoices.filter(isFine);
   const receivedPayments = chargedInvoices.filter(isPaymentReceived);
@@ -341,8 +340,8 @@ function createFeeSummary(
   const isNotPaidYet = (invoice: StoredInvoice) => !isPaidOrPending(invoice);
   const totalPaidBy = (...types: StoredInvoice['paymentType'][]) =>
     totalCharged(receivedPayments.filter(({ paymentType }) => types.includes(paymentType)));
-  // The invoices of which the treasurer can remind the payers. Payments that are on their way or will be taken monthly
-  // need no reminder.
+  // The treasurer can remind members of these invoices. Payments that are on their way or will be taken monthly need no
+  // reminder.
   const invoicesToRemindOf = unpaidInvoices.filter(
     (invoice) => isNotPaidYet(invoice) && !monthlyRules?.willTake(invoice),
   );

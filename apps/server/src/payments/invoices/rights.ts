@@ -24,8 +24,8 @@ function cachePerRequest<Result extends object>(
 }
 
 /**
- * Whether the person may ask a member to pay. Treasurers may ask everybody, and managers may ask the members of their
- * teams.
+ * Whether the signed-in person may ask a member to pay. Treasurers may ask everybody, and managers may ask the members
+ * of their teams.
  */
 export function canRequestPayment(session: Session, userAccountId: number): boolean {
   if (session.canManagePayments) return true;
@@ -35,8 +35,8 @@ export function canRequestPayment(session: Session, userAccountId: number): bool
 }
 
 /**
- * Whether the person may collect money from a member. A manager may collect it from the people on their team, but not
- * from guardians, who are only there for their children.
+ * Whether the signed-in person may collect money from a member. Managers may collect it from the members of their
+ * teams, but not from the players’ guardians.
  */
 function canCollectFrom(session: Session, userAccountId: number): boolean {
   if (session.canManagePayments) return true;
@@ -47,8 +47,8 @@ function canCollectFrom(session: Session, userAccountId: number): boolean {
 }
 
 /**
- * Whether the person may ask somebody to pay for these buyers. The person must be allowed to collect money from every
- * buyer, and also from the payer, unless the payer is the buyer’s guardian.
+ * Whether the signed-in person may ask the payer for money for these buyers. This needs the right to collect money from
+ * all buyers, and from the payer, too, unless the payer is their guardian.
  */
 export function canRequestPaymentFor(
   session: Session,
@@ -67,7 +67,8 @@ function isSelfOrGuardian({ world, club }: Session, payerId: number, userAccount
 }
 
 /**
- * Whether a manager of an event may ask somebody to pay for themselves or their children. All of them must be invited.
+ * Whether a manager may charge these buyers for an event. All buyers must be invited, and the payer must be the buyer
+ * or the buyer’s guardian.
  */
 export function canChargeAtEvent(
   event: StoredEvent,
@@ -83,8 +84,8 @@ export function canChargeAtEvent(
 }
 
 /**
- * Whether the person may collect the money for an invoice, because they manage its event or may collect money from
- * everybody on it.
+ * Whether the signed-in person may collect the money for an invoice. This is allowed to managers of the invoice’s
+ * event, and to people who may collect money from all buyers.
  */
 export function canCollectInvoice(session: Session, invoice: StoredInvoice): boolean {
   return (
@@ -92,22 +93,19 @@ export function canCollectInvoice(session: Session, invoice: StoredInvoice): boo
   );
 }
 
-/**
- * Whether the person may collect money from everybody on an invoice. A manager of the event may not, if the guests
- * belong to other teams.
- */
+/** Whether the signed-in person may collect money from everybody for whom an invoice is. */
 export function canCollectFromAllBuyers(session: Session, invoice: StoredInvoice): boolean {
   return buyerIdsOf(invoice).every((id) => canCollectFrom(session, id));
 }
 
-/** The ids of the members for whom an invoice is. For a guest, this is the member who pays. */
+/** The ids of the members for whom an invoice is. Guests have no id, so the payer’s id is used for them. */
 function buyerIdsOf({ userAccountId: payerId, stripeInvoiceItems }: StoredInvoice): number[] {
   if (!stripeInvoiceItems.length) return [payerId];
 
   return stripeInvoiceItems.map(({ userAccountId }) => (userAccountId > 0 ? userAccountId : payerId));
 }
 
-/** Remembers for one request at which events the person may collect money, by event id. */
+/** Stores for one request at which events the signed-in person may collect money, by event id. */
 const checkedEventsOf = cachePerRequest(() => new Map<number, boolean>());
 
 function canCollectAtEventWithId(session: Session, eventFixtureId: number): boolean {
@@ -121,7 +119,7 @@ function canCollectAtEventWithId(session: Session, eventFixtureId: number): bool
   return canCollect;
 }
 
-/** Whether the person may collect money at an event. Treasurers and the event’s managers may. */
+/** Whether the signed-in person may collect money at an event. Treasurers and the event’s managers may. */
 export function canCollectAtEvent(view: EventView, event: StoredEvent, session: Session): boolean {
   if (session.canManagePayments) return true;
 
@@ -131,15 +129,15 @@ export function canCollectAtEvent(view: EventView, event: StoredEvent, session: 
   return canCollect && view.canManage(event);
 }
 
-/** Whether the person may collect money from a team. Treasurers and the team’s managers may. */
+/** Whether the signed-in person may collect money from a team. Treasurers and the team’s managers may. */
 export function canCollectForTeam(session: Session, teamId: number): boolean {
   if (session.canManagePayments) return true;
 
   const canManageTeam = session.canManageTeam(teamId);
   const isExcludedFromMoney = session.member.noPayments;
   if (isExcludedFromMoney) {
-    // Administrators can manage all teams. If the club has excluded them from its payments, they must be one of the
-    // team’s own managers.
+    // The club can exclude administrators from its payments. Then they only collect money for teams that they manage
+    // themselves.
     const isTeamsOwnManager = session.world.isManagerOfTeam(session.member, teamId);
     return canManageTeam && isTeamsOwnManager;
   }
@@ -151,14 +149,14 @@ const ownChildrenWhoLeft = cachePerRequest(
 );
 
 /**
- * Whether somebody belongs to the person’s family. This includes children who have left the club, because their
- * invoices may still be due.
+ * Whether somebody belongs to the signed-in person’s family. This includes children who have left the club, because
+ * their invoices may still be due.
  */
 export function isInOwnFamily(session: Session, userAccountId: number): boolean {
   return session.canActFor(userAccountId) || ownChildrenWhoLeft(session).has(userAccountId);
 }
 
-/** Finds the children of these people who have left the club. Their invoices may still be due. */
+/** Finds children who have left the club, by the ids of their guardians. The children’s invoices may still be due. */
 export function findChildrenWhoLeft(guardianIds: readonly number[], session: Session): number[] {
   const { world, club, clubRecord } = session;
   const formerMembers = [...(directoryOf(world).formerMembers.get(club)?.values() ?? [])];
@@ -169,7 +167,7 @@ export function findChildrenWhoLeft(guardianIds: readonly number[], session: Ses
   });
   if (!childrenWhoLeft.length) return [];
 
-  // Leave out children who had two records in the club. They are still members with the other one.
+  // Leave out children who were in the club twice, and are still members with their other record.
   const currentAccounts = accountsOf(world.members(club), session);
   const isMemberWithOtherRecord = ({ firstName, lastName, dob }: (typeof childrenWhoLeft)[number]) => {
     const child = { firstName, lastName, dateOfBirth: dob ?? '' };
@@ -184,13 +182,13 @@ const accountsOf = (members: readonly Member[], { world }: Session): Account[] =
   members.flatMap(({ userAccountId }) => world.accounts.get(userAccountId) ?? []);
 
 /**
- * Whether the person may see what a member has to pay. The member’s family may, and people who may ask the member to
- * pay.
+ * Whether the signed-in person may see what a member has to pay. This is allowed to the member’s family, and to people
+ * who may ask the member to pay.
  */
 export const canSeePayments = (session: Session, userAccountId: number): boolean =>
   session.canActFor(userAccountId) || canRequestPayment(session, userAccountId);
 
-/** The ids of the teams and groups in all sections of which the person is the treasurer. */
+/** The ids of all teams and groups in the sections of which the signed-in person is the treasurer. */
 const teamsAsTreasurer = cachePerRequest((session): ReadonlySet<number> => {
   const { addressLabels } = new MemberView(session).ownContact;
   const sectionIds = treasurerLabelIds(addressLabels, new EventView(session).labels);
@@ -198,8 +196,8 @@ const teamsAsTreasurer = cachePerRequest((session): ReadonlySet<number> => {
 });
 
 /**
- * The members of all sections of which the person is the treasurer. Guardians are left out, because they are only on a
- * team for their children.
+ * The members of all sections of which the signed-in person is the treasurer. Guardians are left out, because they are
+ * only on a team for their children.
  */
 function membersAsTreasurer(session: Session): Set<number> {
   const teams = teamsAsTreasurer(session);
@@ -213,7 +211,7 @@ function membersAsTreasurer(session: Session): Set<number> {
 
 /**
  * Returns a function that selects the invoices that a treasurer sees in reports. The treasurer of a section only sees
- * those of its members.
+ * the invoices of the section’s members.
  */
 export function createTreasurerFilter(session: Session): InvoiceTest {
   if (session.canManagePayments) return () => true;
@@ -225,8 +223,8 @@ export function createTreasurerFilter(session: Session): InvoiceTest {
 }
 
 /**
- * Returns a function that selects the invoices of the person’s family, and of members from whom the person may collect
- * money.
+ * Returns a function that selects the invoices of the signed-in person’s family, and of members from whom the signed-in
+ * person may collect money.
  */
 export function createOwnMembersFilter(session: Session): InvoiceTest {
   if (session.canManagePayments) return () => true;
@@ -241,8 +239,8 @@ export function createOwnMembersFilter(session: Session): InvoiceTest {
 }
 
 /**
- * Returns a function that selects all invoices that the person may see. They are for the person’s family, for members
- * from whom they collect money, or for an event that they manage.
+ * Returns a function that selects all invoices that the signed-in person may see: those of their family, of members
+ * from whom they collect money, and for events that they manage.
  */
 export function createVisibilityFilter(session: Session): InvoiceTest {
   const isForOwnMembers = createOwnMembersFilter(session);
@@ -253,8 +251,8 @@ export function createVisibilityFilter(session: Session): InvoiceTest {
 }
 
 /**
- * Returns a function that prepares stored invoices for the app. It leaves out invoices that the person may not see, and
- * fields that only the server needs.
+ * Returns a function that prepares stored invoices for the app. It leaves out invoices that the signed-in person may
+ * not see, and fields that only the server needs.
  */
 export function visibleInvoicesFor(session: Session): (invoices: readonly StoredInvoice[]) => Invoice[] {
   const isVisible = createVisibilityFilter(session);
@@ -296,14 +294,17 @@ function withoutServerFields(storedInvoice: StoredInvoice, { world, club }: Sess
   return visibleInvoice;
 }
 
-/** Like `visibleInvoicesFor`, for one invoice. Refuses the request if the person may not see it. */
+/** Like `visibleInvoicesFor`, for one invoice. Refuses the request if the signed-in person may not see the invoice. */
 export function visibleInvoice(session: Session, storedInvoice: StoredInvoice): Invoice {
   const [invoice] = visibleInvoicesFor(session)([storedInvoice]);
   refuseUnless(invoice, 'We can’t find this invoice');
   return invoice;
 }
 
-/** Whether the person may see an invoice. To check many invoices, use `createVisibilityFilter`, which is faster. */
+/**
+ * Whether the signed-in person may see an invoice. To check many invoices, use `createVisibilityFilter`, which is
+ * faster.
+ */
 export function canSeeInvoice(session: Session, invoice: StoredInvoice): boolean {
   const isForOwnMembers = createOwnMembersFilter(session);
   return isForOwnMembers(invoice) || isForFamily(invoice, session) || canCollectInvoice(session, invoice);
@@ -313,7 +314,7 @@ export function refuseUnlessTreasurer(session: Session): void {
   refuseUnless(session.canManagePayments, 'Only treasurers can do this');
 }
 
-/** Whether somebody in the person’s family pays an invoice, or it is for one of them. */
+/** Whether an invoice is paid by the signed-in person’s family, or contains something for them. */
 export function isForFamily(
   { userAccountId, stripeInvoiceItems }: Pick<StoredInvoice, 'userAccountId' | 'stripeInvoiceItems'>,
   session: Session,

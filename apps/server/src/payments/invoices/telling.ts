@@ -13,8 +13,8 @@ import { type Ledger, loadedLedgers, productTypeOf, type StoredInvoice } from '.
 import { paymentRequestLetter } from './letters';
 
 /**
- * Asks somebody to pay, by email and with a notification. For a child, it asks the parents. `replacedTitle` is the name
- * of the earlier request that this one replaces.
+ * Asks somebody to pay, by email and with a notification. For a child, it asks the parents. If the request replaces an
+ * earlier one, `replacedTitle` is the name of the earlier product.
  */
 export function sendPaymentRequest(
   instalments: readonly StoredInvoice[],
@@ -100,8 +100,8 @@ export const paymentsLink = ({ world, club }: Session): string =>
 export const invoiceName = (invoice: StoredInvoice): string => invoiceTitle(invoice) || invoice.description;
 
 /**
- * Tells the apps of all people who may see the changed invoices to load them again. It sends no data, so it does no
- * harm if somebody else gets it, too.
+ * Tells the apps of all people who may see the changed invoices to load them again. The message itself says nothing
+ * about the invoices.
  */
 export function pushInvoiceChanges(session: Session): void {
   const { world, club } = session;
@@ -143,7 +143,8 @@ function mayCollectMoney({ isAdministrator, isTreasurer, roles }: Member): boole
 }
 
 /**
- * Finds the guardians of people who have left the club, because they may still have to pay their children’s invoices.
+ * Finds the guardians of children who have left the club, because the guardians may still have to pay the children’s
+ * invoices.
  */
 function guardiansOfFormerMembers(
   userIds: ReadonlySet<number>,

@@ -53,7 +53,7 @@ type SellingEvent = Pick<
 interface Sale {
   payerId: number;
   event?: SellingEvent;
-  /** The season of the existing invoice, if it gets another product. */
+  /** If an existing invoice gets another product, the season of this invoice. */
   clubSeasonId?: number;
   /** Whether the manager of an event is charging people who are invited. */
   isEventManager?: boolean;
@@ -83,8 +83,8 @@ export function checkAndPriceItems(
   const canChargeMembers = canRequestPaymentFor(session, payerId, buyerIds);
   const canCharge = isEventManager || canChargeMembers;
   refuseUnless(canCharge || session.canActFor(payerId), 'You can’t ask this member to pay');
-  // The manager of an event can charge guests from other teams, but only for some items and at the club’s prices. Then
-  // `guestEvent` is set, so that this is checked.
+  // The manager of an event can charge guests from other teams, but only for some items and at the club’s prices. If
+  // `guestEvent` is set, this is checked below.
   const guestEvent = isEventManager && !canChargeMembers ? event : undefined;
 
   for (const line of lines) {
@@ -107,8 +107,8 @@ export function checkAndPriceItems(
 }
 
 /**
- * The number of fines that a guest can get at one event. Otherwise, the manager of another team could charge them a
- * fortune.
+ * The highest number of fines for a guest at one event. Without a limit, a manager could charge guests from other teams
+ * a fortune.
  */
 const MAX_FINES_PER_GUEST = 5;
 
@@ -170,8 +170,8 @@ function refuseUnlessSoldAtEvent({ product }: SaleLine, event: SellingEvent, can
 }
 
 /**
- * Guests from other teams only pay for what the event offers, and at a match also for fees and fines. Refuses other
- * items, and other prices than the club’s own.
+ * Managers may only charge guests from other teams for what the event offers, and at matches also for fees and fines.
+ * The price must be the club’s own.
  */
 function refuseUnfairGuestCharge(line: SaleLine, event: SellingEvent): void {
   const { product, price, stripeInvoiceProduct } = line;
@@ -188,7 +188,9 @@ function canBuyForGuests({ product }: SaleLine, event?: SellingEvent): boolean {
   return allowsGuests && product.stripeProductTypeId === ProductType.Ticket;
 }
 
-/** Whether a pass from a past season is still sold, because an upcoming event offers it and no newer pass. */
+/**
+ * Whether a pass from a past season is still sold. This is so if an upcoming event offers this pass, and no newer one.
+ */
 function isPassForUpcomingEvent(product: Product, { world, club }: Session): boolean {
   if (product.stripeProductTypeId !== ProductType.Pass) return false;
 
@@ -242,7 +244,7 @@ function isSoldNow(
   return isOnSale(product) && (isSeasonOpen || isSeasonOfInvoice);
 }
 
-/** Refuses a product that is for other teams, or that people can’t buy because the club has declined them. */
+/** Refuses a product that is only for other teams. Also refuses most products for people whom the club has declined. */
 function refuseUnlessMeantFor(
   buyerId: number,
   product: Product,
@@ -271,7 +273,10 @@ function refuseUnlessMeantFor(
   refuseUnless(isForEverybody && isFamilyOnTeam, 'This is for other teams');
 }
 
-/** Whether somebody is on one of these teams, or wants to join one. Guardians aren’t, as they only accompany a child. */
+/**
+ * Whether somebody is on one of these teams, or wants to join one. Guardians who are only there for their child don’t
+ * count.
+ */
 function isOnAnyTeam({ roles, waiting }: Member, teamIds: ReadonlySet<number>): boolean {
   const wantsToJoin = teamIds.has(waiting?.teamId ?? 0);
   return wantsToJoin || roles.some(({ teamId, name }) => teamIds.has(teamId) && name !== 'Guardian');

@@ -69,8 +69,8 @@ export function saveProduct(request: HandlerRequest<'saveStripeProduct'>, sessio
 }
 
 /**
- * Finds the product that the person has edited, or returns undefined for a new one. Refuses the request if somebody
- * else has deleted it or changed its price meanwhile.
+ * Finds the existing product that the person has edited. Refuses the request if somebody else has deleted the product
+ * or changed its price meanwhile.
  */
 function findExistingProduct(
   { stripeProductId, currentStripeInvoiceProductId }: WithUntrustedIds<SentProduct>,
@@ -125,7 +125,7 @@ function checkTeams(product: Product, previousProduct: Product, shop: Shop): voi
     ...boughtContactLabelIds,
   ];
   const teamIdsOfClub = shop.world.teamsOf(shop.club).map(({ teamId }) => teamId);
-  // A product can keep teams that were deleted. Without any team, it would suddenly be for everybody.
+  // A product keeps its deleted teams, because a product without teams would be for everybody.
   const allowedIds = new Set([...teamIdsOfClub, ...teamIdsOf(previousProduct)]);
   const hasOnlyAllowedTeams = teamIdsOf(product).every((id) => allowedIds.has(id));
   refuseUnless(hasOnlyAllowedTeams, 'We can’t find this team');
@@ -159,8 +159,7 @@ export function findLibraryPictures(
 }
 
 /**
- * Checks the accounts that receive the money for a product. They can only be changed if the previous account is no
- * longer active.
+ * Checks the accounts that receive the money for a product. An account can only be replaced if it is no longer active.
  */
 function checkReceivingAccounts(shop: Shop, product: Product, previousProduct: Product): void {
   const { cardAccounts, debitAccounts } = clubAccountsOf(shop.world).ofClub(shop.club);
@@ -274,7 +273,7 @@ function findConcessionType(
 
   const { stripeConcessionId, concessionType } = existingConcession.concession;
   const sentName = sentConcession.concessionType?.trim() ?? '';
-  // If the club has deleted this type, the app only sends its name. The price can keep the type.
+  // The app sends only the name of a type that the club has deleted. A price can keep such a type.
   const keepsName = sentName === '' || sentName === concessionType;
   const isSameType = matchesId(sentConcession.stripeConcessionId, stripeConcessionId) || keepsName;
   return isSameType ? existingConcession.concession : findOrCreateConcessionType(session, sentConcession);
@@ -336,7 +335,7 @@ function renewChangedPriceIds(shop: Shop, product: Product, previousProduct: Pro
   );
 }
 
-/** Returns a lower price, with a new id if it has changed or is new. */
+/** Gives a lower price a new id if the price has changed. A new lower price also gets an id here. */
 function renewChangedConcessionId(
   [product, concession]: [Product, Concession],
   previousProduct: Product | undefined,
@@ -365,7 +364,10 @@ function isSamePrice(price: ProductPrice, otherPrice: ProductPrice): boolean {
   return contentWithoutPriceId(price) === contentWithoutPriceId(otherPrice);
 }
 
-/** Stores the name of an old price. If somebody still has it in their basket, an error can name the product. */
+/**
+ * Stores the name of a product whose price has changed. If somebody still has the old price in their basket, the error
+ * message can name the product.
+ */
 function rememberFormerPrice(shop: Shop, product: Product | undefined, concession?: Concession): void {
   if (!product) return;
 

@@ -55,8 +55,8 @@ export class Shop {
   }
 
   /**
-   * Finds the current season. Between two seasons, this is the next one. `includesDrafts` also allows seasons that
-   * aren’t live yet.
+   * Finds the current season, or the next one if none is running. `includesDrafts` also allows seasons that aren’t live
+   * yet.
    */
   currentSeason({ includesDrafts }: { includesDrafts: boolean }): ClubSeason | undefined {
     const now = Date.now();
@@ -141,7 +141,7 @@ export class Shop {
     return this.products.get(soldId) ?? [...this.products.values()].find(hasConcession);
   }
 
-  /** The memberships that players of each team have to buy. A membership without teams is for all of them. */
+  /** The memberships that players of each team have to buy. A membership without teams is for all teams. */
   requiredMemberships(clubSeasonId: number): RequiredProduct[] {
     const teams = this.world.teamsOf(this.club).filter(({ kind }) => kind === 'team');
     const allTeamIds = teams.map(({ teamId }) => teamId);
@@ -154,7 +154,7 @@ export class Shop {
     });
   }
 
-  /** The demo data uses lower ids, so these can’t be the same. */
+  /** These ids are higher than all ids in the demo data. */
   nextProductId = () => 2000 + this.world.nextId('stripeProduct');
   nextPriceId = () => 20_000 + this.world.nextId('stripeInvoiceProduct');
   nextConcessionTypeId = () => 100 + this.world.nextId('stripeConcession');
@@ -182,7 +182,7 @@ export function createInvoiceProduct(product: Product, concession?: Concession):
   const { vat, instalmentPeriod, instalmentPeriodType, autoPay } = product;
   const instalmentCost = price.instalmentCost ?? product.instalmentCost;
   const instalmentCostCash = price.instalmentCostCash ?? product.instalmentCostCash;
-  // A product can have instalments at its full price, but not at a lower one.
+  // A product can have instalments at its full price, but none at a lower price.
   const hasInstalments = !!instalmentCost || !!instalmentCostCash;
   return {
     stripeInvoiceProductId: price.currentStripeInvoiceProductId,
