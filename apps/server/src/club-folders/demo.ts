@@ -10,8 +10,8 @@ import type { Folders, StoredFolder } from './folders';
 import { documentParagraphs } from './texts';
 
 /**
- * The documents of the demo clubs. The indentation shows which folder contains them. If a folder’s name ends with teams
- * in brackets, only these can open it. The name after "=" is that of the drawing or video for a file.
+ * The documents of the demo clubs, as indented lists of folders and files. A folder with teams in brackets is only for
+ * these teams. The word after "=" names the drawing or video that a file shows.
  */
 const documents: Record<string, string> = {
   saltmarsh: `
@@ -88,7 +88,7 @@ const freePacks = [
   { sessionFolderId: 13996909, freeFolderCode: 'rugbyPack', folderName: 'FREE Rugby Drills', count: 15 },
 ];
 
-/** The folder that contains the free packs. It belongs to Brivel, and nobody can open it. */
+/** The folder that contains all free packs of drills. It belongs to Brivel, and no club can open it. */
 const BRIVELS_FOLDER_ID = 13_000_000;
 
 /** Creates the folders and files of all demo clubs. */
@@ -146,12 +146,12 @@ class DemoFolderBuilder {
       .map(({ userAccountId }) => userAccountId);
   }
 
-  /** Creates the folders and files of an outline. Returns the last folder at each level. */
+  /** Creates the folders and files of an outline. Returns the last folder at each level of indentation. */
   addOutline(outline: string): StoredFolder[] {
     const lines = outline.split('\n').filter((line) => line.trim());
     const indentationOf = (line: string) => line.search(/\S/);
     const margin = Math.min(...lines.map(indentationOf));
-    // The last folder at each level. The top folder comes first.
+    // The folder that is being filled at each level of indentation, beginning with the club’s top folder.
     let openFolders = [this.folders.topFolderOf(this.dravoVoucherId)];
     for (const line of lines) {
       const depth = (indentationOf(line) - margin) / 2;

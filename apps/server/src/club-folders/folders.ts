@@ -5,7 +5,10 @@ import { seedFolders } from './demo';
 export interface StoredFolder extends SessionFolder {
   /** The club to which the folder belongs, or 0 for a free pack. */
   dravoVoucherId: number;
-  /** The code of a free pack. Clubs with this pack can open the folder. */
+  /**
+   * If the folder is a free pack of drills, the code of this pack. Clubs that have accepted the pack can open the
+   * folder.
+   */
   freeFolderCode?: string;
 }
 

@@ -73,7 +73,7 @@ export default (): Handlers<ClubFoldersMethods> => ({
     const access = new FolderAccess(session);
     const folder = access.openFolderToChange(sessionFolderId);
     const { folders: subfolders, sessions, media } = access.storage.contentsOf(folder);
-    // Only an empty folder can be deleted. The app shows what is still in it.
+    // Only empty folders can be deleted. Otherwise, return what the folder contains, so that the app can show it.
     const remainingFileId = sessions[0]?.sessionEntityId ?? media[0]?.customPracticeId;
     if (remainingFileId) return { sessionEntityId: remainingFileId };
     if (subfolders.length) return { subFolderIds: subfolders.map((subfolder) => subfolder.sessionFolderId) };
@@ -103,8 +103,8 @@ export default (): Handlers<ClubFoldersMethods> => ({
 });
 
 /**
- * Returns the ids of the teams that can open a folder after a change. `previousIds` are the teams that were selected when
- * the person opened the form. If somebody else has selected others meanwhile, both changes are combined.
+ * Returns the ids of the teams that can open a folder after a change. `previousIds` are the teams that the form showed
+ * before the change. If another person has changed the teams in the meantime, both changes are combined.
  */
 function changedTeamIds(
   { world, club }: Session,
@@ -113,7 +113,7 @@ function changedTeamIds(
   previousIds: readonly UntrustedId[] | undefined,
 ): number[] {
   const teamIds = world.teamsOf(club).map(({ teamId }) => teamId);
-  // Deleted teams stay in the list. If it became empty, everybody could open the folder.
+  // A folder without teams is open to everybody. So keep deleted teams in the list, because it must not become empty.
   const possibleIds = [...new Set([...teamIds, ...folder.contactLabelIds])];
   const selectedIds = possibleIds.filter(matchesAnyId(requestedIds));
   const areAllPossible = selectedIds.length === new Set(requestedIds).size;

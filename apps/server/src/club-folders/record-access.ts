@@ -31,7 +31,7 @@ export class FolderAccess {
     this.ownLabelIds = memberLabelIds(roles, labelsById);
   }
 
-  /** Finds a folder, if the person may know that it exists: they must be able to open the folder that contains it. */
+  /** Finds a folder, if the signed-in person can open the folder around it. Nobody else may learn that it exists. */
   findFolder(folderId: FolderId): StoredFolder | undefined {
     const { dravoVoucherId } = this.session.clubRecord;
     const isTopFolder = !Number(folderId ?? 0);
@@ -55,15 +55,15 @@ export class FolderAccess {
 
   openFolder(folderId: FolderId): StoredFolder {
     const folder = this.findFolder(folderId);
-    // This message doesn’t say whether such a folder exists.
+    // People mustn’t learn which hidden folders exist, so they get the same message as for a deleted folder.
     refuseUnless(folder, 'It was deleted, or you can’t open it');
     refuseUnless(this.canOpen(folder), 'You can’t open this folder');
     return folder;
   }
 
   /**
-   * Opens a folder to change it. Administrators can do this, and managers if they can open it. The top folder and free
-   * packs can’t be changed.
+   * Returns a folder that is about to be changed. Administrators may change all folders, and managers those that they
+   * can open. Nobody can change the top folder and free packs of drills.
    */
   openFolderToChange(folderId: FolderId): StoredFolder {
     const folder = this.openFolder(folderId);
@@ -109,7 +109,7 @@ export class FolderAccess {
     return this.session.isAdministrator || isFolderOpenTo(folder, this.ownLabelIds);
   }
 
-  /** Whether any of the club’s members has accepted the offer of this free pack. Then all of them can open it. */
+  /** Whether the club has this free pack of drills. If one member accepts the offer, the whole club gets the pack. */
   private hasFreePack(code: string): boolean {
     const { world, clubRecord } = this.session;
     const attributes = [...actionsAndAttributesOf(world).attributes.values()];

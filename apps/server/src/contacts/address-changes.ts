@@ -24,8 +24,8 @@ export interface MemberProfile {
 }
 
 /**
- * Changes what the club stores about a member, as far as the signed-in person may do so. Returns false if they may change
- * none of the requested fields.
+ * Changes what the club stores about a member. Leaves out the fields that the signed-in person may not change, and
+ * returns false if no field remains.
  */
 export function changeAddress(
   session: Session,
@@ -73,7 +73,7 @@ function selectAllowedFields(
       case 'manager':
         return isManager && (rights.canSetUpClub || !isOfficer(session, member));
       case 'canSetUpClub':
-        // With a pass, somebody uses the app as another member. Then they can’t give rights to people.
+        // People who have opened the app with a link aren’t signed in, and can’t give rights to anybody.
         return rights.canSetUpClub && isSignedIn;
       default:
         return rights[requiredRight];
@@ -82,7 +82,7 @@ function selectAllowedFields(
   return allowedChanges(requested, addressWriters, canWrite);
 }
 
-/** If photos or publication were refused for a child, the child can’t allow them again. Only the parents can. */
+/** A child can’t undo a refusal of photos or publication. Only the child’s parents can. */
 function keepRefusalsOfParents({ session, member, contact, allowedFields }: AddressChange): void {
   if (!isChildsOwnChange(session, member)) return;
 
@@ -90,7 +90,7 @@ function keepRefusalsOfParents({ session, member, contact, allowedFields }: Addr
   const hasRefusedPhotos = photoPermission === false;
   const isRefused = {
     photoPermission: hasRefusedPhotos,
-    // Publication includes photos, so it is also refused if photos are.
+    // Publication includes photos, so a refusal of photos is also a refusal of publication.
     publicationConsent: hasRefusedPhotos || publicationConsent === false,
   };
   const consentNames = ['photoPermission', 'publicationConsent'] as const;
@@ -102,7 +102,8 @@ function keepRefusalsOfParents({ session, member, contact, allowedFields }: Addr
     delete allowedFields[name];
   }
 
-  // The app may send the whole profile with an outdated consent. So only refuse the request if it changes nothing else.
+  // The app may send the whole profile, with an outdated consent in it. So ignore a forbidden consent if other fields
+  // change, too, and refuse the request if it changes nothing else.
   const changesNothingElse = forbiddenNames.length > 0 && !Object.keys(allowedFields).length;
   refuseUnless(!changesNothingElse, 'Only your parent or guardian can change this “No”. Please ask them.');
 }
@@ -152,7 +153,7 @@ function refuseSecondPayer({ session, member, allowedFields }: AddressChange): v
   refuseUnless(!hasOtherPayer, 'Somebody else already pays for this member');
 }
 
-/** Sets how much may be taken each month. Only the payers themselves can agree to an amount. */
+/** Sets how much the club may take from the payer each month. Only the payer can agree to an amount. */
 function setPaymentAgreement({ session, contact, requested, allowedFields }: AddressChange): void {
   const { autoPayerId: previousPayerId } = contact.address;
   const payerId = allowedFields.autoPayerId ?? previousPayerId;
@@ -200,7 +201,7 @@ function storeWhoAccepted({ session, allowedFields }: AddressChange): void {
   }
 }
 
-/** Copies the member’s rights to the club’s money into their record, where the server checks them. */
+/** Copies the member’s rights to the club’s money from the profile to the `Member`, where the server checks them. */
 function copyPaymentRights({ member, allowedFields }: AddressChange): void {
   if (!allowedFields.clubAccesses) return;
 

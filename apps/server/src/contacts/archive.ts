@@ -23,7 +23,7 @@ export function archiveTeams(world: World, club: string, archiveSeasonId: number
       parentSectionContactLabelId: copyIdOf(label.parentSectionContactLabelId),
       parentSubSectionContactLabelId: copyIdOf(label.parentSubSectionContactLabelId),
       displayRegistration: false,
-      // The copy gets no page on the website and no fitness league, because both continue with the team itself.
+      // The website page and the fitness league stay with the current team, so the archived copy has neither.
       sitesData: undefined,
       fitnessLeague: -1,
     });

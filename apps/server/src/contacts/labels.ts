@@ -51,7 +51,7 @@ export const labelHandlers: Handlers<ContactsMethods> = {
       ? undefined
       : openLabel(session, parentContactLabelId, 'see');
     const parentId = parent?.contactLabelId ?? 0;
-    // Another administrator may have moved one of these groups meanwhile.
+    // Another administrator may just have moved the chosen parent group into this group.
     refuseUnless(!isInside(session, parentId, label.contactLabelId), 'A group can’t be inside itself');
     const movedLabel = {
       ...label,
@@ -78,8 +78,7 @@ export const labelHandlers: Handlers<ContactsMethods> = {
     deleteTeamWithRoles(world, club, contactLabelId);
     removeTeamFromFutureEvents(world, club, contactLabelId);
     chatsOf(world).detachFromTeam(contactLabelId);
-    // Mark the team as deleted only now. Before, its members still had to be found in the events of the section above
-    // it.
+    // Mark the team as deleted last, because the steps above still need its members.
     storeLabel(session, { ...label, deletedDate: Date.now() });
     return { deletedContactLabelIds: [contactLabelId] };
   },
@@ -97,8 +96,8 @@ export const labelHandlers: Handlers<ContactsMethods> = {
 };
 
 /**
- * Returns the requested changes of a team or group, if the person may make them. What others have changed in the
- * meantime stays.
+ * Returns the requested changes of a team or group, if the signed-in person may make them. Changes that others have
+ * made in the meantime are kept.
  */
 function allowedLabelChanges(
   session: Session,
@@ -160,7 +159,7 @@ function kindOf({ displayTeam, displayAddressBook }: Partial<ContactLabel>): Tea
   return displayAddressBook ? 'section' : 'group';
 }
 
-/** Stores a changed team or group. Also returns all others whose position or section changes because of it. */
+/** Stores a changed team or group. Returns it together with all groups whose position or section has changed, too. */
 function changeLabel(
   session: Session,
   existing: ContactLabel,
@@ -239,7 +238,7 @@ function updateSectionsBelow(session: Session, parent: ContactLabel): ContactLab
   });
 }
 
-/** Moves a team or group to its new position in the list. Those behind it move down. */
+/** Moves a team or group to its new position in the list. The groups behind it move down. */
 function insertAtPosition(session: Session, movedLabel: ContactLabel): ContactLabel[] {
   const { contactLabelId, parentContactLabelId, orderIndex } = movedLabel;
   const siblings = labelsOf(session.world, session.club).filter((label) => {

@@ -152,7 +152,7 @@ Si no has pedido ningún código, puede que otra persona tenga por error ${isEma
 interface ConfirmPageTexts {
   question: string;
   changeButton: string;
-  /** Explains to readers that somebody else’s account has their address. */
+  /** Tells the readers that their address is in somebody else’s account. */
   foreignAddress: string;
   removeButton: string;
   thanks: string;
@@ -160,8 +160,8 @@ interface ConfirmPageTexts {
 }
 
 /**
- * The page behind the link in a letter. People confirm their new details there, or say that an account with their
- * address isn’t theirs.
+ * The page that opens from the link in a letter. Its readers confirm their new address, or say that an account with
+ * their address isn’t theirs.
  */
 export const confirmPages: Record<Language, ConfirmPageTexts> = {
   en: {

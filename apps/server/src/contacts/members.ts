@@ -45,10 +45,7 @@ import {
 } from './state';
 import { storeAddressFields } from './stored-address';
 
-/**
- * The rights of officers. Administrators can only open the app as another member if they have all rights of this
- * member.
- */
+/** To open the app as another member, administrators need each of these rights that the member has. */
 const officerRights = [
   ...([
     'clubAdmin',
@@ -80,7 +77,8 @@ export const memberHandlers: Handlers<ContactsMethods> = {
       .all({ includesFormerMembers: true })
       .filter((contact) => contact.lastEditedTimestamp > syncTimestamp && view.canKnowOf(contact))
       .map((contact) => view.show(contact));
-    // The person may have been accepted since the last sync, and may now see more of the club’s record.
+    // Members who have just been accepted may see more of the club’s record. So send it again, even if the club hasn’t
+    // changed.
     const clubChangedAt = Math.max(clubRecord.lastEditedTimestamp, ownMember.edited);
     const isFirstSync = syncTimestamp <= -1;
     if (isFirstSync || clubChangedAt <= syncTimestamp) return { contacts: changedContacts };
@@ -232,7 +230,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     if (isDeclinedByRemoval) {
       withdrawPaymentRequests(userAccountId, session);
     }
-    // When parents have no other child on a team, they leave the team and its chats, too.
+    // Parents also leave the teams and chats of the removed child, unless another child of theirs is there.
     for (const guardianId of guardianIds) {
       removeFormerGuardian(session, guardianId, member);
       const guardian = world.membership(club, guardianId);
@@ -247,10 +245,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     'updateFields' in update ? changeProfileFields(update, session) : saveProfile(update, session),
   ),
 
-  /**
-   * Marks a member as active or inactive. Members may do this themselves, but only with this method, and not by
-   * changing their profile.
-   */
+  /** Marks a member as active or inactive. Members may also do this themselves. */
   activateUser: allow('waiting', ({ targetUserAccountId, active, notifyAll }, session) => {
     const member = openMember(session, targetUserAccountId, 'actFor');
     storeAddressFields(session, member, { inactive: active ? -1 : Date.now() });
@@ -302,7 +297,10 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     return { eventFixtures: attendanceOf(session, userAccountId, from, to) };
   },
 
-  /** Returns the waiting people about whom the signed-in person may decide, whatever teams the request names. */
+  /**
+   * Returns the people who are waiting to join, if the signed-in person may decide about them. The teams in the request
+   * are ignored.
+   */
   waitingUsers: (_, session) => {
     const view = new MemberView(session);
     const waitingContacts = view.contacts
@@ -313,12 +311,12 @@ export const memberHandlers: Handlers<ContactsMethods> = {
 };
 
 /**
- * The app has requested the club’s members, so the person has now opened the club. If the club had also entered their
- * children, these count as confirmed from now on.
+ * Stores that the signed-in person has opened the club. If the club had entered this person’s children, too, their
+ * memberships are now confirmed.
  */
 function recordClubOpened(session: Session): void {
   const { world, club, userId, pass } = session;
-  // With a pass, the request comes from a link, and somebody else may be using this link.
+  // A link can be passed on. So its use doesn’t prove that the invited person has opened the club.
   const isSignedIn = !pass;
   if (!isSignedIn) return;
 
@@ -334,13 +332,16 @@ function recordClubOpened(session: Session): void {
   }
 }
 
-/** Whether somebody is using the app now. A club doesn’t learn this of people who haven’t opened it yet. */
+/** Whether a member is using the app now. Clubs don’t learn this about people who haven’t opened the club yet. */
 function isOnline({ world, club }: Session, userAccountId: number): boolean {
   const hasYetToOpenClub = !!world.membership(club, userAccountId)?.detailsTypedByClub;
   return !hasYetToOpenClub && world.connectionUuidsOf(userAccountId).length > 0;
 }
 
-/** Whether the person may create a link that opens the app for somebody else, or for themselves on another device. */
+/**
+ * Whether the signed-in person may create a link that opens the app as this member. Everybody may create one for
+ * themselves.
+ */
 function canCreateLink(session: Session, userAccountId: number, purpose: Purpose): boolean {
   const { pass, userId, user } = session;
   const isAlreadyUsingLink = !!pass;
@@ -385,7 +386,9 @@ const createEmptyMembership = ({ userAccountId, registered, edited }: Account): 
   guardianIds: [],
 });
 
-/** Returns what support staff see of a person: all their clubs, with those that they run first. */
+/**
+ * Returns what support staff see of a person, with all of the person’s clubs. Clubs that the person runs come first.
+ */
 function createContactForSupport(world: World, userAccountId: number): Contact | undefined {
   const account = world.accounts.get(userAccountId);
   if (!account) return undefined;
@@ -419,8 +422,8 @@ function findContactForSupport(
 }
 
 /**
- * Whether the person is an administrator who may create a link that opens the app as another member. They need all
- * rights of this member, unless the link only opens the registration form.
+ * Whether the signed-in person is an administrator who may create a link that opens the app as another member. The
+ * administrator needs all rights of that member, unless the link only opens the registration form.
  */
 export function canOpenAppAs(session: Session, userAccountId: number, purpose: Purpose = 'assume'): boolean {
   const { rights, world, club } = session;
@@ -451,7 +454,7 @@ export function removeFromClub(
   world.leaveClub(club, userAccountId);
   world.push('deleteContact', club, {}, [userAccountId]);
 
-  // Other devices have to learn that this person is no longer a guardian or payer.
+  // Make other devices load the records of the person’s children again, because they have lost a guardian.
   for (const member of world.members(club)) {
     removeMonthlyPayer(world, member, userAccountId);
     if (member.guardianIds.includes(userAccountId)) {
@@ -462,8 +465,8 @@ export function removeFromClub(
 }
 
 /**
- * Somebody may be in the club twice. Moves the answers and payments of the duplicate to the record that stays, and also
- * the birthday if it is missing there.
+ * If somebody is in the club twice, moves the answers and payments of the duplicate to the record that stays. Also
+ * copies the birthday if it is missing there.
  */
 function mergeDuplicate(session: Session, duplicate: Member, stayingId: number | undefined): void {
   const { world, club } = session;
@@ -479,7 +482,7 @@ function mergeDuplicate(session: Session, duplicate: Member, stayingId: number |
     'These are two different people',
   );
 
-  // A coach may have entered only the name of a child, and a parent the birthday.
+  // A coach may have entered only the child’s name. The duplicate from the parents then has the birthday.
   const hasBirthday = !!world.personIn(club, stayingMember.userAccountId)?.dob;
   if (!hasBirthday) {
     storePersonalDetails(session, stayingMember, { dob: duplicateAccount.dob });
@@ -512,8 +515,7 @@ function findAccount(
 }
 
 /**
- * Whether a person is only known from clubs that have removed them again, for example after importing a wrong list.
- * Such a person has never signed up, and has never had a guardian.
+ * Whether a person was only entered by clubs that have removed them again, for example after importing a wrong list.
  */
 function wasOnlyTypedByFormerClubs({ world }: Session, { userAccountId, registered }: Account): boolean {
   const hasSignedUp = registered !== -1;
@@ -551,7 +553,7 @@ function addMember(
   return member;
 }
 
-/** Replaces the details that other clubs have typed about somebody whom they have removed again. */
+/** Replaces the details in an account that only former clubs have filled in. */
 function replaceOutdatedDetails(session: Session, request: InviteRequest, account: Account): void {
   const isUsedByOther = !!findAccount(session, request, account);
   if (!isUsedByOther) {

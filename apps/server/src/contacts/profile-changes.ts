@@ -31,7 +31,10 @@ function openProfile(session: Session, requestedId: UntrustedId | number): Membe
   return { member, contact: view.contacts.contactOf(member), view };
 }
 
-/** Returns the person’s own account, or the record of a member that the club may see and change. */
+/**
+ * Returns the account if it is the signed-in person’s own. For other members, returns the record that this club may see
+ * and change.
+ */
 export function findEditableAccount({ world, club, userId, pass }: Session, userAccountId: number): Account {
   const isSignedIn = !pass;
   const isOwnAccount = isSignedIn && userAccountId === userId;
@@ -40,8 +43,8 @@ export function findEditableAccount({ world, club, userId, pass }: Session, user
 }
 
 /**
- * Whether the person may edit a profile: their own, their dependants’, and those of people whom the club entered and
- * who haven’t signed up.
+ * Whether the signed-in person may edit a member’s profile. Managers such as coaches may only do so until the member
+ * has filled it in.
  */
 function canEditProfile(session: Session, { contact, view }: MemberProfile): boolean {
   const isEnteredByClub = contact.address.contactAccount;
@@ -53,8 +56,8 @@ function canEditProfile(session: Session, { contact, view }: MemberProfile): boo
 }
 
 /**
- * Whether the person may change how a member signs in. A member’s coach may not: any coach can add any member to their
- * team, and could then take over the account.
+ * Whether the signed-in person may change the address or number with which a member signs in. Coaches may not, because
+ * they can add any member to their team, and could then take over the account.
  */
 const canChangeSignInDetails = (session: Session, userAccountId: number): boolean =>
   session.canActFor(userAccountId) || session.rights.canSeeAllDetails;
@@ -181,7 +184,7 @@ function changePhoneNumbers(
       otherAccount !== account &&
       otherAccount.mobiles.some(({ number }) => newNumbers.has(plainPhoneNumber(number))),
   );
-  // A number that only this club has stored may also be in another account, because nobody can sign in with it.
+  // Nobody can sign in with a number that only this club has stored. So another account may have the same number.
   const isOnlyStoredInClub = !!member.detailsTypedByClub;
   refuseUnless(!isTaken || isOnlyStoredInClub, 'Somebody else has this phone number');
   return changeSignIn(session, account, { mobiles });
@@ -254,7 +257,7 @@ function selectGoverningBodyFields(settings: BrivelSettings): BrivelSettings {
   };
 }
 
-/** Changes a person’s settings. Only the person themselves sees and changes whom they have blocked. */
+/** Changes the settings of an account. Only its owner can see and change the list of blocked people. */
 export function changeSettings(
   { userId }: Session,
   account: Account,
@@ -299,10 +302,7 @@ function changeAddressFields(
   }
 }
 
-/**
- * Sets how somebody makes their monthly payments. Only the payers themselves can choose this. The club’s treasurers can
- * only end it.
- */
+/** Sets how a member makes monthly payments. Only the member can choose a method. Treasurers can only remove it. */
 function changePaymentMethod(
   session: Session,
   payer: Member,
@@ -323,8 +323,8 @@ function changePaymentMethod(
 }
 
 /**
- * Moves a membership to another account, because the member has entered that account’s email address. They have to
- * prove with a password or credential that the other account is theirs, too.
+ * Moves a membership to another account, because the request contains that account’s email address. The request must
+ * also prove, with a password or credential, that the account belongs to the member.
  */
 function moveMembershipToOtherAccount(
   session: Session,
@@ -380,13 +380,13 @@ function refuseUnlessCanMove(
   refuseUnlessOwner(session, otherAccount, ownerProof);
   const isInClub = !!world.membership(club, otherAccount.userAccountId);
   refuseUnless(!isInClub, `${otherAccount.firstName} is already part of this club`);
-  // The other account doesn’t get the member’s rights. If this is the last administrator, the club would have none any
-  // more.
+  // The other account doesn’t get the member’s rights. So the last administrator can’t move to another account.
   refuseUnless(!isLastAdministrator(session, previousId), 'A club needs an administrator');
 }
 
 /**
- * Refuses a request if the person hasn’t proven that the other account is theirs. The app then asks for the password.
+ * Refuses the request if it doesn’t prove that the other account belongs to the member. The app then asks for the
+ * password.
  */
 function refuseUnlessOwner(
   { world }: Session,
@@ -405,7 +405,7 @@ function refuseUnlessOwner(
   }
 }
 
-/** Removes what the owner of the other account mustn’t inherit: the member’s rights, and their way to pay. */
+/** Removes what doesn’t move to the other account: the member’s rights and payment method. */
 function removeRightsAndPayment({ world }: Session, { addressId }: Member): void {
   const { addresses } = directoryOf(world);
   const address = { ...addresses.get(addressId) };
@@ -435,7 +435,7 @@ function replaceInFamilies({ world, club }: Session, previousId: number, newId: 
   }
 }
 
-/** Passes on the family of an account, after a membership has moved from this account to another one. */
+/** Copies the parents and children of the previous account to the one that has taken over its membership. */
 function moveParentsAndChildren({ world, userId }: Session, previousId: number, newAccount: Account): void {
   const isOwnAccount = previousId === userId;
   const parentIds = world.accounts.get(previousId)?.parentIds;
@@ -443,7 +443,7 @@ function moveParentsAndChildren({ world, userId }: Session, previousId: number, 
   if (parentIds && keepsParents) {
     newAccount.parentIds ??= parentIds;
   }
-  // If it isn’t the person’s own account, a parent is giving a child an account. The child has no children to pass on.
+  // If the previous account isn’t the signed-in person’s own, it belongs to their child, who has no children.
   if (isOwnAccount) {
     addAsParentOfChildren(world, previousId, newAccount.userAccountId);
   }
@@ -451,7 +451,7 @@ function moveParentsAndChildren({ world, userId }: Session, previousId: number, 
 
 /** Makes somebody’s new account a parent of all children of the previous account. */
 function addAsParentOfChildren(world: World, previousId: number, newId: number): void {
-  // The previous account may still be in other clubs, so it also stays a parent.
+  // If other clubs still use the previous account, it stays a parent, too.
   const isPreviousStillUsed = world.clubsOf(previousId).length > 0;
   const replacingIds = isPreviousStillUsed ? [previousId, newId] : [newId];
   for (const child of world.accounts.values()) {
@@ -460,8 +460,8 @@ function addAsParentOfChildren(world: World, previousId: number, newId: number):
 }
 
 /**
- * Keeps how the member is related to others. For example, a mother stays the mother, whatever gender the new account
- * has.
+ * Stores the member’s relationships, such as “Mother”, for the new account. Otherwise, the gender in the new account
+ * would decide.
  */
 function storeRelationships({ world, club }: Session, member: Member, newId: number): void {
   const { relationships } = directoryOf(world);

@@ -8,8 +8,8 @@ import type { Account, Member } from '../world';
 type Editor = Pick<Session, 'world' | 'userId' | 'pass'>;
 
 /**
- * Whether somebody may speak for a person in all clubs: the person themselves, and the parents of a child or of
- * somebody who hasn’t confirmed an address yet.
+ * Whether the editor may change an account’s details in all clubs. Its owner may, and so may the parents if the owner
+ * is a child or has never confirmed an address.
  */
 export function canSpeakFor({ world, userId, pass }: Editor, account: Account): boolean {
   if (pass) return false;
@@ -23,8 +23,8 @@ export function canSpeakFor({ world, userId, pass }: Editor, account: Account): 
 }
 
 /**
- * Whether the editor may speak for somebody who never signed up and is only in this club. Their guardians may do so. If
- * they have none, anybody who can edit their profile may.
+ * Whether the editor may change the details of somebody who has never signed up and is only in this club. If this
+ * person has guardians, only a guardian may.
  */
 function canSpeakForUnregistered({ world, userId, pass }: Editor, account: Account, club: string): boolean {
   const hasSignedUp = account.registered !== -1;
@@ -41,8 +41,8 @@ function canSpeakForUnregistered({ world, userId, pass }: Editor, account: Accou
 }
 
 /**
- * Stores changed details of a member. Changes by the person’s family apply in all clubs, and then this returns true.
- * Changes by others only apply in this club.
+ * Stores changed details of a member, and returns whether they apply in all clubs. Usually, only changes by the
+ * member’s family do. Changes by others only apply in this club.
  */
 export function storePersonalDetails(
   editor: Editor,
@@ -71,8 +71,8 @@ export function storePersonalDetails(
   }
 
   Object.assign(member, { edited, correctedDetails: { ...member.correctedDetails, ...changes } });
-  // If the person never signed up, only their club can say that they are a child. So the birthday is also stored in
-  // their account.
+  // If somebody has never signed up, only the club may know that they are a child. So also store the birthday in the
+  // account.
   const isChild = !isAdult(ageOf(changes.dob));
   if (isChild && record.registered === -1) {
     Object.assign(record, { dob: changes.dob, edited });
@@ -91,7 +91,7 @@ function selectChangedDetails(
   return Object.fromEntries(changedEntries) as Partial<PersonalFields>;
 }
 
-/** Children mustn’t make themselves adults, because they would lose the protection of their parents. */
+/** Refuses a birthday with which a child would become an adult. The child would lose the protection of the parents. */
 function refuseToMakeOneselfAdult(
   { world, userId }: Editor,
   { userAccountId, dob }: Account,

@@ -12,7 +12,7 @@ export const member = defineRecordAccess(
     return view.canKnowOf(view.contacts.contactOf(foundMember));
   },
   {
-    // Somebody who uses the app as another member can’t give rights to people.
+    // People who have opened the app with a link can’t give rights to anybody.
     giveRights: [({ pass, rights }) => !pass && rights.canSetUpClub, 'Only administrators can do this'],
     changeFamily: [
       ({ rights }) => rights.canSeeAllDetails,
@@ -29,7 +29,8 @@ export const member = defineRecordAccess(
       },
       'You can’t see this',
     ],
-    // Managing the member isn’t enough, because any coach can add any member to their team.
+    // Coaches can add any member to their team. So they can’t remove members from the club, not even those on their
+    // team.
     remove: [
       (session, foundMember) => {
         const { canManageMembers, canSetUpClub } = session.rights;
@@ -44,7 +45,9 @@ export const member = defineRecordAccess(
   },
 );
 
-/** Opens a current or former member. The app still shows who did something in the club after they have left. */
+/**
+ * Opens a current or former member. Former members are included because the app still shows what they did in the club.
+ */
 export const currentOrFormerMember = defineRecordAccess(
   'member',
   ({ world, club }, userAccountId) => new Contacts(world, club).find(userAccountId),
@@ -68,7 +71,7 @@ export function acceptedMembersAmong(
 }
 
 /**
- * Returns the members among these ids to whom somebody may write. People who are waiting to be accepted are only
+ * Returns the members among these ids to whom the sender may write. Members who are waiting to be accepted are only
  * included if the sender may know of them.
  */
 export function reachableMembersAmong(

@@ -46,7 +46,7 @@ export function labelsOf(world: World, club: string): ContactLabel[] {
   return [...labels.values()].filter((label) => label.addressBookId === addressBookId);
 }
 
-/** Other devices load all teams and groups again when the club’s record is newer than theirs. */
+/** Marks the club’s record as changed. Other devices then load all teams and groups again. */
 export function makeDevicesReloadLabels(clubRecord: StoredClub): void {
   clubRecord.lastEditedTimestamp = Date.now();
 }
@@ -129,7 +129,7 @@ function visibleAccountFields(account: Account) {
 export class Contacts {
   private readonly directory: Directory;
   private readonly addressBookId: number;
-  /** For each person, the ids of the members whose guardian or relative they are. */
+  /** For each guardian or relative, the ids of the members to whom they are related. */
   private readonly dependantIds = new Map<number, number[]>();
 
   constructor(
@@ -265,7 +265,7 @@ export class Contacts {
     }));
   }
 
-  /** Whether a guardian has left the club. If they come back, they are a guardian again. */
+  /** Whether a guardian has left the club. The child’s record still contains the guardian, who may come back. */
   private hasLeftClub(userAccountId: number): boolean {
     const { world, club, directory } = this;
     const isFormerMember = !!directory.formerMembers.get(club)?.has(userAccountId);
@@ -279,7 +279,7 @@ export class Contacts {
     return { [this.addressBookId]: Object.fromEntries(relations) };
   }
 
-  /** How a guardian is related to a child. If nobody has said it, it follows from the guardian’s gender. */
+  /** How a guardian is related to a child, such as “Mother”. If nothing is stored, the guardian’s gender decides. */
   private relationshipOf(guardianId: number, childId: number): string {
     const storedRelationship = this.directory.relationships.get(`${guardianId} ${childId}`);
     if (storedRelationship !== undefined) return storedRelationship;
@@ -290,7 +290,7 @@ export class Contacts {
   }
 }
 
-/** The records of a guardian and of a child both contain their relation, with the same id. */
+/** The id of the relation between a guardian and a child. It is the same in the records of both people. */
 const relationId = (guardianId: number, childId: number) => guardianId * 100_000 + childId;
 
 /** Removes the list of people whom a member has blocked. Nobody else may see it. */
@@ -311,20 +311,20 @@ export class MemberView {
   private readonly managedLabelIds: Set<number>;
   private readonly familyIds: ReadonlySet<number>;
   private readonly visibilityOf: (contact: ServerOnly<Contact>) => Visibility;
-  /** All guardians of the person’s own children. */
+  /** The ids of all guardians of the signed-in person’s children, such as the other parent. */
   private readonly guardianIdsOfChildren: Set<number>;
 
   constructor({ world, club, member, pass }: Session) {
     this.contacts = new Contacts(world, club);
     this.isWaiting = !!member.waiting;
     const contact = this.contacts.contactOf(member);
-    // An emailed link can be passed on, so it never shows what an officer may see.
+    // An emailed link can be passed on. So it never gives the special rights that its recipient has as an officer.
     const isFromEmail = pass?.purpose === 'registration';
     this.ownContact = isFromEmail
       ? { ...contact, address: { ...contact.address, clubAccesses: undefined } }
       : contact;
     this.labels = labelsById(labelsOf(world, club));
-    // A page that everybody can open shows nobody’s details, whoever created it.
+    // Everybody can open a public page. So it shows no member’s details, even if an administrator created it.
     const isForPublicPage = !!pass && !isPersonalPass(pass);
     this.visibilityOf = isForPublicPage ? () => NOTHING_VISIBLE : visibilityFor(this.ownContact, this.labels);
     this.managedLabelIds = currentManagerLabelIds(this.ownContact.addressLabels, this.labels);
@@ -334,7 +334,10 @@ export class MemberView {
     );
   }
 
-  /** The ids of the members whose guardian the person is. Other relatives aren’t included. */
+  /**
+   * The ids of the signed-in person’s children and other dependants. Relatives for whom the person can’t act aren’t
+   * included.
+   */
   private findChildIds(): number[] {
     const { dependants, addressBookId } = this.ownContact;
     return relativeIds(dependants, addressBookId).filter((id) => dependants[addressBookId]?.[id]?.guardian);
@@ -344,7 +347,7 @@ export class MemberView {
     return this.familyIds.has(userAccountId);
   }
 
-  /** Whether the person manages a team of this member, or the team that the member is waiting to join. */
+  /** Whether the signed-in person manages a team of this member, or the team that the member is waiting to join. */
   managesTeamOf({ addressLabels, address }: ServerOnly<Contact>): boolean {
     const labelIds = addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId);
     const requestedLabelId = Number(address.waitingData?.groupToJoin ?? 0);
@@ -373,7 +376,10 @@ export class MemberView {
     return isAccepted || this.canManageMember(contact);
   }
 
-  /** Whether the person may decide about a member: as their manager, or as an administrator who manages all members. */
+  /**
+   * Whether the signed-in person may decide about a member. Managers may do so for their team, and some administrators
+   * for everybody.
+   */
   canManageMember(contact: ServerOnly<Contact>): boolean {
     if (this.isWaiting) return false;
 

@@ -87,7 +87,7 @@ export const roleHandlers: Handlers<ContactsMethods> = {
         stopEventNotifications: -1,
         stopEventMessages: -1,
       };
-      // The person may have changed this on another device after sending this request.
+      // This request may arrive late, after the person has changed the same setting on another device.
       const isOutdated = session.isOlderThan(stops[setting]);
       if (!isOutdated) {
         const stoppedAt = disable ? session.requestedAt : -1;
@@ -130,15 +130,17 @@ function keepsRoleInTeam(
   { keepsRole, conversationMessageId }: HandlerRequest<'labelUser'>,
   { name, teamId }: TeamRole,
 ): boolean {
-  // Somebody who answers an invitation may already have another role in the team, which stays.
+  // An invitation doesn’t change the role of somebody who is already on the team.
   const answersInvitation = !isMissingId(conversationMessageId);
-  // If somebody is only on the team as a guardian, they can still become a player.
+  // `keepsRole` doesn’t apply to guardians, because a parent can also become a player.
   const keepsEarlierRole = !!keepsRole && name !== 'Guardian';
   const canChangeRoles = session.canManageTeam(teamId);
   return answersInvitation || keepsEarlierRole || !canChangeRoles;
 }
 
-/** Removes a member from a team. Their guardians leave the team, too, unless they have another child there. */
+/**
+ * Removes a member from a team. The member’s guardians leave the team, too, unless another child of theirs is there.
+ */
 export function removeFromTeam(world: World, member: Member, role: TeamRole): void {
   const { club, userAccountId, guardianIds } = member;
   const { teamId, name, isPlayer } = role;
@@ -156,8 +158,8 @@ export function removeFromTeam(world: World, member: Member, role: TeamRole): vo
 }
 
 /**
- * Refuses to give somebody a treasurer’s role, unless the person manages the club’s money. A role with this name is
- * enough to see and change payments.
+ * Only people who manage the club’s payments can make somebody a treasurer. Every role with this word in its name gives
+ * access to the payments.
  */
 export function refuseUnlessCanGiveRole({ rights }: Session, roleName = ''): void {
   const isTreasurerRole = /treasurer/i.test(roleName);
@@ -246,7 +248,7 @@ function keepOnTeamAsGuardian(world: World, { club, userAccountId }: Member, tea
   }
 }
 
-/** Adds the guardians of a child to all its teams, for example if they are new. */
+/** Adds the guardians of a child to all its teams, for example after the child has got a new guardian. */
 export function addGuardiansToAllTeams(world: World, child: Member): void {
   // The teams of earlier seasons stay as they were.
   const currentTeams = child.roles.filter(({ teamId, isPlayer }) => isPlayer && world.teams.has(teamId));
@@ -255,7 +257,7 @@ export function addGuardiansToAllTeams(world: World, child: Member): void {
   }
 }
 
-/** Removes somebody who is no longer a child’s guardian from the child’s teams and chats. */
+/** Removes a child’s former guardian from the child’s teams and chats. */
 export function removeFormerGuardian(session: Session, guardianId: number, child: Member): void {
   const { world, club } = session;
   const teamIds = child.roles.map(({ teamId }) => teamId).filter((id) => world.teams.has(id));
@@ -305,8 +307,8 @@ function removeUnneededGuardians(
 }
 
 /**
- * Whether the member is on a team that the person manages in this section. Managers may add such members to the
- * section, so that nobody is left without a group after leaving the team.
+ * Whether the member is on a team that the signed-in person manages in this section. Managers may add their players to
+ * the section, so that the players still have a group after leaving the team.
  */
 function isOnManagedTeamOfSection(session: Session, { roles }: Member, sectionId: number): boolean {
   const labels = labelsById(labelsOf(session.world, session.club));
@@ -316,7 +318,10 @@ function isOnManagedTeamOfSection(session: Session, { roles }: Member, sectionId
   });
 }
 
-/** Whether a manager of the team has invited the person, by the given message or by a notification. */
+/**
+ * Whether a manager of the team has invited the signed-in person. Without the id of a message, looks for a
+ * notification.
+ */
 function wasInvitedToTeam(session: Session, messageId: UntrustedId | undefined, teamId: number): boolean {
   return isMissingId(messageId)
     ? wasInvitedByNotification(session, teamId)

@@ -34,15 +34,14 @@ interface SignInDetails {
  *
  * - `ownChange`: that somebody’s own new address is right
  * - `changeByClub`: that a club may change somebody’s address. The owner of the account, or a child’s parent, decides.
- * - `foreignAddress`: that an address belongs to its reader, and not to the owner of the account that contains it. It is
- *   then removed from the account.
+ * - `foreignAddress`: that the account contains somebody else’s address. The address is then removed from the account.
  */
 type ConfirmationKind = 'ownChange' | 'changeByClub' | 'foreignAddress';
 
 interface PendingChange extends SignInDetails {
   kind: ConfirmationKind;
   /**
-   * Whether letters show only a part of the new address, because their readers may no longer be the child’s guardians.
+   * Whether letters show only a part of the new address. This is for letters to parents who may no longer be guardians.
    */
   isHidden?: boolean;
   /**
@@ -102,10 +101,7 @@ const listNumbers = (mobiles: Mobile[]) =>
     .sort()
     .join();
 
-/**
- * Marks those numbers as verified that are verified in the account, whatever the request says. A number is only
- * verified if a code was sent to it.
- */
+/** Only marks those numbers as verified that are already verified in the account. The request could claim anything. */
 function withStoredVerification(mobiles: Mobile[], account: Account): Mobile[] {
   const verifiedNumbers = account.mobiles
     .filter(({ mobileVerified }) => mobileVerified)
@@ -117,8 +113,8 @@ function withStoredVerification(mobiles: Mobile[], account: Account): Mobile[] {
 }
 
 /**
- * If somebody uses an emailed link to change the address of an invited person, remembers the old address, so that the
- * invitation stays valid. Otherwise, the link could be used to lock out the invited person.
+ * Keeps an invitation valid if the invited person’s address is changed through an emailed link. Otherwise, a stranger
+ * with this link could lock the invited person out.
  */
 function rememberInvitedAddresses({ world, club, pass }: Session, account: Account): void {
   const member = world.membership(club, account.userAccountId);
@@ -132,7 +128,10 @@ function rememberInvitedAddresses({ world, club, pass }: Session, account: Accou
     : [...earlierAddresses, ...addressesAndNumbersOf(account)];
 }
 
-/** Asks the owner of an account, or a child’s parents, whether the club may change how they sign in. */
+/**
+ * Asks whether the club may change an address in somebody’s account. The letter goes to the account’s owner, or to the
+ * parents if the account has no address.
+ */
 function askToConfirmChange(
   session: Session,
   account: Account,
@@ -155,7 +154,8 @@ function askToConfirmChange(
 }
 
 /**
- * Whether the change would remove an address or number that the owner has confirmed. Only the owner can agree to that.
+ * Whether a change by the club would remove an address that the account’s owner has confirmed. Only the owner can do
+ * that.
  */
 function removesConfirmedAddress(world: World, account: Account, changes: SignInDetails): boolean {
   const isClubsOwnRecord = account !== world.accounts.get(account.userAccountId);
@@ -168,8 +168,8 @@ function removesConfirmedAddress(world: World, account: Account, changes: SignIn
 }
 
 /**
- * Finds the addresses at which we ask whether a change is right: one of the account, or else those of the parents.
- * Parents who are no longer guardians in any club are only asked if there are no other parents.
+ * Finds the addresses to which we send the question whether a change is right. These are one address of the account, or
+ * else those of the parents. Former guardians are only asked if there is nobody else.
  */
 function findConfirmingAddresses(
   { world, userId }: Session,
@@ -237,7 +237,7 @@ function changeOwnSignIn(session: Session, account: Account, changes: SignInDeta
   return isEmailPending || isNumberPending;
 }
 
-/** Sends a link to somebody’s new address or number. Opening it proves that they get the messages there. */
+/** Sends a link to somebody’s new address or number. Opening the link proves that the person gets messages there. */
 function sendOwnConfirmation(
   session: Session,
   account: Account,
@@ -265,8 +265,8 @@ function applyChanges(world: World, account: Account, changes: SignInDetails): v
 }
 
 /**
- * If a sign-in code went to another address than the entered one, explains this to the reader of the entered address.
- * If they don’t own the account, they can remove their address from it.
+ * Explains to the reader of an address why no sign-in code came: the address isn’t confirmed, so the code went to
+ * another address of the account. The reader can also remove the address from the account.
  */
 export function explainWhereCodeWent(
   world: World,
@@ -299,13 +299,13 @@ function createConfirmationLink(
   const secret = randomUUID();
   const expiresAt = Date.now() + CONFIRMATION_PERIOD_MS;
   pendingChangesOf(world).set(secret, { ...changes, kind, isHidden, sharedCredential, expiresAt });
-  // An owner’s new address may be mistyped, and a stranger may read the letter. So this link opens the app, where only
-  // the signed-in owner can confirm the change.
+  // The new address may be mistyped, and a stranger may read the letter. So this link opens the app, where only the
+  // owner of the account can confirm the change.
   const path = kind === 'ownChange' ? '/app/confirm/' : '/brivel/profile/confirm/';
   return `${world.origin}${path}${secret}`;
 }
 
-/** Removes unconfirmed changes that a new one replaces, because they are of the same kind and change the same field. */
+/** Removes earlier unconfirmed changes of the same kind and the same field, because the new change replaces them. */
 function removeReplacedChanges(
   world: World,
   sharedCredential: string,
@@ -323,8 +323,8 @@ function removeReplacedChanges(
 }
 
 /**
- * Whether the person may change how somebody signs in: the owner of the account, a child’s parent who is its guardian
- * in all clubs, and the club that created the account. Adults who can’t sign in yet are treated like children.
+ * Whether the signed-in person may change how the owner of an account signs in. Besides the owner, these are the club
+ * that created the account, and a parent who is the owner’s guardian in all clubs.
  */
 export function canChangeSignIn(session: Session, account: Account): boolean {
   const { world, club, userId, pass } = session;
@@ -338,7 +338,10 @@ export function canChangeSignIn(session: Session, account: Account): boolean {
   return isOwnAccount || isUnusedAccountOfClub(session, account) || isParentInAllClubs(session, account);
 }
 
-/** Whether nobody has used an account yet, no other club knows the person, and no family has said whose child they are. */
+/**
+ * Whether only this club has used an account so far. Its owner has never signed in, is in no other club, and has no
+ * parents who would have to decide.
+ */
 function isUnusedAccountOfClub({ world, club }: Session, account: Account): boolean {
   const { userAccountId, registered, dob, parentIds } = account;
   const canSignIn = addressesAndNumbersOf(account).length > 0;
@@ -351,8 +354,8 @@ function isUnusedAccountOfClub({ world, club }: Session, account: Account): bool
 }
 
 /**
- * Whether the person is a parent of the account’s owner, and their guardian in all clubs. This is always false for
- * adults who can sign in.
+ * Whether the signed-in person is a parent of the account’s owner, and the owner’s guardian in all clubs. Adult owners
+ * who can sign in need no guardian, so the result is false for them.
  */
 function isParentInAllClubs({ world, userId }: Session, account: Account): boolean {
   const { userAccountId } = account;
@@ -362,7 +365,7 @@ function isParentInAllClubs({ world, userId }: Session, account: Account): boole
   return needsGuardian(account) && isGuardianEverywhere && world.parentIdsOf(userAccountId).includes(userId);
 }
 
-/** Says what would change, in the form in which the letters and pages show it. */
+/** Describes a change for letters and pages. */
 function describeChange({
   email,
   mobiles,
@@ -413,7 +416,7 @@ function confirmChange(world: World, secret: string, language: Language = 'en'):
 const hasNumber = (mobiles: Mobile[] = [], { number }: Mobile): boolean =>
   mobiles.some((mobile) => plainPhoneNumber(mobile.number) === plainPhoneNumber(number));
 
-/** Removes an address from an account, because the person who reads its messages isn’t the owner of the account. */
+/** Removes an address from an account, because its reader has said that the account belongs to somebody else. */
 function removeForeignAddress(
   world: World,
   account: Account,
@@ -446,7 +449,7 @@ function applyConfirmedChange(world: World, account: Account, { kind, email, mob
   if (email !== undefined) {
     changes.email = email;
   }
-  // Owners may also confirm a number that is already in their account. Then their other numbers stay.
+  // If the owner confirms a number that is already in the account, the other numbers stay.
   const isAlreadyStored =
     kind === 'ownChange' && account.mobiles.some((mobile) => hasNumber(mobiles, mobile));
   if (mobiles && !isAlreadyStored) {

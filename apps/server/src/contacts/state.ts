@@ -284,7 +284,7 @@ export function createDemoAddress({ addressId, roles, club }: Member): Partial<C
 /** Makes up the id that a member has on the website Play-Cricket. */
 export const playCricketId = (addressId: number) => 6_000_000 + addressId;
 
-/** Stores when somebody who has come back first joined the club. */
+/** Restores the date on which a returning member first joined the club. */
 export function restoreFirstJoined(world: World, member: Member): void {
   const formerContact = directoryOf(world).formerMembers.get(member.club)?.get(member.userAccountId);
   if (formerContact) {
@@ -292,7 +292,7 @@ export function restoreFirstJoined(world: World, member: Member): void {
   }
 }
 
-/** The guardians whom somebody had when they were in this club before. Adults don’t get them back. */
+/** The guardians whom a returning member had in this club before. Adults don’t get them back. */
 export function formerGuardianIdsOf(world: World, club: string, account: Account): number[] {
   const formerContact = directoryOf(world).formerMembers.get(club)?.get(account.userAccountId);
   const getsGuardiansBack = !!formerContact && mayNeedGuardian(account);
@@ -300,8 +300,8 @@ export function formerGuardianIdsOf(world: World, club: string, account: Account
 }
 
 /**
- * Returns what still applies when somebody comes back to a club: the consents that they refused, the emails that they
- * turned off, and whether there is medical information about them.
+ * Returns what still applies when a former member comes back: refused consents, emails that the member has turned off,
+ * and whether there is medical information.
  */
 export function addressFieldsFromFormerMembership(
   world: World,

@@ -12,7 +12,7 @@ import { Contacts, pushMember } from './records';
 import { addGuardiansToAllTeams } from './roles';
 import { type AddressChange, reportHiddenMember } from './stored-address';
 
-/** Administrators can still change their mind before the family gets an email. */
+/** The email about a decision is sent after this time, so that administrators can still change their mind. */
 const DECISION_EMAIL_DELAY_MS = 8000;
 
 /** The decision of an administrator or manager about somebody who wants to join the club. */
@@ -104,8 +104,8 @@ function welcomeAcceptedMember(session: Session, member: Member, sendConfirmatio
 const familyIdsOf = ({ userAccountId, guardianIds }: Member) => [userAccountId, ...guardianIds];
 
 /**
- * Emails the family that the member was accepted. Parents who are only in the club for a child get no email about
- * themselves, unless the administrator chose to send one and none of their children is still waiting.
+ * Emails the family that the member was accepted. Parents who are only guardians in the club get no email about their
+ * own membership, unless the administrator has chosen to send one.
  */
 function emailAcceptance(session: Session, member: Member, sendConfirmationEmail: boolean): void {
   const { world, club } = session;
@@ -127,7 +127,7 @@ function announceDecline(session: Session, member: Member): void {
   const { world, club } = session;
   const readDeclinedAt = () => new Contacts(world, club).contactOf(member).address.waitingData?.declined;
   const declinedAt = readDeclinedAt();
-  // If the club changes its mind and then declines the member again, the second decision sends its own email.
+  // Each decision has its own email. If the club has declined the member again in the meantime, this email isn’t sent.
   const isStillDeclined = () => !!declinedAt && readDeclinedAt() === declinedAt;
   if (!isOnlyGuardian(member)) {
     emailDecisionLater(session, member, 'declined', isStillDeclined);

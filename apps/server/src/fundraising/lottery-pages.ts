@@ -129,7 +129,7 @@ function sendSalesTable(world: World, { club }: StoredClub, buyers: readonly Buy
   sendLetter({ world, club, userId: 0 }, importers, salesLetter, { count: buyers.length, link });
 }
 
-/** The people with a ticket. Seven members and a neighbour take part every week. */
+/** The people with a ticket for the next draw. In the demo, seven members and a neighbour always take part. */
 function ticketBuyersOf(world: World, club: string): Buyer[] {
   const adults = world.members(club).filter(({ guardianIds, waiting }) => !guardianIds.length && !waiting);
   const regularPlayers = adults

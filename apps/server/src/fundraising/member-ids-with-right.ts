@@ -1,7 +1,9 @@
 import { Session } from '../handlers';
 import type { World } from '../world';
 
-/** The members who manage the club’s payments. With `hasRight`, another right decides who is included. */
+/**
+ * Returns the ids of the members who manage the club’s payments, or of those with another right if `hasRight` is given.
+ */
 export function memberIdsWithRight(
   world: World,
   club: string,

@@ -12,7 +12,8 @@ export function partnerPage(world: World): Paths {
       const users = rewardsUsersOf(world);
       const existingUser = users.get(userId);
       const isMember = world.clubsOf(userId).some((club) => club.dravoVoucherId === dravoVoucherId);
-      // Anybody can open this page with any number. So a member’s existing choice of a club can’t be changed here.
+      // Anybody can open this page with the id of any member. So it can’t change the club for which a member already
+      // collects rewards.
       const canActivate = existingUser?.hasKindred || isMember;
       if (query.has('activate') && canActivate) {
         const user = existingUser ?? { dravoVoucherId, transactions: [] };

@@ -85,7 +85,7 @@ function createTicket(userAccountId: number, dravoVoucherId: number, monthsAgo: 
 
 const PAYOUT_DELAY_MS = 42 * DAY_MS;
 
-/** The status of a reward that the club has received. This happens six weeks after it was earned. */
+/** The status of a reward after the club has received the money. */
 const paidStatus = (created: number) => ({ status: 'Paid', commissionPaid: created + PAYOUT_DELAY_MS });
 
 /** The status of a purchase. After some time, the money is on its way to the club, and then paid. */

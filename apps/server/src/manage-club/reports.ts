@@ -26,7 +26,7 @@ interface Bulletin {
 
 const PAGE_SIZE = 50;
 const MAX_RECIPIENT_NAMES = 3;
-/** Reports about emails that are older than this come from the log of deliveries. */
+/** After this time, the report about an email is made from the log of deliveries. */
 const COUNTED_PERIOD_MS = 14 * DAY_MS;
 const subjects = ['This week’s matches', 'Training in the holidays', 'Volunteers for Saturday', 'Club news'];
 
@@ -94,7 +94,7 @@ function createDelivery(email: Bulletin, userAccountId: number, address: string)
   return delivery;
 }
 
-/** What has happened to a letter that somebody has written here. Letters to children also go to their parents. */
+/** What has happened to a letter that somebody wrote in the app. Parents also get the letters to their children. */
 function letterDeliveriesOf({ world, club }: Session, letter: StoredLetter): Delivery[] {
   return letter.to.map((userAccountId) => {
     const { email = '' } = world.personIn(club, userAccountId) ?? {};
@@ -127,8 +127,8 @@ function recipientNames({ world, club, clubRecord }: Session, { to }: StoredLett
 function createReport(session: Session, email: Bulletin | StoredLetter): ForwardedEmail {
   const deliveries = deliveriesOf(session, email);
   const isCounted = email.sent > Date.now() - COUNTED_PERIOD_MS;
-  // Reports about older emails come from the log of deliveries. This log also contains members who got no email, so
-  // they are counted, too.
+  // After two weeks, the report is made from the log of deliveries. This log also contains members who got no email, so
+  // the report counts them, too.
   const sentDeliveries = deliveries.filter(
     ({ noSendReason, permanentFail }) => !isCounted || !noSendReason || permanentFail,
   );

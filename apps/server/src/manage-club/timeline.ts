@@ -15,7 +15,7 @@ import { areaState, type Member, type World } from '../world';
 interface DemoEmail {
   forwardedEmailId: number;
   club: string;
-  /** A random name for the text, so that nobody can guess its address. */
+  /** A random text in the address of the email, so that nobody can guess this address. */
   key: string;
   subject: string;
   days: number;
@@ -182,7 +182,10 @@ function toTimelineItem(
   };
 }
 
-/** The member’s guardians and dependants. They are shown as if they had been added on the member’s first day. */
+/**
+ * The member’s guardians and dependants. The history shows them on the member’s first day, because the real day isn’t
+ * stored.
+ */
 function relativesAdded(contact: ServerOnly<Contact>): TimelineItem[] {
   const { addressBookId, guardians, dependants } = contact;
   const toItems = (eventType: 'gotRelative' | 'becameRelative', relations: typeof guardians) =>

@@ -4,7 +4,8 @@ import { areaState } from '../world';
 /** The website that shows each club’s calendar, and the key for it. */
 const calendarKeysOf = areaState((world) => {
   const keys = new Map<string, { origin: string; key: string }>();
-  // The calendar should keep working if the administrator who created it leaves the club.
+  // The key belongs to the administrator who created it. If this person leaves the club, another administrator takes
+  // over the key, so that the calendar still works.
   world.memberLeftListeners.push((club, formerMemberId) => {
     const pass = world.passFor(keys.get(club)?.key ?? '');
     const otherAdministrator = world.members(club).find(({ isAdministrator }) => isAdministrator);
@@ -31,7 +32,10 @@ export function createCalendarSnippet(session: Session, websiteDomain: string) {
   };
 }
 
-/** Returns the website’s key, or a new one if the club had another website before. The old key then ends. */
+/**
+ * Returns the key with which a website shows the club’s calendar. If the club has changed its website, creates a new
+ * key, and the old one stops working.
+ */
 function keyForWebsite({ world, club, userId }: Session, origin: string): string {
   const calendarKeys = calendarKeysOf(world);
   const existing = calendarKeys.get(club);

@@ -77,7 +77,7 @@ function refuseImpossibleLink(
   refuseUnless(!isGuardian || isGuardianAdult, 'Only an adult can answer for somebody');
 }
 
-/** Makes somebody a guardian of a dependant, or a relative who can’t act for them. */
+/** Makes somebody a guardian of a dependant, or a relative who can’t act for the dependant. */
 function saveFamilyLink(
   session: Session,
   { userAccountId }: FamilyMember,
@@ -85,7 +85,7 @@ function saveFamilyLink(
   isGuardian: boolean,
 ): void {
   const wasGuardian = dependant.guardianIds.includes(userAccountId);
-  // If only the name of the relationship changes, the person stays a guardian.
+  // Keep the existing link if only the name of the relationship changes.
   if (isGuardian !== wasGuardian) {
     removeFamilyLink(session, userAccountId, dependant);
   }
@@ -119,7 +119,7 @@ function otherRelativesOf({ world }: Session, addressId: number): Set<number> {
   return relativeIds;
 }
 
-/** Returns false if the two people weren’t linked. */
+/** Removes the link between a dependant and a guardian or relative. Returns false if there was none. */
 function removeFamilyLink(session: Session, guardianUserId: number, dependant: FamilyMember): boolean {
   const otherGuardianIds = dependant.guardianIds.filter((id) => id !== guardianUserId);
   const wasGuardian = otherGuardianIds.length < dependant.guardianIds.length;

@@ -59,7 +59,7 @@ export const inviteHandlers: Handlers<MembersCenterMethods> = {
     refuseUnless(subject.trim() && hasText, 'An email needs a subject and a text');
     const email = {
       subject: subject.replaceAll('!{clubName}', clubRecord.title),
-      // Anybody can create a club and write to strangers, so links are removed from the text.
+      // Anybody can create a club and invite strangers. So links are removed from the text of an invitation.
       paragraphs: isSeasonOptIn ? paragraphs : paragraphs.map(withoutLinks),
       asks: isSeasonOptIn ? ('stay' as const) : ('details' as const),
     };

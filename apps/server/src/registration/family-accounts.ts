@@ -30,15 +30,15 @@ interface MovedDetails {
   /** The moved address or number, if the parent has proven that it is theirs. */
   confirmedDetails: readonly string[];
   /**
-   * Whether the club had already stored the parent’s address or number for the child. Then it knows the parent, who
-   * doesn’t have to wait to be accepted.
+   * Whether the club had already stored the parent’s address or number for the child. Such a parent doesn’t have to
+   * wait to be accepted.
    */
   isParentKnownToClub: boolean;
 }
 
 /**
  * Finds or creates the accounts of the people in a registration form. People are authenticated if they have proven that
- * an account is theirs, or have just got a new one. They may also register their children.
+ * an account is theirs, or have just got a new account. Authenticated people may also register their children.
  */
 export class FamilyAccounts {
   readonly authenticatedIds = new Set<number>();
@@ -110,10 +110,7 @@ export class FamilyAccounts {
     return fillEmptyFields(this.world, account, person);
   }
 
-  /**
-   * If only another club has named the sender as a child’s parent, the sender can’t use the child’s account. The child
-   * then gets a separate account for this club.
-   */
+  /** If the sender has no right to use a child’s existing account, finds or creates another account for the child. */
   private findOrCreateSeparateAccount(existingAccount: Account, child: RegistrationPerson): Account {
     return this.findOrCreateAccount(withoutSignInDetailsOf(existingAccount, child));
   }
@@ -208,7 +205,7 @@ export class FamilyAccounts {
     return { confirmedDetails, isParentKnownToClub: isChildAccepted && confirmedDetails.length > 0 };
   }
 
-  /** Whether the account belongs to a child in this form, and the sender has proven that they can sign in to it. */
+  /** Whether the account belongs to a child in this form, and the sender can sign in to it. */
   private canSignInAsChild({ userAccountId, dob }: Account, parent: RegistrationPerson): boolean {
     const { world, form, userId } = this;
     const child = form.players.find((player) => player !== parent && player.userAccountId === userAccountId);
@@ -230,7 +227,7 @@ export class FamilyAccounts {
       .find((account) => isSamePerson(account, person) && this.canRegisterChild(account));
   }
 
-  /** The children of authenticated people who have left this club. */
+  /** Former members of this club whose guardian is authenticated. */
   private formerDependants(): ServerOnly<Contact>[] {
     const { world, form, authenticatedIds } = this;
     const formerContacts = [...(directoryOf(world).formerMembers.get(form.club)?.values() ?? [])];
@@ -265,8 +262,8 @@ export class FamilyAccounts {
   }
 
   /**
-   * Stores a child’s details only in this club, and not in the child’s account. This is for guardians whom only the
-   * club has named, because a club could name anybody.
+   * Stores a child’s details only in this club. A club could name anybody as a guardian, so guardians whom only the
+   * club has named can’t change the child’s account.
    */
   private storeDetailsInThisClub({ userAccountId }: Account, person: RegistrationPerson): void {
     const { world, form, authenticatedIds } = this;
@@ -287,10 +284,7 @@ export class FamilyAccounts {
     );
   }
 
-  /**
-   * Whether a child who is in no club any more comes back to this one with a parent. The parent must have been the
-   * child’s guardian until the child left.
-   */
+  /** Whether a child who has left all clubs comes back to this one with the same guardian. */
   private isReturningChild({ userAccountId, parentIds = [] }: Account): boolean {
     const isInAnyClub = this.world.clubsOf(userAccountId).length > 0;
     const hasNamedParent = parentIds.some((id) => this.authenticatedIds.has(id));
@@ -336,8 +330,8 @@ export class FamilyAccounts {
   }
 
   /**
-   * Whether this form may name guardians of somebody who is in the club already. For children, only their parents,
-   * guardians and the administrators may do so.
+   * Whether the sender of this form may add guardians to a member. If the member is a child, only the parents, the
+   * guardians and administrators may do so.
    */
   mayAddGuardians({ userAccountId, guardianIds }: Member): boolean {
     const { world, form, authenticatedIds } = this;
@@ -374,7 +368,7 @@ function removeSignInDetails(account: Account, otherPerson: RegistrationPerson):
   account.mobiles = account.mobiles.filter(({ number }) => plainPhoneNumber(number) !== otherNumber);
 }
 
-/** Returns a person from the form without the account, email address and phone number that belong to a child. */
+/** Copies a child’s entry from the form, but without the id, email address and phone number of the existing account. */
 function withoutSignInDetailsOf(child: Account, person: RegistrationPerson): RegistrationPerson {
   const childsDetails = addressesAndNumbersOf(child);
   const [enteredEmail, enteredNumber] = signInDetailsOf(person);

@@ -72,8 +72,8 @@ export const joinPaths = (world: World): Paths => ({
   },
 
   /**
-   * Says whether the person needs a code before they can register this child. Strangers get the same answer as for a
-   * child that doesn’t exist.
+   * Says whether a parent needs a code to register this child. The answer is the same if there is no such child, so
+   * that strangers learn nothing.
    */
   'POST /brivel/Club/ChildCheck.do': ({ fields, userId }): ChildCheck => {
     const { club = '', userAccountId } = fields;
@@ -165,8 +165,8 @@ function saveRegistration(
   const previousForm = savedFormsOf(world).get(form.uuid);
   if (previousForm?.text === text) return previousForm.result;
 
-  // The form makes the server write to addresses that anybody can type. So people who aren’t signed in must pass the
-  // captcha.
+  // The server emails the addresses in the form, and anybody could enter a stranger’s address. So people who aren’t
+  // signed in must pass the captcha.
   const hasPassedCaptcha = fields['recaptchaToken'] === localCaptchaToken('SaveRegistration');
   refuseUnless(userId || hasPassedCaptcha, 'We couldn’t check that you’re a person. Please try again.');
   if (!doChosenGroupsExist(world, form)) return 'regGroup';

@@ -59,7 +59,10 @@ export function mergeChildsAnswer(
   return contradictsParents ? refusePhotos(answer) : answer;
 }
 
-/** Adds a child’s medical information to an answer that protects the child. Otherwise, the answer stays as it is. */
+/**
+ * Adds new medical information to an earlier answer that protects the child. The child can’t change anything else in
+ * it.
+ */
 function addToProtectiveAnswer(
   question: RegistrationOption,
   previousAnswer: RegistrationAnswer,
@@ -91,8 +94,8 @@ function refusePhotos(answer: RegistrationAnswer): RegistrationAnswer {
 }
 
 /**
- * Keeps earlier medical information and refusals if the new answer has no text. For example, the club may now ask for a
- * yes or no, or the person may have left the question open.
+ * Keeps earlier medical information and refusals if the new answer has no text, for example because the club now asks
+ * for a yes or no.
  */
 export function addEarlierDetails(
   question: RegistrationOption,

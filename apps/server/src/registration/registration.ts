@@ -99,8 +99,8 @@ export class Registration {
 
     const registrant = this.findRegistrant(family);
     this.sendLetters(family, registrant);
-    // People who register in a browser aren’t signed in there. So the app can’t record itself that their profile is
-    // complete.
+    // The app usually records that a profile is complete. People who register in a browser aren’t signed in, so the
+    // server records it for them.
     const hasCompletedProfile = !!registrant.gender;
     if (hasCompletedProfile) {
       storeUserAction(world, registrant.userAccountId, 'hasCompletedProfile');
@@ -223,8 +223,8 @@ export class Registration {
   }
 
   /**
-   * Says whether the guardians in the form are stored as guardians or as relatives of this player. Returns undefined if
-   * the form names none, or if it may not name any.
+   * Whether the guardians in the form become this player’s guardians or only relatives. Undefined if the player has no
+   * guardians in the form, or if the form may not add any.
    */
   private guardianTypeFor(
     { account, hasGuardiansInForm }: Player,
@@ -429,7 +429,7 @@ export class Registration {
     });
   }
 
-  /** People whom the club had invited have now opened it, because they have filled in its form. */
+  /** Stores that invited people have opened the club. Filling in its form counts as opening it. */
   private recordClubsOpened(): void {
     const { world, form } = this;
     for (const userAccountId of this.familyAccounts.returningUserIds) {
@@ -481,7 +481,7 @@ export class Registration {
       form.club,
       userAccountId,
     );
-    // Members become active when they log in. Children may never do so, and are active at once.
+    // Some clubs only make new members active when they log in. Children may never log in, so they are active at once.
     const mayNeverLogIn = needsGuardian(world.accounts.get(userAccountId)!);
     const startsAsInactive = this.clubSettings.newMembersInactive && !mayNeverLogIn;
     if (startsAsInactive) {
@@ -491,8 +491,8 @@ export class Registration {
   }
 
   /**
-   * Puts people whom the club had declined back into the waiting room, so that administrators see them again. Players who
-   * have chosen other groups this time no longer ask for the previous ones.
+   * If the club had declined a member, puts the member back into the waiting room, so that administrators see the new
+   * request. Newly chosen groups replace those of the previous request.
    */
   private requestAgainIfDeclined(member: Member, chosenGroupIds: readonly number[] = []): Member {
     const { addresses } = directoryOf(this.world);
@@ -576,7 +576,9 @@ export class Registration {
   }
 }
 
-/** Returns the email address and phone number that somebody has entered, unless they are in an account already. */
+/**
+ * Returns the email address and phone number that somebody has entered. Leaves out any that is already in an account.
+ */
 function findUnusedSignInDetails(
   world: World,
   person: RegistrationPerson,

@@ -3,8 +3,8 @@ import type { RegistrationPerson } from '@common/wire/registration';
 import type { Account } from '../world';
 
 /**
- * Whether an account belongs to the person in a form. Their names have to be the same, and also their birthdays if both
- * are known.
+ * Whether an account belongs to the person in a form. The names must be the same, and also the birthdays if both are
+ * known.
  */
 export function isSamePerson(
   account: Pick<Account, 'firstName' | 'lastName' | 'dob'>,

@@ -16,7 +16,7 @@ export function joinMoreTeams(
   chosenTeamIds: readonly number[],
   isOpen: (teamId: number) => boolean,
 ): number[] {
-  // Somebody who is only on a team as a guardian isn’t a player yet.
+  // Guardians of a player can also join the team as players.
   const isAlreadyOnTeam = (id: number) =>
     member.roles.some(({ teamId, name }) => teamId === id && name !== 'Guardian');
   const newTeamIds = chosenTeamIds.filter((id) => !isAlreadyOnTeam(id));

@@ -26,7 +26,7 @@ export function brandingPaths(world: World): Paths {
       const image = `/storage/${path}`;
       const isBanner = fields['kind'] === 'banner';
       const logoFields = { groupIcon: image, branding: { ...club.branding, logo: image } };
-      // Do this before the picture is saved, because it refuses people who may not change the club.
+      // This refuses people who may not change the club. So the picture is only saved afterwards.
       updateClubRecord(session, isBanner ? { bannerImage: image } : logoFields);
       storageOf(world).save(path, 'image/png', content);
       return { image };
@@ -42,7 +42,7 @@ export function brandingPaths(world: World): Paths {
         const coloursOfClub = demoSiteColours(world, address.host);
         if (coloursOfClub) return { colours: coloursOfClub };
 
-        // Such domains never have a website, so people can enter them to try this out.
+        // Domains such as “club.example” never have a website. For trying this out, they always give these colours.
         const isExample = /\.(example|test)$/.test(address.hostname);
         if (isExample) return { colours: ['#0a6b70', '#ffce00', '#f4efe6'] };
 

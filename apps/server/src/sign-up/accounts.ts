@@ -102,8 +102,8 @@ export function accountWithEmail(world: World, email: string): Account | undefin
 }
 
 /**
- * Creates an account for an email address that isn’t confirmed yet. If its owner signs in later, nobody else can use
- * the account any more.
+ * Creates an account for an email address that isn’t confirmed yet. Once the owner of the address signs in, nobody else
+ * can use the account any more.
  */
 export function createUnconfirmedAccount(world: World, email: string): Account {
   const account = world.addAccount({ firstName: '', lastName: '', email });
@@ -112,8 +112,8 @@ export function createUnconfirmedAccount(world: World, email: string): Account {
 }
 
 /**
- * Returns the account of somebody who has confirmed their email address. If a club has already created an account with
- * this address, they get this account, and are a member of the club.
+ * Returns the account of somebody who has confirmed an email address. If a club has already created an account with
+ * this address, the person takes over this account and its membership.
  */
 export function findOrCreateConfirmedAccount(world: World, email: string): Account {
   const account = accountWithEmail(world, email) ?? world.addAccount({ firstName: '', lastName: '', email });
@@ -180,8 +180,8 @@ const confirmedAddressesAndNumbersOf = (world: World, account: Account): string[
   );
 
 /**
- * Whether the owner of this account is the person whom the club has invited. They must have confirmed the address or
- * number to which the invitation was sent, because anybody could enter it as theirs.
+ * Whether the owner of this account is the person whom the club has invited. The owner must have confirmed the address
+ * to which the invitation was sent, because anybody could enter this address.
  */
 export function isInvitedPerson(world: World, member: Member): boolean {
   const { userAccountId, detailsTypedByClub, invitedAddresses = [], confirmedAddresses = [] } = member;
@@ -197,8 +197,8 @@ export function isInvitedPerson(world: World, member: Member): boolean {
 }
 
 /**
- * Whether another club confirms that this person is the child’s guardian. This club’s word isn’t enough, because a
- * stranger may have created it. If the family itself has named the parents, only they count, and this returns false.
+ * Whether this club and another one have named the same guardian for a child. One club isn’t enough, because anybody
+ * can create a club. If the family has named the parents itself, the result is false.
  */
 export function isGuardianConfirmedByOtherClub(world: World, child: Member, guardianId: number): boolean {
   const account = world.accounts.get(child.userAccountId);
@@ -220,8 +220,8 @@ function isGuardianInClub(world: World, { club, guardianIds }: Member, guardianI
 }
 
 /**
- * Call this before an account’s address or numbers change. It remembers which invitations went to addresses that the
- * owner had confirmed, so that these invitations stay valid.
+ * Call this before an account’s address or numbers change. Invitations to an address that the owner had confirmed then
+ * stay valid.
  */
 export function rememberConfirmedInvitations(world: World, account: Account): void {
   const ownAddresses = confirmedAddressesAndNumbersOf(world, account);
@@ -236,8 +236,8 @@ export function rememberConfirmedInvitations(world: World, account: Account): vo
 }
 
 /**
- * Returns the address or number to which a sign-in code is sent. If the entered one isn’t confirmed, it may belong to
- * somebody else, so the code goes to one that the owner has confirmed, if there is any.
+ * Returns the address or number to which a sign-in code is sent. An entered address that isn’t confirmed may belong to
+ * a stranger. The code then goes to a confirmed address of the account, if there is one.
  */
 export function addressForCode(world: World, account: Account, enteredAddress: string): string {
   if (isConfirmedByOwner(world, account, enteredAddress)) return enteredAddress;
@@ -252,7 +252,10 @@ export function needsGuardian(account: Account): boolean {
   return !canSignIn || !isAdult(ageOf(account.dob));
 }
 
-/** Whether guardians may read along and act for somebody. People whose age is unknown may be children. */
+/**
+ * Whether guardians may read along and act for somebody. This includes people whose age is unknown, because they may be
+ * children.
+ */
 export const mayNeedGuardian = (account: Account): boolean =>
   ageOf(account.dob) === 'Unknown' || needsGuardian(account);
 

@@ -20,8 +20,8 @@ export const FREE_DRILLS_ATTRIBUTE = 'freeFolderAccess';
 const ASSISTANT_CHAT_ATTRIBUTE = 'usedBrivelAIBot';
 
 /**
- * Some attributes belong to the club and not to a person. They have one of these numbers in place of a person’s id.
- * Treasurers may change the first kind, and administrators the second.
+ * Attributes of the whole club have one of these numbers in place of a person’s id. Treasurers may change those with 0,
+ * and administrators those with -1.
  */
 const CLUB_PAYMENTS_ID = 0;
 const WHOLE_CLUB_ID = -1;

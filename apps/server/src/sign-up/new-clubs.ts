@@ -214,8 +214,8 @@ function deleteClub(world: World, { newClubBean }: NewClubAnswer): void {
 }
 
 /**
- * Corrects the founder’s phone number. If it was mistyped, they got no code, and send the form again. Returns an error
- * if the new number belongs to somebody else.
+ * Corrects the founder’s phone number. Founders who mistyped their number get no code, and send the form again. Returns
+ * an error if the new number belongs to somebody else.
  */
 function correctPhoneNumber(
   world: World,
@@ -257,7 +257,7 @@ function completeFounderDetails(founder: Account, readField: FormReader): void {
   }
 }
 
-/** Returns an unused code for a club. Names may be the same, but codes must differ. */
+/** Returns an unused code for a club. Several clubs may have the same name, but not the same code. */
 function findUnusedCode(world: World, requestedCode: string): string {
   const baseCode = requestedCode.replace(/[^a-z0-9]/g, '') || 'club';
   let code = baseCode;

@@ -56,7 +56,10 @@ function refuseUnlessCaptchaSolved({ fields }: PathRequest, action: string): voi
   );
 }
 
-/** Sends a code to this address. If its owner hasn’t confirmed it, the code goes to another address of the account. */
+/**
+ * Sends a code to this address. If the address isn’t confirmed, the code goes to a confirmed address of the same
+ * account, if there is one.
+ */
 function sendCode(
   world: World,
   { fields, language }: PathRequest,

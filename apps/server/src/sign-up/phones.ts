@@ -13,21 +13,16 @@ import {
 } from './accounts';
 import { createCodeMessage } from './one-time-codes';
 
-/**
- * A code is stored under one of these prefixes, followed by the phone number. The first is for codes that this server
- * sends, and the second for those of an external service. The third is for the proof that this service issues for a
- * correct code.
- */
+/** Codes are stored under a prefix and the phone number. This prefix is for codes that our own server sends. */
 const SERVER_CODE = 'answers ';
+/** The prefix for codes that an external service sends. */
 const EXTERNAL_CODE = 'answers there ';
+/** The prefix for the proof that the external service returns for a correct code. */
 const EXTERNAL_PROOF = 'confirmed ';
-/** The prefix for a code that adds a number to the account of somebody who is signed in. */
+/** The prefix for codes with which signed-in people add a phone number to their account. */
 const additionCode = (signedInAccountId: number) => `adds to ${signedInAccountId} `;
 
-/**
- * If somebody asks for a code again within this time, no new one is sent, as long as the previous one can still be
- * used.
- */
+/** Within this time, no second code is sent to the same number, unless the first one can’t be used any more. */
 const REPEAT_INTERVAL_MS = MINUTE_MS;
 const EXTERNAL_CODE_LENGTH = 6;
 const EXTERNAL_PROOF_LENGTH = 12;

@@ -85,8 +85,8 @@ function signIn(world: World, { fields }: PathRequest, purpose: 'login' | 'regis
 }
 
 /**
- * Whether codes for this email address are sent to the address itself. If the owner has only confirmed another address,
- * this one may belong to somebody else, and gets no codes.
+ * Whether sign-in codes for this email address are really sent there. If the account’s owner has only confirmed other
+ * addresses, this one may belong to a stranger, and gets no codes.
  */
 const areCodesSentTo = (world: World, account: Account, email: string): boolean =>
   addressForCode(world, account, email) === email;
