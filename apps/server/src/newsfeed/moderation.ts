@@ -93,7 +93,7 @@ function addPublicComment(
   }
 
   const answeredComment = comments.find(({ commentId }) => matchesId(answeredId, commentId));
-  // Nobody could read a reply to a hidden comment.
+  // Nobody can reply to a hidden comment, because the reply would be hidden, too.
   const canReply = !!answeredComment && isVisible(answeredComment, session);
   refuseUnless(canReply, 'This comment no longer exists');
   answeredComment.replies = [...(answeredComment.replies ?? []), comment];

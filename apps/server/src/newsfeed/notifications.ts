@@ -63,8 +63,8 @@ class Notifications {
   restartWarning?: RestartWarning;
   private readonly listsByUser = new Map<number, Notification[]>();
   /**
-   * The people whose list already contains the demo’s past notifications. These are only created when somebody opens
-   * the list, because it would take too long for everybody at once.
+   * The people whose list already contains the demo’s past notifications. Each list is only filled when it is first
+   * opened, because filling all lists at once would take too long.
    */
   private readonly usersWithDemoNotifications = new Set<number>();
   /** Notifications that were removed, but that a device may still show. */
@@ -152,7 +152,7 @@ class Notifications {
 
   /**
    * Adds a notification about what somebody has done. If there is an unread notification of the same kind for the same
-   * event or team, adds the name to that one instead.
+   * event or team, adds the person to that notification instead.
    */
   addOrExtend(
     userId: number,
@@ -310,7 +310,8 @@ class DemoNotificationWriter {
   ) {
     this.events = [...eventsOf(world)(member.club).values()]
       .filter(({ cancelledDate, deletedDate, editedDate, publishOptions }) => {
-        // If an event was created or changed after the server started, people already have real notifications about it.
+        // Leave out events that were created or changed since the server started, because members already have real
+        // notifications about them.
         const isUnchanged = editedDate < daysFromToday(-1);
         return isUnchanged && cancelledDate === -1 && deletedDate === -1 && !publishOptions?.draftEvent;
       })

@@ -140,8 +140,8 @@ export const paymentAccountHandlers: Handlers<AccountsMethods> = {
   deleteGoCardlessMandate: allow('waiting', ({ goCardlessMandateId }, { world, userId, pass }) => {
     refuseUnless(!pass, 'Please sign in to change this');
     const goCardlessMandate = mandatesOf(world).cancelMandate(userId, goCardlessMandateId);
-    // The bank can’t collect the open direct debits of this mandate any more, so the invoices have to be paid in
-    // another way. They may belong to several clubs.
+    // The bank can’t collect the open direct debits of this mandate any more. Their invoices have to be paid in another
+    // way, in all clubs.
     for (const [club, ledger] of loadedLedgers(world)) {
       const unpaidInvoices = ledger.cancelDirectDebits(goCardlessMandate.goCardlessMandateId);
       for (const invoice of unpaidInvoices) {

@@ -88,7 +88,7 @@ export function removeMonthlyPayer(world: World, member: Member, payerId: number
   member.edited = Date.now();
 }
 
-/** Stops a person’s monthly payments in all clubs, because they have deleted their last card or bank account. */
+/** Stops a person’s monthly payments in all clubs, after the person has deleted their last card or bank account. */
 export function clearMonthlyPaymentMethod(
   world: World,
   userAccountId: number,

@@ -42,8 +42,8 @@ export const statementsOf = areaState((world) => {
 });
 
 /**
- * Finds out what the payment of a statement would take now. Since it was created, members may have paid some invoices,
- * or agreed to another limit.
+ * Finds out what the payment of a statement would take now. Since the statement was created, the member may have paid
+ * some invoices, or the monthly limit may have changed.
  */
 export function splitStatement(statement: StoredStatement, { world, club }: ClubContext): MonthlySplit {
   const payableInvoices = currentInvoicesOf(statement, { world, club }).filter(isStillPayable);

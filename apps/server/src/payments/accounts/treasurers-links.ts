@@ -3,8 +3,8 @@ import { randomUUID } from 'node:crypto';
 import { refuseUnless, type Session } from '../../handlers';
 
 /**
- * Secret links with which a treasurer connects the club to a bank or another provider. They stop working after an hour,
- * or when the person is no longer a treasurer.
+ * Secret links with which a treasurer connects the club to a bank or another provider. The links stop working after an
+ * hour, or when the treasurer loses this role.
  */
 export class TreasurersLinks<LinkData extends object> {
   private readonly links = new Map<string, LinkData & { session: Session; expiresAt: number }>();

@@ -216,7 +216,7 @@ function cancelOwnOrder(invoice: StoredInvoice, session: Session): void {
   for (const instalment of instalments) {
     refuseIfPaid(instalment);
   }
-  // Deleting the order would also delete the payments that the club has already received for it.
+  // Members can’t cancel an order that is partly paid, because its payments would be deleted, too.
   const hasPartPayments = instalments.some(({ partPayments }) => partPayments);
   refuseUnless(!hasPartPayments, PARTLY_PAID_MESSAGE);
   for (const { stripeInvoiceId } of instalments) {

@@ -524,8 +524,8 @@ export class Ledger {
   }
 
   /**
-   * If all payments of a plan were undone, forgets which teams the buyers have joined with it, so that a new payment
-   * adds them again. Teams from which the club has removed a buyer aren’t forgotten.
+   * After all payments of a plan were undone, lets a new payment add the buyers to their teams again. Buyers whom the
+   * club has removed from a team aren’t added again.
    */
   private forgetCurrentTeamPlaces(invoice: StoredInvoice): void {
     const instalments = this.undeletedInvoices().filter((other) => planId(other) === planId(invoice));

@@ -118,8 +118,8 @@ function findFirstDueDate(
 }
 
 /**
- * Joins the notes of all items. If several members have the same note, it appears only once. Notes of guests are all
- * kept, because two guests can have the same name.
+ * Joins the notes of all items. If several members have the same note, it appears only once. Each guest keeps their own
+ * note.
  */
 function joinItemNotes(lines: readonly SaleLine[]): string {
   const allNotes: string[] = [];

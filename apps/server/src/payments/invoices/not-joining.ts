@@ -94,8 +94,8 @@ function wasDeclined({ world, club }: Session, userAccountId: number): boolean {
 }
 
 /**
- * People whom the club hasn’t accepted don’t have to pay. If a treasurer undoes a payment for such a person, the
- * invoice is deleted after a minute.
+ * People whom the club has declined don’t have to pay. If a treasurer undoes a payment for such a person, the invoice
+ * is deleted after a minute.
  */
 export function withdrawIfBuyerWasDeclined(invoice: StoredInvoice, session: Session): void {
   const buyerId = firstBuyerIdOf(invoice);

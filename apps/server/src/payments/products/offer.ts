@@ -182,7 +182,7 @@ function refuseUnfairGuestCharge(line: SaleLine, event: SellingEvent): void {
   refuseUnless(stripeInvoiceProduct.cost === price.cost, 'People from other teams pay the club’s price');
 }
 
-/** Whether members can buy this item for guests of an event. A guest may also be a member of the club. */
+/** Whether members can buy this item for guests of an event. */
 function canBuyForGuests({ product }: SaleLine, event?: SellingEvent): boolean {
   const allowsGuests = !!event?.publishOptions?.allowGuests;
   return allowsGuests && product.stripeProductTypeId === ProductType.Ticket;
