@@ -31,7 +31,10 @@ export class FolderAccess {
     this.ownLabelIds = memberLabelIds(roles, labelsById);
   }
 
-  /** Finds a folder, if the signed-in person can open the folder around it. Nobody else may learn that it exists. */
+  /**
+   * Finds a folder, if the signed-in person can open the folder that contains it. Nobody else may learn that the folder
+   * exists.
+   */
   findFolder(folderId: FolderId): StoredFolder | undefined {
     const { dravoVoucherId } = this.session.clubRecord;
     const isTopFolder = !Number(folderId ?? 0);

@@ -102,8 +102,8 @@ function keepRefusalsOfParents({ session, member, contact, allowedFields }: Addr
     delete allowedFields[name];
   }
 
-  // The app may send the whole profile, with an outdated consent in it. So ignore a forbidden consent if other fields
-  // change, too, and refuse the request if it changes nothing else.
+  // The app sometimes sends the whole profile, with an outdated consent in it. So only refuse the request if the
+  // forbidden consent is all that it changes.
   const changesNothingElse = forbiddenNames.length > 0 && !Object.keys(allowedFields).length;
   refuseUnless(!changesNothingElse, 'Only your parent or guardian can change this “No”. Please ask them.');
 }

@@ -159,7 +159,10 @@ function kindOf({ displayTeam, displayAddressBook }: Partial<ContactLabel>): Tea
   return displayAddressBook ? 'section' : 'group';
 }
 
-/** Stores a changed team or group. Returns it together with all groups whose position or section has changed, too. */
+/**
+ * Stores a changed team or group. Returns all teams and groups whose position or section has changed, including this
+ * one.
+ */
 function changeLabel(
   session: Session,
   existing: ContactLabel,

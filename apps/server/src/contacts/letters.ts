@@ -30,7 +30,7 @@ export const decisionLetters: Record<'accepted' | 'declined', LetterTemplate<Dec
   },
 };
 
-/** Welcomes people who have just registered and are in the club. */
+/** Welcomes people who have registered, and don’t have to wait to be accepted. */
 export const welcomeLetter: LetterTemplate<RecipientDetails & { link: string }> = {
   en: ({ name, club, link, address }) => ({
     subject: `Welcome to ${club}`,
@@ -55,8 +55,8 @@ export const registeredLetter: LetterTemplate<RecipientDetails & { link: string 
 };
 
 /**
- * The new email address or phone numbers with which somebody would sign in, as letters and pages show them. An empty
- * text means that the current one would be removed.
+ * A requested change of the email address or phone numbers with which somebody signs in, as letters and pages show it.
+ * An empty text means that the current one would be removed.
  */
 export interface VisibleSignInChange {
   email?: string;
@@ -65,7 +65,7 @@ export interface VisibleSignInChange {
   isHidden?: boolean;
 }
 
-/** Describes the new email address or phone number with which somebody would sign in. */
+/** Describes a requested change of the email address or phone number with which somebody signs in. */
 export const signInChangeTexts: Record<Language, (change: VisibleSignInChange) => string> = {
   en: ({ email, numbers, isHidden }) =>
     [

@@ -409,7 +409,10 @@ function createContactForSupport(world: World, userAccountId: number): Contact |
   return { ...visibleContact(EVERYTHING_VISIBLE, contact), dravoVouchers };
 }
 
-/** Returns a person as this club knows them. If they are in no club, their address and roles are empty. */
+/**
+ * Returns the contact that support staff see for a person in this club. People who are in no club have no address and
+ * no roles.
+ */
 function findContactForSupport(
   world: World,
   account: Account,
@@ -466,7 +469,7 @@ export function removeFromClub(
 
 /**
  * If somebody is in the club twice, moves the answers and payments of the duplicate to the record that stays. Also
- * copies the birthday if it is missing there.
+ * copies the birthday if the staying record has none.
  */
 function mergeDuplicate(session: Session, duplicate: Member, stayingId: number | undefined): void {
   const { world, club } = session;
@@ -482,7 +485,7 @@ function mergeDuplicate(session: Session, duplicate: Member, stayingId: number |
     'These are two different people',
   );
 
-  // A coach may have entered only the child’s name. The duplicate from the parents then has the birthday.
+  // Only the duplicate may have a birthday, for example if a coach has entered the child without one.
   const hasBirthday = !!world.personIn(club, stayingMember.userAccountId)?.dob;
   if (!hasBirthday) {
     storePersonalDetails(session, stayingMember, { dob: duplicateAccount.dob });
@@ -515,7 +518,8 @@ function findAccount(
 }
 
 /**
- * Whether a person was only entered by clubs that have removed them again, for example after importing a wrong list.
+ * Whether an account was only created by clubs that have since removed the person, for example after importing a wrong
+ * list.
  */
 function wasOnlyTypedByFormerClubs({ world }: Session, { userAccountId, registered }: Account): boolean {
   const hasSignedUp = registered !== -1;
@@ -553,7 +557,7 @@ function addMember(
   return member;
 }
 
-/** Replaces the details in an account that only former clubs have filled in. */
+/** If only a person’s former clubs have filled in the account, replaces their details with those from this club. */
 function replaceOutdatedDetails(session: Session, request: InviteRequest, account: Account): void {
   const isUsedByOther = !!findAccount(session, request, account);
   if (!isUsedByOther) {
@@ -591,8 +595,8 @@ function readAccountFields(request: InviteRequest) {
 }
 
 /**
- * Stores the address and notes that the club has entered about a new member. If the member was in the club before,
- * consents that they refused then stay refused.
+ * Stores the address and notes that the club has entered about a new member. For members who have come back, consents
+ * that they refused before stay refused.
  */
 function storeNewAddress(
   { world, club }: Session,

@@ -411,12 +411,14 @@ function removeRightsAndPayment({ world }: Session, { addressId }: Member): void
   const address = { ...addresses.get(addressId) };
   delete address.clubAccesses;
   delete address.isWebmaster;
-  // The owner of the other account hasn’t agreed to payments from their card.
+  // The owner of the other account hasn’t agreed to automatic payments.
   address.clubData = { ...address.clubData, autoPay: undefined };
   addresses.set(addressId, address);
 }
 
-/** Replaces a member’s previous account wherever they are the guardian, relative or payer of somebody else. */
+/**
+ * Replaces a member’s previous account by the new one, wherever the member is somebody’s guardian, relative or payer.
+ */
 function replaceInFamilies({ world, club }: Session, previousId: number, newId: number): void {
   const { addresses, relatives } = directoryOf(world);
   const currentIdOf = (userId: number) => (userId === previousId ? newId : userId);

@@ -4,7 +4,7 @@ import { refuseUnless, type Session } from '../handlers';
 import { addressesAndNumbersOf, isConfirmedByOwner } from '../sign-up/accounts';
 import type { Account, Member } from '../world';
 
-/** The person who changes a record, and the pass if they do so through a link. */
+/** The person who changes a record, and the pass of the link, if the person uses one. */
 type Editor = Pick<Session, 'world' | 'userId' | 'pass'>;
 
 /**
@@ -91,7 +91,10 @@ function selectChangedDetails(
   return Object.fromEntries(changedEntries) as Partial<PersonalFields>;
 }
 
-/** Refuses a birthday with which a child would become an adult. The child would lose the protection of the parents. */
+/**
+ * Refuses a birthday with which a child would become an adult. Otherwise, the child could remove the protection by the
+ * parents.
+ */
 function refuseToMakeOneselfAdult(
   { world, userId }: Editor,
   { userAccountId, dob }: Account,

@@ -3,7 +3,7 @@ import { defineRecordAccess, matchesAnyId } from '../record-access';
 import type { Member } from '../world';
 import { Contacts, labelsOf, MemberView } from './records';
 
-/** Opens a member of the club, if the signed-in person may know of them. */
+/** Opens a member of the club, if the signed-in person may know of this member. */
 export const member = defineRecordAccess(
   'member',
   ({ world, club }, userAccountId) => world.membership(club, userAccountId),
@@ -98,13 +98,14 @@ export function isOfficer({ world, club }: Session, clubMember: Member): boolean
   return clubMember.isAdministrator || clubMember.isTreasurer || specialRights.some(Boolean);
 }
 
-/** Whether the person looks after a team, as its manager or as an administrator who may manage members. */
+/** Whether the signed-in person looks after a team, as its manager or as an administrator who may manage members. */
 export const canManageTeamMembers = (session: Session, teamId: number): boolean =>
   session.canManageTeam(teamId) &&
   (session.rights.canManageMembers || session.world.isManagerOfTeam(session.member, teamId));
 
 /**
- * Whether the person may decide about a member, as a manager of their team or as an administrator who manages members.
+ * Whether the signed-in person may decide about a member. Managers may do so for their team, and some administrators
+ * for everybody.
  */
 export function canManageMember(session: Session, userAccountId: number): boolean {
   const view = new MemberView(session);
@@ -156,7 +157,7 @@ export const label = defineRecordAccess(
   },
 );
 
-/** Whether the person or one of their children is on a team. */
+/** Whether the signed-in person or one of this person’s children is on a team. */
 function isFamilyOnTeam(session: Session, teamId: number): boolean {
   const family = session.world
     .members(session.club)

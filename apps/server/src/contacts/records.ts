@@ -357,14 +357,14 @@ export class MemberView {
     return managesAnyLabel(this.managedLabelIds, labelIds, this.labels);
   }
 
-  /** Whether the person may see the member’s address, phone number, notes and similar details. */
+  /** Whether the signed-in person may see the member’s address, phone number, notes and similar details. */
   canSeeDetails(contact: ServerOnly<Contact>): boolean {
     return this.visibilityOf(contact).details;
   }
 
   /**
-   * Whether the person may know of this member. People who are still waiting to be accepted are only shown to their
-   * family and to those who decide about them.
+   * Whether the signed-in person may know of this member. While members wait to be accepted, only their family and the
+   * people who decide about them can see them.
    */
   canKnowOf(contact: ServerOnly<Contact>): boolean {
     const isRelated = this.isFamily(contact) || this.guardianIdsOfChildren.has(contact.userAccountId);
@@ -386,7 +386,7 @@ export class MemberView {
     return canManageMembers(this.ownContact) || this.managesTeamOf(contact);
   }
 
-  /** A current member, with only what the person may see. */
+  /** A current member, with only what the signed-in person may see. */
   member(member: Member): Contact {
     return this.show(this.contacts.contactOf(member));
   }

@@ -102,8 +102,8 @@ export const roleHandlers: Handlers<ContactsMethods> = {
 };
 
 /**
- * Finds the requested role by its id, or by its name if the person has typed a new one. Returns undefined if the role still
- * has to be created.
+ * Finds the requested role by its id, or by its name if the person has typed a new one. Returns undefined if the role
+ * still has to be created.
  */
 function findRequestedRole(
   { world, club }: Session,
@@ -368,8 +368,8 @@ export function rolesOf(world: World, club: string): ClubRole[] {
 }
 
 /**
- * Adds a member to a team, or changes their role there. Returns the id of this role, which stays the same when the role
- * changes.
+ * Adds a member to a team, or changes the member’s role there. Returns the id of the member’s place on the team, which
+ * stays the same when the role changes.
  */
 export function putOnTeam(
   world: World,

@@ -480,7 +480,7 @@ export const signInChangePaths = (world: World): Paths => {
     return change;
   };
   return {
-    // Some email programs open all links to check them. So only the button changes anything.
+    // Some email programs open all links to check them. So opening this page changes nothing, and only its button does.
     'GET /brivel/profile/confirm/': ({ subpath: secret, language }) => {
       const change = findChangeForPage(secret);
       const texts = confirmPages[language];

@@ -25,7 +25,7 @@ export interface WaitingRoomDecision {
   isReconsidered: boolean;
 }
 
-/** Reads the decision from the fields of a change, and refuses it if it isn’t possible. */
+/** Finds out from the changed fields what was decided about the member. Refuses decisions that aren’t possible. */
 export function readDecision({ session, contact, allowedFields }: AddressChange): WaitingRoomDecision {
   const { waitingData: previousData } = contact.address;
   const newData = allowedFields.waitingData;
@@ -40,7 +40,7 @@ export function readDecision({ session, contact, allowedFields }: AddressChange)
   const isPutBack = !wasWaiting && hasEverWaited && allowedFields.acceptedById === 0;
 
   refuseUnless(!isPutBack || session.rights.canManageMembers, 'You can’t do this with this member');
-  // Another administrator may have accepted the member a moment ago.
+  // Another administrator may have accepted the member a moment ago. Then the member can’t be declined any more.
   refuseUnless(!isDeclined || wasWaiting, `${contact.firstName} is already in the club`);
   return { isAccepted, isDeclined, isPutBack, isReconsidered };
 }
@@ -127,7 +127,8 @@ function announceDecline(session: Session, member: Member): void {
   const { world, club } = session;
   const readDeclinedAt = () => new Contacts(world, club).contactOf(member).address.waitingData?.declined;
   const declinedAt = readDeclinedAt();
-  // Each decision has its own email. If the club has declined the member again in the meantime, this email isn’t sent.
+  // The club may accept the member now, and decline them again before this email is sent. Then only the email about the
+  // second decision is sent.
   const isStillDeclined = () => !!declinedAt && readDeclinedAt() === declinedAt;
   if (!isOnlyGuardian(member)) {
     emailDecisionLater(session, member, 'declined', isStillDeclined);

@@ -52,7 +52,7 @@ export const demoEmailsOf = areaState((world: World): DemoEmail[] =>
 export interface StoredLetter extends Omit<DemoEmail, 'days'> {
   from: number;
   to: readonly number[];
-  /** The members whom the letter has reached. Others have no address or don’t want such emails. */
+  /** The members who got the letter. All others have no address, or don’t want such emails. */
   reached: readonly number[];
   /** Why each of the other members got no email. The app has a text for each reason in its email reports. */
   notSent: ReadonlyMap<number, string>;

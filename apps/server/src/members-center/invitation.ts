@@ -25,7 +25,9 @@ export function createFormLink({ world, club }: Session, userAccountId: number, 
   return world.origin + registrationLinkFor({ club, userAccountId, userHash });
 }
 
-/** Sends a member, or the parents of a child, the link to a registration form. Returns false if nobody can be reached. */
+/**
+ * Sends a member, or the parents of a child, the link to a registration form. Returns false if nobody can be reached.
+ */
 function sendFormLink<Values extends object>(
   session: Session,
   userAccountId: number,
@@ -42,7 +44,7 @@ function sendFormLink<Values extends object>(
   return isAnybodyReached;
 }
 
-/** Invites a member. Returns false if neither they nor their guardians can be reached. */
+/** Invites a member. Returns false if neither the member nor a guardian can be reached. */
 export function inviteMember(session: Session, userAccountId: number): boolean {
   const values = { from: safeName(fullName(session.user)) };
   return sendFormLink(session, userAccountId, invitationLetter, values, {

@@ -12,7 +12,7 @@ interface InvitationTexts {
   first: (club: string) => string;
   second: string;
   details: string;
-  /** The text of the same link in a letter to the parents of this child. */
+  /** The text of the link, if the letter goes to the parents of this child. */
   detailsOf: (name: string) => string;
   stay: string;
   stayOf: (name: string) => string;

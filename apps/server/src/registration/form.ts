@@ -90,7 +90,9 @@ function saveSuggestedQuestion(session: Session, question: RegistrationOption): 
   return savedQuestion;
 }
 
-/** Saves a question of the club’s own form. The question can also have the id of the suggestion that it was copied from. */
+/**
+ * Saves a question of the club’s own form. The question can also have the id of the suggestion that it was copied from.
+ */
 function saveClubQuestion(session: Session, question: RegistrationOption): RegistrationOption {
   const clubQuestions = editableQuestions(session);
   const previousQuestion = clubQuestions.find((clubQuestion) => {
@@ -121,8 +123,8 @@ function replaceOrAdd(
 }
 
 /**
- * Returns the club’s own questions, if the person may edit them. When a club first edits them, it gets copies of all
- * suggestions.
+ * Returns the club’s own questions, if the signed-in person may edit them. A club that has no questions yet gets copies
+ * of all suggestions.
  */
 function editableQuestions(session: Session): RegistrationOption[] {
   const { clubAdmin, noTeamAdmin } = session.rights;

@@ -301,15 +301,17 @@ export class Registration {
   }
 
   /**
-   * If a club offers only one group, such as “New members”, the form chooses it for everybody. People who are in the club
-   * already don’t have to join it.
+   * If a club offers only one group, such as “New members”, the form chooses it for everybody. People who are in the
+   * club already don’t have to join it.
    */
   private isDefaultGroup(groupId: number): boolean {
     const isOnlyChoice = this.openGroupIds.size === 1 && this.isOpenGroup(groupId);
     return isOnlyChoice && !this.isTeam(groupId);
   }
 
-  /** Adds a new member to the events and chats of their groups. Returns the groups whose managers have to agree first. */
+  /**
+   * Adds a new member to the events and chats of their groups. Returns the groups whose managers have to agree first.
+   */
   private joinFirstGroups(member: Member, chosenGroupIds: readonly number[]): number[] {
     const { world } = this;
     const joinedGroupIds = member.roles.map(({ teamId }) => teamId);
@@ -318,12 +320,12 @@ export class Registration {
     if (member.waiting) return [];
 
     const otherGroupIds = chosenGroupIds.filter((id) => !joinedGroupIds.includes(id));
-    // The managers of all other groups have to agree first.
+    // None of the other groups is open. Their managers have to agree first.
     const isOpen = () => false;
     return joinMoreTeams(world, member, otherGroupIds, isOpen);
   }
 
-  /** Stores what the guardians are to the player, such as “Mother”. */
+  /** Stores how the guardians are related to the player, such as “Mother”. */
   private storeRelationships({ guardianIds }: Family, { account, index }: Player): void {
     const { relationships } = directoryOf(this.world);
     for (const [guardianIndex, guardian] of this.form.guardians.entries()) {
@@ -342,8 +344,8 @@ export class Registration {
   }
 
   /**
-   * Finds the person who goes on to the app after sending the form: adults who register themselves, or else the first
-   * guardian.
+   * Finds the person who continues in the app after the registration. This is an adult who has registered for
+   * themselves, or else the first guardian.
    */
   private findRegistrant({ guardians, players }: Family): Account {
     const playerAccounts = players.map(({ account }) => account);
@@ -361,7 +363,8 @@ export class Registration {
       const joinedGroupId = chosenGroupIds.find((id) => !requestedGroupIds?.includes(id));
       sendGroupWelcome(sender, account, formEntry, labels, joinedGroupId);
     }
-    // Parents may be in the club already, while a new child still has to be accepted.
+    // The letter says whether the club still has to accept somebody. Even if the parents are members already, a new
+    // child may have to wait.
     const isAnybodyWaiting = [registrant, ...players.map(({ account }) => account)].some((person) =>
       this.isWaiting(person),
     );
@@ -548,8 +551,8 @@ export class Registration {
   }
 
   /**
-   * People may come back after years with another surname, email address or phone number. They have to confirm a new email
-   * address or number before they can sign in with it.
+   * People may come back after years with another surname, email address or phone number. They have to confirm a new
+   * email address or number before they can sign in with it.
    */
   private updateNameAndSignInDetails(account: Account, person: RegistrationPerson): void {
     const { world, form } = this;

@@ -52,8 +52,8 @@ const fieldReaders: Record<Exclude<keyof ClubRecord, 'unseen'>, 'anybody' | 'mem
 };
 
 /**
- * Returns the fields of a club that the person may see. Public pages only get the public fields, and so do people who
- * haven’t confirmed the address to which the club invited them.
+ * Returns the fields of a club that the signed-in person may see. Public pages only get the public fields. So do
+ * invited people who haven’t confirmed their address yet.
  */
 export function visibleClubRecord({ world, userId, pass }: Session, record: StoredClub): ClubRecord {
   const member = world.membership(record.club, userId);

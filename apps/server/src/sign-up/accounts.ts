@@ -123,8 +123,8 @@ export function findOrCreateConfirmedAccount(world: World, email: string): Accou
 }
 
 /**
- * Stores that somebody has confirmed this address or number of the account. `signedInAccountId` is the account with
- * which they are already signed in, if any.
+ * Stores that an address or number of this account has been confirmed. `signedInAccountId` is the account that is
+ * already signed in on the device, if any.
  */
 export function recordConfirmation(
   world: World,
@@ -135,7 +135,7 @@ export function recordConfirmation(
   if (!hasConfirmedOwner(world, account)) {
     withdrawOtherCodes(world, account, addressOrNumber);
     const isAlreadySignedIn = signedInAccountId === account.userAccountId;
-    // If the owner is already signed in, they only add an address or number, and the account stays as it is.
+    // People who are already signed in only add an address or number, so their account isn’t reset.
     if (!isAlreadySignedIn) {
       resetUnconfirmedAccount(world, account);
     }
@@ -148,7 +148,10 @@ export function recordConfirmation(
   }
 }
 
-/** Makes the codes invalid that were sent to other addresses. Somebody else may read the messages there. */
+/**
+ * Makes all codes invalid that were sent to the account’s other addresses, because strangers may read the messages
+ * there.
+ */
 function withdrawOtherCodes({ issuedCodes }: World, account: Account, addressOrNumber: string): void {
   const otherAddresses = addressesAndNumbersOf(account).filter((other) => other !== addressOrNumber);
   for (const codeKey of issuedCodes.keys()) {

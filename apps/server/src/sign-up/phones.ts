@@ -139,7 +139,7 @@ function sendPhoneCode(
 ): MobileAnswer {
   const isAddingNumber = account.userAccountId === userId && !isLandline(phoneNumber);
   const recipient = isAddingNumber ? phoneNumber : recipientOfCode(world, account, phoneNumber);
-  // The external service sends text messages to phones in other countries.
+  // Text messages to phones outside Britain are sent by the external service.
   const isBritish = phoneNumber.startsWith('+44');
   const canUseExternalService = query.get('clientSendSMS') === 'true' && recipient === phoneNumber;
   if (canUseExternalService && !isBritish) return { clientShouldSMS: true, aLen: EXTERNAL_CODE_LENGTH };
@@ -153,7 +153,7 @@ function sendPhoneCode(
   return answer;
 }
 
-/** Sends a code. If one was sent a moment ago and is still valid, sends no other. */
+/** Sends a code, unless another one was sent a moment ago and can still be used. */
 function sendCodeUnlessRecent(
   world: World,
   codeKey: string,
@@ -193,7 +193,8 @@ function checkPhoneCode(
   const isOwnAccount = account.userAccountId === signedInAccountId;
   const provesOwnership = isSentByServer || isOwnAccount || recipient === phoneNumber;
   refuseUnless(provesOwnership, 'We send the codes for this phone number to somebody else');
-  // The server may have sent the code to another address of the account. Then that address is confirmed.
+  // The server may have sent the code to another address of the account. Then the code confirms that address, and not
+  // the phone number.
   const confirmedAddress = isSentByServer ? recipient : phoneNumber;
   recordConfirmation(world, account, confirmedAddress, signedInAccountId);
   return createProof(world, account);

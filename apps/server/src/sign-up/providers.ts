@@ -19,8 +19,8 @@ const providerIdentitiesOf = areaState(() => ({
   /** The people who have signed in with a provider, by the code that the app got. */
   identityByCode: new Map<string, Identity>(),
   /**
-   * The credential of the account that is linked to an identity, by provider and id. If the account’s credentials are
-   * renewed, the link ends.
+   * The credential of the account that is linked to a person at a provider, by the provider and the person’s id there.
+   * The link ends when the account’s credentials are renewed.
    */
   linkedCredentials: new Map<string, string>(),
 }));
