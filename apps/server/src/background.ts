@@ -4,6 +4,6 @@ export function runInBackground(work: () => unknown): void {
   runWork().catch((error: unknown) => console.error(error));
 }
 
-/** Runs work in the background after a delay. If the process ends before, the work isn’t done. */
+/** Runs work in the background after a delay. If the server ends before that, the work isn’t done. */
 export const runLater = (delayMs: number, work: () => unknown): NodeJS.Timeout =>
   setTimeout(() => runInBackground(work), delayMs).unref();

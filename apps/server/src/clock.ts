@@ -3,13 +3,15 @@ import { areas } from './areas';
 import { runInBackground } from './background';
 import { areaState, type World } from './world';
 
-/** Lets the areas of the server do what is due, such as reminding members of an event. */
+/** Starts the regular work of all areas when it is due, such as reminding members of an event. */
 class Clock {
   private lastRunAt = Date.now();
 
   constructor(private readonly world: World) {}
 
-  /** Does everything that is due until this time, hour by hour, as if the server had run all the time. */
+  /**
+   * Does everything that is due until this time. It goes forward hour by hour, as if the server had run all the time.
+   */
   advanceTo(time: number): void {
     while (this.lastRunAt < time) {
       const since = this.lastRunAt;
@@ -21,8 +23,8 @@ class Clock {
   }
 
   /**
-   * Moves the clock forward and does everything that becomes due by then. So developers can see which messages people
-   * will get.
+   * Moves the clock forward, and does everything that is due by the new time. Developers use this to see which messages
+   * members will get.
    */
   advanceBy(durationMs: number): void {
     this.advanceTo(Math.max(this.lastRunAt, Date.now()) + durationMs);

@@ -99,8 +99,8 @@ export class Connections {
     if (!userId) return false;
 
     const member = this.world.membership(push.club, userId);
-    // The club may have meant somebody else. The person gets no pushes until they have confirmed the invited email
-    // address.
+    // The club may have typed a wrong email address in its invitation. Until the member has confirmed the invited
+    // address, they may be a stranger, and get no pushes.
     const mayBeStranger = !!member && !isInvitedPerson(this.world, member);
     if (mayBeStranger) return false;
     if (push.userIds) return push.userIds.includes(userId);

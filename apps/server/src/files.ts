@@ -29,8 +29,8 @@ function endIfFileDisappears(response: ServerResponse): void {
 }
 
 /**
- * The functions that send files, by folder. Tests start many servers in one process. The servers share these functions,
- * because creating one means reading thousands of file names.
+ * The functions that send files, by folder. To create one takes long, because it reads thousands of file names. So all
+ * servers in one process share them, for example in tests.
  */
 const fileHandlers = new Map<string, ReturnType<typeof sirv>>();
 
@@ -40,8 +40,8 @@ function createFileHandler(appName: string, watch: boolean) {
   const existingHandler = fileHandlers.get(folder);
   if (existingHandler) return existingHandler;
 
-  // With `dev`, `sirv` looks for each file when it is requested. Otherwise, it reads the list of files only once, now,
-  // and wouldn’t find the files of a later build.
+  // Normally, `sirv` reads the list of files only once, when the server starts. With `dev`, it looks for each file when
+  // it is requested, and so also finds files that are built later.
   const dev = watch || !existsSync(folder);
   const policy = contentPolicy(watch);
   const notBuiltMessage = `${appName} is not built yet: npm ${watch ? 'run watch' : 'start'}`;

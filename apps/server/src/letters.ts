@@ -74,7 +74,8 @@ export class LocaleFormatter {
 }
 
 /**
- * Changes text so that email programs don’t turn words like "example.com" into links. Email addresses stay as they are.
+ * Changes words like "example.com" in a text, so that email programs don’t turn them into links. Email addresses stay
+ * as they are.
  */
 export const withoutLinks = (text: string): string =>
   text.replace(/\S+/g, (word) => {
@@ -90,8 +91,8 @@ export const withoutLinks = (text: string): string =>
 export const safeName = (name: string): string => withoutLinks(name).trim().slice(0, 60);
 
 /**
- * The name in a letter’s greeting. If the sender isn’t signed in, it is only the first word of the name. Otherwise
- * strangers could type a message as the name, and have it sent to anybody.
+ * The reader’s name for the greeting of a letter. If the sender isn’t signed in, only the first word is used.
+ * Otherwise, a stranger could type a message in place of the name, and have it sent to anybody.
  */
 export function greetingName({ userId }: Pick<Sender, 'userId'>, firstName: string): string {
   const name = safeName(firstName);
@@ -157,7 +158,7 @@ export class Recipient {
     return this.concernedUserIds.filter((id) => id !== this.id);
   }
 
-  /** Whether the person has muted the app. Then they get reminders only within the app. */
+  /** Whether the reader has muted the app. Then reminders appear only within the app, and aren’t sent by email. */
   get hasMutedApp(): boolean {
     return (this.account.notificationSettings?.brivelSettings?.silent ?? -1) > 0;
   }
@@ -206,7 +207,7 @@ export class Recipient {
   }
 }
 
-/** Whether a member has ever opened the club. Until then, they only get invitations. */
+/** Whether a member has ever opened the club in the app. Before that, members get only invitations. */
 export function hasOpenedClub(world: World, member: Member): boolean {
   const { club, userAccountId, detailsTypedByClub } = member;
   const lastActive = world.personIn(club, userAccountId)?.lastActive ?? -1;
@@ -216,7 +217,7 @@ export function hasOpenedClub(world: World, member: Member): boolean {
 
 /**
  * Finds the people who read a letter to some members: the members themselves, and the guardians of children. People who
- * have never opened the club are left out, because anybody can create a club and enter strangers.
+ * have never opened the club in the app are left out, because anybody can create a club and add strangers to it.
  */
 export function recipientsOf(
   sender: Sender,
@@ -255,7 +256,9 @@ function hasStoppedLetters({ world, club }: Sender, userId: number, kind: keyof 
   return stoppedAt > 0;
 }
 
-/** The ids of the people who read a letter about a member: the member, and the guardians of a child. */
+/**
+ * The ids of the people who read a letter about a member: the member, and if the member is a child, also the guardians.
+ */
 function readerIdsOf({ world, club }: Sender, userId: number, invites = false): number[] {
   const { guardianIds = [], waiting } = world.membership(club, userId) ?? {};
   const record = world.familyRecordOf(club, userId);
@@ -265,13 +268,14 @@ function readerIdsOf({ world, club }: Sender, userId: number, invites = false): 
   const mayIncludeWaitingPeople = !!waiting || invites;
   if (mayIncludeWaitingPeople) return readerIds;
 
-  // People who are still waiting to be accepted learn nothing about accepted members.
+  // Guardians who are still waiting to be accepted by the club get no letters about accepted members.
   const isAccepted = (id: number) => !world.membership(club, id)?.waiting;
   return readerIds.filter(isAccepted);
 }
 
 /**
- * Sends a letter to some of the club’s members. Returns the ids of the members who got it, or whose guardians did.
+ * Sends a letter to some of the club’s members, and to the guardians of children. Returns the ids of the members about
+ * whom a letter was sent.
  */
 export function sendLetter<Values extends object>(
   sender: Sender,
@@ -287,8 +291,8 @@ export function sendLetter<Values extends object>(
 }
 
 /**
- * Sends a letter to an email address or phone number that somebody has typed. Unless the address is known to be right, it
- * may belong to a stranger, and gets only a few letters a day. Returns false if it has already received too many.
+ * Sends a letter to an email address or phone number that somebody has typed. It may belong to a stranger, who gets
+ * only a few letters a day. Returns false if too many letters were already sent to this address.
  */
 export function sendLetterToAddress<Values extends object>(
   sender: Sender,

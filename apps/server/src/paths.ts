@@ -66,7 +66,7 @@ export function createPathHandler(
     if (!body) {
       refuseTooLarge(response);
     } else if (isLongRequest) {
-      // Find the websocket of the same device, because a device gets no pushes about its own changes.
+      // Find the websocket of the device that sent this request. It gets no pushes about its own changes.
       const uuid = query.get('uuid');
       const origin = [...connections].find((connection) => connection.uuid && connection.uuid === uuid);
       await answerLongRequest(response, body, dispatcher, origin);
@@ -143,8 +143,8 @@ function createPathRequest(
 }
 
 /**
- * Returns the IP address of the sender. A proxy on the same machine adds it to the end of the header. The sender could
- * have written the earlier entries.
+ * Returns the sender’s IP address. It is the last one in the header, because the proxy in front of the server adds it
+ * there. The sender could have made up the earlier ones.
  */
 function ipAddressOf({ headers, socket }: IncomingMessage): string {
   const forwardedFor = String(headers['x-forwarded-for'] ?? '');
@@ -189,8 +189,8 @@ function sendError(response: ServerResponse, path: string, error: unknown): void
 }
 
 /**
- * Finds the handler for an exact path, or for the folder that contains it. A path such as "…/?forward=json" only
- * matches with this query. Without it, the address belongs to a page of the app.
+ * Finds the handler for an exact path, or for the folder that contains it. Some paths include a query, such as
+ * "…/?forward=json". Without this query, the same address belongs to a page of the app.
  */
 function findPathHandler(
   handlers: Map<string, PathHandler>,
@@ -215,8 +215,8 @@ function findPathHandler(
 }
 
 /**
- * Returns the fields of a form or JSON body, or undefined if they are too many or too long. Anybody can send a body, so
- * reading it must need little time and memory.
+ * Returns the fields of a form or JSON body, or undefined if there are too many or if one is too long. Anybody can send
+ * a body, so reading it must need little time and memory.
  */
 function parseFields(
   contentType: string,

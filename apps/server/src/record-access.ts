@@ -3,7 +3,10 @@ import { refuseUnless, type Session, type UntrustedId } from './handlers';
 /** A check whether the person has a certain right to a record, and the message if they don’t have it. */
 type Right<Kept> = readonly [may: (session: Session, record: Kept) => unknown, refusal: string];
 
-/** The type of a record that can’t be changed, and neither can anything in it. Objects with methods keep their type. */
+/**
+ * The type of a record that can’t be changed, not even the records and lists within it. Objects with methods keep their
+ * type.
+ */
 export type DeepReadonly<Kept> = Kept extends string | number | boolean | null | undefined
   ? Kept
   : Kept extends (infer One)[]
@@ -57,6 +60,6 @@ export function matchesAnyId(requestedIds: readonly (UntrustedId | number)[] = [
   return (id) => ids.has(id);
 }
 
-/** Whether a record is newer than the latest one that the device already has. */
+/** Whether a record is newer than all those that the device already has. */
 export const isNewerId = (latestKnownId: UntrustedId | undefined, id: number): boolean =>
   id > Number(latestKnownId ?? 0);

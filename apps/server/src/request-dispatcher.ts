@@ -135,7 +135,7 @@ export class RequestDispatcher {
     try {
       envelope = checkedForm('envelope', request);
     } catch (error) {
-      // The app never sends such a request, so nobody waits for this answer.
+      // The app always names a method, so this request doesn’t come from the app. Nobody waits for this answer.
       return createReplyFrame({ method: '' }, createErrorReply(error, 'a request'));
     }
     try {
@@ -169,7 +169,8 @@ export class RequestDispatcher {
     }
     if (trouble?.refuse) throw new Refusal(trouble.refuse);
 
-    // Ignore a websocket of somebody else. Otherwise people could prevent others from getting pushes.
+    // A request can name a websocket that gets no push about the change. Ignore this if the websocket belongs to
+    // somebody else, because that person would miss the push.
     const ownOrigin = origin?.userId === userId ? origin : undefined;
     const session = new Session(this.world, userId, club, ownOrigin, credential, pass, metadata?.waited);
     const answer = await this.answerOnce(envelope, request, session);
@@ -201,7 +202,10 @@ export class RequestDispatcher {
     Object.assign(connection, { userId, credential });
   }
 
-  /** The app repeats a request if it gets no answer. Then it receives the stored answer, and nothing is done twice. */
+  /**
+   * If the app gets no answer, it repeats the request. Then the server returns the stored answer, and doesn’t do the
+   * same thing twice.
+   */
   private answerOnce(envelope: Envelope, request: object, session: Session): Promise<string> {
     const { method, metadata } = envelope;
     if (!metadata?.uuid) return this.runHandler(envelope, request, session);
@@ -229,8 +233,8 @@ export class RequestDispatcher {
   }
 
   /**
-   * Makes room for a new answer. Removes an answer of the person whose answers take up the most, so that nobody can
-   * push out the answers of others.
+   * Removes an old answer to make room for a new one. It belongs to the person whose answers need the most memory. So
+   * nobody can push out the answers to other people.
    */
   private removeOldAnswer(): void {
     const lengthsOfBusiestUser = [...this.storedLengths.values()].reduce((longest, lengths) =>

@@ -19,7 +19,10 @@ export type Shape =
 
 interface Fields {
   fields: Record<string, { shape: number; optional?: true }>;
-  /** The type of all fields that `fields` doesn’t name. Without such a type, they are removed from the request. */
+  /**
+   * The type of all fields that aren’t in `fields`. If `others` is missing, the server removes such fields from the
+   * request.
+   */
   others?: number;
 }
 

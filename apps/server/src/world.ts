@@ -39,11 +39,11 @@ export interface Account extends Pick<
   isSupportUser?: boolean;
   brivelSettings?: CurrentUser['brivelSettings'];
   notificationSettings?: CurrentUser['notificationSettings'];
-  /** The club that the person opened last, on any device. */
+  /** The number of the club that the person opened last, on any device. */
   lastDravoVoucherId?: number;
   /**
-   * The people whom the family named as parents in a club’s registration form. This applies in all clubs, and officers
-   * can’t change it.
+   * The people whom the family named as parents in a club’s registration form. They count as parents in all clubs, and
+   * no club’s officers can change this.
    */
   parentIds?: number[];
 }
@@ -80,14 +80,17 @@ export interface Member {
   /** Whether an administrator is excluded from the club’s money. */
   noPayments?: boolean;
   roles: TeamRole[];
-  /** The people who reply and pay for this member, as the registration form or the club’s officers say. */
+  /**
+   * The people who reply and pay for this member. They were named in the registration form, or by the club’s officers.
+   */
   guardianIds: number[];
   joined: number;
-  /** When the member first joined, if they left the club and came back. */
+  /** When the member joined for the first time. Only set if they have left the club and come back since. */
   firstJoined?: number;
   /**
-   * What the club typed about somebody who already had an account. Until that person opens the club, the club sees and
-   * changes only this copy, because anybody can create a club and enter strangers.
+   * What the club’s officers typed about somebody who already had an account. The officers see and change only this
+   * copy until the person opens the club in the app. Otherwise, anybody could create a club and add strangers, to see
+   * their details.
    */
   detailsTypedByClub?: Account;
   /**
@@ -96,13 +99,13 @@ export interface Member {
    */
   correctedDetails?: Partial<PersonalFields>;
   /**
-   * The email addresses and phone numbers to which the club sent its first invitation. Only set if somebody has changed
-   * them since through the link in that email.
+   * The email addresses and phone numbers to which the club sent its first invitation. Only set if the member has
+   * followed the link in it, and has entered another address or number there.
    */
   invitedAddresses?: string[];
   /** The invited addresses and numbers that the person had confirmed before they changed how they sign in. */
   confirmedAddresses?: string[];
-  /** Set until the club accepts the member. Until then they see only the waiting room. */
+  /** Set until the club accepts the member. Before that, the member sees only the waiting room. */
   waiting?: { since: number; teamId: number; message: string };
   edited: number;
 }
@@ -134,12 +137,12 @@ export interface DrawnPage {
   sponsors?: string;
   /** The menu without entries that lead nowhere at the moment. */
   drawnMenu?: string;
-  /** Whether the club has published no first page yet. Then the menu is empty. */
+  /** Whether the club has no published home page yet. Then the menu is empty. */
   hasNoSite?: boolean;
   teams?: ReadonlyMap<number, TeamSiteData | undefined>;
   /**
-   * Whether a webmaster is publishing this page. Then its lists show the latest titles of other pages, even if these
-   * aren’t published.
+   * Whether a webmaster is publishing this page. Then the page shows the latest titles of other pages, even if nobody
+   * has published these titles yet.
    */
   hasLatestTitles?: boolean;
 }
@@ -147,7 +150,9 @@ export interface DrawnPage {
 /** Says what people can do with a credential that doesn’t sign them in, such as the one in an emailed link. */
 export interface Pass {
   userAccountId: number;
-  /** The only club for which the pass is valid, or empty if support staff look at all clubs of a person. */
+  /**
+   * The only club for which the pass is valid. It is empty for support staff, who can look at all clubs of a person.
+   */
   club: string;
   /** Without a purpose, the pass belongs to a page that shows the club’s calendar or one event to everybody. */
   purpose?: Purpose;
@@ -185,8 +190,8 @@ export interface WorldOptions {
 const SHORT_CODE_DIGITS = 5;
 const MAX_WRONG_TRIES = 5;
 /**
- * The number of digits of a long code. Nobody can guess such a code, so it allows many more wrong tries. Otherwise
- * strangers could lock out its owner by entering wrong codes.
+ * The number of digits of a long code. After many wrong tries, the next code is long. Nobody can guess it, so it allows
+ * many more tries, and strangers can’t lock a member out by entering wrong codes.
  */
 const LONG_CODE_DIGITS = 8;
 const MAX_WRONG_TRIES_OF_LONG_CODE = 5000;
@@ -217,7 +222,7 @@ export class World {
   readonly outbox = new Outbox();
   /** Accounts whose email address nobody has confirmed yet. */
   readonly unverifiedAccountIds = new Set<number>();
-  /** The ids of people who have just begun to use the app, and haven’t opened a club yet. */
+  /** The ids of people who have just signed up, and haven’t opened a club yet. */
   private readonly newcomers = new Set<number>();
   readonly size: 'usual' | 'big';
   readonly testPayments: boolean;
@@ -241,8 +246,8 @@ export class World {
   readonly shutdownListeners: (() => void)[] = [];
 
   /**
-   * The address of the app, for links in emails. It is empty after the server has ended. Requests can’t change it,
-   * because they could name any address.
+   * The address of the app, for links in emails. It is empty after the server has ended. It never comes from a request,
+   * because the sender could write any address there.
    */
   origin = '';
 
@@ -288,7 +293,7 @@ export class World {
     return this.demoClubCodes.has(club);
   }
 
-  /** Whether a member was already in the club when the server started. Only these have demo data. */
+  /** Whether a member was already in the club when the server started. Demo data is made up only for such members. */
   isDemoMember({ joined }: Member): boolean {
     return joined < this.startedAt;
   }
@@ -369,8 +374,8 @@ export class World {
   }
 
   /**
-   * The credential that all devices of an account used to share. Today, each device has its own. The shared one is still
-   * valid, so that nobody is signed out, and the app replaces it when it starts.
+   * The credential that all devices of an account used to share. It is still valid, so that nobody is signed out. When
+   * the app starts, it replaces this credential by one that only its device has.
    */
   sharedCredentialOf(userAccountId: number): string {
     return this.sharedCredentials.get(userAccountId) ?? '';
@@ -392,8 +397,8 @@ export class World {
   }
 
   /**
-   * Signs an account out on all devices, and ends all links in its name. Its clubs keep a copy of the details that they
-   * know now, and see no later changes until the person opens them again.
+   * Signs a person out on all devices, and ends the links that were sent in their name. The person’s clubs keep a copy
+   * of the details that they know now. They see later changes only after the person has opened the club again.
    */
   renewCredentials(userAccountId: number): void {
     const account = this.accounts.get(userAccountId);
@@ -410,7 +415,10 @@ export class World {
     this.signOutInvalidConnections();
   }
 
-  /** From now on, the person’s clubs only see a copy of the details that they know already. */
+  /**
+   * Gives each of the person’s clubs a copy of the details that it knows now. From now on, the club sees only this
+   * copy.
+   */
   private hideLaterChangesFromClubs(account: Account): void {
     const { userAccountId } = account;
     for (const { club } of this.clubsOf(userAccountId)) {
@@ -590,7 +598,7 @@ export class World {
       delete member.confirmedAddresses;
       member.edited = Date.now();
     }
-    // A newcomer has just begun to use the app. The club has to learn this, even if it already knows their details.
+    // A newcomer opens their first club. Tell the club about it, even if it already knows all of their details.
     const isNewcomer = this.newcomers.has(userAccountId);
     this.newcomers.delete(userAccountId);
     const ownMembership = this.membership(club, userAccountId);
@@ -635,7 +643,8 @@ export class World {
 
   /**
    * Creates a one-time code that is valid for 15 minutes, and replaces the previous one for the same `codeKey`. The key
-   * says what the code confirms, such as an email address. The secret is for a link that confirms the same.
+   * says what the code confirms, such as an email address. For a link, there is a secret, which can be used in place of
+   * the code.
    */
   issueCode(codeKey: string, digits = SHORT_CODE_DIGITS): { code: string; secret: string } {
     const code = String(randomInt(10 ** digits)).padStart(digits, '0');
@@ -661,8 +670,8 @@ export class World {
   }
 
   /**
-   * The length of the current code, or undefined if nobody can use it any more. A short code is also useless after
-   * somebody has entered a wrong one.
+   * The length of the latest code, or undefined if a new code has to be sent. After somebody has entered a wrong short
+   * code, a new one is sent, too.
    */
   usableCodeLength(codeKey: string): number | undefined {
     const issued = this.issuedCodes.get(codeKey);
@@ -675,8 +684,8 @@ export class World {
   }
 
   /**
-   * Whether an address has to wait for a new code, because it has received several in the last hour, and can still use
-   * the latest.
+   * Whether an address has to wait before it gets another code. This is the case if it has received several codes in
+   * the last hour, and the latest can still be used.
    */
   mustWaitForCode(codeKey: string): boolean {
     const issued = this.issuedCodes.get(codeKey);
@@ -691,8 +700,8 @@ export class World {
   }
 
   /**
-   * Returns the key of the code that was sent with this secret, such as an email address. Undefined if a newer code has
-   * replaced it.
+   * Finds the `codeKey`, such as an email address, for which a link with this secret was sent. Returns undefined if a
+   * newer link has replaced this one.
    */
   codeKeyOfSecret(secret: string): string | undefined {
     for (const [codeKey, issued] of this.issuedCodes) {
@@ -702,8 +711,8 @@ export class World {
   }
 
   /**
-   * Checks a code, or the secret of a link. Each can be used once. The result is `ended` after too many wrong tries with
-   * this code, and `busy` after too many with all codes of the last hour.
+   * Checks a code, or the secret from a link. Each can be used only once. The result is `ended` after too many wrong
+   * tries with this code, and `busy` after too many wrong tries with several codes in the last hour.
    */
   redeemCode(codeKey: string, enteredCode: string): 'right' | 'wrong' | 'used' | 'old' | 'ended' | 'busy' {
     const issued = this.issuedCodes.get(codeKey);

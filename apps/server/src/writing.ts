@@ -4,9 +4,9 @@ import type { Writers } from '@common/writers';
 import { Refusal } from './handlers';
 
 /**
- * Returns the changes that somebody may make. Fields that only the server may write are left out. If another field is
- * forbidden, the request is refused with the message `refusal`. Without this message, forbidden fields are left out, too.
- * Some records need this, because the app always sends all of their fields.
+ * Returns those changes that the person may make, without fields that only the server may write. If the person may not
+ * change one of the other fields, the request is refused with the message `refusal`. Without a message, the field is
+ * only left out. This is for records of which the app always sends all fields.
  */
 export function allowedChanges<Fields extends object, Who extends string = never>(
   changes: { readonly [Name in keyof Fields]?: unknown },
@@ -26,8 +26,8 @@ export function allowedChanges<Fields extends object, Who extends string = never
 }
 
 /**
- * Keeps what others have changed since the person loaded the record. `before` is the record as the person saw it, so only
- * the differences from it are their own changes.
+ * Adds one person’s changes to the latest version of a record, and keeps what others have changed meanwhile. `before`
+ * is the record as the person loaded it. Only what differs from it is their own change.
  */
 export function mergeIntoLatest<Fields extends object>(
   latest: Partial<Fields>,

@@ -24,8 +24,8 @@ function findOwnChat(session: Session, conversationId: number): ChatAccess | und
 }
 
 /**
- * Finds the conversation that a request names. People who have left it may still read what was written before. Only
- * people who take part may write and change things.
+ * Finds the conversation that a request names. People who have left the conversation can still read the messages from
+ * before, but they can’t write or change anything.
  */
 const conversation = defineRecordAccess(
   'conversation',
@@ -87,8 +87,8 @@ export const message = defineRecordAccess(
 );
 
 /**
- * Finds the poll that a request names. A poll belongs to a message. If that message was sent to many people, each of
- * them has a copy, and all copies share the poll.
+ * Finds the poll that a request names. A poll belongs to a message. If the message was sent to many people, each of
+ * them has a copy of it, and all copies contain the same poll.
  */
 export const poll = defineRecordAccess(
   'poll',
@@ -109,7 +109,7 @@ export const poll = defineRecordAccess(
   },
 );
 
-/** Sends a push to everybody who takes part in a conversation. The connection that sent the request doesn’t get it. */
+/** Sends a push to everybody who takes part in a conversation, except for the device that caused the push. */
 export function pushToChat<M extends Method>(
   { chats, chat }: Pick<ChatAccess, 'chats' | 'chat'>,
   session: Session,

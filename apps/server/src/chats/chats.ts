@@ -39,10 +39,13 @@ export interface Chat {
   messageChangeTimes: Map<number, number>;
   /** When members marked the conversation as unread. */
   markedUnreadAt: Map<number, number>;
-  /** When members last read something. A sync also sends these conversations to their other devices. */
+  /**
+   * When each member last read something. A sync sends the conversation to the member’s other devices if this time is
+   * new to them.
+   */
   lastReadAt: Map<number, number>;
   /**
-   * The title and members of the conversation at the time when somebody left it, because this person sees no later
+   * The title and members of the conversation at the time when a member left it. Former members see these, and no later
    * changes.
    */
   stateWhenLeft: Map<number, Pick<Chat, 'record' | 'members'>>;
@@ -120,15 +123,15 @@ export class Chats {
   }
 
   /**
-   * Shows at once in open chats who has joined or left. No message is added to the conversation, because people join
-   * and leave with their team.
+   * Shows in open chats at once who has joined or left. In the chat of a team, people join and leave with the team, so
+   * there is no message about it.
    */
   private pushJoinedAndLeftMembers(chat: Chat, changedUserIds: readonly number[]): void {
     const { club, members, record } = chat;
     const { conversationId } = record;
     const hasJoinedOrLeft = ({ userAccountId }: ChatMember) => changedUserIds.includes(userAccountId);
     const conversationUsers = members.filter(hasJoinedOrLeft).map(withoutPrivateMarks);
-    // People who can’t see this chat mustn’t learn about it.
+    // People who weren’t in the chat before or after this change mustn’t learn about it.
     const receiverIds = members
       .filter((member) => isInConversation(member) || hasJoinedOrLeft(member))
       .map(({ userAccountId }) => userAccountId)
@@ -138,7 +141,7 @@ export class Chats {
 
   /**
    * Adds the guardians of children to a list of people, because a child is never alone in a conversation. `isByChoice`
-   * is true if somebody has chosen these people one by one, and false if they are in a team’s chat.
+   * is true if somebody has chosen these people one by one. It is false in the chat of a team or match.
    */
   withGuardians(club: string, userIds: number[], isByChoice = false): number[] {
     const guardianIds = userIds.flatMap((id) => this.guardianIdsReadingAlong(club, id, isByChoice));
@@ -154,8 +157,8 @@ export class Chats {
   }
 
   /**
-   * The guardians who read along with a child in this club. Anybody can create a club and enter somebody else’s child
-   * there. So the child’s parents may read along, too, even if this club doesn’t name them as guardians.
+   * The guardians who read along with a child. Normally, the club has named them. But anybody can create a club and add
+   * somebody else’s child, so the child’s parents may read along in that club, too.
    */
   private guardianIdsReadingAlong(club: string, userAccountId: number, isByChoice: boolean): number[] {
     const { world } = this;
@@ -165,37 +168,41 @@ export class Chats {
     const membership = world.membership(club, userAccountId);
     const guardianIds = membership ? world.currentGuardianIds(membership) : [];
     const parentIds = this.findParentIds(account, membership, isByChoice);
-    // If one of the parents uses this club and isn’t its administrator, the club’s own list of guardians can be
-    // trusted.
+    // If an ordinary member of this club is a parent of the child, the club’s own list of guardians can be trusted.
     const isParentAmongGuardians = (account.parentIds ?? parentIds).some(
       (id) => guardianIds.includes(id) && this.isOrdinaryMember(club, id),
     );
     return isParentAmongGuardians ? guardianIds : [...guardianIds, ...parentIds];
   }
 
-  /** The parents of a child, as its family or its earlier clubs know them. */
+  /**
+   * The parents of a child, as the family has named them. If it hasn’t named anybody, they are the guardians in the
+   * club that the child joined first.
+   */
   private findParentIds(account: Account, membership: Member | undefined, isByChoice: boolean): number[] {
     const { world } = this;
     const earlierMemberships = this.findEarlierMemberships(account.userAccountId, membership);
     const [firstMembership] = earlierMemberships;
     const hasFamilyNamedParents = !!account.parentIds;
-    // In the chats of teams and matches, nobody can choose the members, so the parents named by the clubs are enough.
+    // If the family hasn’t named any parents, the chat of a team or match only has the guardians whom the club has
+    // named. This is safe, because nobody can choose the members of such a chat.
     const isTeamChat = !isByChoice;
     if (hasFamilyNamedParents || isTeamChat || !firstMembership) {
       return world.parentIdsOf(account.userAccountId, earlierMemberships);
     }
 
-    // If the family hasn’t named the parents, the guardians in the child’s first club count as parents.
+    // The guardians in the child’s first club count as parents. Administrators of that club don’t, because they could
+    // make themselves the guardian of any child.
     const { club } = firstMembership;
     return world
       .currentGuardianIds(firstMembership)
       .filter((id) => !world.membership(club, id)?.isAdministrator);
   }
 
-  /** The child’s memberships in clubs that they joined before this one, the earliest first. */
+  /** The child’s memberships in the clubs that they joined before this one. The earliest comes first. */
   private findEarlierMemberships(userAccountId: number, membership: Member | undefined): Member[] {
     const firstJoinedAt = ({ joined, firstJoined }: Member) => firstJoined ?? joined;
-    // Until the family has opened this club, all their other clubs count as earlier ones.
+    // Before the family has opened this club in the app, all of the child’s other clubs count as earlier ones.
     const hasOpenedClub = !!membership && !membership.detailsTypedByClub;
     const isEarlier = (other: Member) => !hasOpenedClub || firstJoinedAt(other) < firstJoinedAt(membership);
     return this.world
@@ -212,7 +219,7 @@ export class Chats {
     return hasConfirmedOwner(this.world, this.world.accounts.get(userAccountId)!);
   }
 
-  /** Whether somebody has to be in a conversation because they are the guardian of a child in it. */
+  /** Whether somebody is in a conversation because they are the guardian of a child in it. */
   private isNeededGuardian(chat: Chat, userAccountId: number): boolean {
     const isByChoice = hasChosenMembers(chat);
     return chat.members.some(
@@ -225,8 +232,8 @@ export class Chats {
   private addOrBringBack(chat: Chat, userAccountId: number, addedAt: number): ChatMember {
     chat.editedAt = addedAt;
     chat.stateWhenLeft.delete(userAccountId);
-    // The last message may have a time slightly ahead of the clock. New members mustn’t see this message, so they join
-    // after it.
+    // The time of the last message may be slightly later than the current time. New members mustn’t see this message,
+    // so they join after it.
     const lastSentAt = chat.messages.at(-1)?.sentTimestamp ?? 0;
     const joinedAt = Math.max(addedAt, lastSentAt);
     const existingMember = findMember(chat, userAccountId);
@@ -237,8 +244,8 @@ export class Chats {
     }
 
     if (!isInConversation(existingMember)) {
-      // People can still read the messages from before they left. Only those from the time of their absence stay
-      // hidden.
+      // People who come back can read the messages from before they left, but not those from the time when they were
+      // away.
       const absence = { from: existingMember.removedDateTimestamp, until: joinedAt };
       existingMember.absences = [...(existingMember.absences ?? []), absence];
       existingMember.removedDateTimestamp = -1;
@@ -287,8 +294,8 @@ export class Chats {
   }
 
   /**
-   * Adds somebody to the chats of teams that they have joined, and removes them from the chats of teams that they have
-   * left. People can’t join or leave these chats themselves.
+   * Adds a member to the chats of the teams that they have joined, and removes them from the chats of the teams that
+   * they have left. Nobody can join or leave such a chat without the team.
    */
   updateTeamChats(member: Member, changedTeamIds: readonly number[]): void {
     if (member.waiting) return;
@@ -317,7 +324,8 @@ export class Chats {
     }
     if (isOnTeam || !isInChatNow) return;
 
-    // The person who started a team’s chat stays in it as long as they may manage the team, even if they aren’t on it.
+    // Somebody may have started a team’s chat without being on the team. They stay in the chat as long as they may
+    // manage the team.
     const { labels, creatorId } = chat.record;
     const isHost =
       creatorId === userAccountId &&
@@ -330,8 +338,8 @@ export class Chats {
   }
 
   /**
-   * Removes somebody and their guardians from the chat of a match after they have left its team. `staysInChat` returns
-   * true for people who still belong there, such as managers of the match.
+   * Removes a player and their guardians from the chat of a match, after the player has left the team. `staysInChat`
+   * returns true for people who still belong in the chat, such as managers of the match.
    */
   leaveMatchChat(chat: Chat, userAccountId: number, staysInChat: (userId: number) => boolean): void {
     for (const id of this.withGuardians(chat.club, [userAccountId], hasChosenMembers(chat))) {
@@ -381,7 +389,7 @@ export class Chats {
     }
   }
 
-  /** Removes parents from the chats of children who have come of age. They can still read what was written before. */
+  /** Removes parents from the chats of children who have turned 18. The parents can still read the earlier messages. */
   removeGuardiansOfAdults(chats: Iterable<Chat> = this.all.values()): void {
     for (const chat of chats) {
       const isOneToOne = chat.record.conversationType === 'Standard' && chat.club !== support.club;
@@ -423,8 +431,7 @@ export class Chats {
       this.updateGuardians(chat, time);
     }
     const sender = findMember(chat, newMessage.userAccountId);
-    // Somebody who writes may not have read the latest messages, for example if they write to many people at once or
-    // had no network.
+    // The sender may not have read the latest messages, for example if the new message goes to many people at once.
     const hasReadAll = isFromDemoData || !sender || !this.hasUnreadMessages(chat, sender);
 
     const message = this.createMessage(chat, newMessage, sender, time);
@@ -469,8 +476,8 @@ export class Chats {
   }
 
   /**
-   * Adds somebody to their one-to-one chat again if they have left the club and come back. Otherwise they wouldn’t get
-   * what the other person writes there.
+   * If one of the two people in a one-to-one chat has left the club and come back, adds them to the chat again.
+   * Otherwise, they wouldn’t get new messages.
    */
   private bringBackWriters(chat: Chat): void {
     if (chat.record.conversationType !== 'Standard') return;
@@ -484,7 +491,7 @@ export class Chats {
     }
   }
 
-  /** Brings a conversation up to date if people have become guardians, or children have come of age. */
+  /** Adds new guardians to a conversation, and removes the guardians of children who have turned 18. */
   private updateGuardians(chat: Chat, time: number): void {
     this.removeGuardiansOfAdults([chat]);
     const memberIds = chat.members.filter(isInConversation).map(({ userAccountId }) => userAccountId);
@@ -517,8 +524,8 @@ export class Chats {
   }
 
   /**
-   * A person’s conversations, also those that they have left. Conversations with people whom they have blocked aren’t
-   * included.
+   * A person’s conversations, including those that the person has left. Conversations with people whom the person has
+   * blocked are left out.
    */
   visibleTo(userId: number): Chat[] {
     return [...this.all.values()].filter(
@@ -528,8 +535,8 @@ export class Chats {
   }
 
   /**
-   * Whether a conversation is closed to somebody. All conversations are closed until people confirm the address to
-   * which the club invited them. Groups are also closed while people wait for the club to accept them.
+   * Whether somebody can’t open a conversation yet. All conversations are closed until people confirm the address to
+   * which the club sent their invitation. Groups are also closed until the club accepts them as members.
    */
   isClosedFor({ record, club }: Chat, userId: number): boolean {
     const member = this.world.membership(club, userId);
@@ -539,7 +546,7 @@ export class Chats {
     return !isInvitedPerson(this.world, member) || (isGroup && !!member.waiting);
   }
 
-  /** Whether this is a conversation with only one other person, whom the reader has blocked. */
+  /** Whether the reader has blocked the only other person in this conversation. */
   isBlockedBy(chat: Chat, userId: number): boolean {
     const { record, members } = chat;
     const { brivelSettings } = this.world.accounts.get(userId) ?? {};
@@ -554,8 +561,8 @@ export class Chats {
       return !!onlyMember && blockedIds.includes(onlyMember.userAccountId);
     }
 
-    // Blocking a guardian who reads along doesn’t end the chat. So only the child counts, or else the person to whom the
-    // reader writes.
+    // In the chat of a child, the reader has to block the child. Blocking a guardian who only reads along doesn’t end
+    // the chat.
     const child = otherMembers.find((member) => member.primaryUser);
     const partner = child ?? writersOf(chat).find((member) => member.userAccountId !== userId);
     return !!partner && blockedIds.includes(partner.userAccountId);
@@ -585,8 +592,8 @@ export class Chats {
   }
 
   /**
-   * The club in which somebody finds a conversation. Parents may not be in the club that writes to their child. They find
-   * the conversation in another club of the child.
+   * The club in which the app shows a conversation to somebody. Usually, this is the club of the conversation. Parents
+   * who aren’t in that club see the conversation in another club of their child.
    */
   clubFor({ club, members }: Chat, userId: number): string {
     const { world } = this;
@@ -608,8 +615,8 @@ export class Chats {
   }
 
   /**
-   * A message as somebody may see it. Only the person who deleted a message and the club’s administrators can still
-   * read its text.
+   * Returns a message as this person may see it. The text of a deleted message is only sent to the person who deleted
+   * it, and to the club’s administrators.
    */
   showMessage({ club }: Chat, storedMessage: StoredMessage, userId: number): ConversationMessage {
     const message = sendableMessage(storedMessage);
@@ -633,8 +640,8 @@ export class Chats {
   }
 
   /**
-   * Who has received and read a message that was sent to many people. Each of them has a copy in another conversation,
-   * with another id.
+   * The people who received a message that was sent to many people, and whether they have read it. Each of them has a
+   * copy in their own conversation.
    */
   readersOf(message: StoredMessage): ConversationUser[] {
     const readers = this.copiesOf(message).flatMap(([copy, chat]) =>
@@ -642,8 +649,8 @@ export class Chats {
         .filter((member) => member.userAccountId !== message.userAccountId && wasMemberWhenSent(member, copy))
         .map((member) => asReaderOf(message, copy, member)),
     );
-    // Parents may have received the message twice: in their own chat and in their child’s. The map keeps only the last
-    // entry of each person, so the copies that were read come last.
+    // A parent may have received the message in two chats: in their own, and in that of their child. The map keeps the
+    // last entry of each person. So sort the copies that were read to the end.
     const readersWithReadCopiesLast = readers.sort((one, other) => one.viewedId - other.viewedId);
     const readersById = new Map(readersWithReadCopiesLast.map((reader) => [reader.userAccountId, reader]));
     return [...readersById.values()];
@@ -662,7 +669,7 @@ export class Chats {
     if (!ownMember || !isInConversation(ownMember)) return 0;
 
     let count = 0;
-    // Begin with the latest message, because a long conversation has mostly been read.
+    // Begin with the latest message, and stop at the first one that was read. This is faster in long conversations.
     for (let index = visibleMessages.length - 1; index >= 0; index--) {
       const message = visibleMessages[index] as StoredMessage;
       if (message.conversationMessageId <= ownMember.viewedId) break;
@@ -739,7 +746,7 @@ export function isUserInChat(chat: Chat, userId: number): boolean {
 
 /**
  * The time to store for a new message. It is later than all earlier messages, and later than the moment when somebody
- * last joined or left. So exactly the current members see it.
+ * last joined or left. So all current members see the message, and former members don’t.
  */
 function findNextSentTime({ members, messages }: Chat, time: number): number {
   const lastSentAt = messages.at(-1)?.sentTimestamp ?? 0;
@@ -752,8 +759,8 @@ function findNextSentTime({ members, messages }: Chat, time: number): number {
 }
 
 /**
- * A person who has got a copy of a message, as its sender sees them. The sender’s app only knows the id of the original
- * message. So the ids that say how far the person has read are translated.
+ * Describes for the sender’s app how far a receiver has read a message that was sent to many people. The app only knows
+ * the id of the original message, so this id replaces the id of the receiver’s copy.
  */
 function asReaderOf(message: StoredMessage, copy: StoredMessage, member: ChatMember): ConversationUser {
   const { conversationMessageId: messageId } = message;

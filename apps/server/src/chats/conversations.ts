@@ -164,8 +164,8 @@ function changePrivateMarks(access: ChatAccess, session: Session, changes: Parti
 }
 
 /**
- * Adds the person to the chat of a match if they manage the match and are invited to it, even if somebody else has
- * started the chat.
+ * Adds a manager of a match to its chat if they are invited to the match. This is needed if another manager has started
+ * the chat.
  */
 function addManagerToMatchChat(requestedId: UntrustedId, session: Session): void {
   const { world, club, userId } = session;
@@ -184,8 +184,8 @@ function addManagerToMatchChat(requestedId: UntrustedId, session: Session): void
 }
 
 /**
- * Sends a report about a conversation to the club’s safeguarding officer. If the officer can’t be reached, the
- * administrators get it. If that fails, too, Brivel’s support does.
+ * Sends a report about a conversation to the club’s safeguarding officer. If the officer can’t be reached, the report
+ * goes to the administrators. If they can’t be reached either, it goes to Brivel’s support.
  */
 function sendReport(session: Session, chat: Chat, description: string): void {
   const { world, user, userId } = session;
@@ -219,10 +219,10 @@ function titleForReport({ world, userId }: Session, chat: Chat, formatter: Local
   return formatter.list(accounts.map((account) => safeName(fullName(account))));
 }
 
-/** The people who can receive a report. The second list is only used if nobody on the first one can be reached. */
+/** The people who can receive a report. The administrators only get it if no safeguarding officer can be reached. */
 function findReportReaders(world: World, chat: Chat): [officers: Member[], administrators: Member[]] {
   const administrators = world.members(chat.club).filter(({ isAdministrator }) => isAdministrator);
-  // The report may be about one of the administrators, so those in the conversation don’t get it.
+  // Administrators who take part in the conversation may be the people whom the report is about.
   const administratorsOutside = administrators.filter(
     ({ userAccountId }) => !findMember(chat, userAccountId),
   );
@@ -231,8 +231,8 @@ function findReportReaders(world: World, chat: Chat): [officers: Member[], admin
   const safeguardingOfficers = administratorsOutside.filter(
     ({ addressId }) => addresses.get(addressId)?.clubAccesses?.roleRef === 'safeGuarding',
   );
-  // In a one-to-one chat, the report is about the other person, who may be an administrator. So administrators in the
-  // chat don’t get it. In a group, they do, because it may be about anybody.
+  // A report about a one-to-one chat is about the other person. If this is an administrator, they mustn’t get the
+  // report. A report about a group goes to all administrators.
   const isOneToOne = chat.record.conversationType === 'Standard';
   return [safeguardingOfficers, isOneToOne ? administratorsOutside : administrators];
 }
@@ -349,7 +349,7 @@ function findGroupMemberIds(session: Session, { otherIds, teamIds, match }: Grou
   }
 
   const chosenMembers = acceptedMembersAmong(session, otherIds);
-  // Some of the chosen people may have left the club meanwhile. The others still get their group.
+  // Some of the chosen people may have left the club meanwhile. The group is still created for the others.
   refuseUnless(chosenMembers.length || !otherIds.length, 'We can’t find this member');
   const includeTeamsBelow = true;
   const teamMembers = membersOfTeams(session, teamIds, includeTeamsBelow);

@@ -25,7 +25,8 @@ export async function loadLinkPreview(text: string): Promise<LinkPreview> {
 
 /** The contents of a page’s `meta` tags, by their names. If several have the same name, the first one counts. */
 function readMetaTags(page: string): Map<string | undefined, string> {
-  // The page can contain anything. Reading it tag by tag stays fast, unlike one regular expression for the whole page.
+  // Reading the page tag by tag is fast, whatever the page contains. One regular expression for the whole page could
+  // take very long.
   const tags = page.split(/<meta\s/i).slice(1);
   const entries = tags.map((tag): [string | undefined, string] => {
     const name = /\b(?:property|name)="([^"]*)"/i.exec(tag)?.[1]?.toLowerCase();

@@ -111,7 +111,8 @@ export const messageHandlers: Handlers<ChatsMethods> = {
 
     if (!isDeletedMessage(message)) {
       markAsDeleted(access, message, session);
-      // If the message was sent to many people, delete all copies. The sender’s own device has to learn about these, too.
+      // A message to many people has a copy in each of their chats. Delete all copies, and tell all devices about it,
+      // even the one that sent this request.
       const sessionForAllDevices = new Session(world, userId, club);
       for (const [copy, chatOfCopy] of chats.copiesOf(message)) {
         markAsDeleted({ chats, chat: chatOfCopy }, copy, sessionForAllDevices);
@@ -138,8 +139,8 @@ export const messageHandlers: Handlers<ChatsMethods> = {
     const viewedTimestamp = Date.now();
     chats.markAsViewed(chat, ownMember, conversationMessageId, viewedTimestamp);
     chat.lastReadAt.set(userId, viewedTimestamp);
-    // The request may have waited on the device. If the person has marked the conversation as unread since then, it
-    // stays unread.
+    // The request may have waited on a device without a network. If the person has marked the conversation as unread
+    // since then, it stays unread.
     const markedUnreadAt = chat.markedUnreadAt.get(userId) ?? 0;
     if (markedUnreadAt <= session.requestedAt) {
       chat.markedUnreadAt.delete(userId);
@@ -147,8 +148,8 @@ export const messageHandlers: Handlers<ChatsMethods> = {
 
     const receipt = { ...participantOf(access), conversationMessageId, viewedTimestamp };
     pushToChat(access, session, 'viewedMessage', () => receipt);
-    // The request may have waited for a network. So tell all devices of the person how many messages are unread now,
-    // also the one that sent it.
+    // The number of unread messages may have changed while the request was waiting for a network. So send the new
+    // number to all of the person’s devices, even to the one that sent the request.
     const { newMessages = 0, latestMessageId } = chats.show(chat, userId);
     const counted = { newMessages, countedId: latestMessageId ?? 0 };
     world.push('viewedMessage', club, { ...receipt, counted }, [userId]);
@@ -210,7 +211,7 @@ function markAsDeleted(
   pushToChat({ chats, chat }, session, 'sendMessage', (userId) => chats.showMessage(chat, message, userId));
 }
 
-/** The fields of a push that say who has done something, and in which conversation. */
+/** The fields of a push that say which member of which conversation has done something. */
 const participantOf = ({ chat, ownMember }: ChatAccess) => ({
   conversationId: chat.record.conversationId,
   userAccountId: ownMember.userAccountId,
@@ -269,7 +270,10 @@ function postMessage(request: MessageRequest, session: Session): SentMessage {
   });
 }
 
-/** Checks that a status message is true, because it appears as a fact and not as somebody’s words. */
+/**
+ * Checks that a status message, such as “Noor has joined”, is true. The app shows it as a fact, and not as somebody’s
+ * words.
+ */
 function isStatusTrue(text: string, { chat: { record, members }, ownMember }: ChatAccess): boolean {
   // For example "addUserToGroup Noor"
   const [, status, detail = ''] = /^(\w+)(?: ([^]*))?$/.exec(text) ?? [];
@@ -293,18 +297,15 @@ function isStatusTrue(text: string, { chat: { record, members }, ownMember }: Ch
 }
 
 /**
- * Whether this is the status message “left the group”. The app sends it right after somebody has left, so they may
- * still write it.
+ * Whether this is the status message “left the group”. It is the only message that people can send after they have
+ * left.
  */
 function isGoodbyeMessage({ message, statusMessage }: MessageRequest, { ownMember }: ChatAccess): boolean {
   const saysGoodbye = !!statusMessage && message === ChatStatusMessage.leftTheGroup;
   return saysGoodbye && Date.now() - ownMember.removedDateTimestamp < MINUTE_MS;
 }
 
-/**
- * Finds a message that was already sent. A device that got no answer sends it again, even if the server has restarted
- * meanwhile.
- */
+/** Finds a message that the server has already received. If a device gets no answer, it sends the message again. */
 function findSentMessage(chat: Chat, newMessage: NewMessage): StoredMessage | undefined {
   const { userAccountId, sentLocal, message } = newMessage;
   if (!sentLocal) return undefined;
@@ -329,7 +330,7 @@ function deliverMessage(
   const message = chats.addMessage(chat, newMessage);
   const showTo = (userId: number) => chats.showMessage(chat, message, userId);
   pushToChat(access, session, 'sendMessage', showTo);
-  // Somebody who was just removed from the group also gets this news, because the chat may still be open on their
+  // A person who was just removed from the group also gets this message, because the chat may still be open on their
   // device.
   for (const userId of findEjectedIds(chat, message)) {
     session.push('sendMessage', showTo(userId), [userId]);
@@ -397,7 +398,7 @@ function sendToSeveralPeople(request: BroadcastRequest, session: Session): SentM
   return { ...reply, ...shownBroadcast };
 }
 
-/** Stores the sender’s own version of a message that is sent to many people. All copies refer to this version. */
+/** Stores the original of a message that is sent to many people. All copies refer to it. */
 function storeBroadcast(chats: Chats, outbox: Chat, newMessage: NewMessage): StoredMessage {
   const broadcast = findSentMessage(outbox, newMessage) ?? chats.addMessage(outbox, newMessage);
   chats.broadcasts.set(broadcast.conversationMessageId, broadcast);
@@ -407,16 +408,16 @@ function storeBroadcast(chats: Chats, outbox: Chat, newMessage: NewMessage): Sto
 /** The people to whom a message is sent at once. */
 interface Receivers {
   receiverIds: number[];
-  /** How many of the requested people aren’t in the club any more. */
+  /** How many of the chosen people have left the club. */
   missingCount: number;
-  /** Whether people send the message only to themselves, to see what it looks like. */
+  /** Whether the sender is the only receiver, to see what the message looks like. */
   isTest: boolean;
 }
 
 function findReceivers({ userAccountIds = [] }: BroadcastRequest, session: Session): Receivers {
   const { userId } = session;
   const members = reachableMembersAmong(session, userAccountIds);
-  // Support staff write to people who aren’t in their own club.
+  // Support staff write to members of all clubs, and not only to those of their own.
   const reachableIds = isSupportStaff(session)
     ? findWritersToSupport(chatsOf(session.world), userAccountIds)
     : members.map(({ userAccountId }) => userAccountId);
@@ -424,7 +425,7 @@ function findReceivers({ userAccountIds = [] }: BroadcastRequest, session: Sessi
   const receiverIds = isTest ? reachableIds : reachableIds.filter((id) => id !== userId);
 
   refuseUnless(userAccountIds.length, 'Choose who should get this message');
-  // Some people on the list may have left the club. The others still get the message.
+  // Some people on the list may have left the club. The message is still sent to the others.
   refuseUnless(receiverIds.length, 'None of these people are in the club any more');
   refuseUnless(
     canWriteToEach(session, members, receiverIds),
@@ -436,7 +437,10 @@ function findReceivers({ userAccountIds = [] }: BroadcastRequest, session: Sessi
 
 const isSupportStaff = ({ club, user }: Session) => club === support.club && !!user.isSupportUser;
 
-/** The people among these ids who have a conversation with the support. The support’s own id is also allowed. */
+/**
+ * Returns those of the requested people who have a conversation with the support. Support staff can also write to the
+ * support itself.
+ */
 function findWritersToSupport(chats: Chats, requestedIds: readonly UntrustedId[]): number[] {
   const supportChats = chats.visibleTo(support.userAccountId).filter(({ club }) => club === support.club);
   const memberIds = supportChats.flatMap(({ members }) => members.map(({ userAccountId }) => userAccountId));
@@ -444,8 +448,8 @@ function findWritersToSupport(chats: Chats, requestedIds: readonly UntrustedId[]
 }
 
 /**
- * Whether the person may write to all these people at once. Ordinary members can only do so within their teams, and to
- * the club’s officers.
+ * Whether the person may write to all these people at once. Ordinary members may only write to people in their teams
+ * and to the club’s officers.
  */
 function canWriteToEach(session: Session, members: Member[], receiverIds: number[]): boolean {
   const { world, userId, member } = session;
@@ -464,7 +468,7 @@ function canWriteToEach(session: Session, members: Member[], receiverIds: number
   return canRequestPayments || haveCheckedIn(session, receiverIds);
 }
 
-/** The conversation in which a sender finds what they have sent to many people. */
+/** Finds the conversation in which a sender sees the messages that they have sent to the same list of people. */
 function findOrStartOutbox(
   chats: Chats,
   session: Session,
@@ -477,7 +481,7 @@ function findOrStartOutbox(
   const title = isTest ? 'Test messages' : listName || 'Broadcasts';
   const existingOutbox = [...chats.all.values()].find(
     ({ record, club: chatClub, members }) =>
-      // The club’s news channel may have the same title, but it isn’t an outbox.
+      // The club’s news channel can have the same title as the list, but isn’t for messages to a list.
       isSentBroadcastCopy(record, members) &&
       record.creatorId === userId &&
       chatClub === club &&
@@ -493,7 +497,7 @@ function findOrStartOutbox(
   return outbox;
 }
 
-/** Links the outbox with the teams that got a message, and keeps those of earlier messages. */
+/** Links the conversation with the teams that got this message. The teams that got earlier messages stay linked. */
 function linkTeamsToOutbox({ record }: Chat, { world, club }: Session, request: BroadcastRequest): void {
   const previousTeamIds = record.linkedTeams?.map(({ contactLabelId }) => contactLabelId) ?? [];
   const isRequested = matchesAnyId(request.linkedTeamIds);
@@ -503,7 +507,7 @@ function linkTeamsToOutbox({ record }: Chat, { world, club }: Session, request: 
     .map(({ teamId }) => ({ contactLabelId: teamId }));
 }
 
-/** Stores who is on a list with a name, so that the sender can write to the same people again. */
+/** Stores who gets the messages to a list, so that the sender can write to the same people again. */
 function storeListMembers(
   { record }: Chat,
   { world, club }: Session,
@@ -511,15 +515,16 @@ function storeListMembers(
   receiverIds: number[],
 ): void {
   const teamIds = world.teamsOf(club).map(({ teamId }) => teamId);
-  // Older versions of the app don’t say which members were chosen one by one. Then everybody counts as chosen.
+  // Older versions of the app don’t say which people were chosen one by one, and which belong to a chosen team. Then
+  // everybody counts as chosen one by one.
   const memberIds = chosenIds ? receiverIds.filter(matchesAnyId(chosenIds)) : receiverIds;
   record.sentTo = receiverIds;
   record.chosen = { teamIds: teamIds.filter(matchesAnyId(linkedTeamIds)), memberIds };
 }
 
 /**
- * Finds the people in whose chats a message to several people is posted. Guardians read along in the chat of their child,
- * so nobody in a family gets the same message twice.
+ * Finds the receivers who get the message in their own chat. Parents who read it in the chat of their child don’t get
+ * it a second time.
  */
 function findChatPartners(chats: Chats, session: Session, receiverIds: number[]): number[] {
   const partnerIds = receiverIds.filter((id) => !isReachedByGuardians(chats, session, id, receiverIds));
@@ -527,7 +532,7 @@ function findChatPartners(chats: Chats, session: Session, receiverIds: number[])
   return partnerIds.filter((id) => !readingAlongIds.has(id));
 }
 
-/** Whether somebody needs no message because they can’t sign in, and all their guardians get it themselves. */
+/** Whether a child needs no message, because the child can’t sign in and all guardians get the message themselves. */
 function isReachedByGuardians(
   chats: Chats,
   session: Session,
@@ -570,7 +575,8 @@ function emailCopies(
     return recipient.send(copyLetter, { ...letterValues, link });
   });
 
-  // Store the email for the club’s officers, who can read later what was sent. This version has no reader’s name.
+  // Keep a copy of the email for the club’s officers, who may want to check later what was sent. It has “…” in place of
+  // the reader’s name.
   const noReader = { name: '…', address: '', isForReader: true, children: [], club: clubRecord.title };
   const { subject, text } = copyLetter[websiteLanguage(clubRecord)]({ ...letterValues, ...noReader });
   const reachedIds = reachedRecipients.flatMap(({ concernedUserIds }) => concernedUserIds);
@@ -614,11 +620,12 @@ export function findOrStartOneToOneChat(
     const isOneToOne = chat.club === club && chat.record.conversationType === 'Standard';
     return isOneToOne && !!findMember(chat, userId) && !!findMember(chat, otherId);
   });
-  // First remove guardians who no longer have to read along, because the child has come of age.
+  // If the child in a chat has turned 18, the guardians no longer read along. Remove them first, so that the chat is
+  // found.
   chats.removeGuardiansOfAdults(sharedChats);
   const existingChat = sharedChats.find((chat) => isOnlyForFamily(chat, familyIds));
   if (existingChat) {
-    // If somebody has left the club and come back, the conversation continues.
+    // One of the two people may have left the club and come back. Then they continue their earlier chat.
     if (!existingChat.members.every(isInConversation)) {
       for (const id of familyIds) {
         chats.addMember(existingChat, id);
@@ -641,7 +648,7 @@ export function findOrStartOneToOneChat(
   return chat;
 }
 
-/** Whether nobody else reads along in this chat: only the two people themselves, and their guardians. */
+/** Whether only the two people themselves and their guardians can read this chat. */
 function isOnlyForFamily({ members }: Chat, familyIds: readonly number[]): boolean {
   const relevantMembers = members.filter((member) => isInConversation(member) || member.primaryUser);
   return relevantMembers.every(({ userAccountId }) => familyIds.includes(userAccountId));

@@ -51,8 +51,8 @@ interface NewAnswer extends Pick<PollAnswer, 'userAccountId' | 'pollAnswerOption
 }
 
 /**
- * Adds somebody’s new answer to the answers of a poll, or removes an answer. Returns undefined if they have changed it
- * again since this request was made.
+ * Adds a person’s new answer to the answers of a poll, or removes it. Returns undefined if the person has changed their
+ * answer again since this request was made.
  */
 function replaceAnswer(
   session: Session,

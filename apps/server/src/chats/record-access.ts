@@ -15,7 +15,7 @@ export function attachedFile(
   const { contentType, sketchData, sessionData } = attachment;
   const contentId = Number(attachment.contentId);
   const hasReceivedFile = wasSentTo(session, contentType, contentId);
-  // To forward a photo, the app sends only its id, because the server has the rest.
+  // If a file is forwarded, the request contains only its id, because the server already has the file.
   const isForwarded = hasReceivedFile && !sketchData && !sessionData;
   if (isForwarded) return { contentType, contentId };
 

@@ -14,7 +14,7 @@ import { findMember, support } from './chats';
 /** A common question, and the bot’s answer to it. */
 interface CommonQuestion {
   displayName: string;
-  /** A question fits if it contains a word of every group. */
+  /** Groups of similar words. The bot chooses this answer if the member’s question contains a word of every group. */
   wordGroups: RegExp[];
   answer: string;
   /** Buttons and cards below the answer. */
@@ -49,7 +49,7 @@ const commonQuestions: CommonQuestion[] = [
 /** The bot’s highest confidence. It is never completely sure, even if all words fit. */
 const MAX_CONFIDENCE = 0.96;
 
-/** Answers common questions to the support. If there is no fitting answer, the app is told so. */
+/** Answers common questions to the support. If the bot has no fitting answer, the app learns this from the reply. */
 export function answerAsBot(
   access: Pick<ChatAccess, 'chats' | 'chat'>,
   { world, userId }: Session,
@@ -99,7 +99,7 @@ function postBotAnswer(
   { answer, richResponse }: CommonQuestion,
   confidence: number,
 ): void {
-  // Mark the question as read, so that support staff don’t have to look at it.
+  // The bot has answered the question, so mark it as read for the support staff.
   const supportMember = findMember(chat, support.userAccountId);
   const lastMessage = chat.messages.at(-1);
   if (supportMember && lastMessage) {

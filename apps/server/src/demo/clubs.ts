@@ -28,7 +28,7 @@ export function seedClubs(world: World): void {
   const demoMembers = new DemoMembers(world);
   demoMembers.addMembers(saltmarsh.club, world.size === 'big' ? 5000 : 130);
 
-  // With this limit, members can agree to monthly payments.
+  // A club needs this limit before its members can agree to monthly payments.
   tern.autoPayLimit = 60;
   addTernTeams(world, tern.club, people);
   demoMembers.addMembers(tern.club, 95);
@@ -36,7 +36,7 @@ export function seedClubs(world: World): void {
   hollowood.createdDateTimestamp = daysFromToday(-2);
   joinTeams(world, hollowood.club, people.gwen).isAdministrator = true;
 
-  // This club is so old that it uses the previous registration form.
+  // Clubs that were created this long ago still use the previous registration form.
   brannocs.createdDateTimestamp = daysFromToday(-2400);
   brannocs.requireOptInSeasonId = stableSeasonIdOf(brannocs.club);
   addSchoolTeams(world, brannocs.club, people);
@@ -117,7 +117,6 @@ function addSchoolTeams(world: World, club: string, people: MainCharacters): voi
   sami.guardianIds = [people.noor.userAccountId];
 }
 
-/** Adds a cricket team to a club with several sports. */
 function addCricket(world: World, club: string, captain: Account) {
   const team = world.addTeam({ club, name: 'Indoor Cricket', kind: 'team', parentId: 0 });
   const adults = world
@@ -232,7 +231,6 @@ function createMainPeople(world: World) {
   };
 }
 
-/** Adds all main characters whom the club has accepted to their teams. */
 function addMainMembers(world: World, club: string, teams: MainTeams, people: MainCharacters): void {
   const { mens1, mens2, womens1, womens2, veterans, otters, committee, social, tour } = teams;
   const join = (account: Account, ...roles: [Team, Role][]) => joinTeams(world, club, account, ...roles);
@@ -269,7 +267,6 @@ function addWaitingMembers(
 
 type Role = Parameters<World['assignToTeam']>[2];
 
-/** Adds somebody to a club and to some of its teams. */
 function joinTeams(world: World, club: string, { userAccountId }: Account, ...roles: [Team?, Role?][]) {
   const member = world.joinClub(club, userAccountId, {
     joined: daysFromToday(-400),
@@ -309,7 +306,7 @@ function birthdayAtAge(years: number): string {
   return new Date(daysFromToday(-days)).toLocaleDateString('en-GB');
 }
 
-/** Removes everything from a name that can’t be in an email address. */
+/** Changes a name so that it can be a part of an email address. */
 const toEmailName = (name: string) =>
   name
     .normalize('NFD')

@@ -10,7 +10,7 @@ const walls = ['#e7dcf3', '#d8dff5', '#fadfb0', '#cfe5e0', '#f7d0c0', '#dcecc8',
 const shirts = ['#7b1e3e', '#8fcbec', '#4a6e5c', '#0a6b70', '#2d4a7c'];
 
 const cap = 'M28 37c-2-22 34-22 32 0-4-8-10-9-16-9s-12 1-16 9z';
-/** The drawings of hair styles, with the part behind the head and the part in front of it. */
+/** The drawings of hair styles. The first part of each is behind the head, and the second is in front of it. */
 const hairStyles = {
   short: ['', 'M28 36c0-20 32-20 32 0-5-7-27-7-32 0z'],
   swept: ['', 'M27 41c-6-30 40-30 34 0-1-8-4-12-8-14-8 3-16 3-21 2-3 3-4 7-5 12z'],
@@ -29,7 +29,7 @@ interface Looks {
   shirt: string;
 }
 
-/** The appearance of the demo’s main characters. It is the same as in the designs of the app. */
+/** What the demo’s main characters look like. The designs of the app show the same people. */
 const mainCharacterLooks: Record<string, Partial<Looks>> = {
   'Noor Haddad': { skin: 2, hairStyle: 'scarf', hair: '#1f5066', shirt: '#7b1e3e', glasses: false },
   'Sami Haddad': { skin: 2, hairStyle: 'short', hair: '#1c1a1d', shirt: '#8fcbec', glasses: false },

@@ -35,7 +35,9 @@ interface Figure {
   height: number;
   shirt: string;
   shorts: string;
-  /** How far the person has got with a running step, from 0 to 1. It decides where the arms and legs are. */
+  /**
+   * How far the person is within one step of running, from 0 to 1. The positions of the arms and legs depend on this.
+   */
   step: number;
   pose?: Pose;
   facing?: 1 | -1;
@@ -77,7 +79,6 @@ export function drawScene(
   ].join('');
 }
 
-/** Draws a person in the colours of the club. */
 function drawPerson(
   { dice, shirt, shorts, time }: SceneDetails,
   x: number,
@@ -218,7 +219,7 @@ function drawFigure(dice: Dice, figure: Figure): string {
 const drawLimb = (path: string, colour: string, width: number) =>
   `<path d="${path}" stroke="${colour}" stroke-width="${width}" stroke-linecap="round" stroke-linejoin="round" fill="none"/>`;
 
-/** Draws a leg. `swing` says how far it is in front of the body, from -1 to 1. */
+/** Draws a leg. `swing` is 1 if the leg is far in front of the body, and -1 if it is far behind. */
 function drawLeg(swing: number, { skin, shirt, shorts }: { skin: string; shirt: string; shorts: string }) {
   const isBehind = swing < 0;
   const kneeX = swing * 13 + 5 * Math.abs(swing);
@@ -233,7 +234,10 @@ function drawLeg(swing: number, { skin, shirt, shorts }: { skin: string; shirt: 
   return shin + sock + thigh + shoe;
 }
 
-/** Draws an arm. `side` is its place, from -1 (at the back of the body, or on the left) to 1 (in front, or on the right). */
+/**
+ * Draws an arm. `side` says where it is, from -1 to 1. For a running person, who is drawn from the side, 1 is in front
+ * of the body. For all others, 1 is on the right.
+ */
 function drawArm(pose: Pose, side: number, skin: string): string {
   const paths: Record<Pose, string> = {
     cheer: `M${side * 9} 27L${side * 21} 12L${side * 18} -8`,

@@ -7,7 +7,7 @@ export function daysFromToday(days: number, hours = 0, minutes = 0): number {
 
 const SEED_STEP = 0x6d2b79f5;
 
-/** Mixes the bits of a number, so that similar numbers have very different results, from 0 up to 2 ** 32. */
+/** Mixes the bits of a number. Similar numbers then have very different results, which are from 0 up to 2 ** 32. */
 function mixBits(seed: number): number {
   let mixed = Math.imul(seed ^ (seed >>> 15), 1 | seed);
   mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;

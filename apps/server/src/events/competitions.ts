@@ -13,7 +13,7 @@ import { competition as openCompetition, venue as openVenue } from './record-acc
 import { calendarOf, findVenueByCheckInCode, notifyCalendarListeners } from './state';
 import { EventView } from './view';
 
-/** If a venue changes, people are told at once about events there that are no more than a week away. */
+/** If a venue changes, invited people are told at once if their event is within this time. */
 const SOON_MS = 7 * DAY_MS;
 const FIRST_VENUE_ID = 5000;
 /** The value of `deleted` for a venue that hasn’t been deleted. The app leaves the field out for such a venue. */
@@ -101,7 +101,7 @@ export const competitionHandlers: Handlers<EventsMethods> = {
   },
 };
 
-/** Refuses to add a team to a competition if the person doesn’t manage this team. */
+/** Refuses to add teams to a competition that the person doesn’t manage. */
 function refuseUnlessCanSetTeams(
   session: Session,
   teamIds: readonly number[],
@@ -166,10 +166,7 @@ function countEventsAt({ world, club }: Session, { addressId }: EventVenue): num
     .length;
 }
 
-/**
- * Whether another venue has this check-in code. No two venues may have the same one, not even in different clubs.
- * Deleted venues don’t count.
- */
+/** Whether another venue, in this club or any other, already has this check-in code. Deleted venues don’t count. */
 function isUsedByOtherVenue(
   world: World,
   checkInCode: string | undefined,
@@ -187,7 +184,10 @@ function announceChangedVenue(session: Session, venue: EventVenue): void {
   notifyCalendarListeners(session);
 }
 
-/** Stores the changed venue in its events. People are told at once about events within a week. */
+/**
+ * Stores the changed venue in all events that take place there. Invited people are told at once if their event is
+ * within a week.
+ */
 function updateEventsAtVenue(session: Session, venue: EventVenue): void {
   const view = new EventView(session);
   const { events } = view.calendar;

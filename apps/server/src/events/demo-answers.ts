@@ -56,7 +56,7 @@ function withDemoAnswer(world: World, event: StoredEvent, invitee: EventUser, di
   return { ...answeredInvitee, ...fixedAnswer };
 }
 
-/** Which part of the invited people has answered this many days before an event, from 0 to 1. */
+/** The share of invited people who have answered this many days before an event, from 0 to 1. */
 function shareOfAnswers(daysBefore: number): number {
   if (daysBefore < 0) return 0.92;
   if (daysBefore < 8) return 0.6;

@@ -99,7 +99,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
     const invitees = view.calendar.inviteesOf(event);
     const removedUserIds = [...previousInvitees.keys()].filter((id) => !invitees.has(id));
     const savedEvent = { event, isNew, wasVisible, previousEvent, previousInvitees, removedUserIds };
-    // Tell people in the background. If that fails, the event is still saved, and the manager doesn’t have to do it
+    // Tell people in the background. If this fails, the event is still saved, and the manager doesn’t have to save it
     // again.
     runInBackground(() => sendNewsOfSavedEvent(view, session, request, savedEvent));
     runInBackground(() =>
@@ -160,7 +160,8 @@ export const eventHandlers: Handlers<EventsMethods> = {
       await rendererOf(world).render(club, `page=events/event/${eventFixtureId}`, userId, options);
       return { htmlUrl: `${world.origin}/sites/${club}/events/event/${eventFixtureId}` };
     } catch {
-      // If the page can’t be drawn, for example without a browser, return the address of a plain page.
+      // If the page can’t be drawn, for example because this computer has no browser, return the address of a simpler
+      // page.
       return { htmlUrl: `${world.origin}/brivel/events/event/${club}/${eventFixtureId}` };
     }
   },
@@ -197,7 +198,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
   },
 };
 
-/** Marks events as changed when tickets were sold, because the number of free places has changed. */
+/** Marks events as changed if tickets for them were sold since the last sync, because fewer places are free now. */
 function markEventsWithNewSales(view: EventView, { world, club }: Session, since: number): void {
   const { events } = view.calendar;
   const changedInvoices = ledgerOf(world)(club).findChangedInvoices(
@@ -236,7 +237,7 @@ function readRequestedTeamIds(request: SaveRequest, session: Session): number[] 
   if (!requestedIds) return undefined;
 
   const teamIds = requestedIds.map((id) => label(session, id, 'see').contactLabelId);
-  // Remove duplicates. Otherwise, a request could make the stored list very long.
+  // Remove duplicates, because a request could name the same team thousands of times.
   const uniqueTeamIds = [...new Set(teamIds)];
   return request.includeSubContactLabels ? withTeamsBelow(session, uniqueTeamIds) : uniqueTeamIds;
 }
@@ -327,8 +328,8 @@ function mergeWithLatestScore(
 }
 
 /**
- * Refuses to invite teams that the person doesn’t manage to a match or training. Teams that were invited before may
- * stay. To a social event, managers may invite everybody.
+ * Checks which teams the person may invite. To a match or training, people can only add teams that they manage. To a
+ * social event, they can invite every team.
  */
 function refuseUnlessCanInvite(view: EventView, event: StoredEvent, previousEvent: StoredEvent): void {
   const { contactLabelIds, eventType } = event;
@@ -349,8 +350,8 @@ function refuseInvalidEvent({ title, startDate, matchTime, meetTime, endDate }: 
 }
 
 /**
- * Invites the members of the event’s teams. Some people stay invited as guests when the event is no longer for their
- * team.
+ * Invites the members of the event’s teams. People whose team is no longer invited are removed, unless they stay as
+ * guests.
  */
 function inviteTeams(
   view: EventView,
@@ -367,8 +368,8 @@ function inviteTeams(
 }
 
 /**
- * Whether somebody stays invited when the event is no longer for their team. Guests, selected players and people who
- * have paid do. After the event, everybody who has answered stays on the list.
+ * Whether a person whose team is no longer invited stays on the list as a guest. This is so for selected players, for
+ * people who have paid or already were guests, and after the event for everybody who has answered.
  */
 function staysAsGuest({ calendar }: EventView, event: StoredEvent, invitee: EventUser): boolean {
   const { roleInTeam, responseType, userAccountId } = invitee;
@@ -379,7 +380,7 @@ function staysAsGuest({ calendar }: EventView, event: StoredEvent, invitee: Even
   return !!paymentTimes?.get(userAccountId);
 }
 
-/** If the event has moved to another day, people have to answer and confirm again. */
+/** If the event has moved to another day, everybody has to answer again, and selected players have to confirm again. */
 function askAgainAfterMove({ calendar }: EventView, event: StoredEvent, previousEvent: StoredEvent): void {
   const isMoved = !calendar.isSameDay(event.startDate, previousEvent.startDate);
   if (!isMoved || !isUpcoming(event)) return;
@@ -398,7 +399,7 @@ function askAgainAfterMove({ calendar }: EventView, event: StoredEvent, previous
 interface SavedEvent {
   event: StoredEvent;
   isNew: boolean;
-  /** Whether invited people could already see the event before. */
+  /** Whether invited people could see the event before it was saved. */
   wasVisible: boolean;
   previousEvent: StoredEvent;
   previousInvitees: ReadonlyMap<number, EventUser>;
@@ -429,8 +430,8 @@ function sendNewsOfSavedEvent(
       ...options,
       userIds: changeReceiverIds,
       before: previousEvent,
-      // Parents who are asked to answer for one child get the manager’s note in that message. They need no second
-      // message about another child who has already answered.
+      // A parent may be asked to answer for one child, while another child has already answered. The question contains
+      // the manager’s note, so the parent needs no second message about the change.
       except: hasImportantChange(savedEvent) ? undefined : invitationReaderIds,
     });
   }
@@ -440,9 +441,9 @@ function sendNewsOfSavedEvent(
 }
 
 /**
- * Divides the people who get a message about a saved event. Those who have already answered are told what has changed,
- * and all others are asked to answer. After an important change, everybody who knew of the event is told about the
- * change.
+ * Divides the people who get a message about a saved event into two groups. People who have already answered are told
+ * what has changed, and all others are invited. After an important change, everybody who already knew of the event is
+ * told about the change.
  */
 function groupReceivers(
   view: EventView,
@@ -537,7 +538,7 @@ export function pushChangedEvent(
 
 /**
  * Removes the event from the calendars of people who are no longer invited, and of their guardians. People in
- * `stayingUserIds` keep the event, for example because another of their children is invited.
+ * `stayingUserIds` keep the event. For example, another of their children may still be invited.
  */
 export function removeFromCalendars(
   view: EventView,
@@ -554,7 +555,10 @@ export function removeFromCalendars(
   }
 }
 
-/** Marks questions about an event as read, if the person has answered or the result is known. */
+/**
+ * Marks notifications that ask something about an event as read after the answer: when the person has replied to the
+ * invitation, or when the result of the match was entered.
+ */
 export function markQuestionsAsRead({ calendar }: EventView, session: Session, event: StoredEvent): void {
   const invitees = calendar.inviteesOf(event);
   const openQuestions = {
@@ -568,8 +572,8 @@ export function markQuestionsAsRead({ calendar }: EventView, session: Session, e
 }
 
 /**
- * Whether a request only publishes a report about an event, by somebody who was asked to write it. All other changes
- * are for managers.
+ * Whether a request only publishes a report about an event, and comes from somebody who was asked to write it.
+ * Everything else in an event can only be changed by its managers.
  */
 function isOnlyReport({ eventFixtureId, updateFields = {} }: SaveRequest, session: Session): boolean {
   const isPublishOptionsOnly = Object.keys(updateFields).join() === 'publishOptions';
@@ -596,7 +600,7 @@ function saveReportLink({ eventFixtureId: requestedId, updateFields }: SaveReque
   return { eventFixture: view.show(event) };
 }
 
-/** Cancels, reinstates or deletes an event. With `news`, the invited people are told. */
+/** Cancels, reinstates or deletes an event. With `news`, invited people get a message about it. */
 function changeEvent(
   session: Session,
   requestedId: UntrustedId,
@@ -620,7 +624,7 @@ function changeEvent(
     const ledger = ledgerOf(session.world)(session.club);
     ledger.cancelPayments((invoice) => invoice.eventFixtureId === eventFixtureId);
   }
-  // If two managers cancel an event at the same time, people are only told once.
+  // If two managers cancel an event at the same time, invited people get only one message.
   const hasChanged = isCancelled(event) !== isCancelled(previousEvent);
   if (news && hasChanged && isUpcoming(event)) {
     sendCancellationNews(view, session, event, news);
@@ -646,8 +650,8 @@ function sendCancellationNews(
 }
 
 /**
- * Returns a function that says how much certain people have paid for a cancelled event. The letter to them then
- * mentions a refund.
+ * Returns a function that says how much the readers of a letter have paid for a cancelled event. If they have paid
+ * something, the letter mentions a refund.
  */
 function createPaidAmountLookup({ world, club, clubRecord }: Session, { eventFixtureId }: StoredEvent) {
   const paidInvoices = ledgerOf(world)(club).findInvoices(

@@ -36,8 +36,8 @@ import { announceSelectionLater, sendEventNews } from './tell';
 import { EventView } from './view';
 
 /**
- * The app loads lists of invited people in advance. Longer lists than this are only loaded when somebody opens the
- * event.
+ * The app loads the lists of invited people in advance, so that events open quickly. A list with more people than this
+ * is only loaded when somebody opens the event.
  */
 const MAX_PRELOADED_INVITEES = 100;
 
@@ -57,7 +57,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const visibleEvents = view.visibleEvents();
     const lists = [...new Set(eventFixtureIds)].flatMap((requestedId) => {
       const event = visibleEvents.find(({ eventFixtureId }) => matchesId(requestedId, eventFixtureId));
-      // Events that the person can’t see get an empty list, because the app may still ask about them.
+      // The app may ask about an event that the person can’t see any more. The answer is then an empty list.
       if (!event) return [[requestedId, []]];
 
       const isLong = view.calendar.inviteesOf(event).size > MAX_PRELOADED_INVITEES;
@@ -74,7 +74,8 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     refuseUnless([null, 'Yes', 'No', 'Maybe'].includes(responseType), 'This isn’t a valid answer');
     refuseToAnswerForStrangers(view, session, event, invitee);
 
-    // Another member of the family may have answered later, while this answer was waiting for a network.
+    // This answer may have waited on a device without a network. If another member of the family has answered since,
+    // the later answer stays.
     const answerKey = changeKeyOf('answer', invitee);
     const isOutdated = view.calendar.hasNewerChange(session, answerKey, invitee.respondedDate);
     if (isOutdated) return { eventUser: view.visibleInvitee(event, invitee) };
@@ -119,8 +120,8 @@ export const invitedHandlers: Handlers<EventsMethods> = {
   draftForEvent: ({ delete: isRemoved, position, ...target }, session) => {
     const { view, event, invitee } = openToSelect(session, target);
     const isDrafted = !isRemoved;
-    // If another manager has already selected this player, don’t put them back into the draft. That would hide the
-    // selection again.
+    // A player who was already selected by another manager stays selected. Back in the draft, the player would no
+    // longer see the selection.
     const wouldHideSelection = isDrafted && event.eventType === 'Fixture' && isSelected(invitee);
     const draftChange = wouldHideSelection
       ? undefined
@@ -180,7 +181,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const view = new EventView(session);
     const event = view.findManaged(eventFixtureId);
     const invitees = view.calendar.inviteesOf(event);
-    // Players who have said “No” since they were drafted stay in the draft, so that a manager notices it.
+    // A drafted player may have said “No” since. This player stays in the draft, so that a manager notices the answer.
     const draftedPlayers = [...invitees.values()].filter(
       (invitee) =>
         isDraftSelected(invitee) && (isSelected(invitee) || !hasDeclinedSinceDraft(event, invitee)),
@@ -232,7 +233,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
 
       return isSelected(view.calendar.inviteesOf(event).get(userAccountId)) && view.canSee(event);
     });
-    // People who aren’t managers only learn who was selected if the team is visible to them.
+    // Only managers can see who is selected before the team is published.
     const visibleEntries = events.flatMap(
       (event) => view.visibleInvitees(event).find((invitee) => invitee.userAccountId === userAccountId) ?? [],
     );
@@ -242,7 +243,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
 
 const idsOf = (invitees: readonly EventUser[]) => invitees.map(({ userAccountId }) => userAccountId);
 
-/** Remembers that somebody has looked at the event. Parents also look at it for their children. */
+/** Stores when somebody has looked at the event. If a parent looks at it, this also counts for their children. */
 function markAsViewed({ calendar }: EventView, session: Session, event: StoredEvent): void {
   const invitees = calendar.inviteesOf(event);
   const family = [...invitees.values()].filter(({ userAccountId }) => session.canActFor(userAccountId));
@@ -261,7 +262,9 @@ function refuseToAnswerForStrangers(
   refuseUnless(canAnswer, 'You can only answer for yourself and your family');
 }
 
-/** Whether the event’s managers are notified about an answer. The event’s settings say about which answers. */
+/**
+ * Whether an answer is reported to the event’s managers. This depends on the event’s settings for each kind of answer.
+ */
 function isNewsForManagers(
   view: EventView,
   session: Session,
@@ -269,7 +272,8 @@ function isNewsForManagers(
   invitee: EventUser,
   newAnswer: EventUser['responseType'],
 ): boolean {
-  // An administrator may also play in the team. Then the team’s managers have to know, as with any other player.
+  // An answer that a manager enters for a player is no news for the managers. But if managers answer for themselves or
+  // their own child, the other managers have to know.
   const answersAsManager = view.canManage(event) && !session.canActFor(invitee.userAccountId);
   if (!newAnswer || !isUpcoming(event) || answersAsManager) return false;
 
@@ -305,8 +309,8 @@ function storeAnswer(view: EventView, session: Session, event: StoredEvent, invi
 }
 
 /**
- * Makes open apps load the new list of invited people. People who are no longer on it also leave the event’s chat, and
- * the event disappears from their calendars.
+ * Makes open apps load the new list of invited people. People who were removed from the list also leave the event’s
+ * chat, and the event disappears from their calendars.
  */
 function announceNewInvitees(
   view: EventView,
@@ -324,8 +328,8 @@ function announceNewInvitees(
 }
 
 /**
- * The key under which the calendar stores who last changed a part of somebody’s invitation, and when. Requests that are
- * older than this change are ignored.
+ * The key under which the calendar stores when a part of somebody’s invitation last changed. Requests that were made
+ * before this change are ignored.
  */
 const changeKeyOf = (
   changedPart: 'answer' | 'role' | 'position' | SelectionField,
@@ -348,7 +352,10 @@ function openToSelect(session: Session, { eventFixtureId, targetUserAccountId }:
   return { view, event, invitee: view.findInvitee(event, targetUserAccountId) };
 }
 
-/** Refuses to select a player whose new “No” the manager hasn’t seen, because selecting players hides their answer. */
+/**
+ * Refuses to select a player who has said “No” since the manager made this request. Selecting the player would hide
+ * this answer.
+ */
 function refuseToSelectDeclined(
   { calendar }: EventView,
   session: Session,
@@ -370,7 +377,7 @@ function refuseToSelectDeclined(
 type SelectionField = 'selected' | 'draftSelection';
 
 /**
- * Stores that a manager has selected or dropped somebody, and returns the changed field. Returns undefined if another
+ * Stores that a manager has selected or dropped a player, and returns the changed field. Returns undefined if another
  * manager has changed the selection since this request was made.
  */
 function recordSelectionChange(
@@ -459,8 +466,8 @@ function hasDeclinedSinceDraft(
 }
 
 /**
- * Finds the events whose invited people are replaced by the current members of the teams. If a request is for all events
- * of a team, it leaves out those that belong to other managers.
+ * Finds the events whose invited people are replaced by the current members of the teams. A request for all events of a
+ * team leaves out the events that the person doesn’t manage.
  */
 function findEventsToReset(view: EventView, request: HandlerRequest<'resetEventUsers'>): StoredEvent[] {
   const { eventFixtureIds } = request;
@@ -565,7 +572,7 @@ function storeInvitee(view: EventView, event: StoredEvent, invitee: EventUser): 
   return { eventUser: view.visibleInvitee(event, invitee) };
 }
 
-/** The event as it is stored now. It may have changed since the request began. */
+/** The event as it is stored now. Another request may have changed it since this one began. */
 const latestVersionOf = ({ calendar }: EventView, { eventFixtureId }: StoredEvent) =>
   calendar.events.get(eventFixtureId) as StoredEvent;
 

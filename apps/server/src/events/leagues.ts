@@ -46,7 +46,7 @@ const teams = [
 /** Every team plays four times against each other team. */
 const ROUNDS_PER_SEASON = 4 * (teams.length - 1);
 
-/** No league has this number, so that developers can try out what happens if a league can’t be found. */
+/** No league has this id. Developers can enter it to see what the app does if it can’t find a league. */
 const MISSING_LEAGUE_ID = '404';
 
 /** Makes up a league as it stands now. The same id always gives the same league. */
@@ -88,8 +88,8 @@ function createMatch(home: string, away: string, date: DateTime, now: DateTime, 
 }
 
 /**
- * The matches of one round. The first team stays in its place, and all others move on by one place each round, so that
- * everybody meets everybody.
+ * The matches of one round. So that all teams meet, the first team stays in its place, and all others move on by one
+ * place each round.
  */
 function pairTeams(round: number): [home: string, away: string][] {
   const [firstTeam, ...otherTeams] = teams as [string, ...string[]];

@@ -57,7 +57,6 @@ function createEventLetter(
   return { en: writeIn('en'), es: writeIn('es') };
 }
 
-/** Returns the opponent from the title of a match, such as "vs Oxley". */
 const opponentOf = (title: string) => /^vs (.+)/.exec(title)?.[1];
 
 /** The name of an event within a sentence, such as "The match vs Oxley". */
@@ -99,15 +98,15 @@ const poder: SpanishVerb = {
 };
 
 /**
- * The people whom a letter is about and the right form of the verb, such as "Sami y tú podéis". An adverb such as "ya no "
- * stands before the verb.
+ * The names of the people whom a letter is about, followed by the right form of the verb, such as "Sami y tú podéis".
+ * An adverb such as "ya no " is put before the verb.
  */
 function spanishNamesAndVerb(
   { isForReader, children }: EventLetterValues,
   verb: SpanishVerb,
   adverb = '',
 ): string {
-  // In Spanish, the form of the verb alone says that the reader is meant.
+  // If the letter is only about the reader, Spanish needs no name, because the form of the verb says it.
   if (!children.length) return adverb + verb.reader;
 
   const names = isForReader ? [...children, 'tú'] : children;
@@ -122,8 +121,8 @@ export const eventChangedText: Record<Language, (title: string) => string> = {
 };
 
 /**
- * Stands before the day of a cancelled event in a letter about another change. Otherwise, readers would think that the
- * event takes place.
+ * The word before the day of a cancelled event. It is used if something else about the event changes later, so that
+ * readers don’t think that the event takes place.
  */
 export const cancelledPrefix: Record<Language, string> = { en: 'Cancelled:', es: 'Cancelado:' };
 

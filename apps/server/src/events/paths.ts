@@ -36,7 +36,7 @@ export const paths = (world: World): Paths => ({
     );
   },
 
-  /** Whatever address is requested, this returns the page of a made-up league. */
+  /** Always returns the page of a made-up league, whatever address the app requests. */
   'GET /brivel/gms/domGrab.jsp': ({ query }) => {
     const requestedUrl = query.get('url') ?? '';
     const leagueId = /\d+/.exec(requestedUrl)?.[0] ?? '7';

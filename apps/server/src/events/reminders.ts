@@ -38,7 +38,7 @@ const invitationReminders = [
 
 type InvitationReminder = (typeof invitationReminders)[number];
 
-/** The period since reminders were last sent. All reminders that have become due in it are sent now. */
+/** The time between the last check for reminders and this one. Reminders that became due in it are sent now. */
 interface DuePeriod {
   since: number;
   now: number;
@@ -103,8 +103,8 @@ function findReminderTime(
   plannedTime: number | null | undefined,
   now: number,
 ): number | undefined {
-  // A reminder is sent at most one day before or after its planned time. If that is more than two days away, the slow
-  // calculation below isn’t needed.
+  // A reminder is never moved by more than a day. If it was planned for a time more than two days away, it can’t be due
+  // now, and the slow calculation below isn’t needed.
   const isFarAway = !plannedTime || Math.abs(plannedTime - now) > 48 * HOUR_MS;
   if (isFarAway) return undefined;
 
@@ -115,8 +115,8 @@ function findReminderTime(
   const isLateInEvening = planned.hour >= NIGHT_HOUR;
   const dayOfReminder = isLateInEvening ? planned.plus({ days: 1 }) : planned;
   const nextMorning = dayOfReminder.set({ hour: MORNING_HOUR, minute: 0 });
-  // If the deadline is before the next morning, the reminder is sent the morning before. Otherwise, people would read
-  // it too late.
+  // If people have to answer before the next morning, they are reminded on the morning before. A reminder on the next
+  // morning would be too late.
   const deadline = responseDeadline(event) ?? 0;
   const isDeadlineAtNight = deadline >= plannedTime && deadline < nextMorning.toMillis();
   const reminderTime = isDeadlineAtNight ? nextMorning.minus({ days: 1 }) : nextMorning;
@@ -139,7 +139,7 @@ function remindInvitees(
   const senderId = managerId ?? findAdministratorId(calendar);
   if (!userIds.length || !senderId || !calendar.isVisibleToInvitees(event)) return;
 
-  // After the deadline, only managers can change answers, so only they are reminded.
+  // After the deadline, only managers can change answers. So only the managers are reminded then.
   if (!deadlinePassed(event, reminderTime)) {
     const session = new Session(world, senderId, club);
     sendEventNews(new EventView(session), session, event, news, { userIds, isReminder: true });
@@ -151,8 +151,8 @@ function remindInvitees(
 function userIdsToRemind(calendar: Calendar, event: StoredEvent): number[] {
   const invitees = [...calendar.inviteesOf(event).values()];
   const isFull = freePlacesLeft(event, invitees) === 0;
-  // If all places are taken, people without an answer can’t come any more. People who accepted before the event was
-  // rescheduled keep their place, so they are still reminded.
+  // If all places are taken, people without an answer can no longer come, and get no reminder. People who accepted
+  // before the event moved to another day still have a place, so they are reminded to answer again.
   const canStillCome = ({ responseType }: EventUser) => !isFull || responseType === 'Yes';
   const inviteesToRemind = calendar.inviteesWithoutAnswer(event).filter(canStillCome);
   return inviteesToRemind.map(({ userAccountId }) => userAccountId);
@@ -209,7 +209,7 @@ function notifyManagers(
   text?: string,
 ): void {
   const { world, club } = calendar;
-  // The club itself sends these notifications, and not a person.
+  // These notifications come from the club, and not from a person.
   const clubAsSender = { world, club, userId: 0 };
   for (const manager of recipientsOf(clubAsSender, notifiedManagerIds(calendar, event))) {
     if (!hasTurnedOffNotifications(clubAsSender, event, manager)) {
@@ -238,9 +238,9 @@ const findAdministratorId = ({ world, club }: Calendar) =>
   world.members(club).find(({ isAdministrator }) => isAdministrator)?.userAccountId;
 
 /**
- * The people who are notified about an event: the managers of its teams, or only certain managers if the event is
- * limited to them. The creator of a match is only included if no team manager uses the app. Often, the creator has just
- * entered the matches of a whole season, and doesn’t look after the team.
+ * The managers who are notified about an event: all managers of its teams, or only those to whom the event is limited.
+ * The creator of a match has often entered a whole season for other teams. So the creator is only notified if no team
+ * manager uses the app.
  */
 function notifiedManagerIds(calendar: Calendar, event: StoredEvent): number[] {
   const { world, club } = calendar;

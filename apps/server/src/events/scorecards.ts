@@ -214,11 +214,9 @@ class SimulatedInnings {
     [this.strikerIndex, this.partnerIndex] = [this.partnerIndex, this.strikerIndex];
   }
 
-  /**
-   * Completes the rows of the players who aren’t out. They either were still batting at the end, or didn’t bat at all.
-   */
+  /** Completes the rows of the players who aren’t out. */
   private completeBattingRows(): void {
-    // The players who are out have batted, and so have the two who were still batting at the end.
+    // The number of players who have batted: those who are out, and the two who were still batting at the end.
     const battedCount = Math.min(this.wickets + 2, this.batters.length);
     for (const [index, batter] of this.batters.entries()) {
       const hasBatted = index < battedCount;

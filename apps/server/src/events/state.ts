@@ -34,8 +34,8 @@ export function sendableEvent({ unseen, ...event }: StoredEvent): EventFixture {
 }
 
 /**
- * Marks an event as changed, so that devices load it again. Its own fields stay the same, for example if somebody has
- * answered.
+ * Gives an event a new time of change, so that devices load it again. This is also needed if the event itself is the
+ * same, but somebody has answered.
  */
 export const withEditedDate = (event: StoredEvent, editedDate: number): StoredEvent => ({
   ...event,
@@ -55,7 +55,7 @@ interface RemovedInvitees {
 
 /** The events of one club, and who is invited to them. */
 export class Calendar {
-  /** The events without anybody’s own answer. `EventView` adds the answer of the reader. */
+  /** The events without any answers. `EventView` adds the answer of the person who receives the event. */
   readonly events = new Map<number, StoredEvent>();
   readonly venues = new Map<number, EventVenue>();
   readonly competitions = new Map<number, Competition>();
@@ -65,7 +65,10 @@ export class Calendar {
    */
   lastDemoRoleId = Infinity;
   private readonly inviteesByEvent = new Map<number, Map<number, EventUser>>();
-  /** The answers of people who are no longer invited, by event and person. */
+  /**
+   * The answers of people who were removed from an event, by event and person. If they are invited again, they get
+   * their answer back.
+   */
   private readonly formerAnswers = new Map<number, Map<number, Answer>>();
   /**
    * Who last changed something, and when. The key names what it was, such as the score of an event or somebody’s
@@ -75,8 +78,8 @@ export class Calendar {
   /** The earlier start times of each event, and until when they were valid. */
   private readonly previousStarts = new Map<number, { validUntil: number; startDate: number }[]>();
   /**
-   * The batch id of each series of events. The key is the person who created the series, and the name that their app
-   * gave it.
+   * The batch ids of events that were created as a series. The key is made of the creator’s id and the name that the
+   * app gave the series.
    */
   private readonly batchIds = new Map<string, number>();
 
@@ -137,8 +140,8 @@ export class Calendar {
   }
 
   /**
-   * Invites one more person. If they were invited before, they get their answer back, unless they had accepted and all
-   * places are taken by now.
+   * Invites one more person. If this person was invited before, their earlier answer is restored. A “Yes” is only
+   * restored if there is still a free place.
    */
   addInvitee(event: StoredEvent, member: Member): EventUser {
     const invitees = this.inviteesOf(event);
@@ -152,7 +155,7 @@ export class Calendar {
     return invitee;
   }
 
-  /** Whether somebody was invited before and then removed. Their device may still show the event. */
+  /** Whether a member was invited before and then removed. The member’s device may still show the event. */
   wasInvited({ eventFixtureId }: StoredEvent, { userAccountId }: Member): boolean {
     return !!this.formerAnswers.get(eventFixtureId)?.has(userAccountId);
   }
@@ -181,9 +184,7 @@ export class Calendar {
     this.lastChanges.set(changeKey, { changedAt: requestedAt, changedById: userId });
   }
 
-  /**
-   * Whether somebody has changed something since this request was made. `storedAt` is when the current value was set.
-   */
+  /** Whether somebody has changed a value since this request was made. `storedAt` is the time of the current value. */
   hasNewerChange(session: Session, changeKey: string, storedAt = -1): boolean {
     const lastChange = this.lastChanges.get(changeKey);
     if (lastChange && lastChange.changedAt >= storedAt) {
@@ -192,7 +193,7 @@ export class Calendar {
     return session.isOlderThan(storedAt);
   }
 
-  /** Remembers for which time people have answered until now, before the event moves to another day. */
+  /** Remembers the start of an event before it moves to another day, because people have answered for that start. */
   rememberPreviousStart({ eventFixtureId, startDate }: StoredEvent): void {
     const earlierStarts = this.previousStarts.get(eventFixtureId) ?? [];
     this.previousStarts.set(eventFixtureId, [...earlierStarts, { validUntil: Date.now(), startDate }]);
@@ -201,7 +202,7 @@ export class Calendar {
   /** If the event has moved to another day since somebody answered, returns the start for which they answered. */
   startOfOutdatedAnswer(event: StoredEvent, invitee: EventUser): number | undefined {
     const { responseType, respondedDate = -1, acknowledgedSelection = -1 } = invitee;
-    // A player who has confirmed the selection since then doesn’t have to answer again.
+    // Players who have confirmed their selection for the new day don’t have to answer again.
     const hasConfirmedSelection = acknowledgedSelection > 0;
     if (!responseType || hasConfirmedSelection || !isUpcoming(event)) return undefined;
 
@@ -226,14 +227,14 @@ export class Calendar {
   }
 
   /**
-   * Whether somebody is asked for an answer. Everybody is asked to a social event. To other events, guardians and
-   * helpers such as umpires aren’t.
+   * Whether an invited person is asked to answer. At social events, everybody is. At other events, guardians and
+   * helpers, such as umpires, aren’t.
    */
   isAskedForAnswer(event: StoredEvent, invitee: EventUser): boolean {
     const { userType, roleInTeam, userAccountId } = invitee;
     if (event.eventType === 'Social') return true;
-    // Check guardians first. Their role may be in a team below the invited section, and `takesPartInTeams` wouldn’t find
-    // it.
+    // Check guardians first. A guardian’s role can be in a team below the invited section, where `takesPartInTeams`
+    // doesn’t look.
     if (isInvitedAsGuardian(event, invitee)) return false;
     if (userType) return isInvitedRole(userType);
 
@@ -241,8 +242,8 @@ export class Calendar {
   }
 
   /**
-   * Whether somebody takes part in the invited teams: as a player, as a manager, or because they were invited without a
-   * role in these teams. Helpers, such as umpires, don’t take part.
+   * Whether a person takes part in the invited teams as a player or manager, and not as a helper, such as an umpire.
+   * People without a role in these teams also take part, because they were invited one by one.
    */
   private takesPartInTeams({ contactLabelIds }: StoredEvent, userAccountId: number): boolean {
     const roles = this.world.membership(this.club, userAccountId)?.roles ?? [];
@@ -374,8 +375,8 @@ export class Calendar {
   }
 
   /**
-   * Removes an event’s creator after they have left. If nobody else may manage it, all managers of its teams can do so
-   * from now on.
+   * Removes an event’s creator after they have left. If nobody else was chosen to manage the event, all managers of its
+   * teams can manage it from now on.
    */
   removeCreator(event: StoredEvent): void {
     const { eventFixtureId, creatorId, responseOptions } = event;
@@ -403,14 +404,15 @@ export class Calendar {
   }
 
   /**
-   * Whether invited people can see an event. They see a draft once its team has been selected and the event is close.
+   * Whether invited people can see an event. A draft becomes visible to them when its team has been selected and the
+   * event is close.
    */
   isVisibleToInvitees(event: StoredEvent): boolean {
     const isDraft = !!event.publishOptions?.draftEvent;
     return !isDraft || isVisibleToInvitees(event, [...this.inviteesOf(event).values()]);
   }
 
-  /** Whether a member is invited. This is faster than `inviteesOf`, because it creates no made-up answers. */
+  /** Whether a member is invited. This is faster than `inviteesOf`, which also makes up answers for the demo. */
   isInvited(event: StoredEvent, { userAccountId, roles, waiting }: Member): boolean {
     const storedInvitees = this.inviteesByEvent.get(event.eventFixtureId);
     if (storedInvitees) return storedInvitees.has(userAccountId);
@@ -482,7 +484,8 @@ export function inviteToFutureEvents(world: World, member: Member, teamIds: read
   for (const teamId of teamIds) {
     const calendar = calendarOf(world, club);
     const newEvents = calendar.addToFutureEvents(member, teamId);
-    // The member may already be invited because of another team, for example as the parent of a player there.
+    // The member may already be invited through another role, for example as the parent of a player. The new role may
+    // change whether they have to answer.
     const eventsWithNewRole = calendar.changeRoleInFutureEvents(member, teamId);
     for (const event of [...newEvents, ...eventsWithNewRole]) {
       if (calendar.isVisibleToInvitees(event)) {
@@ -527,7 +530,10 @@ export function updateRoleInFutureEvents(world: World, member: Member, teamId: n
 const familyIdsOf = (members: readonly Member[]) =>
   members.flatMap(({ userAccountId, guardianIds }) => [userAccountId, ...guardianIds]);
 
-/** Makes the apps of the event’s managers, and of these members’ families, load again who is invited. */
+/**
+ * Makes open apps load the list of invited people again. This concerns the event’s managers, and the families of these
+ * members.
+ */
 function pushUpdatedInvitees(calendar: Calendar, event: StoredEvent, members: readonly Member[]): void {
   const { world, club } = calendar;
   const familyIds = calendar.isVisibleToInvitees(event) ? familyIdsOf(members) : [];
@@ -535,7 +541,7 @@ function pushUpdatedInvitees(calendar: Calendar, event: StoredEvent, members: re
   world.push('pushEventUpdate', club, { eventFixture: sendableEvent(event) }, receiverIds);
 }
 
-/** If somebody no longer manages a team, they also stop managing the events that they created for it. */
+/** Removes a member who no longer manages a team from the events that they have created for this team. */
 function removeCreatorFromTeamEvents(calendar: Calendar, { userAccountId }: Member, teamId: number): void {
   const { world, club } = calendar;
   for (const event of calendar.futureEvents) {
@@ -641,8 +647,8 @@ export function linkChatToEvent(
 }
 
 /**
- * Removes people from an event’s chat, unless they are still selected or manage the event. After the event, everybody
- * stays.
+ * Removes people from an event’s chat, unless they are still selected or manage the event. After the event, nobody is
+ * removed.
  */
 export function removeFromEventChat(
   { world, club }: ClubContext,
@@ -705,8 +711,8 @@ export function withTeamsBelow({ world, club }: ClubContext, teamIds: readonly n
 }
 
 /**
- * Whether somebody is only invited as a guardian and isn’t asked to come themselves. At social events, this never
- * applies.
+ * Whether somebody is only invited as the guardian of a child, and doesn’t have to answer for themselves. At social
+ * events, guardians are invited like everybody else.
  */
 export const isInvitedAsGuardian = (
   { eventType }: Pick<StoredEvent, 'eventType'>,
@@ -714,8 +720,8 @@ export const isInvitedAsGuardian = (
 ): boolean => eventType !== 'Social' && roleInTeam === 'Guardian' && !userType;
 
 /**
- * The role in an invited team because of which a member is invited. Somebody who plays in one of these teams and has a
- * child in another is invited as a player.
+ * The role for which a member is invited. Somebody who plays in one invited team, and has a child in another, is
+ * invited as a player.
  */
 export function invitedRoleOf(
   { contactLabelIds }: Pick<StoredEvent, 'contactLabelIds'>,
@@ -728,8 +734,8 @@ export function invitedRoleOf(
 }
 
 /**
- * Updates an invitation after somebody’s role in the invited teams has changed. If they have a special role at this
- * event, it stays.
+ * Updates an invitation after a member’s role in the invited teams has changed. A special role that the member has only
+ * at this event stays.
  */
 function withTeamRole(event: StoredEvent, member: Member, invitee: EventUser): EventUser {
   const { roleInTeam, player } = createInvitee(event, member);

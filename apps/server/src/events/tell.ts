@@ -54,8 +54,8 @@ const sharedLetters = { invited: invitedToSeveral, changed: changedSeveral };
 const canShareLetter = (kind: NewsKind): kind is keyof typeof sharedLetters => kind in sharedLetters;
 
 /**
- * How long a letter about an event is held back. News of other events, such as those of a whole season, can then go
- * into the same letter.
+ * How long a letter about an event is held back. If more events change in this time, such as those of a whole season,
+ * they are added to the same letter.
  */
 const SHARED_LETTER_DELAY_MS = 3000;
 
@@ -77,7 +77,10 @@ interface PendingLetter {
 }
 const pendingLettersOf = areaState(() => new Map<string, PendingLetter>());
 
-/** What people last heard about their selection, by event and person. */
+/**
+ * Whether each person was last told that they are selected, or that they were dropped. The key contains the event and
+ * the person.
+ */
 const lastSelectionNewsOf = areaState(() => new Map<string, 'selected' | 'dropped'>());
 
 const selectionKey = (eventFixtureId: number, userId: number) => `${eventFixtureId} ${userId}`;
@@ -87,11 +90,11 @@ interface NewsOptions {
   userIds?: Iterable<number>;
   /** The event before it was changed. */
   before?: StoredEvent;
-  /** Whether more events are being changed at the same time. Then they share a letter. */
+  /** Whether more events are being changed at the same time. Then one letter is sent about all of them. */
   isOneOfMany?: boolean;
   /** People who get this news in another message. */
   except?: ReadonlySet<number>;
-  /** Whether this is an automatic reminder. Then the manager in whose name it is sent gets it, too. */
+  /** Whether this is an automatic reminder. It is sent in the name of a manager, who then also receives it. */
   isReminder?: boolean;
   /** A note that the manager has written for the readers. */
   reason?: string;
@@ -119,8 +122,8 @@ function isWorthTelling({ calendar }: EventView, event: StoredEvent, kind: NewsK
   const isHidden = kind !== 'dropped' && !calendar.isVisibleToInvitees(event);
   // Nobody is invited to a cancelled event.
   const isOff = isCancelled(event) && ['invited', 'lastCall', 'selected'].includes(kind);
-  // Managers may select the team after the match, or a phone without a network may send the selection late. Then the
-  // players don’t need a message.
+  // The team may have been selected after the match, or the selection may have waited on a phone without a network.
+  // Then the players need no message.
   const isTooLate = !isUpcoming(event) && ['invited', 'selected', 'dropped'].includes(kind);
   return !isHidden && !isOff && !isTooLate;
 }
@@ -131,7 +134,7 @@ class EventNews {
   private readonly formatter: LocaleFormatter;
   /** Whether the news asks people to answer. */
   private readonly isQuestion: boolean;
-  /** Whether people are asked to answer, although only managers can still change answers. */
+  /** Whether the news asks for an answer after the deadline. Then it tells people to contact a manager. */
   private readonly isAfterDeadline: boolean;
   /** Whether the news is about a change of an event that has already been cancelled. */
   private readonly isChangeOfCancelledEvent: boolean;
@@ -191,8 +194,8 @@ class EventNews {
   }
 
   /**
-   * Whether somebody has to be told. They may already know that they were selected or dropped, for example if two
-   * managers select the same person. All other news is always sent.
+   * Whether a person doesn’t know this news yet. If two managers select the same player, the player is told only once.
+   * All other news is always sent.
    */
   private isNewTo(userId: number): boolean {
     const isAboutSelection = this.kind === 'selected' || this.kind === 'dropped';
@@ -223,15 +226,18 @@ class EventNews {
     if (!canMentionAnswer || this.isChangeOfCancelledEvent || deadlinePassed(event)) return false;
 
     if (isQuestion) {
-      // This question only goes to people who have answered if the event has moved to another day, or if they are
-      // invited anew. So their earlier answer may be outdated.
+      // People who have answered get this question again only if the event has moved to another day, or if they were
+      // removed and invited again. In both cases, their earlier answer may be outdated.
       const isAskedAgain = reader.concernedUserIds.some((id) => !!invitees.get(id)?.responseType);
       return isAskedAgain;
     }
     return [reader.id, ...reader.concernedUserIds].some((id) => this.hasToAnswerAgain(id));
   }
 
-  /** Whether somebody has answered for another day. Selected players can’t change their answer, so they aren’t asked. */
+  /**
+   * Whether a person has to answer again, because they have answered for another day. Selected players don’t have to,
+   * because they can’t change their answer.
+   */
   private hasToAnswerAgain(userId: number): boolean {
     const { event, invitees } = this;
     const { calendar } = this.view;
@@ -245,7 +251,8 @@ class EventNews {
     const { isOneOfMany, isReminder } = this.options;
     const pendingLetters = pendingLettersOf(session.world);
     const letterKey = this.letterKeyFor(reader);
-    // The last event of a series comes without `isOneOfMany`, so also check whether a shared letter is waiting.
+    // `isOneOfMany` isn’t set for the last event of a series. So this event is also added if a letter about the series
+    // is waiting.
     const isShared = canShareLetter(kind) && (isOneOfMany || pendingLetters.has(letterKey));
     if (isShared) {
       addToPendingLetter(pendingLetters, letterKey, eventInLetter, (events) => {
@@ -262,7 +269,7 @@ class EventNews {
     this.notify(reader, [eventInLetter]);
   }
 
-  /** Identifies letters that are the same except for the event. News with the same key can share a letter. */
+  /** A key for letters that are the same except for the event. Events with the same key can be put into one letter. */
   private letterKeyFor(reader: Recipient): string {
     const { club, userId } = this.session;
     const concernedIds = [reader.id, ...reader.concernedUserIds].join();
@@ -308,7 +315,7 @@ class EventNews {
     const { event, kind, formatter } = this;
     const { language } = formatter;
     const { reason } = this.options;
-    // A notification doesn’t show the event beside it, so the text names the day.
+    // In a notification, the title is all that people see of the event. So add the day.
     const titleAndDay = `${event.title} (${formatter.day(event.startDate, 'weekday')})`;
     const eventName = [titleAndDay, this.previousTime].filter(Boolean).join(' ');
     if (kind === 'withdrawn') return notInvitedText[language](eventName);
@@ -365,7 +372,7 @@ function addToPendingLetter(
   pendingLetters.set(letterKey, letter);
 }
 
-/** Leaves out guardians who are only invited because of their child, if the child is on the list, too. */
+/** Leaves out guardians who are only invited because of their child, if the child also gets the message. */
 export function withoutAccompanyingGuardians(
   { calendar }: EventView,
   { world, club }: Session,
@@ -383,15 +390,18 @@ export function withoutAccompanyingGuardians(
 }
 
 /**
- * Whether the reader has turned off the notifications of the event’s teams. Notifications about their children are
- * always sent.
+ * Whether the reader has turned off notifications from the event’s teams. Notifications about the reader’s children
+ * can’t be turned off.
  */
 export function hasTurnedOffNotifications(sender: Sender, event: StoredEvent, reader: Recipient): boolean {
   const isAboutChild = reader.dependantIds.length > 0;
   return !isAboutChild && hasTurnedOff(sender, event, reader.id, 'stopEventNotifications');
 }
 
-/** Leaves out people who have turned off messages about events. A message to a single person always arrives. */
+/**
+ * Leaves out people who have turned off messages about events. If the message is for only one person, it is always
+ * sent.
+ */
 export function withoutMutedMembers(
   session: Session,
   requestedEventId: UntrustedId | undefined,
@@ -407,8 +417,8 @@ export function withoutMutedMembers(
 }
 
 /**
- * Whether somebody has turned off notifications in all their teams that are invited. If they are on none of these, the
- * setting of the section that they manage counts.
+ * Whether a person has turned off notifications in all of their teams that are invited. Somebody who is on none of
+ * these teams may manage a section that contains them. Then the setting for this section is used.
  */
 function hasTurnedOff(
   { world, club }: Sender,
@@ -439,7 +449,10 @@ interface PendingSelectionNews {
 /** Selections that players haven’t been told about yet, by event and person. */
 const pendingSelectionNewsOf = areaState(() => new Map<string, PendingSelectionNews>());
 
-/** Tells somebody that they were selected or dropped, unless the manager changes it back within a few seconds. */
+/**
+ * Tells a player that they were selected or dropped. The message waits for a few seconds, and isn’t sent if the manager
+ * changes the selection back.
+ */
 export function announceSelectionLater(
   view: EventView,
   session: Session,

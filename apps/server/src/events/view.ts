@@ -31,13 +31,13 @@ export class EventView {
   private salesByEvent?: Map<number, SoldPlaces>;
 
   /**
-   * Whether a person is using the app. Otherwise, a page is being drawn for everybody, and shows only what everybody
-   * may see.
+   * Whether a person is using the app. If not, the server is drawing a page for the public, which shows only what
+   * everybody may see.
    */
   private readonly isForPerson: boolean;
   /**
-   * Whether the request comes from a calendar that is part of a public page. Anybody can find the calendar’s pass in
-   * the source of that page.
+   * Whether the request comes from a calendar on a public page. Anybody can find the pass of this calendar in the
+   * source of the page, so it gives few rights.
    */
   private readonly isForPublicPage: boolean;
 
@@ -64,7 +64,7 @@ export class EventView {
     return event;
   }
 
-  /** All events that the person may see. Look up ids from a request in this list. */
+  /** All events that the person may see. To find events for the ids in a request, search only in this list. */
   visibleEvents(): StoredEvent[] {
     return [...this.calendar.events.values()].filter((event) => this.canSee(event));
   }
@@ -182,8 +182,8 @@ export class EventView {
   }
 
   /**
-   * How many people outside the family have accepted, to show the number of free places. They are only counted if
-   * places are limited and the person can’t see the answers.
+   * How many people outside the family have accepted. The app needs this number to show how many places are free, if
+   * the person can’t see the answers themselves.
    */
   private countHiddenAcceptances(event: StoredEvent): number {
     const { responseOptions, publishOptions } = event;
@@ -201,8 +201,8 @@ export class EventView {
   }
 
   /**
-   * An empty event that replaces the real one on a device that may no longer show it. Only its id, type and dates are
-   * real.
+   * An empty event with the id, type and dates of the real one. Devices that may no longer show the real event get this
+   * one in its place.
    */
   asDeleted(event: StoredEvent): EventFixture {
     const { eventFixtureId, addressBookId, eventType, startDate, editedDate } = event;
@@ -219,8 +219,8 @@ export class EventView {
   }
 
   /**
-   * Adds the day for which somebody answered, if the event has moved to another day since. The person’s own family also
-   * sees what was paid.
+   * Adds two things to an invited person’s entry. If the event has moved since the person answered, it is the day for
+   * which they answered. For their own family, it is also when they paid.
    */
   private withComputedFields(event: StoredEvent, storedInvitee: EventUser): EventUser {
     const invitee = { ...storedInvitee };
@@ -291,7 +291,7 @@ export class EventView {
   /** Refuses an answer that is too late, or if all places are taken. */
   refuseUnlessCanAnswer(event: StoredEvent, invitee: EventUser, newAnswer: EventUser['responseType']): void {
     refuseUnless(isExistingEvent(event), 'This event has been deleted');
-    // People may always change only the message and keep the same answer.
+    // People who keep their answer can still change the message beside it, even after the deadline.
     const isSameAnswer = !!newAnswer && newAnswer === invitee.responseType;
     const keepsAnswer = isSameAnswer && !this.calendar.startOfOutdatedAnswer(event, invitee);
     if (keepsAnswer || this.canManage(event)) return;
@@ -354,7 +354,7 @@ function visibleToOtherInvitees({ publishOptions }: StoredEvent, invitee: EventU
 function withAnonymousAnswers(invitees: EventUser[]): EventUser[] {
   const team = invitees.filter(isSelected).map(visiblePlayerFields);
   const otherInvitees = invitees.filter((invitee) => !isSelected(invitee));
-  // Sort the answers. In their original order, people could guess who gave which one.
+  // Sort the answers. In the original order, people could guess who gave which answer.
   const describeAnswer = ({ responseType, answeredFor }: EventUser) => `${responseType} ${answeredFor}`;
   otherInvitees.sort((one, other) => describeAnswer(one).localeCompare(describeAnswer(other)));
   return [...team, ...otherInvitees.map(withoutIdentity)];
@@ -370,7 +370,9 @@ const visiblePlayerFields = (player: EventUser): EventUser => ({
   lastViewedDate: -1,
 });
 
-/** Keeps only somebody’s answer. In place of their id, it has a negative number that belongs to nobody. */
+/**
+ * Keeps only the answer of a person, without their name. In place of the person’s id, the entry has a negative number.
+ */
 function withoutIdentity(invitee: EventUser, index: number): EventUser {
   const { responseType, answeredFor, eventFixtureId } = invitee;
   const anonymousId = -(index + 1);

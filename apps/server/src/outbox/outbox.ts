@@ -1,6 +1,6 @@
 import type { ClubRecord } from '@common/wire/session';
 
-/** An email or text message. The local server doesn’t send it, but shows it on the page “Outbox”. */
+/** An email or text message. The local server doesn’t really send it, but shows it on the page “Outbox”. */
 export interface Letter {
   id: number;
   sentAt: number;
@@ -54,8 +54,8 @@ export class Outbox {
   }
 
   /**
-   * Sends an email or a text message, depending on the address. A text message has no subject, and can have a shorter
-   * text.
+   * Sends an email or a text message. This depends on whether the address is an email address or a phone number. A text
+   * message has no subject, and can have a shorter text.
    */
   sendMessage(
     to: string,
@@ -68,7 +68,7 @@ export class Outbox {
     }
   }
 
-  /** Calls the listener with every new letter. Call the returned function to stop this. */
+  /** Calls the listener with every new letter. To stop this, call the returned function. */
   onNewLetter(listener: (letter: Letter) => void): () => void {
     this.listeners.add(listener);
     return () => this.listeners.delete(listener);

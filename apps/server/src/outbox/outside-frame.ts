@@ -2,8 +2,8 @@ export const escapeHtml = (text: string): string =>
   text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
 
 /**
- * Creates a page that stands in for one of an external service, such as a bank. The description and the content may
- * contain HTML, but not the title.
+ * Creates a page that stands in for a page of an external service, such as a bank. The description and the content may
+ * contain HTML. The title may not.
  */
 export const createExternalServicePage = (
   title: string,

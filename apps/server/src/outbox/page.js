@@ -65,7 +65,7 @@ function createImage(src, alt) {
   return Object.assign(new Image(), { src, alt });
 }
 
-/** Only web addresses become links, because others could run a script. */
+/** Only web addresses may become links. Other addresses, such as "javascript:…", could run a script. */
 function setWebAddress(link, url) {
   if (/^https?:/.test(url)) {
     link.href = url;

@@ -13,7 +13,9 @@ const CONTENT_TYPES: Record<string, string> = {
   woff2: 'font/woff2',
 };
 
-/** How long a request waits for a new letter. Then it returns an empty list, and the page sends the next request. */
+/**
+ * How long a request waits for a new letter. After that, it returns an empty list, and the page sends the next request.
+ */
 const MAX_WAIT_MS = 25_000;
 
 /** The page that shows all emails and text messages, where people find their login code. */
@@ -26,7 +28,7 @@ export const outboxPaths = (world: World): Paths => ({
     return readPageFile(`../../../libs/common/src/look/${subpath}`);
   },
   'POST /outbox/day': () => clockOf(world).advanceBy(DAY_MS),
-  /** Returns the letters after the last one that the page shows. If there are none, it waits for the next letter. */
+  /** Returns the letters that the page doesn’t show yet. If there are none, the request waits for the next letter. */
   'GET /outbox/letters': async ({ query }) => {
     const { letters } = world.outbox;
     const lastShownId = Number(query.get('after'));

@@ -30,7 +30,7 @@ interface AnnouncedFile {
   mimeType: string;
   /** The folder for the file. Its name is secret, so that only the sender can upload a file there. */
   directory: string;
-  /** The address for the upload, once the sender has asked for it. Only one file can be uploaded. */
+  /** The address for the upload. The sender requests it once, so only one file can be uploaded. */
   upload?: { fileName: string; address: string };
   session?: SessionEntity;
   sketch?: CustomPractice;
@@ -118,8 +118,8 @@ function announceFile(request: WithUntrustedIds<FileSetUp>, session: Session): S
 }
 
 /**
- * Finds a file that somebody attaches to a message: a document of the club that they may open, or a file that they have
- * just uploaded. Returns undefined for other files, such as forwarded ones.
+ * Finds a file that somebody attaches to a message. It can be a document of the club that the sender may open, or a
+ * file that the sender has just uploaded. Returns undefined for all other files, such as forwarded ones.
  */
 export function findAttachedFile(
   { contentType, contentId, sketchData, sessionData }: WithUntrustedIds<Attachment>,
@@ -181,7 +181,7 @@ function saveMedia(
 }
 
 /**
- * Saves the record of a document after its upload. The app reads the document from another path than the one to which it
+ * Saves the record of a document after its upload. The app reads the document at another path than the one to which it
  * was uploaded.
  */
 function saveDocument(
@@ -215,7 +215,7 @@ function findAnnouncedFile(
   return file;
 }
 
-/** Like `findAnnouncedFile`, but refuses the request if the file hasn’t been uploaded to this path yet. */
+/** Like `findAnnouncedFile`, but refuses the request if the file hasn’t been uploaded yet. */
 function findUploadedFile(
   session: Session,
   path: string,

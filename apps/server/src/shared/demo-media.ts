@@ -49,7 +49,7 @@ export function storeFilm(world: World, folder: string, name: FilmName): string 
   return path;
 }
 
-/** Clubs with fewer members have no demo pictures. */
+/** Smaller clubs get no demo pictures. */
 const MIN_MEMBERS = 20;
 
 /** Makes up pictures and videos that a club’s members have uploaded in the last year. */

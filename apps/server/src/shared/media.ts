@@ -124,7 +124,7 @@ export const mediaHandlers: Handlers<MediaMethods> = {
     // Another administrator may have deleted some of them already.
     const existingItems = mediaOfClub(session).filter(({ clubMediaId }) => isRequested(clubMediaId));
     const requestedItems = existingItems.map(({ clubMediaId }) => media(session, clubMediaId, 'change'));
-    // Pictures of products can’t be deleted, because products of other seasons may use them, too.
+    // Pictures of products can’t be deleted, because the products of earlier seasons may still use them.
     const productPictureIds = shopOf(session.world)(session.club).pictureIds;
     const deletedItems = requestedItems.filter(({ clubMediaId }) => !productPictureIds.has(clubMediaId));
     for (const item of deletedItems) {
@@ -156,7 +156,7 @@ export const mediaHandlers: Handlers<MediaMethods> = {
         return [];
       }
     });
-    // If one of the people has left the club meanwhile, the others are still tagged.
+    // Some of the people may have left the club meanwhile. The request only fails if nobody could be tagged.
     const [firstRefusal] = refusals;
     if (firstRefusal && !newTags.length) throw firstRefusal;
 
@@ -327,7 +327,10 @@ function mediaOfClub({ world, clubRecord }: Session): ClubMedia[] {
  */
 export const canManageMediaOfClub = ({ rights }: Session): boolean => rights.canManageMedia;
 
-/** People can change their own pictures and videos. People who manage the library can change all of them. */
+/**
+ * Members can change the pictures and videos that they have uploaded. People who manage the library can change all of
+ * them.
+ */
 const canChangeMedia = (session: Session, { userAccountId }: ClubMedia) =>
   userAccountId === session.userId || canManageMediaOfClub(session);
 
@@ -402,8 +405,8 @@ function removePostTags(session: Session, isRequested: (resourceTagId: number) =
 }
 
 /**
- * Returns the tag for a copied picture that shows a former member. Nobody can tag this member anew, but the copy gets
- * the same tag as the original picture.
+ * Returns the tag for the copy of a picture that shows a former member. Former members can’t be tagged any more, but
+ * the copy keeps the tag of the original picture.
  */
 function copyTagOfFormerMember(
   session: Session,
@@ -455,7 +458,7 @@ function simulateProcessing(session: Session, item: ClubMedia, change: Partial<C
   const { world, club } = session;
   item.thumbnailStatus = 'processing';
   runLater(PROCESSING_MS, () => {
-    // If the item was deleted meanwhile, the push would bring it back in the app.
+    // The item may have been deleted meanwhile. Then send no push, because it would bring the item back in the app.
     const isDeleted = !mediaOf(world).has(item.clubMediaId);
     if (isDeleted) return;
 

@@ -110,8 +110,8 @@ function saveMask(world: World, { fields, userId, sessionIn }: PathRequest) {
   const newPath = changeablePath(fileName);
   const previousPath = replaces ? changeablePath(replaces) : newPath;
   const fullUrl = savePicture(world, newPath, imageData);
-  // Only remove the previous mask if no post uses it. The post that is being edited uses it until it is saved, and a
-  // copy of that post may use it, too.
+  // Other posts may be copies of this one, and use the same mask. The stored version of this post also uses it until
+  // the new version is saved. So only delete a mask that no post uses.
   const posts = [...postsOf(world).values()];
   const isStillUsed = posts.some((post) => JSON.stringify(post).includes(previousPath));
   if (previousPath !== newPath && !isStillUsed) {
@@ -148,8 +148,8 @@ function saveWebsitePictures(world: World, { fields, userId, sessionIn }: PathRe
 }
 
 /**
- * The memberships in which somebody may change a person’s picture: for themselves, their dependants, and members whom
- * they manage.
+ * Finds the memberships in which somebody may change a person’s picture. People may change their own picture, and those
+ * of their dependants and of members whom they manage.
  */
 function membershipsWithChangeablePicture(
   world: World,
@@ -165,7 +165,7 @@ function membershipsWithChangeablePicture(
     const hasTargetOpenedClub = !!targetMembership && !targetMembership.detailsTypedByClub;
     if (!hasTargetOpenedClub) return [];
 
-    // Families that are waiting to be accepted may already add pictures.
+    // Families may add pictures while they are still waiting to be accepted.
     if (session.canActFor(targetId)) return targetMembership;
     if (ownMembership.waiting) return [];
 

@@ -10,7 +10,8 @@ const MAX_PAGE_BYTES = 200_000;
 const MAX_PICTURE_BYTES = 20_000_000;
 
 /**
- * The server loads nothing from these private networks. Otherwise, people could use the server to read pages in them.
+ * Private networks, from which the server loads nothing. Otherwise, people could use the server to read pages in its
+ * own network.
  */
 const privateNetworks = new BlockList();
 for (const [net, bits] of [
@@ -51,7 +52,7 @@ interface LoadedFile {
 
 async function loadPublicFile(address: URL, accept: string, maxBytes: number): Promise<LoadedFile> {
   const { hostname, protocol } = address;
-  // If the host is an IP address, `lookUpPublicAddress` isn’t called. So it is checked here.
+  // `lookUpPublicAddress` is only called for names of hosts. So check IP addresses here.
   const isIPv6 = hostname.startsWith('[');
   const isAllowedHost = isIP(hostname) ? isPublic(hostname) : !isIPv6;
   const isWebAddress = /^https?:$/.test(protocol);
@@ -62,8 +63,8 @@ async function loadPublicFile(address: URL, accept: string, maxBytes: number): P
 }
 
 /**
- * Finds the IP address of a host, and refuses private ones. The connection then uses this IP address. If it looked up the
- * host again, it could get another one.
+ * Finds the IP address of a host, and refuses private ones. The connection uses exactly this IP address. A second
+ * look-up could return another one, which wasn’t checked.
  */
 const lookUpPublicAddress: LookupFunction = (host, options, callback) => {
   dns.lookup(host, { family: 4, all: true }, (error, addresses = []) => {

@@ -23,19 +23,22 @@ interface Upload {
 const THUMBNAIL_SIZES: Record<string, number> = { a: 200, b: 900, c: 900, d: 320, original: 1600 };
 
 /**
- * The sizes in which pages can request a picture, such as "?size=720". Other sizes aren’t allowed, because the server keeps
- * each one in its memory.
+ * The sizes in which pages can request a picture, such as "?size=720". There are only a few, because the server keeps
+ * each smaller picture in its memory.
  */
 const PICTURE_SIZES = [240, 720, 1440];
 
 /**
- * Stores uploaded files. A file is sent in several parts, and a part can be sent again after a failure. Everybody who
- * knows the path of a file can read it. So each path has to contain something random.
+ * Stores uploaded files. The app sends a file in several parts, and repeats a part if it fails. Everybody who knows the
+ * path of a file can read the file, so each path has to contain something random.
  */
 export class MediaStorage {
   private readonly files = new Map<string, FileResponse | (() => FileResponse)>();
   private readonly uploads = new Map<string, Upload>();
-  /** The number of parts of each finished upload. The app may ask for it again if it hasn’t got the reply. */
+  /**
+   * The number of parts of each finished upload. If the app hasn’t received the last answer, it asks again which parts
+   * have arrived.
+   */
   private readonly completedUploads = new Map<string, number>();
   private readonly smallerPictures = new WeakMap<
     FileResponse,

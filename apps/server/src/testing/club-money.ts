@@ -28,7 +28,7 @@ export async function setUp() {
     const reply = await ask(administrator, 'saveStripeProduct', request);
     return reply.stripeProduct;
   };
-  /** Asks somebody to pay for a product. `by` is the person who sends the request. */
+  /** Sends somebody a request to pay for a product. `by` is the person who sends this request. */
   const charge = async (product: Product, payer: string, { by = payer, amount = 0 } = {}) => {
     const payerId = id(payer);
     const stripeInvoiceProductId = product.currentStripeInvoiceProductId;

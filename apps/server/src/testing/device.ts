@@ -28,12 +28,12 @@ interface Options {
   store?: StoreWorkerAdapterService;
 }
 
-/** For the stored data of each device, a function that ends the app on that device. */
+/** The functions that end the app on a device. The key is the stored data of the device. */
 const endAppFunctions = new WeakMap<StoreWorkerAdapterService, () => void>();
 
 /**
- * Signs in to a local server within this process, for tests of services. With the `store` of an earlier call, the app
- * starts again on the same device.
+ * Signs in to a local server within this process, for tests of services. To start the app again on the same device,
+ * pass the `store` that an earlier call has returned.
  */
 export async function signIn(
   name: string,
@@ -45,7 +45,7 @@ export async function signIn(
   const online = new BehaviorSubject(true);
   /** The connection of this device. The server sends it no pushes about its own requests. */
   const ownConnection: SignedInUser = { userId: userAccountId };
-  // End the app that was running on this device before. Other devices continue.
+  // If the app is still running on this device, end it. The app on other devices continues.
   if (previousStore) {
     endAppFunctions.get(previousStore)?.();
   }
@@ -87,10 +87,10 @@ export async function signIn(
   };
 }
 
-/** The name under which the server sends a push. It differs from that of the request. */
+/** The server sends a push under another name than that of the request. */
 const pushName = (method: string) => `b_${method}`;
 
-/** Receives the pushes for this device, until its app ends. Other devices still get theirs. */
+/** Receives the pushes for this device until the app ends there. */
 function receivePushes(world: World, ownConnection: SignedInUser, online: BehaviorSubject<boolean>) {
   const { userId } = ownConnection;
   const pushed = new Subject<Frame>();

@@ -412,8 +412,9 @@ function createRecords(world: World) {
 type Records = ReturnType<typeof createRecords>;
 
 /**
- * Creates one record of each kind for a mother and her son, to test what strangers can read and change. `state` returns
- * a text that differs after any change of these records. The other results are values for requests.
+ * Creates one record of each kind for a mother and her son, to test what strangers can read and change. In the result,
+ * the function `state` returns a text that changes whenever one of these records changes. All other results are values
+ * for requests.
  */
 export function createFamily(world: World) {
   const records = createRecords(world);

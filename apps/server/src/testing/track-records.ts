@@ -1,8 +1,8 @@
 import { statesOf, World } from '../world';
 
 /**
- * Remembers all records of the server. Call the returned function later to get the number of these records that still
- * exist, for each list of records.
+ * Remembers all records of the server. The returned function says how many of these records still exist, separately for
+ * each list of records.
  */
 export function trackRecords(world: World): () => number[] {
   const { accounts, clubs, teams } = world;

@@ -4,7 +4,10 @@ import { type Shape, shapesOfTypes } from '../shapes';
 /** The simplest value of each type, for missing fields. */
 const emptyValues: Record<string, unknown> = { string: '', number: 0, boolean: false };
 
-/** Adds the missing fields to a request, so that it fits the type of its method. So a test can call all methods. */
+/**
+ * Adds the missing fields to a request, so that it fits the type of its method. With this function, one test can call
+ * all methods.
+ */
 export function completeRequest<Asked extends object>(method: Method, fields: object): Asked {
   const { requests, shapes } = shapesOfTypes();
   return complete(requests[method]!, fields) as Asked;
@@ -30,7 +33,7 @@ export function completeRequest<Asked extends object>(method: Method, fields: ob
     return completedRecord;
   }
 
-  /** Of several types, returns the one that has most of the value’s fields. */
+  /** If a value can have one of several types, returns the type that has most of the value’s fields. */
   function bestAlternative(shapeIndexes: number[], value: unknown): number {
     const fittingIndexes = shapeIndexes.filter((index) => fits(shapes[index]!, value));
     const [bestIndex] = fittingIndexes.sort(
@@ -45,7 +48,7 @@ export function completeRequest<Asked extends object>(method: Method, fields: ob
     return Object.keys(value ?? {}).filter((name) => name in fieldsOfShape).length;
   }
 
-  /** Whether a value can have this type. Of records, only the fields with fixed values are compared. */
+  /** Whether a value can have this type. For records, this only compares the fields that allow certain values. */
   function fits(shape: Shape, value: unknown): boolean {
     if (typeof shape !== 'object') return shape === 'unknown' || typeof value === shape;
     if ('any' in shape) return shape.any.some((index) => fits(shapes[index]!, value));
@@ -56,7 +59,7 @@ export function completeRequest<Asked extends object>(method: Method, fields: ob
     );
   }
 
-  /** Whether a field has one of its fixed values. Fields without fixed values can have any. */
+  /** Whether a field has one of the values that its type allows. Most types allow any value. */
   function hasAllowedValue({ fields }: RecordShape, name: string, value: unknown): boolean {
     const field = fields[name];
     const fieldShape = field && shapes[field.shape];

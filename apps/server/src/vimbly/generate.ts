@@ -23,7 +23,7 @@ export async function makeThumbnail(
   const picture = await render(session.world, { ...renderRequest, output_format: 'png' });
   // The post may have been changed or deleted while the picture was being drawn.
   const latestPost = openPost(session, vimblyPostId, 'see');
-  // The old picture isn’t deleted, because a list on another device may still show it.
+  // Don’t delete the old picture, because a list on another device may still show it.
   const thumbnailFileName = `${randomUUID()}.png`;
   storageOf(session.world).save(`${directory}/${thumbnailFileName}`, 'image/png', picture);
   return { vimblyPost: replacePost(session, { ...latestPost, thumbnailFileName }) };
@@ -50,8 +50,8 @@ export function generate(session: Session, request: GenerateRequest): { vimblyPo
 }
 
 /**
- * Draws a graphic, and tells the person when it is ready. `requestedPost` is the post as it was when they asked for the
- * graphic. They may change it meanwhile.
+ * Draws a graphic, and tells the person when it is ready. They may change the post meanwhile, so `requestedPost` is the
+ * post as it was when they asked for the graphic.
  */
 async function renderAndNotify(
   session: Session,
@@ -91,7 +91,6 @@ async function renderFiles(
   return { content, poster };
 }
 
-/** Stores a graphic in the club’s media library. */
 function saveGeneratedMedia(
   { world, userId }: Session,
   post: VimblyPost,
@@ -125,7 +124,9 @@ function saveGeneratedMedia(
   });
 }
 
-/** Tells the person that the graphic is ready. If they have closed the app, they get a notification instead. */
+/**
+ * Tells the person that the graphic is ready. If the app isn’t open on any of their devices, they get a notification.
+ */
 function announceGraphic(session: Session, vimblyPost: VimblyPost): void {
   const isAppOpen = pushResult(session, { vimblyPost });
   if (!isAppOpen) {
@@ -168,8 +169,8 @@ function replacePost({ world }: Session, post: VimblyPost): VimblyPost {
 }
 
 /**
- * Creates a post for a picture that is made directly from a template, so that people can find and share the picture
- * like all others.
+ * Creates a post for a picture that was made directly from a template. With this post, people can find and share the
+ * picture like all others.
  */
 function createTemplatePost(session: Session, { renderRequest }: GenerateRequest): VimblyPost {
   const template = templates.find(({ id }) => id === renderRequest.template_id);
@@ -186,8 +187,8 @@ function createTemplatePost(session: Session, { renderRequest }: GenerateRequest
 
 /** The text for sharing a post: what it is about, followed by the address of its page. */
 function sharingCaption({ title, description = '', eventUrl = '' }: GenerateRequest): string {
-  // The title and the description may name the same match, such as "Result: Falcons vs Rovers" and "Falcons vs Rovers,
-  // 3 May". Then it appears only once.
+  // If the title and the description name the same match, name it only once. An example is "Result: Falcons vs Rovers"
+  // with the description "Falcons vs Rovers, 3 May".
   const prefix = /^.*?: /;
   const matchName = title.replace(prefix, '');
   const isSameMatch = !!matchName && description.startsWith(matchName);

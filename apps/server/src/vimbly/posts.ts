@@ -18,8 +18,8 @@ const PRODUCT_CLUB = 'brivel';
 export const postsOf = areaState(() => new Map<number, VimblyPost>());
 
 /**
- * Finds the posts of a club, from new to old. Support staff can see those of all clubs, and members who don’t manage the
- * club’s media only see their own.
+ * Finds the posts of a club, the newest first. Members who don’t manage the club’s media see only their own posts.
+ * Support staff see the posts of all clubs.
  */
 export function findPosts(
   session: Session,
@@ -39,7 +39,7 @@ export function findPosts(
   const requestedPosts = visiblePosts.filter((post) => {
     const isOfClub = isForAllClubs || matchesId(dravoVoucherId, post.dravoVoucherId);
     const isByAuthor = isMissingId(authorId) ? canSeeAllAuthors : matchesId(authorId, post.userAccountId);
-    // The lottery’s banner belongs to the club’s emails, and can’t be edited here.
+    // The banner for the lottery is a part of the club’s emails, and can’t be edited here.
     const isLotteryBanner = post.type === 'lotteryemailbanner';
     return isOfClub && isByAuthor && !isLotteryBanner;
   });
@@ -48,7 +48,9 @@ export function findPosts(
     .map((post) => withTags(world, post));
 }
 
-/** Updates the people in a post’s photos. They may have been tagged after the photo was added to the post. */
+/**
+ * Updates who is tagged in the photos of a post. Somebody may have tagged people after the photo was added to the post.
+ */
 export function withTags(world: World, post: VimblyPost): VimblyPost {
   const mediaById = mediaOf(world);
   const sections = replaceMedia(post.sections, (media) => {
@@ -59,8 +61,8 @@ export function withTags(world: World, post: VimblyPost): VimblyPost {
 }
 
 /**
- * Finds the post that a request names. People can open their own posts. People who manage the club’s media can open all
- * of its posts.
+ * Finds the post that a request names. Members can open their own posts, and people who manage the club’s media can
+ * open all posts of the club.
  */
 export const openPost = defineRecordAccess(
   'post',
@@ -70,7 +72,10 @@ export const openPost = defineRecordAccess(
     (userAccountId === session.userId || canManageMediaOfClub(session)),
 );
 
-/** Saves a post. If somebody else has changed it meanwhile, returns their version with `isOutdated` instead. */
+/**
+ * Saves a post. If another person has changed it meanwhile, nothing is saved, and the reply contains that person’s
+ * version with `isOutdated`.
+ */
 export function savePost(
   session: Session,
   sentPost: WithUntrustedIds<VimblyPost>,
@@ -83,7 +88,7 @@ export function savePost(
   if (isOutdated) return { vimblyPost: withTags(world, storedPost), isOutdated };
 
   const content = allowedChanges<VimblyPost, 'author'>(sentPost, designWriters, (who) => who === 'author');
-  // Some pictures may have been deleted while the post was open.
+  // Some pictures may have been deleted while the post was open, so remove them from it.
   const mediaById = mediaOf(world);
   if (content.sections) {
     content.sections = removeMedia(content.sections, (id) => !mediaById.has(id));
@@ -138,7 +143,7 @@ export function removeMediaFromDesigns(
   }
 }
 
-/** Changes the sections of a post. The pictures that were created from the post are outdated then. */
+/** Changes the sections of a post. The graphics that were created from the old sections are outdated then. */
 function replaceSections(world: World, post: VimblyPost, sections: VimblyPost['sections']): void {
   const changedPost = { ...post, sections, modified: Math.max(Date.now(), post.modified + 1) };
   if (post.status === 'Generated') {
@@ -152,13 +157,16 @@ function replaceSections(world: World, post: VimblyPost, sections: VimblyPost['s
   postsOf(world).set(post.vimblyPostId, changedPost);
 }
 
-/** There is no such file, so the app creates a new thumbnail. */
+/** The name of a file that doesn’t exist. If the app can’t load a thumbnail, it creates a new one. */
 const MISSING_THUMBNAIL = 'none.png';
 
 const removeMedia = (sections: VimblyPost['sections'], isRemoved: (clubMediaId: number) => boolean) =>
   replaceMedia(sections, (media) => (isRemoved(media.clubMediaId) ? undefined : media));
 
-/** Replaces the pictures and videos in the sections of a post. If `replace` returns nothing, they are removed. */
+/**
+ * Replaces the pictures and videos in the sections of a post. If `replace` returns undefined for a picture or video, it
+ * is removed.
+ */
 function replaceMedia(
   sections: VimblyPost['sections'],
   replace: (media: ClubMedia) => ClubMedia | undefined,
@@ -179,7 +187,8 @@ export function deletePost(session: Session, id: UntrustedId): void {
   const { directory, vimblyPostId, thumbnailFileName, generatedClubMedia } = openPost(session, id, 'see');
   postsOf(session.world).delete(vimblyPostId);
   const thumbnailPath = thumbnailFileName ? `${directory}/${thumbnailFileName}` : undefined;
-  // A picture that was created from the post may be in the newsfeed or in a chat. So only the thumbnail is deleted.
+  // If a graphic was created from the post, it may be in the newsfeed or in a chat. Then keep it, and delete only the
+  // thumbnail.
   const mayGraphicBeInUse = !!generatedClubMedia;
   const removedPath = mayGraphicBeInUse ? thumbnailPath : directory;
   if (removedPath) {

@@ -1,7 +1,8 @@
 import { execSync } from 'node:child_process';
 
 /**
- * The names of the browsers, in order of preference. The first one has no desktop window, and needs a third less time.
+ * The names of the browsers that can draw pages. The first one that is installed is used. `chromium-headless-shell` is
+ * the fastest, because it has no window.
  */
 const browserNames = ['chromium-headless-shell', 'chromium', 'google-chrome'];
 

@@ -306,7 +306,7 @@ function createDemoMenu(teams: readonly Team[]): SiteMenu {
         '',
         teams.map(({ name, teamId }) => ({
           ...createMenuItem(name, `teams/team/${teamId}`),
-          // With this id, the entry moves to the same team in the next season.
+          // With this id, the menu entry leads to the same team in the next season.
           pageData: { contactLabelId: teamId },
         })),
       ),

@@ -13,8 +13,8 @@ import { publishedSite } from './published';
 import { canUploadFiles } from './rights';
 
 /**
- * The types of documents that a page can offer. Files of other types are stored as binary data, which browsers don’t
- * open.
+ * The types of documents that a page can offer. Files of other types are stored as binary data, so that browsers
+ * download them and don’t open them.
  */
 const documentTypes: Record<string, [SiteDocument['type'], string]> = {
   pdf: ['PDF', 'application/pdf'],
@@ -97,7 +97,7 @@ function removeFromPages(
   publishedSite(world, club.club).changeTexts((text) => removeDocument(text, docSourceUrl));
 }
 
-/** Removes documents that were deleted while somebody was editing the page. */
+/** Removes documents from the text of a page if they were deleted while somebody was editing this text. */
 export function removeDeletedDocuments(world: World, text: string): string {
   const documentUrls = text.match(/\/storage\/websites\/\d+\/documents\/[^"]+/g) ?? [];
   const deletedUrls = documentUrls.filter((url) => !storageOf(world).find(storagePathOf(url)));
@@ -111,7 +111,8 @@ function removeDocument(text: string, docSourceUrl: string): string {
   if (!text.includes(docSourceUrl)) return text;
 
   const removeFromBlock = (block: ContentBlock | null) => {
-    // Pages may contain invalid blocks. These stay as they are, so that the document is still removed everywhere else.
+    // Pages may contain invalid blocks. Leave these as they are, because an error would stop the removal on all other
+    // pages.
     if (block?.type !== 'DOCUMENTS' || !Array.isArray(block.blockData)) return [block];
 
     const blockData = block.blockData.filter(

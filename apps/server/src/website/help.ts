@@ -93,7 +93,7 @@ function addTopicPage(world: World, site: Site, topic: Topic, subject: string, i
   site.files.set(`${srcUrl}.json`, JSON.stringify(createTopicLayout(topic)));
 }
 
-/** Adds the files of the same pages for people who use the app in Spanish. */
+/** Adds the Spanish version of all pages. */
 function addSpanishFiles(site: Site, topics: Topic[]): void {
   const pages = Array.from(site.pages.values(), (page) => {
     const topic = topics.find(({ key }) => key === page.url);
@@ -197,7 +197,7 @@ function createTopicLayout(topic: Topic, translate = (text: string) => text): Pa
       { id: 'overview', menuText: translate('Overview'), blocks: overview.map(toBlock) },
       { id: 'videos', menuText: translate('Videos'), blocks: [toBlock(video, 0)] },
       { id: 'faq', menuText: translate('FAQ'), blocks: questions.map(toBlock) },
-      // Links refer to the first three tabs by their position, so further tabs have to follow them.
+      // Some links lead to one of the first three tabs by its position. So put further tabs behind them.
       ...otherTabs,
     ],
   };

@@ -2,8 +2,8 @@ import type { MenuItem, SiteMenu } from '@common/wire/website';
 import type { RenamedTeam } from '../world';
 
 /**
- * Renames a team in the text of a website’s menu. Entries whose name the webmaster has changed stay as they are. The
- * changed entries get a new time, so that open apps notice them.
+ * Renames a team in the text of a website’s menu. If a webmaster has given the menu entry another name, it stays.
+ * Changed entries get a new time, so that open apps load them.
  */
 export function renameTeamInMenu(menu: string, { teamId, previousName, name }: RenamedTeam): string {
   const lastEditedTimestamp = Date.now();
@@ -21,7 +21,7 @@ export function renameTeamInMenu(menu: string, { teamId, previousName, name }: R
 
 type MenuEntry = Partial<MenuItem>;
 
-/** Changes all entries in the text of a menu. Those of a submenu are changed before the entry that contains them. */
+/** Changes all entries in the text of a menu, also those in submenus. */
 function changeEntries(menu: string, changeEntry: (entry: MenuEntry) => MenuEntry): string {
   const changeValue = (_key: string, value: unknown) => {
     const isRecord = !!value && typeof value === 'object' && !Array.isArray(value);
@@ -36,7 +36,7 @@ export function removeMenuEntries(menu: string): string {
   return JSON.stringify({ ...parsedMenu, mainMenu: [] });
 }
 
-/** Removes links from the text of a menu if visitors can’t see their page. Entries without a link aren’t drawn. */
+/** Removes links from the text of a menu if visitors can’t see the page. An entry without a link isn’t drawn. */
 export function removeUnavailableLinks(menu: string, isUnavailable: (url: string) => boolean): string {
   return changeEntries(menu, (entry) => {
     const { page, externalDestination } = entry;

@@ -31,7 +31,10 @@ export function isEventPageVisible(world: World, club: string, url: string): boo
   return !!publishesEvents && !isForGroupsOnly(event, labelsOf(world, club));
 }
 
-/** Whether the home page links to this page, either now or as it was last published. */
+/**
+ * Whether this page is or was featured on the home page: in the current list of features, or on the published home
+ * page.
+ */
 function isFeaturedOnHomePage(world: World, club: string, url: string): boolean {
   const features = [...(siteFor(world, club)?.features.values() ?? [])];
   const isFeaturedNow = features.some((feature) => {
@@ -58,8 +61,8 @@ export function hasPublishedHomePage(world: World, club: string, site: Site): bo
 
 /** Whether a page, or the team or event that it is about, was deleted or is no longer public. */
 export function isPageUnavailable(world: World, club: string, site: Site, url: string): boolean {
-  // The page that was published at this address may have moved since. Visitors would still see its text here, so it has
-  // to be checked, too.
+  // A page may have moved to another address after it was published here. Visitors would still see its old version
+  // here, so check whether this page is still online.
   const publishedPageId = publishedSite(world, club).publishedPageId(url) ?? 0;
   const publishedPage = site.pages.get(publishedPageId);
   if (publishedPage && !isPageOnline(publishedPage)) return true;

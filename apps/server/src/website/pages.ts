@@ -21,8 +21,8 @@ import { page as pageDoor } from './record-access';
 import { canWriteReportAt, readerOf } from './rights';
 
 /**
- * Returns a page’s record as it was published. While the server draws one page of the website, it needs the records of
- * other pages for lists and links. Their titles may have changed, but nobody has published the new ones yet.
+ * Returns the record of a page, to draw this page or to show its title on another page. On other pages, visitors
+ * mustn’t see a new title before somebody has published it.
  */
 function recordForDrawing(page: SitePage, drawnPage: DrawnPage, session: Session): SitePage {
   const { record, hasLatestTitles } = drawnPage;
@@ -56,7 +56,7 @@ export const pageHandlers: Pick<
   setPagesPublished: ({ sitesPageIds }, session) => {
     const { pages } = siteOf(session.world, session.clubRecord);
     const { canEditWebsite } = readerOf(session);
-    // People who write a public report can publish it themselves.
+    // Webmasters can publish all pages. People who write a report can publish it if the report is public.
     const canPublishPage = (page: SitePage) =>
       canEditWebsite || (isPublicPage(page) && canWriteReportAt(session, page.url));
     const isRequested = matchesAnyId(sitesPageIds);
@@ -69,7 +69,8 @@ export const pageHandlers: Pick<
       'Only the club’s administrators and webmasters can publish its website',
     );
     const published = publishedSite(session.world, session.club);
-    // If somebody has edited a page while it was being drawn, it has to be published again.
+    // If somebody has edited a page while it was being drawn, the published version is already outdated. So the page
+    // doesn’t count as published.
     const publishedPages = requestedPages.filter((page) => !published.isEditedSincePublishing(page));
     for (const page of publishedPages) {
       const lastPublishedTimestamp = Math.max(Date.now(), page.editedTimestamp + 1);
@@ -82,7 +83,8 @@ export const pageHandlers: Pick<
     const site = siteOf(session.world, session.clubRecord);
     const { uuid, url } = sitesPage;
     const pages = [...site.pages.values()];
-    // If the first answer got lost, the app sends a new page again. It has the same `uuid`.
+    // If the app gets no answer after saving a new page, it sends the page again. The `uuid` shows that it is the same
+    // page.
     const pageWithId = isMissingId(sitesPage.sitesPageId)
       ? pages.find((page) => uuid && page.uuid === uuid)
       : pageDoor(session, sitesPage.sitesPageId, 'see');
@@ -90,8 +92,8 @@ export const pageHandlers: Pick<
       (page) => page !== pageWithId && url.trim() && page.url === url && !isDeleted(page),
     );
     const canWriteReport = canWriteReportAt(session, url);
-    // Two people may begin the report of a match or the first pages of a website at the same time. Then they edit the
-    // same page.
+    // If two people begin the report of the same match at the same time, they edit the same page. The same is true for
+    // the first pages of a website.
     const isSharedPage = !pageWithId && (!!before || canWriteReport);
     const storedPage = isSharedPage ? otherPageAtUrl : pageWithId;
     const isEditor = readerOf(session).canEditWebsite;
@@ -161,14 +163,14 @@ function createSavedPage(
   return savedPage;
 }
 
-/** Draws the lists of the website again and notifies other devices, if the change is visible there. */
+/** If the change is visible in the lists of the website, draws them again and notifies other devices. */
 function reportChangedPage(session: Session, previousPage: SitePage | undefined, savedPage: SitePage): void {
   const hasAppearedOrDisappeared = !!previousPage && isPageOnline(previousPage) !== isPageOnline(savedPage);
   if (hasAppearedOrDisappeared) {
     publishedSite(session.world, session.club).markAsChanged();
   }
-  // Text is saved with every pause in typing, and loaded when somebody opens the page. So only notify other devices if
-  // the lists change.
+  // While somebody is typing, the page is saved again and again. Other devices load the text when they open the page,
+  // so only notify them if the page looks different in a list.
   const previousContent = previousPage ? newsListContent(previousPage) : '';
   if (newsListContent(savedPage) !== previousContent) {
     session.push('saveSitesPage', {});
@@ -216,7 +218,10 @@ export function rememberReportWriter(session: Session, url: string): void {
   reportWriterIdsOf(session, url).add(session.userId);
 }
 
-/** The changes that the writer of a report may make. Only webmasters can change its address and who can read it. */
+/**
+ * Returns those changes of a report that its writer may make. Only webmasters can change the report’s address and
+ * choose who can read it.
+ */
 function allowedReportChanges(
   session: Session,
   site: Site,
@@ -250,8 +255,8 @@ function allowedReportChanges(
 }
 
 /**
- * While the report is a draft, anybody can be named as its author, to ask them to write it. A published report only
- * names people who have written something.
+ * Who can be named as the author of a report. In a draft, it can be anybody, to ask this person to write it. A
+ * published report only names people who have written something in it.
  */
 function allowedAuthorId(
   session: Session,
@@ -277,7 +282,7 @@ export function parseJson<T>(text: string): T {
   }
 }
 
-/** If the text of a page names an author, replaces them with the author in the page’s record. */
+/** Corrects the author’s name in the text of a page, so that it is the same author as in the page’s record. */
 export function withCorrectAuthor(text: string, authorId: SitePage['authorId'] = ''): string {
   const layout = parseJson<PageLayout>(text);
   const isCorrect = !layout.authorId || layout.authorId === authorId;

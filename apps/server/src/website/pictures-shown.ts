@@ -8,7 +8,7 @@ export function isPictureOnWebsite(world: World, address: string): boolean {
   const isOnOtherWebsite = /^https?:$/.test(protocol) && origin !== world.origin;
   if (!isOnOtherWebsite) return false;
 
-  // The address arrives decoded, but may be stored in its encoded form.
+  // The requested address is decoded, but pages may contain the encoded form.
   const possibleAddresses = [address, encodeURI(address)];
   const containsAddress = (text: string) =>
     possibleAddresses.some((possibleAddress) => text.includes(JSON.stringify(possibleAddress)));

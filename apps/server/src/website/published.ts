@@ -32,27 +32,29 @@ export class PublishedSite {
   /** When something that the club’s pages may show last changed. */
   private lastChangedAt = 0;
   /**
-   * When members have left the club, or asked not to be named any more. Pages that name them and were drawn before
-   * aren’t shown.
+   * When members have left the club, or have asked not to be named any more. Pages that name such a member aren’t shown
+   * if they were drawn before this time.
    */
   private readonly hiddenMemberTimes = new Map<number, number>();
   /** The preview pictures for shared links, by path, with the page to which they belong. */
   private readonly pictures = new Map<string, { url: string; picture: Buffer }>();
-  /** The addresses of the pages whose scripts load a data file, by the path of the file. */
+  /**
+   * The address of the page to which each data file belongs, by the path of the file. The page’s scripts load this
+   * file.
+   */
   private readonly pageUrlByDataFile = new Map<string, string>();
-  /** Old addresses with their new ones. Undefined until they have been read. */
+  /** The new address for each old one. Undefined until the list of redirects was read. */
   redirects?: ReadonlyMap<string, string>;
   /** The menu as it was last published. */
   menu?: string;
   /** The sponsors as they were last published. */
   sponsors?: string;
-  /** Whether the published menu is empty, because the club had no website when it was drawn. */
+  /** Whether the published menu is empty. This is the case if the club had no home page when the menu was drawn. */
   private hasEmptyMenu = false;
   /** The data from which each page was drawn, by address. */
   private readonly drawingsByUrl = new Map<string, DrawnPage>();
   /**
-   * Finished pages, so that they aren’t created again for each visitor. When something is published, this list is
-   * emptied.
+   * Finished pages, so that they aren’t created again for each visitor. They are forgotten when something is published.
    */
   private readonly finishedPages = new Map<string, string>();
 
@@ -86,12 +88,12 @@ export class PublishedSite {
     this.finishedPages.clear();
   }
 
-  /** The id of the page that was published at this address. It may have moved since. */
+  /** The id of the page that was published at this address. In the app, the page may already have another address. */
   publishedPageId(url: string): number | undefined {
     return this.drawingsByUrl.get(url)?.record?.sitesPageId;
   }
 
-  /** The title of a page when it was published. */
+  /** The title that a page had when it was published. */
   publishedTitleOf({ url, sitesPageId }: SitePage): string | undefined {
     const record = this.publishedDrawingOf(url)?.record;
     const isSamePage = record?.sitesPageId === sitesPageId;
@@ -164,8 +166,8 @@ export class PublishedSite {
   }
 
   /**
-   * Whether a page has to be drawn again, because something has changed after it was drawn. `since` is the time of the
-   * latest change outside the website, such as a change of an event.
+   * Whether a page has to be drawn again, because something has changed since it was drawn. `since` is the time of the
+   * latest change in the club, such as a changed event.
    */
   isPageOutdated(url: string, since = 0): boolean {
     const hasExpired = this.expiryOf(url) < Date.now();
@@ -183,7 +185,7 @@ export class PublishedSite {
     return hasChanged || this.namesHiddenMember(path);
   }
 
-  /** When a page stops being valid. Only the page with today’s matches contains such a time. */
+  /** When a page stops being valid. Only the page with today’s matches has such a time. */
   private expiryOf(url: string): number {
     const template = this.files.get(templatePathOf(url)) ?? '';
     const [, expiry] = /class="refreshDue"[^>]* refresh="(\d+)"/.exec(template) ?? [];
@@ -191,8 +193,8 @@ export class PublishedSite {
   }
 
   /**
-   * Removes a member from the contacts on published team pages, or only on the page of one team. Everything else stays as
-   * it was published.
+   * Removes a member from the contacts on the published page of a team, or of all teams if there is no `teamId`.
+   * Everything else on these pages stays as it was published.
    */
   private removeContactFromPages(userAccountId: number, teamId?: number): void {
     for (const drawing of this.drawingsByUrl.values()) {
@@ -271,8 +273,8 @@ export class PublishedSite {
   }
 
   /**
-   * Creates a page for a visitor. If the page has a list of news, it shows only a dozen entries: those for this page
-   * number and tag. Entries whose page `isUnavailable` are left out.
+   * Creates a page for a visitor. If the page has a long list of news, it shows only the entries for this page number
+   * and tag. Entries are left out if `isUnavailable` returns true for their address.
    */
   createPageForVisitor(
     url: string,
@@ -337,7 +339,10 @@ export function publishedSite(world: World, club: string): PublishedSite {
 
 const tagsOf = ({ tags = '', tagTitles = tags.split(',') }: ListEntry): string[] => tagTitles;
 
-/** The tags by which visitors can filter a list, sorted by name. A tag that all entries have would be useless. */
+/**
+ * The tags by which visitors can filter a list, sorted by name. If all entries have the same tag, it is left out,
+ * because it would filter nothing.
+ */
 function usefulTagsOf(entries: readonly ListEntry[]): string[] {
   const tags = new Set(entries.flatMap(tagsOf));
   const isUseful = (tag: string) => !!tag && !entries.every((entry) => tagsOf(entry).includes(tag));
@@ -346,7 +351,10 @@ function usefulTagsOf(entries: readonly ListEntry[]): string[] {
 
 const isPageTemplate = (path: string): boolean => path.endsWith('.ejs') && !path.startsWith('partials/');
 const withoutLeadingSlashes = (path: string) => path.replace(/^\/+/, '');
-/** Addresses have no leading "/", except for the home page and the “Page not found” page. */
+/**
+ * Returns the address of the page that is drawn with this template. Only the home page and the “Page not found” page
+ * have an address with a leading "/".
+ */
 function urlOfTemplate(templatePath: string): string {
   const name = templatePath.replace(/\.ejs$/, '');
   if (name === 'index') return '/';

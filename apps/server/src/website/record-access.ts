@@ -4,8 +4,8 @@ import { siteOf } from './pages';
 import { canWriteReportAt, readerOf } from './rights';
 
 /**
- * Finds the page that a request names, if the person may read it. The writers of a report can read it even after it was
- * deleted.
+ * Finds the page that a request names, if the person may read it. People who have written in a report can still read it
+ * after it was deleted.
  */
 export const page = defineRecordAccess(
   'page',

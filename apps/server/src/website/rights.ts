@@ -7,10 +7,7 @@ import { Session } from '../handlers';
 import type { Pass, World } from '../world';
 import { sitesOf } from './demo';
 
-/**
- * Whether any member may edit the club’s website. For the person who has sent a request, use the `rights` of their
- * session instead.
- */
+/** Whether a member may edit the club’s website. To check the sender of a request, use `session.rights` instead. */
 export function isWebsiteEditor(world: World, club: string, userId: number): boolean {
   const member = world.membership(club, userId);
   if (!member || member.waiting) return false;
@@ -18,7 +15,10 @@ export function isWebsiteEditor(world: World, club: string, userId: number): boo
   return canEditWebsite({ voucherAdministrator: member.isAdministrator, address });
 }
 
-/** Whether a member may upload pictures and documents. Members who write match reports may do so, too. */
+/**
+ * Whether the person may upload pictures and documents. Webmasters and managers may, and so may members who were asked
+ * to write a report.
+ */
 export function canUploadFiles(session: Session): boolean {
   const { isMember, canEditWebsite } = readerOf(session);
   if (canEditWebsite) return true;
@@ -30,7 +30,10 @@ export function canUploadFiles(session: Session): boolean {
   return pages.some(({ url }) => canWriteReportAt(session, url));
 }
 
-/** What the person may read on the club’s website. Without an accepted membership, they are an ordinary visitor. */
+/**
+ * What the person may read on the club’s website. People whom the club hasn’t accepted as members see only what all
+ * visitors see.
+ */
 export function readerOf(session: Session): SiteReader {
   const { world, club, userId } = session;
   const member = world.membership(club, userId);
@@ -51,7 +54,10 @@ export function readerOf(session: Session): SiteReader {
   };
 }
 
-/** Whether the person writes the report with this address: managers of the event, and people whom they have asked. */
+/**
+ * Whether the person may write the report with this address. Managers of the event may, and so may people whom they
+ * have asked to write it.
+ */
 export function canWriteReportAt(session: Session, address: string): boolean {
   const [, eventFixtureId] = /^events\/reports\/(\d+)(_template_[\w+-]+\.json)?$/.exec(address) ?? [];
   if (!eventFixtureId) return false;
@@ -61,7 +67,10 @@ export function canWriteReportAt(session: Session, address: string): boolean {
   return !!event && view.canSee(event) && view.canWriteReport(event);
 }
 
-/** Pages that show events, teams and news. Everybody who saves an event or a report can have these drawn again. */
+/**
+ * The addresses of pages that list events, teams and news. Everybody who saves an event or a report can have these
+ * pages drawn again.
+ */
 const LIST_PAGE_PATTERN = /^(events\/event\/\d+|teams\/team\/\d+(\/(calendar|news|squad))?)$/;
 const LIST_PARTS = ['partials/latestNews.ejs', 'partials/latestHomeNews.ejs'];
 const LIST_TEMPLATES = ['News', 'News index', 'Competition'];
@@ -75,8 +84,8 @@ function findListUrls(world: World, club: string): string[] {
 }
 
 /**
- * Whether a pass allows somebody to have these pages drawn. Without `drawings`, returns whether it allows all other
- * changes of the website.
+ * Whether somebody with this pass may have certain pages drawn. Without `drawings`, it says whether they may make other
+ * changes to the website.
  */
 export function canPublish(
   world: World,

@@ -54,7 +54,10 @@ export const siteFilePaths = (world: World): Paths => ({
     return isPageText ? unlockIfEditorLostAccess(session, name, text) : text;
   },
 
-  /** Saves a file. The header proves who sends it, and the `userAccountId` in the form doesn’t. */
+  /**
+   * Saves a file. The credential in the header shows who the sender is. The form also contains a `userAccountId`, but
+   * anybody could write any id there.
+   */
   'POST /brivel/WriteWebsiteJSON.do': allowUpload(({ fields, ...request }: PathRequest) => {
     const { addressBookId, contents = '', fileName = '', before } = fields;
     const clubs = [...world.clubs.values()];
@@ -80,9 +83,7 @@ export const siteFilePaths = (world: World): Paths => ({
   }),
 });
 
-/**
- * Finds a file for a page that is being drawn. If unpublished changes aren’t included, this is the published version.
- */
+/** Finds a file for a page that is being drawn: the published version, unless unpublished changes are included. */
 function findDrawnFile(drawnPage: DrawnPage, name: string): string | undefined {
   switch (name) {
     case `${drawnPage.record?.data.srcUrl}.json`:
@@ -111,14 +112,17 @@ function isValidJson(contents: string): boolean {
   }
 }
 
-/** Whether a value isn’t nested too deeply to be compared with other people’s changes. */
+/**
+ * Whether a value has at most `maxLevels` levels of records and lists. Deeper values would be too slow to compare with
+ * other people’s changes.
+ */
 function isNestedWithin(value: unknown, maxLevels: number): boolean {
   const hasFields = !!value && typeof value === 'object';
   if (!hasFields) return true;
   return maxLevels > 0 && Object.values(value).every((field) => isNestedWithin(field, maxLevels - 1));
 }
 
-/** Merges a file with what others have saved since the app loaded it. */
+/** Merges a file with what others have saved since the person loaded it. */
 function mergeOthersChanges(name: string, contents: string, loaded?: string, stored?: string): string {
   if (!loaded || !stored || !name.endsWith('.json')) return contents;
 
@@ -152,7 +156,9 @@ function canReadFile(session: Session, site: Site, file: string): boolean {
   return !!event && view.canSee(event);
 }
 
-/** Unlocks a page if the person who is editing it could no longer save it. */
+/**
+ * While somebody edits a page, it is locked for others. Removes the lock if this person may no longer save the page.
+ */
 function unlockIfEditorLostAccess({ world, club, userId }: Session, name: string, text: string): string {
   const layout = parseJson<PageLayout>(text);
   const { lockUserId: editorId = userId } = layout;
@@ -162,13 +168,16 @@ function unlockIfEditorLostAccess({ world, club, userId }: Session, name: string
   return JSON.stringify({ ...layout, lockUserId: undefined, lockTimeStamp: undefined });
 }
 
-/** Whether somebody may save a file. Its name decides, because the text of a new page is saved before its record. */
+/**
+ * Whether the person may save a file. Only the name of the file is checked, because the text of a new page is saved
+ * before its record.
+ */
 function canWriteFile(session: Session, file: string): boolean {
   const { isMember, canEditWebsite } = readerOf(session);
   return canEditWebsite || (isMember && canWriteReportAt(session, file));
 }
 
-/** Returns what somebody who isn’t a webmaster may save in a file, or undefined if they may not change it. */
+/** Returns what a member who isn’t a webmaster may save in this file, or undefined if the member may not change it. */
 function contentsFromMember(
   session: Session,
   site: Site,
@@ -196,7 +205,7 @@ function contentsFromMember(
   return isPublished ? withCorrectAuthor(contents, page.authorId) : contents;
 }
 
-/** Adds new pictures to the list. People can only remove their own. */
+/** Adds a member’s new pictures to the list of pictures. Members can only remove their own pictures from it. */
 function mergePictureList({ userId }: Session, storedList = '[]', sentList: string): string {
   const storedPictures = JSON.parse(storedList) as SiteImage[];
   const sentPictures = parseJson<SiteImage[]>(sentList);

@@ -57,23 +57,26 @@ interface QueuedRender {
 /** Draws the pages of the clubs’ websites by opening the app in an invisible browser, and stores the result. */
 export class SiteRenderer {
   /**
-   * The pages that are being drawn. The app gets a pass for each of them, and sends it with the finished files. So the
-   * server knows to which page the files belong.
+   * The pages that are being drawn. For each of them, the app gets a pass, and sends it back with the finished files.
+   * So the server knows to which page the files belong.
    */
   private readonly runsByPass = new Map<Pass, RenderRun>();
   /**
-   * All pages are drawn in the same browser, so that it loads the app’s files only once. It doesn’t store who is signed
-   * in.
+   * The browser that draws all pages. There is only one, so that it loads the app’s files only once. It doesn’t store
+   * who is signed in.
    */
   private browser?: Promise<BrowserContext>;
   /** Browser pages in which the app has already started, so that the next pages of the website are drawn faster. */
   private preparedPages: { page: Promise<Page>; address: string }[] = [];
   private activeCount = 0;
-  /** The number of finished pages that only need a preview picture. */
+  /** The number of pages that are finished, except for their preview picture. */
   private screenshotCount = 0;
   private readonly publishingQueue: QueuedRender[] = [];
   private readonly visitorQueue: QueuedRender[] = [];
-  /** When each club last had its turn. The turns are numbered, and the club with the lowest number is next. */
+  /**
+   * When each club last had a page drawn. It is a number that grows with each page, so the club with the lowest number
+   * has waited the longest.
+   */
   private readonly lastTurnByClub = new Map<string, number>();
   private turnCount = 0;
   private closeTimer?: NodeJS.Timeout;
@@ -94,9 +97,9 @@ export class SiteRenderer {
   }
 
   /**
-   * Draws a page, such as "page=about&np=true", or shared parts, such as "partial=…&partial=…", and publishes the
-   * result. The app opens the page in the name of the webmaster `userAccountId`. If this fails, it throws the reason,
-   * and the published version stays.
+   * Draws a page, such as "page=about&np=true", or shared parts of all pages, such as "partial=…&partial=…", and
+   * publishes the result. The app opens the page in the name of the webmaster `userAccountId`. If the page can’t be
+   * drawn, an error says why, and the published version stays.
    */
   async render(
     club: string,
@@ -118,13 +121,14 @@ export class SiteRenderer {
       const appUrl = `${this.world.origin}/app/website/render?pr=true`;
       browserPage = await this.takePreparedPage(appUrl);
       const parameters = new URLSearchParams({ club, uaId: String(userAccountId), run: token });
-      // The app is already open at this address, so only the part after "#" changes, which tells the app what to draw.
-      // If a name appears twice, the app uses the first value. So the route can’t replace these parameters.
+      // This address differs from the open one only after the "#", so the app doesn’t start again. Put the parameters
+      // before the route: if the route contains the same names, the app uses the first value.
       const [failureReason] = await Promise.all([
         waitForFailureReason(browserPage),
         browserPage.goto(`${appUrl}#${parameters}&${route}`),
       ]);
-      // The app only sends complete files. If one of several parts fails, the others are still published.
+      // The app only sends complete files. If one part of the website can’t be drawn, the other parts are still
+      // published.
       publishedSite(this.world, club).storeFiles(run.files, drawnPage);
       if (failureReason) throw new Refusal(failureReason);
       if (!run.files.length) throw new Refusal('website.reason.empty');
@@ -152,7 +156,7 @@ export class SiteRenderer {
     const pages = [...(site?.pages.values() ?? [])];
     const latestRecord = pages.find((page) => page.url === url && (page.deleted ?? -1) < 1);
     const drawingAtUrl = published.publishedDrawingOf(url);
-    // Another page may have moved to this address since it was published.
+    // Since the last time, another page may have been moved to this address.
     const isSamePage = drawingAtUrl?.record?.sitesPageId === latestRecord?.sitesPageId;
     const previousDrawing = isSamePage ? drawingAtUrl : undefined;
     const repeatedDrawing = changes === 'none' ? previousDrawing : undefined;
@@ -168,7 +172,8 @@ export class SiteRenderer {
           sponsors: published.sponsors,
         };
     const menu = publishedParts.menu ?? site?.files.get('menu.json');
-    // Clubs can share the page of an event before they have a website. Then a menu would lead nowhere.
+    // A club can share the page of an event before it has a website. This page has no menu, because the links would
+    // lead nowhere.
     const hasNoSite = !includesSiteChanges && !!site && !hasPublishedHomePage(this.world, club, site);
     return {
       startedAt: Date.now(),
@@ -216,8 +221,8 @@ export class SiteRenderer {
   }
 
   /**
-   * Takes the preview picture, which messengers show beside a link to the page. Before that, it starts the next drawing
-   * in the queue. The picture may need this drawing, for example of the menu, and would otherwise wait for ever.
+   * Takes the preview picture, which messengers show beside a link to the page. It first starts the next drawing in the
+   * queue. The picture may have to wait for that drawing, for example if it is the menu.
    */
   private async finishRun(browserPage: Page | undefined, club: string, files: PublishFile[]): Promise<void> {
     this.activeCount--;
@@ -248,14 +253,18 @@ export class SiteRenderer {
       if (!shotPath || !site.hasFile(outputFilename)) continue;
 
       const path = outputFilename.replace(/^index\.ejs$|\.ejs$/, '');
-      // For this picture, events show a special card. Other pages show their top.
+      // With "#card", the page of an event shows a card that is made for this picture. Of all other pages, the picture
+      // shows the top.
       await browserPage.goto(`${this.world.origin}/sites/${club}/${encodeURI(path)}#card`);
       const picture = await browserPage.screenshot({ type: 'png' });
       site.addPicture(shotPath, outputFilename, picture);
     }
   }
 
-  /** Waits until a page can be drawn. Visitors’ pages leave one place free for people who are publishing. */
+  /**
+   * Waits until a page can be drawn. One place is always kept free for webmasters who are publishing, so visitors’
+   * pages can’t use it.
+   */
   private async waitForTurn(club: string, isPublishing: boolean): Promise<void> {
     const queue = isPublishing ? this.publishingQueue : this.visitorQueue;
     const maxActiveCount = isPublishing ? MAX_PAGES_AT_ONCE : MAX_PAGES_AT_ONCE - 1;
@@ -269,8 +278,8 @@ export class SiteRenderer {
   }
 
   /**
-   * Chooses a page of the club whose last turn was the longest ago, so that a club with many pages doesn’t block the
-   * other clubs.
+   * Takes the next page from a queue. It belongs to the club that has waited the longest, so that a club with many
+   * pages doesn’t block the others.
    */
   private takeNextFromQueue(queue: QueuedRender[]): QueuedRender | undefined {
     if (!queue.length) return undefined;
@@ -313,7 +322,7 @@ export class SiteRenderer {
     } catch (error) {
       await page?.close().catch(() => undefined);
       const context = await launchedBrowser.catch(() => undefined);
-      // If the browser is only slow, keep it. A second one would make both slower.
+      // If the browser is only slow, keep it. To start a second one would make both slower.
       const isRunning = !!context?.browser()?.isConnected();
       if (!isRunning && this.browser === launchedBrowser) {
         this.browser = undefined;
@@ -361,8 +370,8 @@ async function waitForFailureReason(page: Page): Promise<string> {
 }
 
 /**
- * Pages can contain pictures from any address. The browser only reaches the app, the websites and the media storage.
- * All other requests go to a proxy that doesn’t exist, so that nobody can reach the server’s own network.
+ * Pages can contain pictures from any address, and so could reach computers in the server’s own network. So the browser
+ * can only load from the app, the websites and the media storage. All other requests go to a proxy that doesn’t exist.
  */
 function allowedHostsProxy(serverUrl: string): LaunchOptions['proxy'] {
   const { mediaHost, mediaStorage, clubSitesHost, webHost } = Environment;
@@ -372,7 +381,7 @@ function allowedHostsProxy(serverUrl: string): LaunchOptions['proxy'] {
     const defaultPort = protocol === 'https:' ? 443 : 80;
     return `${hostname}:${port || defaultPort}`;
   });
-  // By default, browsers never use a proxy for the own computer. "<-loopback>" switches this exception off.
+  // Normally, browsers don’t use a proxy for addresses on their own computer. With "<-loopback>", they do.
   const bypass = ['<-loopback>', ...new Set(allowedHosts)].join();
   return { server: MISSING_PROXY, bypass };
 }

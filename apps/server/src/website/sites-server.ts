@@ -35,7 +35,10 @@ import { sitePolicy, staticPaths } from './static';
 
 /** The largest request for publishing, in bytes. */
 const MAX_PUBLISH_REQUEST_BYTES = 1_000_000;
-/** How long a visitor waits for the latest version of a page, in milliseconds. Then they get the previous one. */
+/**
+ * How long a visitor waits for the latest version of a page, in milliseconds. After that, the visitor sees the previous
+ * version.
+ */
 const VISITOR_WAIT_MS = 5000;
 
 const isEventPage = ({ page, partials }: RenderTarget): boolean =>
@@ -48,7 +51,8 @@ export const sitesServerPaths = (world: World): Paths => ({
     const [club = '', action = ''] = subpath.split('/');
     const site = siteFor(world, club);
     refuseUnless(site, 'We can’t find this website');
-    // A browser on this computer draws the pages, and sends them here as files. Nobody else may send files.
+    // The app draws the pages in a browser on this computer, and sends the finished files here. Nobody else may send
+    // files.
     if (action === 'files') {
       refuseUnless(pass?.purpose === 'render', 'We didn’t ask for these files');
       return rendererOf(world).receiveFiles(club, pass, parseForm('siteFiles', body));
@@ -110,7 +114,8 @@ export const sitesServerPaths = (world: World): Paths => ({
     if (url === 'sitemap.xml') return createSitemap(world, club, site, `${world.origin}/sites/${club}`);
     if (url === 'robots.txt') return `Sitemap: ${world.origin}/sites/${club}/sitemap.xml\n`;
 
-    // On the club’s old website, different pages may have had the same address with different texts after the "?".
+    // The club’s old website may have used one path for several pages, which only differed in the text after the "?".
+    // So look for a redirect with this text first.
     const oldAddress = normaliseAddress(`/${url === '/' ? '' : url}`);
     const newAddress = query.size ? findRedirectByQuery(published.redirects, oldAddress, query) : undefined;
     if (newAddress !== undefined) return new Redirect(`/sites/${club}${newAddress}`);
@@ -120,7 +125,7 @@ export const sitesServerPaths = (world: World): Paths => ({
 
 interface PublishRequest {
   targets: RenderTarget[];
-  /** False if pages of events can wait until somebody visits them. */
+  /** False if the pages of events don’t have to be drawn before somebody visits them. */
   publishNow: boolean;
   /** True if unpublished changes of the website aren’t included. */
   onlyLists: boolean;
@@ -135,8 +140,8 @@ async function publishTargets(
   { targets, publishNow, onlyLists }: PublishRequest,
 ): Promise<void> {
   const eventUrls = targets.filter(isEventPage).map(({ page }) => page);
-  // A coach who plans a whole season doesn’t have to wait for the events’ pages. These are drawn when somebody visits
-  // them.
+  // If a coach plans a whole season, it would take long to draw the pages of all these events. They are drawn when
+  // somebody visits them.
   if (eventUrls.length) {
     publishedSite(world, club).markAsChanged();
   }
@@ -145,7 +150,7 @@ async function publishTargets(
   const session = new Session(world, userAccountId, club);
   const changesFor = ({ page }: RenderTarget): RenderOptions['changes'] => {
     if (isEditor && !onlyLists) return 'site';
-    // The writer of a report publishes only that page, and not what webmasters are still changing.
+    // Somebody who writes a report publishes only this report, and not the unfinished changes of the webmasters.
     return canWriteReportAt(session, page) ? 'page' : 'none';
   };
   const targetsToDraw = targets
@@ -171,7 +176,10 @@ async function publishTargets(
   if (failures.length) throw new StatusRefusal(500, failures.join('\n'));
 }
 
-/** Whether this is the page of a deleted or hidden event or team. The app also sends the addresses of such pages. */
+/**
+ * Whether this is the page of an event or team that was deleted or hidden. The app also asks the server to publish such
+ * pages.
+ */
 function isHiddenPage(world: World, club: string, { page, partials }: RenderTarget): boolean {
   if (partials.length) return false;
 
@@ -186,7 +194,10 @@ function faviconResponse(club: string): FileResponse {
   return new FileResponse('image/png', icon);
 }
 
-/** Answers a visitor with a page, with a redirect to its new address, or with a page that says what is wrong. */
+/**
+ * Answers a visitor. The answer is the page, a redirect to its new address, or a short page that says why there is
+ * nothing to see.
+ */
 async function pageResponse(
   world: World,
   record: StoredClub,
@@ -215,13 +226,13 @@ async function pageResponse(
 
   const shouldExist = published.hasPage(url) || isPublishedPage(world, club, site, url);
   if (!shouldExist) return notFoundResponse(world, record, site);
-  // The page couldn’t be drawn just now. With this status, search engines try again later.
+  // The page can’t be drawn at the moment. The status 503 tells search engines to try again later.
   return sitePageResponse(createNoticePage('soon', record), 503);
 }
 
 async function notFoundResponse(world: World, record: StoredClub, site: Site): Promise<FileResponse> {
   const { club } = record;
-  // The “Page not found” page links to the home page, so it only makes sense if the club has one.
+  // The “Page not found” page has a link to the home page. If the club has no home page, show a simple notice instead.
   const hasHomePage = hasPublishedHomePage(world, club, site);
   if (!hasHomePage) return sitePageResponse(createNoticePage('notYet', record), 404);
 
@@ -241,8 +252,8 @@ async function renderRoute(
 }
 
 /**
- * The webmaster in whose name pages are drawn. An administrator is best, because the app can only hide members’ email
- * addresses on a page if the webmaster may see them.
+ * Finds the webmaster in whose name pages are drawn. This should be an administrator, who can see all members’ email
+ * addresses. The app needs to know these addresses to hide them on the page.
  */
 function findWebmasterId(world: World, club: string): number {
   const webmasters = world
@@ -254,19 +265,19 @@ function findWebmasterId(world: World, club: string): number {
 }
 
 /**
- * The pages that are being drawn for visitors, by club and route. If drawing fails, the page stays in this list for a
- * minute, so that it isn’t tried again at once.
+ * The pages that are being drawn for visitors, by club and route. A page that couldn’t be drawn stays in this list for
+ * a minute, so that the server doesn’t try again at once.
  */
 const runningDrawings = new WeakMap<World, Map<string, Promise<void>>>();
 
 /**
- * Draws a page again if something in the club has changed or a new day has begun, or if it was published before this
- * server started.
+ * Draws a page again if it may be outdated: something in the club has changed, a new day has begun, or the server has
+ * restarted.
  */
 async function updatePage(world: World, club: string, site: Site, url: string): Promise<void> {
   const published = publishedSite(world, club);
   const { lastEditedTimestamp: clubEditedAt = 0, timezone } = world.clubs.get(club) ?? {};
-  // When a manager selects other players, the event’s page is outdated, although nobody has published anything.
+  // The page of a match shows the selected players. So it is outdated if a manager has changed the event since.
   const eventEditedAt = findEventByUrl(world, club, url)?.editedDate ?? 0;
   const startOfToday = +DateTime.now().setZone(timezone).startOf('day');
   const lastChangedAt = Math.max(clubEditedAt, eventEditedAt, startOfToday);
@@ -275,7 +286,7 @@ async function updatePage(world: World, club: string, site: Site, url: string): 
     const route = formatRenderTarget({ page: url, partials: [], noPartials: areSharedPartsDrawn });
     await drawOnce(world, club, route);
   }
-  // Only a finished page says which parts it needs.
+  // The parts, such as the menu, are only known after the page itself was drawn.
   const outdatedParts = published.findOutdatedParts(url, lastChangedAt);
   const [partsRoute] = combinePartRoutes(outdatedParts.map((path) => `partial=${path}`));
   if (partsRoute) {
@@ -284,8 +295,8 @@ async function updatePage(world: World, club: string, site: Site, url: string): 
 }
 
 /**
- * Whether the page at this address may be drawn. After a page has moved to a new address, somebody has to publish it
- * there first.
+ * Whether the page at this address may be drawn. If a page was moved to a new address, somebody has to publish it there
+ * first.
  */
 function canDrawPage(world: World, club: string, site: Site, url: string): boolean {
   const wasDrawnBefore = publishedSite(world, club).hasPage(url);
@@ -293,7 +304,10 @@ function canDrawPage(world: World, club: string, site: Site, url: string): boole
   return isStillOnline || isPublishedPage(world, club, site, url);
 }
 
-/** Updates a page for a visitor. If the previous version can be shown, the visitor waits only a few seconds. */
+/**
+ * Draws an outdated page again for a visitor. If there is a previous version, the visitor waits only a few seconds for
+ * the new one.
+ */
 async function updatePageForVisitor(world: World, club: string, site: Site, url: string): Promise<void> {
   await new Promise<void>((stopWaiting) => {
     runInBackground(() => updatePage(world, club, site, url).finally(stopWaiting));
@@ -304,7 +318,7 @@ async function updatePageForVisitor(world: World, club: string, site: Site, url:
   });
 }
 
-/** Draws a page only once if several visitors are waiting for it. */
+/** Draws a page. If several visitors are waiting for the same page, it is drawn only once. */
 async function drawOnce(world: World, club: string, route: string): Promise<void> {
   const drawings = runningDrawings.get(world) ?? new Map<string, Promise<void>>();
   runningDrawings.set(world, drawings);
@@ -335,8 +349,8 @@ const EVENT_PAGE_DELAY_MS = 2000;
 const eventPageTimers = new WeakMap<PublishedSite, NodeJS.Timeout>();
 
 /**
- * Draws the page of a new event soon, because somebody may just be sharing a link to it. If several events are new, only
- * the last one is drawn.
+ * Draws the page of a new event soon, because the person who created it may want to share a link to it. If several
+ * events were created, only the page of the last one is drawn.
  */
 function scheduleEventPage(world: World, club: string, site: Site, eventUrl: string): void {
   const published = publishedSite(world, club);
@@ -350,7 +364,9 @@ function scheduleEventPage(world: World, club: string, site: Site, eventUrl: str
   eventPageTimers.set(published, timer);
 }
 
-/** Whether a page is online, even if this server hasn’t drawn it yet. */
+/**
+ * Whether visitors can see a page. After a restart of the server, this includes pages that it hasn’t drawn again yet.
+ */
 function isPublishedPage(world: World, club: string, site: Site, url: string): boolean {
   if (url === '/404') return true;
 
@@ -359,7 +375,7 @@ function isPublishedPage(world: World, club: string, site: Site, url: string): b
     return pagesAtUrl.some((page) => !!page.lastPublishedTimestamp && isPageOnline(page));
   }
 
-  // The matches and news of a competition belong to its page.
+  // A competition has separate pages for its matches and its news. They are online if the competition’s main page is.
   const [, competitionUrl] = /^(.+)\/comp(?:Calendar|News)$/.exec(url) ?? [];
   if (competitionUrl) return isPublishedPage(world, club, site, competitionUrl);
 
@@ -378,7 +394,7 @@ export function isContactOnWebsite(world: World, club: string, encryptedMemberId
   return publishedSite(world, club).hasContactCard(encryptedMemberId, isUnavailable);
 }
 
-/** The new address of a page that has moved. Undefined until the page is published there. */
+/** The new address of a page that has moved. It is undefined as long as nobody has published the page there. */
 function findNewAddress(world: World, club: string, site: Site, url: string): string | undefined {
   const isAddressInUse = findPagesByUrl(site, url).length > 0;
   if (isAddressInUse) return undefined;
@@ -390,7 +406,7 @@ function findNewAddress(world: World, club: string, site: Site, url: string): st
     return isAtNewAddress ? `/${publishedPage.url}` : undefined;
   }
 
-  // If the page was last published before this server started, only its record knows the old addresses.
+  // The server forgets published pages when it restarts. The record of a page still contains its old addresses.
   const movedPage = [...site.pages.values()].find(({ data }) => data.formerUrls?.includes(url));
   const isOnline = !!movedPage && isPublishedPage(world, club, site, movedPage.url);
   return isOnline ? `/${movedPage.url}` : undefined;
@@ -402,8 +418,8 @@ function loadRedirects(world: World, club: string, site: Site): void {
   const rulesByClub = JSON.parse(file) as Record<string, { from: string; to: string }[]>;
   const rules = rulesByClub[club] ?? [];
   const redirects = new Map(rules.map(({ from, to }) => [normaliseAddress(from), to]));
-  // Visitors may come with other texts after the "?", such as the name of a campaign. If only one old page had this
-  // path, the path alone is enough.
+  // Links to old pages may have other texts after the "?", such as the name of a campaign. If only one old page had
+  // this path, redirect all of these links to its new address.
   for (const [path, newAddresses] of newAddressesByPath(redirects)) {
     const [newAddress = ''] = newAddresses;
     const isOnlyPageWithPath = newAddresses.size === 1 && !redirects.has(path);
@@ -427,8 +443,8 @@ function newAddressesByPath(redirects: ReadonlyMap<string, string>): Map<string,
 }
 
 /**
- * Finds the new address of an old page by its path and the values after the "?". Further values don’t matter, because
- * links for campaigns and statistics add some.
+ * Finds the new address of an old page by its path and by the values after the "?". The link may contain further
+ * values, which campaigns and statistics add.
  */
 function findRedirectByQuery(
   redirects: ReadonlyMap<string, string> = new Map(),
@@ -448,7 +464,7 @@ function findRedirectByQuery(
   return bestMatch?.newAddress;
 }
 
-/** Writes an old address in the way in which visitors’ requests arrive: decoded, and without a "/" at the end. */
+/** Changes an old address to the form that visitors’ requests have: decoded, and without a "/" at the end. */
 function normaliseAddress(address: string): string {
   const [path = '', ...queryParts] = address.split('?');
   const decodedPath = decodeUriSafely(path.replace(/(.)\/$/, '$1'));
@@ -457,8 +473,8 @@ function normaliseAddress(address: string): string {
 }
 
 /**
- * Deletes published pages whose address the website no longer has. The pages of events stay, because they are in no
- * list.
+ * Deletes published pages that are no longer in the website’s list of addresses. The pages of events are never in this
+ * list, so they stay.
  */
 function deleteRemovedPages(world: World, club: string, site: Site): void {
   const { routes } = JSON.parse(site.files.get('routes.json') ?? '{}') as { routes?: string[] };
@@ -470,7 +486,7 @@ function deleteRemovedPages(world: World, club: string, site: Site): void {
     const isEvent = url.startsWith('events/');
     const isPartOfCompetition = routes.some((route) => url.startsWith(`${route}/comp`));
     const isRemaining = remainingUrls.has(url) || isEvent || isPartOfCompetition;
-    // Keep a page that has moved. With its data, visitors can be redirected to the new address.
+    // Keep a page that was moved to a new address. It is needed to redirect visitors there.
     const isOldPage = site.pages.has(published.publishedPageId(url) ?? 0);
     const hasMoved = isOldPage && !findPagesByUrl(site, url).length;
     if (!isRemaining && !hasMoved) {

@@ -23,7 +23,7 @@ const previewHtml = `<!doctype html>
 /** The addresses from which a club’s posts on Twitter are loaded. */
 const TWITTER_HOSTS = ['https://platform.twitter.com', 'https://syndication.twitter.com'];
 
-/** The content policy of the websites’ pages, which allows the script for Google Analytics if the club uses it. */
+/** The content policy of the websites’ pages. It allows the script for Google Analytics only if the club uses it. */
 export function sitePolicy(analyticsScript = ''): string {
   const usesAnalytics = analyticsScript !== '';
   const scriptHash = createHash('sha256').update(analyticsScript).digest('base64');

@@ -53,8 +53,8 @@ function administratorIdsOf(world: World, club: string): number[] {
 }
 
 /**
- * Sends a visitor’s message to the people who receive such messages according to the website’s settings, or otherwise to
- * the club’s administrators. Returns false if they have received too many letters today.
+ * Sends a visitor’s message to the people whom the website’s settings name for such messages. If they name nobody, the
+ * club’s administrators get it. Returns false if the receivers have got too many letters today.
  */
 export function sendMessageToClub(visitor: VisitorContext, listName: string, message: LetterText): boolean {
   const { world, club } = visitor;
@@ -79,14 +79,15 @@ function addressesForMessages(lists: Record<string, readonly string[]>, listName
     addresses.filter((address) => address.trim());
   if (Object.hasOwn(lists, listName)) return withoutEmptyEntries(lists[listName]);
 
-  // The club has renamed its lists, but pages that were published before still contain the old names.
+  // Pages that were published earlier may contain a list name that no longer exists. Then use the first list with an
+  // address.
   const fallbackList = Object.values(lists).find((addresses) => withoutEmptyEntries(addresses).length);
   return withoutEmptyEntries(fallbackList);
 }
 
 /**
- * Sends a message to a member who can be contacted on the website. If that isn’t possible, the club’s administrators
- * get it, for example because the member has never opened the app or has left the team.
+ * Sends a visitor’s message to a member. If the member can’t be reached, for example because they have left the team or
+ * have never opened the app, the club’s administrators get the message.
  */
 export function sendMessageToMember(
   visitor: VisitorContext,
@@ -96,21 +97,23 @@ export function sendMessageToMember(
 ): boolean {
   const { world, club } = visitor;
   const sender: Sender = { ...visitor, userId: 0 };
-  // Some members have given the club only a phone number, so they get a text message.
+  // Some members have given the club only a phone number. They get the message as a text message.
   const options = { allowsTextMessages: true };
   if (canBeContacted) {
     const reachedMembers = sendLetter(sender, [userAccountId], visitorLetter, { form }, options);
     if (reachedMembers.length) return true;
   }
 
-  // If the member has left the club, this finds the name that the club knew then.
+  // This also finds the names of former members.
   const member = new Contacts(world, club).find(userAccountId);
   const memberName = safeName(fullName(member ?? {}));
   const administratorIds = administratorIdsOf(world, club);
   return sendLetter(sender, administratorIds, visitorLetter, { form, memberName }, options).length > 0;
 }
 
-/** After this call, members who leave a team or the club disappear from the team’s contacts on the website. */
+/**
+ * From the first call on, members who leave a team or the club also disappear from the team’s contacts on the website.
+ */
 export const startRemovingFormerContacts = areaState((world) => {
   world.memberLeftListeners.push((club, userAccountId) => removeContactFromTeams(world, club, userAccountId));
   world.teamLeftListeners.push((club, userAccountId, teamId) =>
@@ -137,7 +140,7 @@ function removeContactFromTeams(world: World, club: string, userAccountId: numbe
 
 function loadTeamsAgainOnDevices(world: World, club: string): void {
   const record = world.clubs.get(club);
-  // Devices load the teams again if the club has changed since they last did.
+  // The time tells devices that the club has changed, so that they load its teams again.
   if (record) {
     record.lastEditedTimestamp = Date.now();
   }

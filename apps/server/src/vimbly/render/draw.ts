@@ -16,8 +16,8 @@ import { addSounds } from './soundtrack';
 import { VideoFrames } from './video-frames';
 
 /**
- * A picture or video to draw. It contains all files that are needed, because the drawing thread can’t read the server’s
- * data.
+ * A picture or video to draw. It contains all files that are needed, because the thread that draws it can’t read the
+ * server’s data.
  */
 export interface RenderJob extends Pick<
   RenderFields,
@@ -77,7 +77,9 @@ export async function render(job: RenderJob): Promise<Uint8Array> {
   }
 }
 
-/** The largest size that the job allows. Videos need an even number of pixels. */
+/**
+ * The size of the finished picture or video. It is as large as the job allows. Videos need an even number of pixels.
+ */
 function outputSize({ width, height }: Size, job: RenderJob): Size {
   const { max_width = Infinity, max_height = Infinity, render_scale = 1 } = job;
   const scale = Math.min(max_width / width, max_height / height, render_scale, 1);
@@ -121,7 +123,7 @@ async function encodeVideo(
     let pixels = Buffer.alloc(0);
     for (let index = 0; index < frameCount; index++) {
       const svg = await drawFrame(index / frameRate);
-      // Often nothing has moved since the last frame, so its pixels can be used again.
+      // Often, a frame is the same as the one before it. Then use the same pixels again.
       if (svg !== previousSvg) {
         pixels = await sharp(Buffer.from(svg)).ensureAlpha().raw().toBuffer();
       }
@@ -137,7 +139,10 @@ async function encodeVideo(
 
 const EMPTY_IMAGE_URL = 'data:image/svg+xml,%3Csvg xmlns=%22http://www.w3.org/2000/svg%22/%3E';
 const decodeEntities = (text: string) => text.replaceAll('&amp;', '&').replaceAll('&#39;', "'");
-/** A link to a photo or video in a drawing. For a video, the second to show follows, as in “match.mp4#t=2.5”. */
+/**
+ * Finds the links to photos and videos in a drawing. The link to a video ends with the second that is shown, as in
+ * “match.mp4#t=2.5”.
+ */
 const MEDIA_LINK = /href="([^"#]+)(?:#t=([\d.]+)|#[^"]*)?"/g;
 
 /** The photos and videos in a post, which become part of its drawing. */
@@ -187,7 +192,7 @@ class PostMedia {
   }
 }
 
-/** Encodes a photo as a part of the drawing. It isn’t larger than necessary. */
+/** Encodes a photo, so that it can be a part of the drawing. Large photos are made smaller. */
 async function photoDataUrl(content: Uint8Array): Promise<string> {
   const photo = sharp(content, { density: 150 }).rotate();
   const { hasAlpha } = await photo.metadata();

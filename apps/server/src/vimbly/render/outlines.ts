@@ -34,7 +34,10 @@ const segmenter = new Intl.Segmenter();
 const cachedOutlines = new Map<string, Outline | undefined>();
 const MAX_CACHED_OUTLINES = 5000;
 
-/** Returns the shape of a text, or undefined if the app’s font doesn’t have the letters, for example for Greek. */
+/**
+ * Returns the shape of a text. Undefined if the app’s font doesn’t have all of its letters, for example if they are
+ * Greek.
+ */
 function outlineOf(text: string, stretch: number, weight: number): Outline | undefined {
   const key = `${stretch} ${weight} ${text}`;
   if (cachedOutlines.has(key)) return cachedOutlines.get(key);
@@ -85,7 +88,7 @@ function firstEmoji(text: string): string | undefined {
   return isEmoji ? firstSegment.segment : undefined;
 }
 
-/** How many characters at the beginning exist in a font. */
+/** Returns how many characters at the beginning of a text exist in a font. */
 function countSupportedCharacters(characters: string[], font: Font): number {
   const firstMissing = characters.findIndex(
     (character) => !font.hasGlyphForCodePoint(character.codePointAt(0) ?? 0),
@@ -107,7 +110,7 @@ interface TextStyle {
   stretch: number;
   /** The width to which the text is stretched, or 0. */
   textLength: number;
-  /** The part of the text that is left of `x`, such as 0.5 for a text in the middle. */
+  /** How much of the text is to the left of `x`. For a text in the middle, it is 0.5. */
   shareBeforeX: number;
 }
 
@@ -139,7 +142,10 @@ function parseTextStyle(attributes: string): TextStyle {
   };
 }
 
-/** Returns the shapes of a text. Some of its parts may be bolder than the others, so each part has its own shape. */
+/**
+ * Returns the shapes of a text. Some parts of the text may be bolder than the others, so each part has a shape of its
+ * own.
+ */
 function outlineParts(content: string, { stretch, weight }: TextStyle): (Outline | undefined)[] {
   const parts = content.split(/(<tspan.*?<\/tspan>)/);
   return parts.flatMap((part) => {
@@ -170,7 +176,7 @@ function drawOutline(
   { y, fill, fontSize }: TextStyle,
 ): string {
   const transform = `translate(${x.toFixed(1)} ${y}) scale(${xScale.toFixed(5)} ${(-yScale).toFixed(5)})`;
-  // The app’s font has no emojis, so these stay text in one of the computer’s own fonts.
+  // The app’s font has no emojis. They stay text, and are drawn with a font of this computer.
   const emojiTexts = emojis.map((emoji) => {
     const emojiX = (x + emoji.x * xScale).toFixed(1);
     return `<text x="${emojiX}" y="${y}" font-size="${fontSize}" fill="${fill}">${emoji.emoji}</text>`;

@@ -19,14 +19,17 @@ interface PendingRender {
   reject: (error: Error) => void;
 }
 
-/** A thread that draws pictures, so that the server can answer other requests meanwhile. It ends with the server. */
+/** A thread that draws pictures. Meanwhile, the server can answer other requests. */
 class RenderThread {
   private worker?: Worker;
   private lastId = 0;
   private timer?: NodeJS.Timeout;
   private readonly pendingRenders = new Map<number, PendingRender>();
 
-  /** If a picture takes longer than `timeout` milliseconds, the thread counts as stuck and is replaced. */
+  /**
+   * If a picture takes longer than `timeout` milliseconds, the thread is replaced by a new one, because it may be
+   * stuck.
+   */
   constructor(private readonly timeout: number) {}
 
   draw(job: RenderJob): Promise<Uint8Array> {
@@ -81,7 +84,7 @@ class RenderThread {
     this.timer.unref();
   }
 
-  /** Fails the current job, and gives the waiting ones to a new thread. */
+  /** Starts a new thread for the jobs that are still waiting. The current job fails. */
   private replaceWorker(error: Error): void {
     this.worker = undefined;
     const [currentRender, ...waitingRenders] = this.pendingRenders.values();
@@ -125,12 +128,12 @@ async function loadPictures(
 }
 
 /**
- * The function that creates pictures and videos of posts. Tests replace it, because a real video can take minutes on a
- * busy computer.
+ * The function that creates pictures and videos of posts. Tests replace it by a faster one, because a real video can
+ * take minutes.
  */
 export const rendererOf = areaState(() => ({ render }));
 
-/** The error for a picture that can’t be read. It names the file as the person knows it. */
+/** The error for a picture that can’t be read. It contains the file name that the person knows. */
 function unreadablePictureRefusal(world: World, address: string): Refusal {
   const clubMedia = [...mediaOf(world).values()].find(
     ({ originalFileLocation }) => originalFileLocation && address.endsWith(originalFileLocation),
@@ -139,7 +142,10 @@ function unreadablePictureRefusal(world: World, address: string): Refusal {
   return unreadablePictureError(clubMedia?.originalFileName ?? nameInAddress);
 }
 
-/** Finds the addresses of all pictures in a value, also in lists. They have the key “source”, as in “Crest.source”. */
+/**
+ * Finds the addresses of all pictures in a value, including those in lists. Each address is in a field whose name ends
+ * with “source”, such as “Crest.source”.
+ */
 function findPictureAddresses(value: unknown, key = ''): string[] {
   if (typeof value === 'string') {
     const isPicture = /(^|[._])source$/.test(key) && value !== '';

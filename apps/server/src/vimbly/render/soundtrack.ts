@@ -12,7 +12,7 @@ import {
   Output,
 } from 'mediabunny';
 
-/** The sound of a video within a post. All times are in seconds, and the full volume is 1. */
+/** The sound of a video that is part of a post. All times are in seconds, and a volume of 1 is the full volume. */
 export interface Sound {
   content: Uint8Array;
   /**
@@ -34,8 +34,8 @@ const MICROSECONDS = 1_000_000;
 const SAMPLES_PER_PIECE = 1024;
 
 /**
- * Adds sounds to a silent video. This also corrects which pictures are key frames, because the encoder marks some
- * wrongly. Otherwise, the video would turn grey when somebody skips a part of it.
+ * Adds sounds to a silent video. It also corrects the marks for key frames, because the encoder sets some of them
+ * wrongly. With wrong marks, the picture would turn grey when somebody skips a part of the video.
  */
 export async function addSounds(video: Uint8Array, sounds: readonly Sound[]): Promise<Uint8Array> {
   const input = new Input({ formats: ALL_FORMATS, source: new BufferSource(video) });
@@ -143,7 +143,7 @@ function addToMix(mixedSamples: Float32Array, audio: DecodedAudio, sound: Sound,
     const position = firstPosition + index;
     if (position < soundStart || position >= soundEnd) continue;
 
-    // The sound may have another sample rate than the mix.
+    // The sound and the mix may have different sample rates.
     const sourceIndex = Math.floor((index / SAMPLE_RATE) * audio.sampleRate);
     const [left, right] = [2 * position, 2 * position + 1];
     mixedSamples[left] = (mixedSamples[left] ?? 0) + (audio.left[sourceIndex] ?? 0) * sound.volume;
@@ -151,7 +151,7 @@ function addToMix(mixedSamples: Float32Array, audio: DecodedAudio, sound: Sound,
   }
 }
 
-/** A piece of a sound. `time` is the second at which it begins in its video. */
+/** A piece of a sound. It begins at the second `time` of its video. */
 interface DecodedAudio {
   time: number;
   sampleRate: number;

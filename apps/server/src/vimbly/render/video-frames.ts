@@ -8,7 +8,10 @@ type Decoder = InstanceType<Codecs['VideoDecoder']>;
 
 /** Videos count their time in microseconds. */
 const MICROSECONDS = 1_000_000;
-/** Drawings round the time to hundredths of a second. So a picture may begin this many seconds after the rounded time. */
+/**
+ * The times in a drawing are rounded to hundredths of a second. So a picture may begin slightly after the rounded time,
+ * by up to this many seconds.
+ */
 const ROUNDING_SECONDS = 0.006;
 /** How many pictures are decoded in advance. Each takes several megabytes. */
 const DECODED_IN_ADVANCE = 12;
@@ -24,8 +27,8 @@ export class VideoFrames {
   private packets?: AsyncGenerator<EncodedPacket, void, unknown>;
   private decodedFrames: Frame[] = [];
   /**
-   * Decodes the transparency of a video without a background. It is stored as a second video, in which light parts are
-   * opaque.
+   * Decodes the transparency of a video without a background. The file contains it as a second video, in which the
+   * opaque parts are light.
    */
   private maskDecoder?: Decoder;
   private readonly maskFrames = new Map<number, Frame>();
@@ -64,7 +67,7 @@ export class VideoFrames {
     return this.lastPicture?.picture ?? '';
   }
 
-  /** Returns the frame that is visible at a time, or undefined if the previous picture is still visible then. */
+  /** Returns the frame that is visible at this time. Undefined if it is the same as in the last call. */
   private async takeFrame(time: number): Promise<Frame | undefined> {
     let visibleFrame: Frame | undefined;
     let nextFrame = await this.findNextFrame();
@@ -172,7 +175,7 @@ export class VideoFrames {
 
 async function* noPackets(): AsyncGenerator<EncodedPacket, void, unknown> {}
 
-/** Encodes a frame as a part of the drawing. `mask` contains its transparency. */
+/** Encodes a frame, so that it can be a part of the drawing. `mask` contains the transparency of the frame. */
 async function frameDataUrl(frame: Frame, mask?: Frame): Promise<string> {
   const pixels = new Uint8Array(frame.allocationSize({ format: 'RGBA' }));
   await frame.copyTo(pixels, { format: 'RGBA' });
@@ -193,7 +196,7 @@ async function frameDataUrl(frame: Frame, mask?: Frame): Promise<string> {
   return `data:image/jpeg;base64,${jpeg.toString('base64')}`;
 }
 
-/** Copies the brightness of the mask into the fourth value of each pixel, which says how opaque the pixel is. */
+/** Copies the brightness of the mask into the opacity of the frame. The opacity is the fourth value of each pixel. */
 async function copyTransparency(
   mask: Frame,
   pixels: Uint8Array,

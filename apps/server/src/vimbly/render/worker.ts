@@ -14,7 +14,7 @@ export interface RenderResult {
   error?: { message: string; isExpected: boolean };
 }
 
-// Draw one picture after the other. At the same time, they would only slow each other down.
+// Draw only one picture at a time. Two pictures at the same time would slow each other down.
 let lastRender = Promise.resolve();
 
 parentPort?.on('message', (order: RenderOrder) => {

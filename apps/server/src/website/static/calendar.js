@@ -17,7 +17,7 @@ let entries = [];
 const savedState = history.state?.calendar;
 let month = savedState ? new Date(savedState.month) : new Date(now.getFullYear(), now.getMonth());
 let chosenDay = savedState?.chosenDay ?? '';
-/** The kinds of events that only one team has, such as training. */
+/** The kinds of events that only one team has, such as training. Their entries don’t need the name of the team. */
 let kindsWithOneTeam = new Set();
 /** The kinds of events and the names of teams that the visitor has hidden. */
 const hidden = new Set(savedState?.hidden);
@@ -88,7 +88,7 @@ function createDayCell(day, isOtherMonth, events) {
   const date = dateKey(day);
   const links = events.map((event) => {
     const className = event.kind === 'fixture' ? event.at.toLowerCase() || 'home' : event.kind;
-    // If several teams have events of this kind, the team’s name is more important than the title.
+    // If several teams have events of this kind, show the team’s name. Otherwise, show the title of the event.
     const text = `${event.time} ${kindsWithOneTeam.has(event.kind) ? event.title : event.team}`.trim();
     const cancelledPrefix = event.isCancelled ? `${inWords('Cancelled', 'Cancelado')}: ` : '';
     return createElement(
@@ -117,17 +117,18 @@ function createDayCell(day, isOtherMonth, events) {
   return cell;
 }
 
-/** The number of upcoming events in the list, which makes it about as tall as the month beside it. */
+/** How many upcoming events the list shows. This makes it about as tall as the month beside it. */
 const UPCOMING_COUNT = 12;
 
 /**
- * Lists the events of the chosen day or month. For the current month it lists the next events, even those in later
- * months.
+ * Lists the events of the day or month that the visitor has chosen. In the current month, it lists the next events,
+ * which may be in later months.
  */
 function drawList() {
   const isInMonth = (day) => day.slice(0, 7) === dateKey(month).slice(0, 7);
   const upcoming = visibleEvents().filter(({ day }) => day >= today);
-  // The last day is always listed completely. Otherwise some teams would seem to have no match.
+  // If the list ends within a day, it still shows all events of that day. Otherwise, some teams would seem to have no
+  // match.
   const lastDay = upcoming[UPCOMING_COUNT - 1]?.day ?? '9999';
   const nextEvents = upcoming.filter(({ day }) => day <= lastDay);
   const chosenEvents = visibleEvents().filter(({ day }) => (chosenDay ? day === chosenDay : isInMonth(day)));
@@ -199,7 +200,7 @@ function createFilterMenu() {
   };
   const kindChoices = Object.entries(kinds).filter(([kind]) => entries.some((event) => event.kind === kind));
   const teamChoices = [...new Set(entries.map(({ team }) => team))].sort().map((team) => [team, team]);
-  // A single kind or team isn’t a choice.
+  // If there is only one kind of event, or only one team, there is nothing to choose.
   const choices = [kindChoices, teamChoices].filter(({ length }) => length > 1).flat();
   const boxes = choices.map(([value, text]) => {
     const box = createElement('input', { type: 'checkbox' });

@@ -3,7 +3,8 @@
 const form = document.querySelector('[data-form="club"]');
 const status = form?.querySelector('[role="status"]');
 
-// Tells site.js to enable the button. site.js loads last, and the form needs its functions.
+// Until now, the button was disabled, because the form needs functions from site.js, which loads last. With this mark,
+// site.js enables the button.
 form?.toggleAttribute('data-ready', true);
 form?.addEventListener('submit', async (event) => {
   event.preventDefault();

@@ -3,7 +3,7 @@ const sendToApp = (text) => parent.postMessage(text, '*');
 const overlay = document.querySelector('#overlay');
 const style = document.querySelector('link[rel="stylesheet"]');
 const folder = new URL('.', style.href).href;
-/** The places for parts of the page that have not arrived yet, by the path of the part. */
+/** The places for parts of the page that haven’t arrived yet. The key is the path of the part. */
 let missingParts = new Map();
 let pageCount = 0;
 
@@ -48,7 +48,7 @@ function showNextPage() {
   if (!nextPage) return;
   const page = nextPage;
   nextPage = undefined;
-  // If the same page is only updated, it keeps its scroll position.
+  // If the visible page was only changed, it keeps its scroll position.
   const scrollPosition = overlay.hidden ? scrollY : 0;
   document.documentElement.className = page.documentElement.className;
   document.documentElement.lang = page.documentElement.lang;
@@ -69,7 +69,7 @@ async function runScripts() {
   const pageNumber = pageCount;
   const sources = [...new Set([...nextScripts, `${folder}site.js`])];
   nextScripts = [];
-  // The number makes the browser run the scripts again for each page.
+  // Browsers run each script only once. With the number in its address, they run it again for each page.
   await Promise.allSettled(sources.map((source) => import(`${source}?page=${pageNumber}`)));
   const isReplaced = pageNumber !== pageCount;
   if (isReplaced) return;
@@ -92,7 +92,7 @@ function highlightParts() {
 function showPart({ path, html }) {
   const places = missingParts.get(path);
   if (!places) {
-    // The part was changed while the page is already visible.
+    // This part was changed after the page had become visible.
     for (const place of document.querySelectorAll(`site-part[path="${CSS.escape(path)}"]`)) {
       fillPlace(place, html);
     }

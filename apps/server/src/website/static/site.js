@@ -13,7 +13,7 @@ for (const link of document.querySelectorAll('.menu a[href]')) {
   if (isCurrentPage && !link.matches('.menu-club, .join')) link.setAttribute('aria-current', 'page');
 }
 
-/** Menu items without a page of their own only open their submenu. */
+/** Some menu items only open a submenu, and have no page of their own. */
 for (const link of document.querySelectorAll('.has-menu > a[href="#"]')) {
   link.addEventListener('click', (event) => event.preventDefault());
 }
@@ -140,7 +140,10 @@ for (const link of document.querySelectorAll('[data-film]')) {
   });
 }
 
-/** Replaces a link to a social media account with its latest posts when the visitor scrolls near the link. */
+/**
+ * Shows the latest posts of a social media account in place of a link to it. They are loaded when the visitor scrolls
+ * near the link.
+ */
 const feedObserver = new IntersectionObserver(
   (entries) => {
     const nearEntry = entries.find(({ isIntersecting }) => isIntersecting);
