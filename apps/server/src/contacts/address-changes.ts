@@ -102,8 +102,8 @@ function keepRefusalsOfParents({ session, member, contact, allowedFields }: Addr
     delete allowedFields[name];
   }
 
-  // The app sometimes sends the whole profile, with an outdated consent in it. So only refuse the request if the
-  // forbidden consent is all that it changes.
+  // The app sometimes sends the whole profile, and the consents in it may be outdated. So only refuse the request if it
+  // changes nothing except a consent.
   const changesNothingElse = forbiddenNames.length > 0 && !Object.keys(allowedFields).length;
   refuseUnless(!changesNothingElse, 'Only your parent or guardian can change this “No”. Please ask them.');
 }

@@ -45,7 +45,10 @@ import {
 } from './state';
 import { storeAddressFields } from './stored-address';
 
-/** To open the app as another member, administrators need each of these rights that the member has. */
+/**
+ * An administrator can’t open the app as a member who has one of these rights, unless the administrator has this right,
+ * too.
+ */
 const officerRights = [
   ...([
     'clubAdmin',
@@ -457,7 +460,7 @@ export function removeFromClub(
   world.leaveClub(club, userAccountId);
   world.push('deleteContact', club, {}, [userAccountId]);
 
-  // Make other devices load the records of the person’s children again, because they have lost a guardian.
+  // Make other devices load the records of this person’s children again, because the children have lost a guardian.
   for (const member of world.members(club)) {
     removeMonthlyPayer(world, member, userAccountId);
     if (member.guardianIds.includes(userAccountId)) {

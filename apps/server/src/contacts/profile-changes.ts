@@ -385,8 +385,8 @@ function refuseUnlessCanMove(
 }
 
 /**
- * Refuses the request if it doesn’t prove that the other account belongs to the member. The app then asks for the
- * password.
+ * Refuses to move a membership to another account, unless the request proves that this account belongs to the member.
+ * The app then asks for the password.
  */
 function refuseUnlessOwner(
   { world }: Session,
@@ -405,7 +405,7 @@ function refuseUnlessOwner(
   }
 }
 
-/** Removes what doesn’t move to the other account: the member’s rights and payment method. */
+/** Removes what a membership loses when it moves to another account: the member’s rights and payment method. */
 function removeRightsAndPayment({ world }: Session, { addressId }: Member): void {
   const { addresses } = directoryOf(world);
   const address = { ...addresses.get(addressId) };

@@ -24,7 +24,7 @@ export function canSpeakFor({ world, userId, pass }: Editor, account: Account): 
 
 /**
  * Whether the editor may change the details of somebody who has never signed up and is only in this club. If this
- * person has guardians, only a guardian may.
+ * person has guardians, only a guardian may do so.
  */
 function canSpeakForUnregistered({ world, userId, pass }: Editor, account: Account, club: string): boolean {
   const hasSignedUp = account.registered !== -1;
@@ -41,8 +41,8 @@ function canSpeakForUnregistered({ world, userId, pass }: Editor, account: Accou
 }
 
 /**
- * Stores changed details of a member, and returns whether they apply in all clubs. Usually, only changes by the
- * member’s family do. Changes by others only apply in this club.
+ * Stores changed details of a member. Changes by the member’s family usually apply in all clubs, and then this returns
+ * true. All other changes only apply in this club.
  */
 export function storePersonalDetails(
   editor: Editor,
@@ -71,8 +71,8 @@ export function storePersonalDetails(
   }
 
   Object.assign(member, { edited, correctedDetails: { ...member.correctedDetails, ...changes } });
-  // If somebody has never signed up, only the club may know that they are a child. So also store the birthday in the
-  // account.
+  // Usually, corrections by a club don’t change the account. But if somebody who has never signed up is a child, the
+  // account needs the birthday, too, so that the child is protected.
   const isChild = !isAdult(ageOf(changes.dob));
   if (isChild && record.registered === -1) {
     Object.assign(record, { dob: changes.dob, edited });

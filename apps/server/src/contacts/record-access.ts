@@ -29,8 +29,8 @@ export const member = defineRecordAccess(
       },
       'You can’t see this',
     ],
-    // Coaches can add any member to their team. So they can’t remove members from the club, not even those on their
-    // team.
+    // Managing a team isn’t enough to remove its members from the club. Otherwise, coaches could remove anybody, by
+    // first adding them to the team.
     remove: [
       (session, foundMember) => {
         const { canManageMembers, canSetUpClub } = session.rights;

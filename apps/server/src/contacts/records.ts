@@ -363,8 +363,8 @@ export class MemberView {
   }
 
   /**
-   * Whether the signed-in person may know of this member. While members wait to be accepted, only their family and the
-   * people who decide about them can see them.
+   * Whether the signed-in person may know of this member. People who are waiting to be accepted are only visible to
+   * their family, and to the managers and administrators who decide about them.
    */
   canKnowOf(contact: ServerOnly<Contact>): boolean {
     const isRelated = this.isFamily(contact) || this.guardianIdsOfChildren.has(contact.userAccountId);

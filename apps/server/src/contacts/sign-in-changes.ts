@@ -168,8 +168,8 @@ function removesConfirmedAddress(world: World, account: Account, changes: SignIn
 }
 
 /**
- * Finds the addresses to which we send the question whether a change is right. These are one address of the account, or
- * else those of the parents. Former guardians are only asked if there is nobody else.
+ * Finds the addresses of the people who have to confirm a change: the account’s owner, or else the parents. Former
+ * guardians are only asked if there is nobody else.
  */
 function findConfirmingAddresses(
   { world, userId }: Session,
@@ -323,8 +323,8 @@ function removeReplacedChanges(
 }
 
 /**
- * Whether the signed-in person may change how the owner of an account signs in. Besides the owner, these are the club
- * that created the account, and a parent who is the owner’s guardian in all clubs.
+ * Whether the signed-in person may change how the owner of an account signs in. The owner may, and so may the club that
+ * created the account, and a parent who is the owner’s guardian in all clubs.
  */
 export function canChangeSignIn(session: Session, account: Account): boolean {
   const { world, club, userId, pass } = session;

@@ -115,7 +115,7 @@ export class FamilyAccounts {
     return this.findOrCreateAccount(withoutSignInDetailsOf(existingAccount, child));
   }
 
-  /** Finds the account of a child whom the parents have registered before. For all others, creates an account. */
+  /** Finds the account of a child whom the parents have registered before. If there is none, creates an account. */
   private findChildOrCreateAccount(person: RegistrationPerson): Account {
     const previousAccount = this.findPreviouslyCreatedAccount(person);
     const movedDetails = this.moveSignInDetailsFromChild(person, previousAccount);
@@ -167,8 +167,8 @@ export class FamilyAccounts {
   }
 
   /**
-   * If the answer to a form gets lost, the family may correct it and send it again. This finds the account that the first
-   * attempt created, by the name, email address or phone number.
+   * If the server’s reply to a form gets lost, the family may correct the form and send it again. This finds the
+   * account that the first attempt created, by the name, email address or phone number.
    */
   private findPreviouslyCreatedAccount(person: RegistrationPerson): Account | undefined {
     const enteredDetails = signInDetailsOf(person);
@@ -406,7 +406,7 @@ function fillEmptyFields(world: World, account: Account, person: RegistrationPer
     account.countryId = country.id;
     account.countryName = country.name;
   }
-  // People may sign in with the number that they already have, so it isn’t replaced.
+  // Only add a phone number if the account has none. People may sign in with their current number.
   const { mobileNumber } = person;
   const canAddNumber = mobileNumber && !account.mobiles.length && !accountWithNumber(world, mobileNumber);
   if (canAddNumber) {

@@ -118,7 +118,7 @@ function findTeamOrClub(world: World, code: string): TeamRegistrationData {
   return registrationData;
 }
 
-/** Links to teams contain the team’s id in base 29, because it is shorter than a decimal number. */
+/** Links to teams contain the team’s id in base 29, which is shorter than a decimal number. */
 const TEAM_CODE_BASE = 29;
 
 function findLinkedTeam(world: World, code: string): Team | undefined {
@@ -171,8 +171,8 @@ function saveRegistration(
   refuseUnless(userId || hasPassedCaptcha, 'We couldn’t check that you’re a person. Please try again.');
   if (!doChosenGroupsExist(world, form)) return 'regGroup';
 
-  // If the first answer got lost, the family may correct the form and send it again. Then reuse the accounts that the
-  // first attempt created, unless somebody has signed in to them in the meantime.
+  // If the server’s first reply got lost, the family may correct the form and send it again. Then reuse the accounts
+  // that the first attempt created, unless somebody has signed in to them in the meantime.
   const previousAccounts = previousForm?.createdAccounts ?? [];
   const reusableAccounts = previousAccounts.filter((account) => !hasConfirmedOwner(world, account));
   const registration = new Registration(world, form, userId, reusableAccounts);

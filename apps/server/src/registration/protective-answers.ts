@@ -94,8 +94,8 @@ function refusePhotos(answer: RegistrationAnswer): RegistrationAnswer {
 }
 
 /**
- * Keeps earlier medical information and refusals if the new answer has no text, for example because the club now asks
- * for a yes or no.
+ * Keeps earlier medical information and refusals of photos if the new answer has no text, for example because the club
+ * now asks for a yes or no.
  */
 export function addEarlierDetails(
   question: RegistrationOption,
@@ -118,8 +118,8 @@ export function addEarlierDetails(
 }
 
 /**
- * Turns earlier medical information or a refusal of photos into the type of answer that the club asks for now, such as a
- * yes or no. The earlier text is kept, too.
+ * Turns earlier medical information or a refusal of photos into the type of answer that the club asks for now, such as
+ * a yes or no. The earlier text is kept, too.
  */
 function convertToCurrentType(
   question: RegistrationOption,

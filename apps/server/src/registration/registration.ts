@@ -266,7 +266,7 @@ export class Registration {
     return this.openGroupIds.has(groupId);
   }
 
-  /** In the waiting room, people can be on any team, because an administrator still decides about them. */
+  /** People who have to wait may choose any team, because an administrator decides about them anyway. */
   private canJoinWhileWaiting(groupId: number): boolean {
     return this.isOpenGroup(groupId) || this.isTeam(groupId);
   }

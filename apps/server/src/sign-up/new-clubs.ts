@@ -21,7 +21,7 @@ import {
 const MIN_TITLE_LENGTH = 5;
 const MAX_TITLE_LENGTH = 80;
 
-/** The clubs that were created, in case the answer gets lost and the app sends the request again. */
+/** The clubs that were created, in case the server’s reply gets lost and the app sends the request again. */
 const createdClubsOf = areaState(() => new Map<string, { answer: NewClubAnswer; wish: string }>());
 
 const errorMessages = {
@@ -78,8 +78,8 @@ export const newClubPaths = (world: World): Paths => ({
     const refusal = findRefusal(world, founder, readField, language);
     if (refusal) return refusal;
 
-    // The founder never got the answer to their first request, and has changed the form since. So delete the club of
-    // that request, and create the one that they want now.
+    // The founder never got a reply to the first request, and has changed the form since. So delete the club of that
+    // request, and create the one that the founder wants now.
     if (previous && hasOnlyFounder(world, previous.answer)) {
       deleteClub(world, previous.answer);
     }
