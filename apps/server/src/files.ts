@@ -29,7 +29,7 @@ function endIfFileDisappears(response: ServerResponse): void {
 }
 
 /**
- * The functions that send files, by folder. To create one takes long, because it reads thousands of file names. So all
+ * The functions that send files, by folder. Creating one takes long, because it reads thousands of file names. So all
  * servers in one process share them, for example in tests.
  */
 const fileHandlers = new Map<string, ReturnType<typeof sirv>>();

@@ -16,9 +16,9 @@ export type DeepReadonly<Kept> = Kept extends string | number | boolean | null |
       : Kept;
 
 /**
- * Creates a door: the only way from an id in a request to its record. The door checks that the record belongs to the
+ * Creates a function that finds the record for an id in a request. The function checks that the record belongs to the
  * club, and that the person has the right that the handler names. People who may not `see` the record get the same
- * answer as if it didn’t exist.
+ * answer as if the record didn’t exist.
  *
  *     const { roles } = member(session, targetUserId, 'manage');
  */

@@ -103,7 +103,9 @@ export interface Member {
    * followed the link in it, and has entered another address or number there.
    */
   invitedAddresses?: string[];
-  /** The invited addresses and numbers that the person had confirmed before they changed how they sign in. */
+  /**
+   * The invited addresses and numbers that the member had confirmed as their own, before they changed how they sign in.
+   */
   confirmedAddresses?: string[];
   /** Set until the club accepts the member. Before that, the member sees only the waiting room. */
   waiting?: { since: number; teamId: number; message: string };

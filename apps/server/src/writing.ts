@@ -4,9 +4,9 @@ import type { Writers } from '@common/writers';
 import { Refusal } from './handlers';
 
 /**
- * Returns those changes that the person may make, without fields that only the server may write. If the person may not
- * change one of the other fields, the request is refused with the message `refusal`. Without a message, the field is
- * only left out. This is for records of which the app always sends all fields.
+ * Returns the changes without the fields that the person may not change. If there is a message `refusal`, a request
+ * that changes such a field is refused with this message instead. Fields that only the server may write are always left
+ * out.
  */
 export function allowedChanges<Fields extends object, Who extends string = never>(
   changes: { readonly [Name in keyof Fields]?: unknown },

@@ -733,7 +733,7 @@ export const isOpenGroup = ({ record }: Chat): boolean =>
  */
 const hasChosenMembers = (chat: Chat) => chat.record.conversationType === 'Standard' || isOpenGroup(chat);
 
-/** Whether a message counts as unread. Status messages, such as that somebody has joined, don’t. */
+/** Whether a message counts as unread. Status messages, such as “Noor has joined”, don’t. */
 function countsAsUnread(message: StoredMessage, ownMember: ChatMember): boolean {
   const isOwn = message.userAccountId === ownMember.userAccountId;
   return !isOwn && !message.statusMessage && !isDeletedMessage(message);

@@ -225,7 +225,8 @@ function eventForSync(view: EventView, event: StoredEvent, lastSync: number): Ev
   const isInOwnCalendar = view.isInOwnCalendar(event);
   if (isInOwnCalendar && view.canSee(event)) return view.show(event);
 
-  // The device may have stored this event before, so it has to learn that it is gone.
+  // The person can’t see this event any more. If the device has stored it earlier, it has to learn that the event is
+  // gone.
   const isFirstSync = lastSync <= 0;
   const mayBeOnDevice = isChanged && !isFirstSync && (isInOwnCalendar || view.wasFamilyInvited(event));
   return mayBeOnDevice ? view.asDeleted(event) : undefined;

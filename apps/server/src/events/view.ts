@@ -219,8 +219,8 @@ export class EventView {
   }
 
   /**
-   * Adds two things to an invited person’s entry. If the event has moved since the person answered, it is the day for
-   * which they answered. For their own family, it is also when they paid.
+   * Adds the day for which an invited person has answered, if the event has moved to another day since. The person’s
+   * own family also sees when they paid.
    */
   private withComputedFields(event: StoredEvent, storedInvitee: EventUser): EventUser {
     const invitee = { ...storedInvitee };

@@ -30,7 +30,7 @@ interface AnnouncedFile {
   mimeType: string;
   /** The folder for the file. Its name is secret, so that only the sender can upload a file there. */
   directory: string;
-  /** The address for the upload. The sender requests it once, so only one file can be uploaded. */
+  /** The address for the upload. It stays the same if the app asks again, so only one file can be uploaded. */
   upload?: { fileName: string; address: string };
   session?: SessionEntity;
   sketch?: CustomPractice;

@@ -121,7 +121,7 @@ export const mediaHandlers: Handlers<MediaMethods> = {
   },
   deleteClubMedia: ({ clubMediaIds }, session) => {
     const isRequested = matchesAnyId(clubMediaIds);
-    // Another administrator may have deleted some of them already.
+    // Another administrator may already have deleted some of the requested pictures and videos.
     const existingItems = mediaOfClub(session).filter(({ clubMediaId }) => isRequested(clubMediaId));
     const requestedItems = existingItems.map(({ clubMediaId }) => media(session, clubMediaId, 'change'));
     // Pictures of products can’t be deleted, because the products of earlier seasons may still use them.

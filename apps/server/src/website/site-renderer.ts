@@ -156,7 +156,7 @@ export class SiteRenderer {
     const pages = [...(site?.pages.values() ?? [])];
     const latestRecord = pages.find((page) => page.url === url && (page.deleted ?? -1) < 1);
     const drawingAtUrl = published.publishedDrawingOf(url);
-    // Since the last time, another page may have been moved to this address.
+    // Another page may have moved to this address since it was last drawn. Then don’t use the data of the earlier page.
     const isSamePage = drawingAtUrl?.record?.sitesPageId === latestRecord?.sitesPageId;
     const previousDrawing = isSamePage ? drawingAtUrl : undefined;
     const repeatedDrawing = changes === 'none' ? previousDrawing : undefined;

@@ -112,7 +112,8 @@ export function sendMessageToMember(
 }
 
 /**
- * From the first call on, members who leave a team or the club also disappear from the team’s contacts on the website.
+ * After the first call, members who leave a team or the club are also removed from the team’s contacts on the website.
+ * Further calls change nothing.
  */
 export const startRemovingFormerContacts = areaState((world) => {
   world.memberLeftListeners.push((club, userAccountId) => removeContactFromTeams(world, club, userAccountId));
