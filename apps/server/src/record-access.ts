@@ -16,8 +16,8 @@ export type DeepReadonly<Kept> = Kept extends string | number | boolean | null |
       : Kept;
 
 /**
- * Creates a function that finds the record for an id in a request. The function checks that the record belongs to the
- * club, and that the person has the right that the handler names. People who may not `see` the record get the same
+ * Creates a “door”: a function that finds the record for an id in a request. The door checks that the record belongs to
+ * the club, and that the person has the right that the handler names. People who may not `see` the record get the same
  * answer as if the record didn’t exist.
  *
  *     const { roles } = member(session, targetUserId, 'manage');
