@@ -674,6 +674,20 @@ it('removes a player who is dropped from a match from its conversation, together
   expect(isIn()).toEqual([true, true, true]);
   await ask(coach, 'removeEventFixtureUser', pick('Sami Haddad'));
   expect(isIn()).toEqual([false, false, true]);
+
+  // A coach who leaves the team and comes back also returns to the conversation.
+  const { userAccountId } = world.personNamed(coach);
+  const place = world
+    .membership('saltmarsh', userAccountId)!
+    .roles.find(({ teamId }) => teamId === otters.teamId)!;
+  await ask('Gwenllian Prys-Abercrombie', 'unLabelUser', { addressLabelId: place.addressLabelId });
+  expect(isIn()).toEqual([false, false, false]);
+  const { clubRoleId } = directoryOf(world)
+    .roles.get('saltmarsh')!
+    .find(({ name }) => name === place.name)!;
+  const back = { targetUserId: userAccountId, contactLabelId: otters.teamId, clubRoleId };
+  await ask('Gwenllian Prys-Abercrombie', 'labelUser', { ...back, conversationMessageId: -1 });
+  expect(isIn()).toEqual([false, false, true]);
 });
 
 it('lets members answer only the polls in their own conversations', async () => {

@@ -491,6 +491,7 @@ export function inviteToFutureEvents(world: World, member: Member, teamIds: read
       if (calendar.isVisibleToInvitees(event)) {
         world.push('saveEvent', club, { eventFixture: sendableEvent(event) }, familyIdsOf([member]));
       }
+      returnManagerToEventChat(calendar, event, member.userAccountId);
     }
   }
 }
@@ -664,6 +665,19 @@ export function removeFromEventChat(
     isSelected(invitees.get(userId)) || isEventManager({ world, club }, event, userId);
   for (const userId of userIds) {
     chats.leaveMatchChat(chat, userId, staysInChat);
+  }
+}
+
+/**
+ * Brings somebody back to an event’s chat if they have left the team and manage it again. Players come back when they are
+ * selected.
+ */
+function returnManagerToEventChat({ world, club }: ClubContext, event: StoredEvent, userId: number): void {
+  const chats = chatsOf(world);
+  const chat = chats.all.get(event.conversationMap?.SelectedTeam ?? 0);
+  const wasInChat = !!chat?.members.some(({ userAccountId }) => userAccountId === userId);
+  if (chat && wasInChat && isEventManager({ world, club }, event, userId)) {
+    chats.addMember(chat, userId);
   }
 }
 
