@@ -342,3 +342,45 @@ test.describe('an administrator', () => {
     await expect(picker.getByRole('checkbox', { name: 'Nora Gil' })).toBeVisible();
   });
 });
+
+test.describe('an officer without the right to manage all members', () => {
+  test.use({ as: 'Ravi Solanki', club: 'saltmarsh' });
+
+  test('chooses one of the teams of his section for a new member @wide', async ({
+    page,
+    server: { world },
+  }) => {
+    const ravi = world.membership('saltmarsh', world.personNamed('Ravi Solanki').userAccountId)!;
+    const teamNamed = (name: string) => world.teamsOf('saltmarsh').find((team) => team.name === name)!;
+    world.assignToTeam(ravi, teamNamed('Seniors').teamId, 'Manager');
+    await page.goto('/app/manage/md/membersCenter');
+    await page.getByRole('button', { name: 'Add members', exact: true }).click(synced);
+    await page.getByText('Add one person').click();
+    const form = page.locator('app-vimbly-create-player');
+    await form.getByLabel('Player’s name').fill('Nora Gil');
+    await form.getByLabel('Email address').fill('gil@casa.example');
+    const add = form.getByRole('button', { name: 'Add to the club' });
+    await expect(add).toBeDisabled();
+    await form.getByRole('button', { name: 'Add a team' }).click();
+    await page.locator('ion-modal').last().getByText('Women’s 1sts', { exact: true }).click();
+    await add.click();
+    await expect(form).toBeHidden();
+    const nora = world.membership('saltmarsh', world.personNamed('Nora Gil').userAccountId)!;
+    expect(nora.roles.map(({ teamId }) => teamId)).toContain(teamNamed('Women’s 1sts').teamId);
+  });
+
+  test('only shares the link if he manages no team', async ({ page, server: { world } }) => {
+    const officer = world.membership('saltmarsh', world.personNamed('Ravi Solanki').userAccountId)!;
+    officer.isAdministrator = true;
+    const { addresses } = directoryOf(world);
+    const access = { noPayments: true, noClubAdmin: true, noTeamAdmin: true, noUserDetails: true };
+    const clubAccesses = { roleRef: 'commsOfficer' as const, access };
+    addresses.set(officer.addressId, { ...addresses.get(officer.addressId), clubAccesses });
+    await page.goto('/app/chats');
+    await page.getByText('New chat', { exact: true }).first().click();
+    await page.getByText('With one member').click();
+    await page.getByText('Add a new member').click(synced);
+    await expect(page.getByText('Share the link')).toBeVisible();
+    await expect(page.getByText('Add one person')).toBeHidden();
+  });
+});

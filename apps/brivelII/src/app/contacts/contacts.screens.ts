@@ -58,7 +58,7 @@ export const contactsFilter: ModalLoader<{ filter: ContactsFilter }, ContactsFil
 
 /** Offers the ways to add somebody to the club or to a team. Open it with `AddContactService`. */
 export const addMemberOptions: ModalLoader<
-  { contactLabel: ContactLabel | undefined },
+  { contactLabel: ContactLabel | undefined; canAddIndividual: boolean },
   'fromContacts' | 'individual'
 > = () => import('./pages/add-member-options.page').then((m) => m.AddMemberOptionsComponent);
 

@@ -19,7 +19,9 @@ export class AddContactService {
   /** Shows the ways to add people to a team or to the club, and calls `onAdded` for each new member. */
   async showOptions(team?: ContactLabel, onAdded?: (contact: Contact) => void): Promise<void> {
     const contactLabel = team ?? (await this.findOnlyTeam());
-    const option = await this.modals.open(addMemberOptions, { contactLabel }, bottomSheet);
+    const canAddWithoutTeam = !!contactLabel || this.rights().canManageMembers;
+    const canAddIndividual = canAddWithoutTeam || (await this.getManagedTeams()).length > 0;
+    const option = await this.modals.open(addMemberOptions, { contactLabel, canAddIndividual }, bottomSheet);
     let newMembers: Contact[] | undefined;
     if (option === 'fromContacts') {
       newMembers = await this.modals.open(invitePhoneContacts, { contactLabel });

@@ -32,13 +32,15 @@ import { JoinLinkService } from '../data/join-link.service';
             </ion-label>
           </ion-item>
         }
-        <ion-item button [detail]="false" (click)="addIndividual()">
-          <ion-icon slot="start" name="person-add-outline" aria-hidden="true" />
-          <ion-label>
-            <h3>{{ 'addMember.individual' | translate }}</h3>
-            <p>{{ 'addMember.individualText' | translate }}</p>
-          </ion-label>
-        </ion-item>
+        @if (canAddIndividual()) {
+          <ion-item button [detail]="false" (click)="addIndividual()">
+            <ion-icon slot="start" name="person-add-outline" aria-hidden="true" />
+            <ion-label>
+              <h3>{{ 'addMember.individual' | translate }}</h3>
+              <p>{{ 'addMember.individualText' | translate }}</p>
+            </ion-label>
+          </ion-item>
+        }
         <ion-item button [detail]="false" (click)="copyLink()">
           <ion-icon slot="start" name="link-outline" aria-hidden="true" />
           <ion-label>
@@ -60,6 +62,8 @@ export class AddMemberOptionsComponent extends ModalScreen<'fromContacts' | 'ind
   protected readonly rights = inject(RightsService).rights;
 
   readonly contactLabel = input<ContactLabel>();
+  /** False for officers who may neither decide who is in the club nor manage a team. They can still share the link. */
+  readonly canAddIndividual = input.required<boolean>();
 
   protected async shareUrl(): Promise<void> {
     await this.joinLinks.shareClubLink(this.contactLabel());

@@ -148,9 +148,13 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
   protected readonly canInvite = computed(
     () => !!(this.formValues()?.email.trim() || this.formValues()?.mobile),
   );
+  /** Managers can only add people to their own teams, so they have to choose one. */
+  protected readonly needsTeam = computed(
+    () => this.isCreatingMember() && !this.rights().canManageMembers && !this.teams().length,
+  );
   protected readonly canContinue = computed(() => {
     const isValid = this.formValues()?.isValid ?? this.form.valid;
-    return isValid && (this.modify() || this.canInvite());
+    return isValid && (this.modify() || (this.canInvite() && !this.needsTeam()));
   });
 
   protected readonly continue = new Task(async () => {
