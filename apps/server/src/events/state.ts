@@ -119,8 +119,12 @@ export class Calendar {
     const previousInvitees = this.inviteesByEvent.get(event.eventFixtureId);
     const stayingInvitees = members.flatMap((member) => {
       const invitee = previousInvitees?.get(member.userAccountId);
-      // The event may now be for another of the member’s teams, in which they have another role.
-      return invitee ? withTeamRole(event, member, invitee) : [];
+      if (!invitee) return [];
+
+      // The event may now be for another of the member’s teams, in which they have another role. In past events, people
+      // keep the role that they had then.
+      const canHaveNewRole = isUpcoming(event) || invitee.roleInTeam === 'Guest';
+      return canHaveNewRole ? withTeamRole(event, member, invitee) : invitee;
     });
     const invitees = this.storeInvitees(event.eventFixtureId, [...guests, ...stayingInvitees]);
     for (const member of members) {

@@ -121,6 +121,9 @@ it('leaves payments for limited places to the members, and reminds them only onc
   const ownInvoice = () => ledgerOf(world)(club).getInvoice(invoice!.stripeInvoiceId);
   clockOf(world).advanceTo(Date.now() + 3 * DAY_MS);
   expect(ownInvoice().overdueScanned).toBe(1);
+  const mail = { templateId: Environment.paymentOverdueTemplate, name: '', email: '', dataMap: {} };
+  sendTemplateMail({ ...mail, targetUserAccountId: userAccountId as unknown as UntrustedId }, session);
+  expect(world.outbox.letters.at(-1)?.text).toContain('Match fee');
 
   clockOf(world).advanceTo(Date.now() + 45 * DAY_MS);
   expect(ownInvoice().autoPayStatementId ?? 0).toBeLessThan(1);

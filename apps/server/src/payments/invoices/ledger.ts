@@ -93,7 +93,10 @@ export class Ledger {
     this.currentInvoices = createDemoInvoices(world, club);
   }
 
-  /** Finds invoices, except deleted ones and those for cancelled events. */
+  /**
+   * Finds invoices, except deleted ones and those for cancelled events. The results contain their events. The stored
+   * invoices that `test` gets don’t.
+   */
   findInvoices(test: InvoiceTest = () => true): StoredInvoice[] {
     return this.findInvoicesAlsoForCancelledEvents(test).filter((invoice) => !isForCancelledEvent(invoice));
   }

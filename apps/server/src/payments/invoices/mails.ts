@@ -108,7 +108,8 @@ function findInvoicesToRemindOf(
     return isTakenMonthly || deferralStatus(invoice, clubRecord, isTakenMonthly).isDeferred;
   };
   const owedInvoices = ledgerOf(world)(club)
-    .findInvoices((invoice) => isOwed(invoice) && !isTakenAutomatically(invoice))
+    .findInvoices(isOwed)
+    .filter((invoice) => !isTakenAutomatically(invoice))
     .sort((a, b) => a.paymentDueTimestamp - b.paymentDueTimestamp);
   const ownInvoices = owedInvoices.filter(
     (invoice) => invoice.userAccountId === memberId || isForMember(invoice, memberId),

@@ -414,12 +414,14 @@ export class AvailabilityViewComponent {
     const missingManagers = await this.loadContacts(missing.filter(canBeAsked));
     const invitedManagers = [...invited.filter(canBeAsked), ...missingManagers];
     // Captains of junior teams are children, so don't tell adults to ask them.
-    const managers = invitedManagers.filter(({ contact }) => isChild(me) || !isChild(contact));
+    const canAsk = (contact?: Contact) => isChild(me) || !isChild(contact);
+    const managers = invitedManagers.filter(({ contact }) => canAsk(contact));
     if (managers.length) return managers;
 
     await withTimeout(this.addressBook.waitForAllMembers(), MEMBERS_TIMEOUT_MS);
     const labels = labelsById(this.eventRights.allLabels() ?? []);
-    return uninvitedManagers(event, this.eventRights.members() ?? [], labels);
+    const members = (this.eventRights.members() ?? []).filter(canAsk);
+    return uninvitedManagers(event, members, labels);
   }
 
   /** Adds the contacts of people who aren't in the address book yet. Leaves out people who can't be found. */
