@@ -19,14 +19,7 @@ import {
   visibilityFor,
   visibleContact,
 } from '@common/visibility';
-import type {
-  AddressLabel,
-  ClubRole,
-  Contact,
-  ContactAddress,
-  ContactLabel,
-  Relations,
-} from '@common/wire/contacts';
+import type { AddressLabel, Contact, ContactAddress, ContactLabel, Relations } from '@common/wire/contacts';
 import type { Session } from '../handlers';
 import { isPersonalPass } from '../passes';
 import { formCompletedAt } from '../registration/form-completion';

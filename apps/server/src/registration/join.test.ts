@@ -136,7 +136,7 @@ it('recognises a child who left the club with a parent and comes back, and still
   const parents = [person('Ana', 'ana@people.example'), person('Pablo', 'pablo@people.example')];
   const first = save('one', [leo], parents);
   const childId = first.players[0]!.userAccountId;
-  const [ana, pablo] = first.guardians;
+  const [ana] = first.guardians;
   const contactOf = (id: number) => new Contacts(world, club).find(id)!;
   const { addresses } = directoryOf(world);
   addresses.set(contactOf(childId).address.addressId, { photoPermission: false });
@@ -150,8 +150,8 @@ it('recognises a child who left the club with a parent and comes back, and still
   expect(stranger.players[0]?.userAccountId).not.toBe(childId);
   expect(again.players[0]?.userAccountId).toBe(childId);
   expect(contactOf(childId).address.photoPermission).toBe(false);
-  // The father has stayed in the club, so he can answer for his child again.
-  expect(world.membership(club, childId)?.guardianIds).toEqual([userAccountId, pablo!.userAccountId]);
+  // The mother hasn’t named the father this time. She may have a reason.
+  expect(world.membership(club, childId)?.guardianIds).toEqual([userAccountId]);
 });
 
 it('puts declined people back into the waiting room when they register again', () => {
@@ -180,14 +180,15 @@ it('asks only for the new team if a child was declined and is registered for ano
   const family = [players[0]!.userAccountId, userAccountId].map((id) => world.membership('saltmarsh', id)!);
   for (const { addressId } of family) {
     directoryOf(world).addresses.set(addressId, {
-      waitingData: { message: '', declinedById: 9, declined: 1 },
+      waitingData: { message: '', declinedById: 9, declined: 1, groupToJoin: firstTeam?.teamId },
     });
   }
   save('two', [leo(otherTeam)], [person('Ana', 'ana@people.example', { userAccountId, userHash })]);
   const [child, mother] = family;
   expect(child?.roles.map(({ teamId }) => teamId)).toEqual([otherTeam?.teamId]);
-  expect(child?.waiting?.teamId).toBe(otherTeam?.teamId);
-  expect(mother?.roles.some(({ teamId }) => teamId === firstTeam?.teamId)).toBe(false);
+  const { waitingData } = new Contacts(world, 'saltmarsh').contactOf(child!).address;
+  expect(waitingData?.groupToJoin).toBe(otherTeam?.teamId);
+  expect(mother?.roles.map(({ teamId }) => teamId)).toEqual([otherTeam?.teamId]);
 });
 
 it('does not accept a child as the guardian of another child', () => {

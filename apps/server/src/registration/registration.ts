@@ -10,12 +10,7 @@ import { chatsOf } from '../chats/state';
 import { Contacts, labelsOf } from '../contacts/records';
 import { addGuardiansToAllTeams, removeFromTeam } from '../contacts/roles';
 import { changeSignIn } from '../contacts/sign-in-changes';
-import {
-  addressFieldsFromFormerMembership,
-  directoryOf,
-  formerGuardianIdsOf,
-  restoreFirstJoined,
-} from '../contacts/state';
+import { addressFieldsFromFormerMembership, directoryOf, restoreFirstJoined } from '../contacts/state';
 import { inviteToFutureEvents } from '../events/state';
 import { refuseUnless, Session } from '../handlers';
 import {
@@ -206,7 +201,7 @@ export class Registration {
     const member = previousMember
       ? this.requestAgainIfDeclined(previousMember, chosenGroupIds)
       : this.addNewPlayer(player, isChild, skipsWaitingRoom);
-    const previousGuardianIds = previousMember?.guardianIds ?? [];
+    const previousGuardianIds = member.guardianIds;
     this.storeGuardians(member, family.guardianIds, guardianType);
     const hasNewGuardian = member.guardianIds.some((id) => !previousGuardianIds.includes(id));
 
@@ -464,11 +459,8 @@ export class Registration {
 
     const requestedTeamId = role === 'Player' ? (teamIds[0] ?? 0) : 0;
     const waiting = { since: Date.now(), teamId: requestedTeamId, message: '' };
-    const guardianIds = formerGuardianIdsOf(world, form.club, world.accounts.get(userAccountId)!);
-    const member = world.joinClub(form.club, userAccountId, {
-      guardianIds,
-      ...(mustWait && { waiting }),
-    });
+    // Former guardians don’t come back by themselves: a parent may have left them out of the form on purpose.
+    const member = world.joinClub(form.club, userAccountId, mustWait ? { waiting } : undefined);
     restoreFirstJoined(world, member);
     for (const teamId of teamIds) {
       world.assignToTeam(member, teamId, role);
@@ -505,18 +497,34 @@ export class Registration {
     if (!isDeclined) return member;
 
     const registered = Date.now();
+    const [firstGroupId] = chosenGroupIds.filter((id) => !this.isDefaultGroup(id));
     const waitingData = { ...address.waitingData, registered };
     delete waitingData.declinedById;
     delete waitingData.declined;
-    addresses.set(member.addressId, { ...address, waitingData });
     member.edited = registered;
     member.waiting = { ...waiting, since: registered };
-    const [firstGroupId] = chosenGroupIds.filter((id) => !this.isDefaultGroup(id));
     if (firstGroupId) {
+      waitingData.groupToJoin = firstGroupId;
       member.waiting.teamId = firstGroupId;
       this.leaveOtherGroups(member, chosenGroupIds);
+      this.addWaitingGuardians(member, firstGroupId);
     }
+    addresses.set(member.addressId, { ...address, waitingData });
     return member;
+  }
+
+  /**
+   * Adds a child’s guardians to a group if they are waiting, too. Other guardians join it when the club accepts the
+   * child.
+   */
+  private addWaitingGuardians(child: Member, groupId: number): void {
+    for (const guardianId of child.guardianIds) {
+      const guardian = this.memberWithId(guardianId);
+      const isInGroup = guardian?.roles.some(({ teamId }) => teamId === groupId);
+      if (guardian?.waiting && !isInGroup) {
+        this.world.assignToTeam(guardian, groupId, 'Guardian');
+      }
+    }
   }
 
   /** Removes a player from all groups of this season that they haven’t chosen. */

@@ -67,6 +67,20 @@ it('still names a child’s chat after the coach when the coach has left the clu
   expect(title()).toBe('Sami · Wren Ito');
 });
 
+it('names a mother’s chat with her child after the child, also when a parent who read along has left the club', async () => {
+  const world = new World();
+  const chats = chatsOf(world);
+  const [noor, sami, former] = ['Noor Haddad', 'Sami Haddad', 'Wren Ito'].map(
+    (name) => world.personNamed(name).userAccountId,
+  );
+  const chat = chats.startChat('saltmarsh', [noor!, sami!, former!], { conversationType: 'Standard' });
+  chat.members[1]!.primaryUser = true;
+  world.leaveClub('saltmarsh', former!);
+  const mother = await open('Noor Haddad', { world });
+  const shown = mother.list().find(({ conversationId }) => conversationId === chat.record.conversationId);
+  expect(shown?.title).toBe('Sami Haddad');
+});
+
 it('opens a separate chat when a parent writes to their child, and not the child’s chat with the coach', async () => {
   const world = new World();
   const [noor, sami, wren] = ['Noor Haddad', 'Sami Haddad', 'Wren Ito'].map((name) =>

@@ -100,10 +100,12 @@ function chatTypeOf(conversation: Conversation, supportId: number): ChatType {
  * also take part. If the child is from another family, the result is the child, and not a parent.
  */
 export function findOtherPerson(conversation: Conversation, user: CurrentUser): ConversationUser | undefined {
-  // The two people come first, and the parents after them.
-  const others = conversation.conversationUsers.filter(
-    ({ userAccountId }) => userAccountId !== user.userAccountId,
-  );
+  // The two people come first. The parents come after them, and no longer count when they have left.
+  const others = conversation.conversationUsers.filter((participant, index) => {
+    const isOther = participant.userAccountId !== user.userAccountId;
+    const isOneOfTwo = index < 2;
+    return isOther && (isOneOfTwo || isInConversation(participant));
+  });
   const dependantIds = relativeIds(user.dependants, conversation.addressBookId);
   const isOwnChild = ({ userAccountId }: ConversationUser) => dependantIds.includes(userAccountId);
   const childInChat = others.find(({ primaryUser }) => primaryUser);
