@@ -346,10 +346,10 @@ test.describe('an administrator', () => {
 test.describe('an officer without the right to manage all members', () => {
   test.use({ as: 'Ravi Solanki', club: 'saltmarsh' });
 
-  test('chooses one of the teams of his section for a new member @wide', async ({
-    page,
-    server: { world },
+  test('chooses one of the teams of his section for a new member @wide', async ({ page, server: { world } }, {
+    project,
   }) => {
+    test.skip(project.name === 'phone', 'The members centre needs a wide window.');
     const ravi = world.membership('saltmarsh', world.personNamed('Ravi Solanki').userAccountId)!;
     const teamNamed = (name: string) => world.teamsOf('saltmarsh').find((team) => team.name === name)!;
     world.assignToTeam(ravi, teamNamed('Seniors').teamId, 'Manager');
