@@ -36,5 +36,5 @@ it.each([
 });
 
 it('rejects a part’s name that contains code', () => {
-  expect(() => include("menu' + process.env + '")).toThrow('no name');
+  expect(() => include("menu' + process.env + '")).toThrow('valid name');
 });
