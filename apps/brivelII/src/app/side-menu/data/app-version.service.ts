@@ -13,9 +13,11 @@ export class AppVersionService {
 
   async checkForUpdate(): Promise<void> {
     const newestVersion = await loadVersionTimestamp();
-    const runningVersion = this.runningVersion();
-    if (newestVersion && runningVersion) {
-      this.newerVersionExists.next(newestVersion > runningVersion);
-    }
+    if (!newestVersion) return;
+
+    // If there was no connection when the app started, its version isn't known yet.
+    const runningVersion = this.runningVersion() ?? newestVersion;
+    this.runningVersion.set(runningVersion);
+    this.newerVersionExists.next(newestVersion > runningVersion);
   }
 }
