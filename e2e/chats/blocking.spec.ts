@@ -19,7 +19,7 @@ test('a member who has blocked somebody can unblock them on their contact page',
   })!;
   // Bo becomes a child, whose guardian can also read the chat.
   Object.assign(server.world.accounts.get(bo!)!, { dob: '1/2/2015' });
-  server.world.membership('saltmarsh', bo!)!.guardianIds = [harriet!];
+  server.world.membership('saltmarsh', bo!)!.namedGuardianIds = [harriet!];
   chats.addMember(both, harriet!);
   for (const member of both.members) {
     member.primaryUser = member.userAccountId === bo;

@@ -27,7 +27,7 @@ function plan(world: World, hours: number, picked: string[] = []): number {
   }
   const sami = world.membership('saltmarsh', idOf(world, 'Sami Haddad'));
   if (sami) {
-    sami.guardianIds = ['Noor Haddad', 'Mateusz Łuczak'].map((name) => idOf(world, name));
+    sami.namedGuardianIds = ['Noor Haddad', 'Mateusz Łuczak'].map((name) => idOf(world, name));
   }
   const calendar = calendarOf(world, 'saltmarsh');
   const eventFixtureId = world.nextId('eventFixture');

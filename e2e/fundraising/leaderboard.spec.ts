@@ -30,7 +30,7 @@ test('a child sees how much the club has raised, but isn’t invited to shop', a
   child.dob = `01/02/${new Date().getFullYear() - 15}`;
   // Add a guardian. Otherwise, the app would ask the child to add one before it shows anything else.
   const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');
-  world.membership('saltmarsh', child.userAccountId)?.guardianIds.push(userAccountId);
+  world.membership('saltmarsh', child.userAccountId)?.namedGuardianIds.push(userAccountId);
   const card = await openFeed(page);
   await expect(card.getByText('Support your club')).toHaveCount(0);
   await card.locator('.open').last().click();

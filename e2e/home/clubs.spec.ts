@@ -77,7 +77,7 @@ test.describe('an aunt who also has a child in another club', () => {
       dob: '1/1/2016',
     });
     const { teamId } = world.teamsOf('tern').find(({ name }) => name === 'Mini Terns')!;
-    world.assignToTeam(world.joinClub('tern', userAccountId, { guardianIds: [wren] }), teamId, 'Player');
+    world.assignToTeam(world.joinClub('tern', userAccountId, { namedGuardianIds: [wren] }), teamId, 'Player');
 
     await page.goto('/app/dashboard');
     await page.getByRole('button', { name: 'Change club' }).first().click();

@@ -47,7 +47,7 @@ test('an administrator is warned that a guardian will leave the club when the la
   const { userAccountId: ana } = join('Ana', {});
   const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
   for (const name of ['Leo', 'Mia']) {
-    world.assignToTeam(join(name, { guardianIds: [ana] }), teamId, 'Player');
+    world.assignToTeam(join(name, { namedGuardianIds: [ana] }), teamId, 'Player');
   }
   await page.goto('/app/manage/membersCenter');
   await page.getByPlaceholder('Search members, teams, keywords').fill('Ana Ruiz');

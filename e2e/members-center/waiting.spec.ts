@@ -118,7 +118,7 @@ test('an administrator undoes accepting a child, and the parent also returns to 
   const wait = (firstName: string, dob: string, guardianIds: number[] = []) => {
     const { userAccountId } = world.addAccount({ firstName, lastName: 'Ruiz', email: '', dob });
     const waiting = { since: Date.now(), teamId: 8, message: '' };
-    const member = world.joinClub('saltmarsh', userAccountId, { waiting, guardianIds });
+    const member = world.joinClub('saltmarsh', userAccountId, { waiting, namedGuardianIds: guardianIds });
     world.assignToTeam(member, 8, guardianIds.length ? 'Player' : 'Guardian');
     return member;
   };

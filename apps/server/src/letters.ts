@@ -129,8 +129,7 @@ export interface RecipientDetails {
 
 export interface LetterOptions {
   /**
-   * Whether the letter invites people into the club. Only such letters go to people who have never opened the club, and
-   * to parents who are still waiting to be accepted.
+   * Whether the letter invites people into the club. Only such letters go to people who have never opened the club.
    */
   invites?: boolean;
   /** Whether people without an email address get a text message. */
@@ -231,7 +230,7 @@ export function recipientsOf(
   const concernedIdsByReader = new Map<number, Set<number>>();
   for (const userId of userIds) {
     if (hasStopped(userId)) continue;
-    for (const readerId of readerIdsOf(sender, userId, invites)) {
+    for (const readerId of readerIdsOf(sender, userId)) {
       const concernedIds = concernedIdsByReader.get(readerId) ?? new Set<number>();
       concernedIdsByReader.set(readerId, concernedIds.add(userId));
     }
@@ -259,18 +258,12 @@ function hasStoppedLetters({ world, club }: Sender, userId: number, kind: keyof 
 /**
  * The ids of the people who read a letter about a member: the member, and if the member is a child, also the guardians.
  */
-function readerIdsOf({ world, club }: Sender, userId: number, invites = false): number[] {
-  const { guardianIds = [], waiting } = world.membership(club, userId) ?? {};
+function readerIdsOf({ world, club }: Sender, userId: number): number[] {
+  const { guardianIds = [] } = world.membership(club, userId) ?? {};
   const record = world.familyRecordOf(club, userId);
   // An adult’s guardians are only people to call in an emergency, so they don’t get the adult’s letters.
   const isForGuardians = !!record && mayNeedGuardian(record);
-  const readerIds = isForGuardians ? [userId, ...guardianIds] : [userId];
-  const mayIncludeWaitingPeople = !!waiting || invites;
-  if (mayIncludeWaitingPeople) return readerIds;
-
-  // Guardians who are still waiting to be accepted by the club get no letters about accepted members.
-  const isAccepted = (id: number) => !world.membership(club, id)?.waiting;
-  return readerIds.filter(isAccepted);
+  return isForGuardians ? [userId, ...guardianIds] : [userId];
 }
 
 /**

@@ -20,6 +20,12 @@ import { type Member, World } from './world';
 const strangers: Record<string, (world: World) => string> = {
   nobody: () => '',
   'who waits': (world) => newcomer(world, club, { waiting: { since: 1, teamId: 0, message: '' } }),
+  'a guardian whom the club has yet to accept': (world) => {
+    const credential = newcomer(world, club, { waiting: { since: 1, teamId: 0, message: '' } });
+    const child = world.membership(club, world.personNamed('Sami Haddad').userAccountId)!;
+    child.namedGuardianIds.push(world.ownerOf(credential));
+    return credential;
+  },
   'who was thrown out': (world) => {
     const { userAccountId } = world.personNamed('Bo Li');
     world.leaveClub(club, userAccountId);
@@ -43,7 +49,7 @@ const strangers: Record<string, (world: World) => string> = {
     world.unverifiedAccountIds.add(userId);
     world.membership(club, userId)!.detailsTypedByClub = { ...world.accounts.get(userId)!, registered: -1 };
     const child = world.membership(club, world.personNamed('Sami Haddad').userAccountId)!;
-    child.guardianIds.push(userId);
+    child.namedGuardianIds.push(userId);
     const chats = chatsOf(world);
     for (const chat of chats.all.values()) {
       if (chat.record.title === 'secret-title') {

@@ -7,6 +7,7 @@ import type { SitePage } from '@common/wire/website';
 import type { Method, Push } from '@common/wire/wire';
 import type { PersonalFields } from '@common/writers';
 import { createHmac, randomBytes, randomInt, randomUUID } from 'node:crypto';
+import { isDeclined } from './contacts/state';
 import { seedClubs } from './demo/clubs';
 import { Outbox } from './outbox/outbox';
 
@@ -81,9 +82,15 @@ export interface Member {
   noPayments?: boolean;
   roles: TeamRole[];
   /**
-   * The people who reply and pay for this member. They were named in the registration form, or by the club’s officers.
+   * The people who act for this member at the moment. They see, change, hear of and pay for what concerns the member.
+   * `World.findGuardianIds` decides who they are.
    */
-  guardianIds: number[];
+  readonly guardianIds: readonly number[];
+  /**
+   * Everybody who was named as a guardian in the registration form, or by the club’s officers. The club may not have
+   * accepted them, or they may have left. So use this only to change the list, or to show it to officers.
+   */
+  namedGuardianIds: number[];
   joined: number;
   /** When the member joined for the first time. Only set if they have left the club and come back since. */
   firstJoined?: number;
@@ -262,6 +269,8 @@ export class World {
   private readonly sharedCredentials = new Map<number, string>();
   private readonly sharedCredentialOwners = new Map<string, number>();
   private readonly endedCredentials = new Set<string>();
+  /** The owners of credentials that stay valid on one device, although the person was signed out on all others. */
+  private readonly keptCredentialOwners = new Map<string, number>();
   /** Signs out connections whose credentials are no longer valid. `Connections` sets this function. */
   signOutInvalidConnections: () => void = () => undefined;
   private readonly passes = new Map<string, Pass>();
@@ -395,6 +404,7 @@ export class World {
     if (isShared) return;
 
     this.endedCredentials.add(credential);
+    this.keptCredentialOwners.delete(credential);
     this.signOutInvalidConnections();
   }
 
@@ -406,14 +416,30 @@ export class World {
     const account = this.accounts.get(userAccountId);
     if (!account) return;
 
+    this.hideLaterChangesFromClubs(account);
+    this.signOutEverywhere(userAccountId);
+  }
+
+  /**
+   * Signs a person out on all devices, and ends the links that were sent in their name. The device with the credential
+   * `keptCredential` stays signed in.
+   */
+  signOutEverywhere(userAccountId: number, keptCredential = ''): void {
     this.sharedCredentialOwners.delete(this.sharedCredentialOf(userAccountId));
     this.setSharedCredential(userAccountId, randomBytes(32).toString('hex'));
+    for (const [credential, ownerId] of this.keptCredentialOwners) {
+      if (ownerId === userAccountId) {
+        this.keptCredentialOwners.delete(credential);
+      }
+    }
+    if (keptCredential) {
+      this.keptCredentialOwners.set(keptCredential, userAccountId);
+    }
     for (const [credential, pass] of this.passes) {
       if (pass.userAccountId === userAccountId) {
         this.passes.delete(credential);
       }
     }
-    this.hideLaterChangesFromClubs(account);
     this.signOutInvalidConnections();
   }
 
@@ -442,7 +468,7 @@ export class World {
       signature === this.signatureOf(userAccountId, unsigned);
     if (isSigned) return this.endedCredentials.has(credential) ? 0 : userAccountId;
 
-    return this.sharedCredentialOwners.get(credential) ?? 0;
+    return this.sharedCredentialOwners.get(credential) ?? this.keptCredentialOwners.get(credential) ?? 0;
   }
 
   /**
@@ -489,23 +515,47 @@ export class World {
   }
 
   /** Adds a person to a club, or changes their membership if they are in it already. */
-  joinClub(club: string, userAccountId: number, fields: Partial<Member> = {}): Member {
+  joinClub(club: string, userAccountId: number, fields: Partial<Omit<Member, 'guardianIds'>> = {}): Member {
     const members = this.memberships.get(club) ?? new Map<number, Member>();
     this.memberships.set(club, members);
-    const storedMember = members.get(userAccountId) ?? {
+    const storedMember = members.get(userAccountId) ?? this.createMember(club, userAccountId);
+    const member = Object.assign(storedMember, fields);
+    members.set(userAccountId, member);
+    return member;
+  }
+
+  private createMember(club: string, userAccountId: number): Member {
+    const findGuardianIds = (member: Member) => this.findGuardianIds(member);
+    return {
       addressId: this.nextId('address'),
       userAccountId,
       club,
       isAdministrator: false,
       isTreasurer: false,
       roles: [],
-      guardianIds: [],
+      namedGuardianIds: [],
+      get guardianIds() {
+        return findGuardianIds(this);
+      },
       joined: Date.now(),
       edited: Date.now(),
     };
-    const member = Object.assign(storedMember, fields);
-    members.set(userAccountId, member);
-    return member;
+  }
+
+  /**
+   * The people who are a member’s guardians at the moment. A guardian counts from when the club accepts them until they
+   * are removed. But families who register together also wait together. So a waiting guardian counts as long as the
+   * child is waiting, too.
+   */
+  private findGuardianIds(child: Member): number[] {
+    return child.namedGuardianIds.filter((id) => {
+      const guardian = this.membership(child.club, id);
+      if (!guardian) return false;
+
+      const isAccepted = !guardian.waiting;
+      const isOnlyGuardianDeclined = isDeclined(this, guardian) && !isDeclined(this, child);
+      return isAccepted || (!!child.waiting && !isOnlyGuardianDeclined);
+    });
   }
 
   leaveClub(club: string, userAccountId: number): void {
@@ -552,11 +602,6 @@ export class World {
       .filter(({ detailsTypedByClub }) => !detailsTypedByClub);
   }
 
-  /** The guardians of a member, without those who are no longer in the club. */
-  currentGuardianIds({ club, guardianIds }: Member): number[] {
-    return guardianIds.filter((id) => this.membership(club, id));
-  }
-
   /**
    * The ids of a child’s parents: the people whom the family has named as parents, if they are still guardians of the
    * child in at least one of the `memberships`. By default, these are the child’s memberships in all clubs that the
@@ -564,7 +609,7 @@ export class World {
    */
   parentIdsOf(userAccountId: number, memberships = this.openedMembershipsOf(userAccountId)): number[] {
     const { parentIds = [] } = this.accounts.get(userAccountId) ?? {};
-    const guardianIds = new Set(memberships.flatMap((member) => this.currentGuardianIds(member)));
+    const guardianIds = new Set(memberships.flatMap((member) => member.guardianIds));
     return parentIds.filter((id) => guardianIds.has(id));
   }
 

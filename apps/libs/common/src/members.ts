@@ -240,6 +240,12 @@ export function ageOf(dob: string | null | undefined, cutOffDate = 0): Age {
   return age < 0 ? 'Unknown' : age;
 }
 
+/** Whether somebody is under 13. The guardians of such a child decide alone whether and how it can sign in. */
+export function isYoungChild(dob: string | null | undefined): boolean {
+  const age = ageOf(dob);
+  return age !== 'Unknown' && age < 13;
+}
+
 /** The birthday as it is stored. Some records contain "0/0/0" if it isn't known. */
 export const birthdayOrEmpty = (dob: string | null | undefined): string =>
   dob === '0/0/0' ? '' : (dob ?? '');

@@ -160,13 +160,17 @@ export class Chats {
    * The guardians who read along with a child. Normally, the club has named them. But anybody can create a club and add
    * somebody else’s child, so the child’s parents may read along in that club, too.
    */
-  private guardianIdsReadingAlong(club: string, userAccountId: number, isByChoice: boolean): number[] {
+  private guardianIdsReadingAlong(
+    club: string,
+    userAccountId: number,
+    isByChoice: boolean,
+  ): readonly number[] {
     const { world } = this;
     const account = world.accounts.get(userAccountId);
     if (club === support.club || !account || !mayNeedGuardian(account)) return [];
 
     const membership = world.membership(club, userAccountId);
-    const guardianIds = membership ? world.currentGuardianIds(membership) : [];
+    const guardianIds = membership?.guardianIds ?? [];
     const parentIds = this.findParentIds(account, membership, isByChoice);
     // If an ordinary member of this club is a parent of the child, the club’s own list of guardians can be trusted.
     const isParentAmongGuardians = (account.parentIds ?? parentIds).some(
@@ -194,9 +198,7 @@ export class Chats {
     // The guardians in the child’s first club count as parents. Administrators of that club don’t, because they could
     // make themselves the guardian of any child.
     const { club } = firstMembership;
-    return world
-      .currentGuardianIds(firstMembership)
-      .filter((id) => !world.membership(club, id)?.isAdministrator);
+    return firstMembership.guardianIds.filter((id) => !world.membership(club, id)?.isAdministrator);
   }
 
   /** The child’s memberships in the clubs that they joined before this one. The earliest comes first. */
@@ -375,16 +377,25 @@ export class Chats {
     );
   }
 
-  /** Removes somebody who is no longer a child’s guardian from the child’s one-to-one chats. */
-  removeFormerGuardian(club: string, childId: number, guardianId: number): void {
-    const childrensChats = [...this.all.values()].filter((chat) => {
-      const isOneToOne = chat.club === club && chat.record.conversationType === 'Standard';
-      return isOneToOne && writersOf(chat).some(({ userAccountId }) => userAccountId === childId);
-    });
-    for (const chat of childrensChats) {
-      const guardian = guardiansIn(chat).find(({ userAccountId }) => userAccountId === guardianId);
-      if (guardian) {
-        this.removeUnlessNeeded(chat, guardian);
+  /**
+   * Removes somebody who is no longer a child’s guardian from the child’s chats and groups. Coaches of the child stay in
+   * the groups.
+   */
+  removeFormerGuardian(child: Member, guardianId: number): void {
+    const { club, userAccountId: childId, roles } = child;
+    const guardian = this.world.membership(club, guardianId);
+    const isCoach = !!guardian && roles.some(({ teamId }) => this.world.isManagerOfTeam(guardian, teamId));
+    for (const chat of this.all.values()) {
+      if (chat.club !== club || !hasChosenMembers(chat)) continue;
+
+      const isOneToOne = chat.record.conversationType === 'Standard';
+      const isChildsChat = isOneToOne
+        ? writersOf(chat).some(({ userAccountId }) => userAccountId === childId)
+        : isUserInChat(chat, childId) && !isCoach;
+      const readers = isOneToOne ? guardiansIn(chat) : chat.members;
+      const formerGuardian = readers.find(({ userAccountId }) => userAccountId === guardianId);
+      if (isChildsChat && formerGuardian) {
+        this.removeUnlessNeeded(chat, formerGuardian);
       }
     }
   }

@@ -56,7 +56,7 @@ it('treats a member of another club as a visitor with a phone number', async () 
   });
   // She is also the guardian of another child there, who checks in with her number.
   const [child] = world.members('tern').filter((one) => !one.detailsTypedByClub && !one.guardianIds.length);
-  child!.guardianIds = [world.personNamed('Noor Haddad').userAccountId];
+  child!.namedGuardianIds = [world.personNamed('Noor Haddad').userAccountId];
   const rows = checkInsOf(world)('saltmarsh');
   const before = rows.length;
   const together = { ...data, checkIn: 7 };

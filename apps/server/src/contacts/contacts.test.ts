@@ -236,7 +236,7 @@ it('asks a child’s guardian to confirm a new address, and hides the address fr
   const { userAccountId: targetUserAccountId } = world.addAccount({ ...son, parentIds: [noor, bo] });
   const asked = async (guardianIds: number[]) => {
     const before = world.outbox.letters.length;
-    world.joinClub('saltmarsh', targetUserAccountId, { guardianIds });
+    world.joinClub('saltmarsh', targetUserAccountId, { namedGuardianIds: guardianIds });
     const email = 'kofi@haddad.example';
     await ask(administrator, 'updateProfile', { ...son, email, targetUserAccountId });
     return world.outbox.letters.slice(before).map(({ to, text }) => {
@@ -261,7 +261,7 @@ it('keeps a child linked to the mother who moves the child to its existing accou
   const kofi = { firstName: 'Kofi', lastName: 'Haddad', dob: '01/02/2012' };
   const parentIds = [id('Noor Haddad')];
   const { userAccountId } = world.addAccount({ ...kofi, email: '', parentIds });
-  world.joinClub('saltmarsh', userAccountId, { guardianIds: parentIds });
+  world.joinClub('saltmarsh', userAccountId, { namedGuardianIds: parentIds });
   const own = world.addAccount({ ...kofi, email: 'kofi@people.example' });
   const login = { email: own.email, ownerHash: world.createCredential(own.userAccountId) };
   await ask('Noor Haddad', 'updateProfile', { ...kofi, ...login, targetUserAccountId: userAccountId });
@@ -881,7 +881,7 @@ it('combines the protective answers of a child who was entered twice, whichever 
   const [sameAs, sami] = [id('Sami Haddad'), world.personNamed('Sami Haddad')];
   const { firstName, lastName, dob } = sami;
   const { userAccountId: twice } = world.addAccount({ firstName, lastName, dob, email: '' });
-  world.joinClub('saltmarsh', twice, { guardianIds: [id('Bo Li')] });
+  world.joinClub('saltmarsh', twice, { namedGuardianIds: [id('Bo Li')] });
   const questions = questionsAndAnswersOf(world).questionsByClub.get('saltmarsh')!;
   const [medical, emergency, phone, photos] = questions.slice(0, 4);
   Object.assign(photos!, { type: 'BOOLEAN', photoPermission: true });
@@ -1019,7 +1019,7 @@ it('adds sign-in details for people who came of age without any, if necessary af
   const grown = (firstName: string, clubs: string[]) => {
     const account = world.addAccount({ ...adult, firstName });
     for (const club of clubs) {
-      world.joinClub(club, account.userAccountId, { guardianIds: parentIds });
+      world.joinClub(club, account.userAccountId, { namedGuardianIds: parentIds });
     }
     return account;
   };

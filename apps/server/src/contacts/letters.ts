@@ -121,6 +121,16 @@ Si no has pedido ningún código, puede que otra persona tenga por error ${isEma
       text: `Hemos quitado ${removedAddress} de tu cuenta, porque la persona que recibe sus mensajes dice que no es tuyo. Puedes poner el correcto en tu perfil.`,
     }),
   } satisfies LetterTemplate<{ removedAddress: string }>,
+  removedFromChild: {
+    en: ({ childName, club }) => ({
+      subject: `${childName} no longer logs in with this address or number`,
+      text: `A guardian of ${childName} has removed this address or number from ${childName}’s account. If this isn’t right, please ask ${club}.`,
+    }),
+    es: ({ childName, club }) => ({
+      subject: `${childName} ya no entra con estos datos`,
+      text: `Una de las personas responsables de ${childName} ha quitado de su cuenta este correo o este teléfono. Si no es correcto, pregunta en ${club}.`,
+    }),
+  } satisfies LetterTemplate<{ childName: string; club: string }>,
   newAddress: {
     en: ({ address }) => ({
       subject: 'Your new email address',

@@ -216,7 +216,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
   deleteContact: ({ targetUserAccountId, sameAs }, session) => {
     const { world, club } = session;
     const member = openMember(session, targetUserAccountId, 'remove');
-    const { userAccountId, guardianIds } = member;
+    const { userAccountId, namedGuardianIds } = member;
     refuseUnless(!isLastAdministrator(session, userAccountId), 'A club needs an administrator');
     refuseUnless(
       !isOnlyGuardianOfAnybody(session, member),
@@ -234,7 +234,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
       withdrawPaymentRequests(userAccountId, session);
     }
     // Parents also leave the teams and chats of the removed child, unless another child of theirs is there.
-    for (const guardianId of guardianIds) {
+    for (const guardianId of namedGuardianIds) {
       removeFormerGuardian(session, guardianId, member);
       const guardian = world.membership(club, guardianId);
       if (guardian) {
@@ -386,6 +386,7 @@ const createEmptyMembership = ({ userAccountId, registered, edited }: Account): 
   isAdministrator: false,
   isTreasurer: false,
   roles: [],
+  namedGuardianIds: [],
   guardianIds: [],
 });
 
@@ -463,7 +464,7 @@ export function removeFromClub(
   // Make other devices load the records of this person’s children again, because the children have lost a guardian.
   for (const member of world.members(club)) {
     removeMonthlyPayer(world, member, userAccountId);
-    if (member.guardianIds.includes(userAccountId)) {
+    if (member.namedGuardianIds.includes(userAccountId)) {
       member.edited = now;
     }
   }
@@ -551,8 +552,8 @@ function addMember(
   }
   const account =
     existingAccount ?? world.addAccount({ ...readAccountFields(request), ...countryOfClub(clubRecord) });
-  const guardianIds = formerGuardianIdsOf(world, club, account);
-  const member = world.joinClub(club, account.userAccountId, { guardianIds });
+  const namedGuardianIds = formerGuardianIdsOf(world, club, account);
+  const member = world.joinClub(club, account.userAccountId, { namedGuardianIds });
   if (existingAccount) {
     member.detailsTypedByClub = createClubsOwnRecord(clubRecord, account.userAccountId, request);
   }
@@ -629,8 +630,7 @@ function selectPostalFields(address: NonNullable<InviteRequest['address']>): Par
 
 /** Whether somebody in the club has this member as their only guardian. */
 function isOnlyGuardianOfAnybody({ world, club }: Session, { userAccountId }: Member): boolean {
-  return world.members(club).some(({ guardianIds }) => {
-    const presentGuardianIds = guardianIds.filter((id) => world.membership(club, id));
-    return presentGuardianIds.length === 1 && presentGuardianIds[0] === userAccountId;
-  });
+  return world
+    .members(club)
+    .some(({ guardianIds }) => guardianIds.length === 1 && guardianIds[0] === userAccountId);
 }

@@ -341,8 +341,10 @@ function moveMembershipToOtherAccount(
   removeRightsAndPayment(session, member);
   calendarOf(world, club).moveInvitations(previousId, newId);
   world.leaveClub(club, previousId);
+  const { guardianIds, ...storedFields } = member;
+  void guardianIds; // The new membership finds them itself, from `namedGuardianIds`.
   const newMember = world.joinClub(club, newId, {
-    ...member,
+    ...storedFields,
     userAccountId: newId,
     isAdministrator: false,
     isTreasurer: false,
@@ -424,7 +426,7 @@ function replaceInFamilies({ world, club }: Session, previousId: number, newId: 
   const currentIdOf = (userId: number) => (userId === previousId ? newId : userId);
   for (const member of world.members(club)) {
     const { addressId } = member;
-    member.guardianIds = member.guardianIds.map(currentIdOf);
+    member.namedGuardianIds = member.namedGuardianIds.map(currentIdOf);
     const relativeIds = relatives.get(addressId);
     if (relativeIds) {
       relatives.set(addressId, new Set([...relativeIds].map(currentIdOf)));

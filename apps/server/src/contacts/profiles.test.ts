@@ -33,7 +33,7 @@ function trap(world: World, owner: number, family: number[]) {
   });
   world.joinClub('trap', owner, { isAdministrator: true, joined: Date.now() + 1 });
   for (const one of family) {
-    world.joinClub('trap', one, { guardianIds: [owner], joined: Date.now() + 1 });
+    world.joinClub('trap', one, { namedGuardianIds: [owner], joined: Date.now() + 1 });
   }
 }
 

@@ -33,9 +33,9 @@ function canSpeakForUnregistered({ world, userId, pass }: Editor, account: Accou
   const memberships = world.openedMembershipsOf(account.userAccountId);
   const isOnlyInThisClub = memberships.every((membership) => membership.club === club);
   const isSignedIn = !pass;
-  const isGuardianIfThereAreAny = memberships.every(({ guardianIds }) => {
+  const isGuardianIfThereAreAny = memberships.every(({ guardianIds, namedGuardianIds }) => {
     const isGuardian = isSignedIn && guardianIds.includes(userId);
-    return isGuardian || !guardianIds.length;
+    return isGuardian || !namedGuardianIds.length;
   });
   return isOnlyInThisClub && isGuardianIfThereAreAny;
 }
@@ -103,7 +103,9 @@ function refuseToMakeOneselfAdult(
   const becomesAdult = changes.dob !== undefined && !isAdult(ageOf(dob)) && isAdult(ageOf(changes.dob));
   if (!becomesAdult || userAccountId !== userId) return;
 
-  const hasGuardians = world.openedMembershipsOf(userAccountId).some(({ guardianIds }) => guardianIds.length);
+  const hasGuardians = world
+    .openedMembershipsOf(userAccountId)
+    .some(({ namedGuardianIds }) => namedGuardianIds.length);
   refuseUnless(!hasGuardians, 'Please ask a parent to change your date of birth');
 }
 

@@ -131,9 +131,9 @@ export class Contacts {
   ) {
     this.directory = directoryOf(world);
     this.addressBookId = world.clubs.get(club)?.addressBookId ?? 0;
-    for (const { userAccountId, guardianIds, addressId } of world.members(club)) {
+    for (const { userAccountId, namedGuardianIds, addressId } of world.members(club)) {
       const relativeIds = this.directory.relatives.get(addressId) ?? [];
-      for (const id of [...guardianIds, ...relativeIds]) {
+      for (const id of [...namedGuardianIds, ...relativeIds]) {
         this.dependantIds.set(id, [...(this.dependantIds.get(id) ?? []), userAccountId]);
       }
     }
@@ -238,7 +238,7 @@ export class Contacts {
   private dependantsOf({ userAccountId }: Member): Relations {
     const dependantIds = this.dependantIds.get(userAccountId) ?? [];
     return this.createRelations(dependantIds, (dependantId) => {
-      const guardianIds = this.world.membership(this.club, dependantId)?.guardianIds ?? [];
+      const guardianIds = this.world.membership(this.club, dependantId)?.namedGuardianIds ?? [];
       return {
         userRelationId: relationId(userAccountId, dependantId),
         dependant: true,
@@ -248,12 +248,12 @@ export class Contacts {
     });
   }
 
-  private guardiansOf({ userAccountId, addressId, guardianIds }: Member): Relations {
+  private guardiansOf({ userAccountId, addressId, namedGuardianIds }: Member): Relations {
     const relativeIds = this.directory.relatives.get(addressId) ?? [];
-    const presentIds = [...guardianIds, ...relativeIds].filter((id) => !this.hasLeftClub(id));
+    const presentIds = [...namedGuardianIds, ...relativeIds].filter((id) => !this.hasLeftClub(id));
     return this.createRelations(presentIds, (guardianId) => ({
       userRelationId: relationId(guardianId, userAccountId),
-      guardian: guardianIds.includes(guardianId),
+      guardian: namedGuardianIds.includes(guardianId),
       relationshipType: this.relationshipOf(guardianId, userAccountId),
     }));
   }
@@ -286,6 +286,18 @@ export class Contacts {
 /** The id of the relation between a guardian and a child. It is the same in the records of both people. */
 const relationId = (guardianId: number, childId: number) => guardianId * 100_000 + childId;
 
+/** Removes guardianships that don’t count. Other relatives stay. */
+function filterGuardianships(
+  relations: Relations,
+  addressBookId: number,
+  isCurrent: (userAccountId: number) => boolean,
+): Relations {
+  const currentEntries = Object.entries(relations[addressBookId] ?? {}).filter(
+    ([id, relation]) => !relation?.guardian || isCurrent(Number(id)),
+  );
+  return currentEntries.length ? { [addressBookId]: Object.fromEntries(currentEntries) } : {};
+}
+
 /** Removes the list of people whom a member has blocked. Nobody else may see it. */
 function withoutBlockedPeople(contact: ServerOnly<Contact>): ServerOnly<Contact> {
   const { brivelSettings } = contact;
@@ -304,13 +316,17 @@ export class MemberView {
   private readonly managedLabelIds: Set<number>;
   private readonly familyIds: ReadonlySet<number>;
   private readonly visibilityOf: (contact: ServerOnly<Contact>) => Visibility;
-  /** The ids of all guardians of the signed-in person’s children, such as the other parent. */
+  /**
+   * The ids of all guardians of the signed-in person’s children, such as the other parent. This includes those whom the
+   * club has yet to accept, so that parents see whom they have named.
+   */
   private readonly guardianIdsOfChildren: Set<number>;
 
-  constructor({ world, club, member, pass }: Session) {
+  constructor(session: Session) {
+    const { world, club, member, pass } = session;
     this.contacts = new Contacts(world, club);
     this.isWaiting = !!member.waiting;
-    const contact = this.contacts.contactOf(member);
+    const contact = this.withCurrentFamily(this.contacts.contactOf(member), session);
     // An emailed link can be passed on. So it never gives the special rights that its recipient has as an officer.
     const isFromEmail = pass?.purpose === 'registration';
     this.ownContact = isFromEmail
@@ -323,8 +339,22 @@ export class MemberView {
     this.managedLabelIds = currentManagerLabelIds(this.ownContact.addressLabels, this.labels);
     this.familyIds = familyMemberIds(this.ownContact);
     this.guardianIdsOfChildren = new Set(
-      this.findChildIds().flatMap((id) => world.membership(club, id)?.guardianIds ?? []),
+      this.findChildIds().flatMap((id) => world.membership(club, id)?.namedGuardianIds ?? []),
     );
+  }
+
+  /**
+   * The club’s record of the signed-in person, without the children for whom they can’t act yet, and without their own
+   * guardians whom the club has yet to accept. Only officers see these, because they decide about them.
+   */
+  private withCurrentFamily(contact: ServerOnly<Contact>, session: Session): ServerOnly<Contact> {
+    const { dependants, guardians, addressBookId } = contact;
+    const { guardianIds } = session.member;
+    return {
+      ...contact,
+      dependants: filterGuardianships(dependants, addressBookId, (id) => session.canActFor(id)),
+      guardians: filterGuardianships(guardians, addressBookId, (id) => guardianIds.includes(id)),
+    };
   }
 
   /**
@@ -386,7 +416,8 @@ export class MemberView {
 
   show(contact: ServerOnly<Contact>): Contact {
     const isOwn = contact.userAccountId === this.ownContact.userAccountId;
-    const visibleFields = isOwn ? contact : withoutBlockedPeople(contact);
+    const { dependants, guardians } = this.ownContact;
+    const visibleFields = isOwn ? { ...contact, dependants, guardians } : withoutBlockedPeople(contact);
     const shownContact = visibleContact(this.visibilityOf(contact), visibleFields);
     // Notes about a member are only for managers.
     const hasHiddenNotes = !!shownContact.address.notes && !this.canManageMember(contact);

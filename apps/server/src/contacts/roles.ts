@@ -142,19 +142,19 @@ function keepsRoleInTeam(
  * Removes a member from a team. The member’s guardians leave the team, too, unless another child of theirs is there.
  */
 export function removeFromTeam(world: World, member: Member, role: TeamRole): void {
-  const { club, userAccountId, guardianIds } = member;
+  const { club, userAccountId, namedGuardianIds } = member;
   const { teamId, name, isPlayer } = role;
   recordTeamLeft(world, member, role);
   member.roles = member.roles.filter((otherRole) => otherRole !== role);
   member.edited = Date.now();
   removeFromFutureEvents(world, club, [member], teamId);
   if (isPlayer) {
-    removeUnneededGuardians({ world, club }, guardianIds, teamId);
+    removeUnneededGuardians({ world, club }, namedGuardianIds, teamId);
   }
   if (name !== 'Guardian') {
     keepOnTeamAsGuardian(world, member, teamId);
   }
-  updateTeamChatsOf({ world, club }, [userAccountId, ...guardianIds], [teamId]);
+  updateTeamChatsOf({ world, club }, [userAccountId, ...namedGuardianIds], [teamId]);
 }
 
 /**
@@ -259,13 +259,13 @@ export function addGuardiansToAllTeams(world: World, child: Member): void {
 
 /** Removes a child’s former guardian from the child’s teams and chats. */
 export function removeFormerGuardian(session: Session, guardianId: number, child: Member): void {
-  const { world, club } = session;
+  const { world } = session;
   const teamIds = child.roles.map(({ teamId }) => teamId).filter((id) => world.teams.has(id));
   for (const teamId of teamIds) {
     removeUnneededGuardians(session, [guardianId], teamId);
   }
   updateTeamChatsOf(session, [guardianId], teamIds);
-  chatsOf(world).removeFormerGuardian(club, child.userAccountId, guardianId);
+  chatsOf(world).removeFormerGuardian(child, guardianId);
 }
 
 /** Updates the team chats of people who may have left these teams. */

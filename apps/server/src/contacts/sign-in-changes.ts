@@ -1,4 +1,4 @@
-import { ageOf, isAdult } from '@common/members';
+import { ageOf, isAdult, isYoungChild } from '@common/members';
 import { websiteLanguage } from '@common/site-pages';
 import { DAY_MS } from '@common/time';
 import type { ContactsMethods } from '@common/wire/contacts';
@@ -17,6 +17,7 @@ import {
   recordConfirmation,
   registeredAccount,
   rememberConfirmedInvitations,
+  removePassword,
 } from '../sign-up/accounts';
 import { type Account, areaState, type World } from '../world';
 import { confirmPages, signInChangeTexts, signInLetters, type VisibleSignInChange } from './letters';
@@ -72,11 +73,14 @@ export function changeSignIn(session: Session, account: Account, requested: Sign
 
   const { addresses, areFormerParents } = findConfirmingAddresses(session, account);
   const canChangeAlone =
-    canChangeSignIn(session, account) && !removesConfirmedAddress(world, account, changes);
+    canChangeSignIn(session, account) &&
+    (isYoungChild(account.dob) || !removesConfirmedAddress(world, account, changes));
   const canNobodyConfirm = !addresses.length;
   if (canChangeAlone || canNobodyConfirm) {
     rememberInvitedAddresses(session, account);
-    applyChanges(world, account, changes);
+    const removedAddresses = findRemovedConfirmedAddresses(world, account, changes);
+    replaceSignIn(world, account, changes);
+    reportRemovedAddresses(session, account, removedAddresses);
     return false;
   }
 
@@ -153,42 +157,63 @@ function askToConfirmChange(
   }
 }
 
+/** Tells the readers of addresses that a child’s guardian has removed them from the child’s account. */
+function reportRemovedAddresses(
+  session: Session,
+  { firstName }: Account,
+  addresses: readonly string[],
+): void {
+  const { world, clubRecord } = session;
+  const createLetter = signInLetters.removedFromChild[websiteLanguage(clubRecord)];
+  const letter = createLetter({ club: safeName(clubRecord.title), childName: safeName(firstName) });
+  for (const address of addresses) {
+    world.outbox.sendMessage(address, letter);
+  }
+}
+
 /**
- * Whether a change by the club would remove an address that the account’s owner has confirmed. Only the owner can do
- * that.
+ * Whether a change would remove an address that has been confirmed. Unless the account belongs to a young child, only
+ * its owner can do that.
  */
-function removesConfirmedAddress(world: World, account: Account, changes: SignInDetails): boolean {
+const removesConfirmedAddress = (world: World, account: Account, changes: SignInDetails): boolean =>
+  findRemovedConfirmedAddresses(world, account, changes).length > 0;
+
+function findRemovedConfirmedAddresses(world: World, account: Account, changes: SignInDetails): string[] {
   const isClubsOwnRecord = account !== world.accounts.get(account.userAccountId);
-  if (isClubsOwnRecord) return false;
+  if (isClubsOwnRecord) return [];
 
   const remainingAddresses = addressesAndNumbersOf({ ...account, ...changes });
-  return addressesAndNumbersOf(account).some(
+  return addressesAndNumbersOf(account).filter(
     (address) => !remainingAddresses.includes(address) && isConfirmedByOwner(world, account, address),
   );
 }
 
 /**
- * Finds the addresses of the people who have to confirm a change: the account’s owner, or else the parents. Former
+ * Finds the addresses of the people who have to confirm a change: the account’s owner, or else the parents. For a young
+ * child, the parents are asked first, because somebody else may read the messages to the child’s address. Former
  * guardians are only asked if there is nobody else.
  */
 function findConfirmingAddresses(
   { world, userId }: Session,
   account: Account,
 ): { addresses: string[]; areFormerParents: boolean } {
+  const findOthers = (userIds: readonly number[]) =>
+    userIds.filter((id) => id !== userId).flatMap((id) => world.accounts.get(id) ?? []);
+  const decidingAddresses = firstAddressesOf(world, findOthers(findDecidingParentIds(world, account)));
+  if (isYoungChild(account.dob) && decidingAddresses.length) {
+    return { addresses: decidingAddresses, areFormerParents: false };
+  }
+
   const [ownAddress] = addressesAndNumbersOf(account);
   if (ownAddress) {
     return { addresses: [addressForCode(world, account, ownAddress)], areFormerParents: false };
   }
 
-  const findOtherParents = (parentIds: readonly number[]) =>
-    parentIds.filter((id) => id !== userId).flatMap((id) => world.accounts.get(id) ?? []);
-  const currentParents = findOtherParents(world.parentIdsOf(account.userAccountId));
-  const addressesOfCurrentParents = firstAddressesOf(world, currentParents);
-  if (addressesOfCurrentParents.length) {
-    return { addresses: addressesOfCurrentParents, areFormerParents: false };
+  if (decidingAddresses.length) {
+    return { addresses: decidingAddresses, areFormerParents: false };
   }
 
-  const formerParents = findOtherParents(account.parentIds ?? []);
+  const formerParents = findOthers(account.parentIds ?? []);
   return { addresses: firstAddressesOf(world, formerParents), areFormerParents: true };
 }
 
@@ -247,6 +272,33 @@ function sendOwnConfirmation(
   const language = websiteLanguage(session.clubRecord);
   const link = createConfirmationLink(session.world, account, 'ownChange', changes);
   sendLetterToAddress(session, newAddress, language, signInLetters.confirmOwn, { link });
+}
+
+/**
+ * Changes how somebody signs in. Other people may have used an address that was confirmed, such as a former partner. So
+ * if it is replaced, everybody is signed out, except on the device with the credential `keptCredential`.
+ */
+function replaceSignIn(world: World, account: Account, changes: SignInDetails, keptCredential = ''): void {
+  const { userAccountId } = account;
+  const mustSignOut = removesConfirmedAddress(world, account, changes);
+  applyChanges(world, account, changes);
+  if (!mustSignOut) return;
+
+  const previousCredential = world.sharedCredentialOf(userAccountId);
+  removePassword(world, userAccountId);
+  world.signOutEverywhere(userAccountId, keptCredential);
+  if (keptCredential) {
+    keepOwnPendingChanges(world, previousCredential, world.sharedCredentialOf(userAccountId));
+  }
+}
+
+/** Keeps the links valid with which somebody confirms further changes of their own, such as a new phone number. */
+function keepOwnPendingChanges(world: World, previousCredential: string, sharedCredential: string): void {
+  for (const change of pendingChangesOf(world).values()) {
+    if (change.kind === 'ownChange' && change.sharedCredential === previousCredential) {
+      change.sharedCredential = sharedCredential;
+    }
+  }
 }
 
 /** Stores a new email address or phone number. A new email address counts as unconfirmed. */
@@ -362,7 +414,25 @@ function isParentInAllClubs({ world, userId }: Session, account: Account): boole
   const isGuardianEverywhere = world
     .openedMembershipsOf(userAccountId)
     .every(({ guardianIds }) => guardianIds.includes(userId));
-  return needsGuardian(account) && isGuardianEverywhere && world.parentIdsOf(userAccountId).includes(userId);
+  const isParent = findDecidingParentIds(world, account).includes(userId);
+  return needsGuardian(account) && isGuardianEverywhere && isParent;
+}
+
+/**
+ * The people who decide how a child signs in: its parents. If none of the parents is a guardian of a young child any
+ * more, or the family has named none, its present guardians decide. Administrators don’t, because they could make
+ * themselves the guardian of any child.
+ */
+function findDecidingParentIds(world: World, { userAccountId, dob }: Account): number[] {
+  const parentIds = world.parentIdsOf(userAccountId);
+  if (parentIds.length || !isYoungChild(dob)) return parentIds;
+
+  const guardianIds = world
+    .openedMembershipsOf(userAccountId)
+    .flatMap((member) =>
+      member.guardianIds.filter((id) => !world.membership(member.club, id)?.isAdministrator),
+    );
+  return [...new Set(guardianIds)];
 }
 
 /** Describes a change for letters and pages. */
@@ -402,12 +472,17 @@ function findPendingChange(world: World, secret: string): { account: Account; ch
   return { account, change };
 }
 
-function confirmChange(world: World, secret: string, language: Language = 'en'): void {
+function confirmChange(
+  world: World,
+  secret: string,
+  language: Language = 'en',
+  keptCredential?: string,
+): void {
   const { account, change } = findPendingChange(world, secret);
   if (change.kind === 'foreignAddress') {
     removeForeignAddress(world, account, change, language);
   } else {
-    applyConfirmedChange(world, account, change);
+    applyConfirmedChange(world, account, change, keptCredential);
   }
   account.edited = Date.now();
   pendingChangesOf(world).delete(secret);
@@ -435,7 +510,12 @@ function removeForeignAddress(
   }
 }
 
-function applyConfirmedChange(world: World, account: Account, { kind, email, mobiles }: PendingChange): void {
+function applyConfirmedChange(
+  world: World,
+  account: Account,
+  { kind, email, mobiles }: PendingChange,
+  keptCredential?: string,
+): void {
   const accountWithEmail = email ? registeredAccount(world, email.toLowerCase()) : undefined;
   const isEmailTaken = !!accountWithEmail && accountWithEmail !== account;
   refuseUnless(!isEmailTaken, 'Another account now has this email address');
@@ -455,7 +535,7 @@ function applyConfirmedChange(world: World, account: Account, { kind, email, mob
   if (mobiles && !isAlreadyStored) {
     changes.mobiles = mobiles;
   }
-  applyChanges(world, account, changes);
+  replaceSignIn(world, account, changes, keptCredential);
 
   const confirmedAddress = email?.toLowerCase() || plainPhoneNumber(mobiles?.[0]?.number ?? '');
   if (kind === 'ownChange' && confirmedAddress) {
@@ -464,11 +544,11 @@ function applyConfirmedChange(world: World, account: Account, { kind, email, mob
 }
 
 export const signInHandlers: Handlers<ContactsMethods> = {
-  confirmSignIn: allow('account', ({ secret }, { world, userId, pass }) => {
+  confirmSignIn: allow('account', ({ secret }, { world, userId, pass, credential }) => {
     const { account, change } = findPendingChange(world, secret);
     const isOwner = !pass && change.kind === 'ownChange' && account.userAccountId === userId;
     refuseUnless(isOwner, 'This link is for another account. Log in there, and open it again.');
-    confirmChange(world, secret);
+    confirmChange(world, secret, undefined, credential);
     return {};
   }),
 };

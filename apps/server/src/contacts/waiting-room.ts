@@ -8,6 +8,7 @@ import { withdrawPaymentRequests } from '../payments/invoices/not-joining';
 import type { Member } from '../world';
 import { administratorIdsOf } from './administrators';
 import { decisionLetters } from './letters';
+import { welcomeAsGuardian } from './new-guardians';
 import { Contacts, pushMember } from './records';
 import { addGuardiansToAllTeams } from './roles';
 import { type AddressChange, reportHiddenMember } from './stored-address';
@@ -96,6 +97,7 @@ function welcomeAcceptedMember(session: Session, member: Member, sendConfirmatio
   inviteToFutureEvents(world, member, teamIds);
   chatsOf(world).updateTeamChats(member, teamIds);
   addGuardiansToAllTeams(world, member);
+  welcomeAsGuardian(session, member);
   emailAcceptance(session, member, sendConfirmationEmail);
   pushMember(session, 'acceptedUser', member, [...administratorIdsOf(session), ...familyIdsOf(member)]);
 }

@@ -104,7 +104,7 @@ function addTernTeams(world: World, club: string, people: MainCharacters): void 
   joinTeams(world, club, people.maelle, [netballFirsts, 'Player']);
   joinTeams(world, club, people.wren, [netballFirsts, 'Manager']).isAdministrator = true;
   const laila = joinTeams(world, club, people.laila, [miniTerns, 'Player']);
-  laila.guardianIds = [people.noor.userAccountId];
+  laila.namedGuardianIds = [people.noor.userAccountId];
 }
 
 function addSchoolTeams(world: World, club: string, people: MainCharacters): void {
@@ -114,7 +114,7 @@ function addSchoolTeams(world: World, club: string, people: MainCharacters): voi
   joinTeams(world, club, people.seun, [year7, 'Manager']).isAdministrator = true;
   joinTeams(world, club, people.noor, [year7, 'Guardian']);
   const sami = joinTeams(world, club, people.sami, [year7, 'Player']);
-  sami.guardianIds = [people.noor.userAccountId];
+  sami.namedGuardianIds = [people.noor.userAccountId];
 }
 
 function addCricket(world: World, club: string, captain: Account) {
@@ -239,7 +239,7 @@ function addMainMembers(world: World, club: string, teams: MainTeams, people: Ma
   join(people.maelle, [womens2, 'Manager'], [social, 'Member'], [tour, 'Member']);
   join(people.seun, [otters, 'Coach'], [mens1, 'Player']);
   join(people.noor, [womens2, 'Player'], [otters, 'Guardian']);
-  join(people.sami, [otters, 'Player']).guardianIds = [people.noor.userAccountId];
+  join(people.sami, [otters, 'Player']).namedGuardianIds = [people.noor.userAccountId];
   join(people.jo, [womens1, 'Player'], [womens2, 'Player']);
   join(people.wren, [womens2, 'Player']);
   join(people.mateusz, [mens1, 'Player'], [veterans, 'Player'], [mens2, 'Manager']);
@@ -260,7 +260,7 @@ function addWaitingMembers(
     return member;
   };
   const lailasMessage = 'Laila would like to play with her brother';
-  addWaitingMember(laila, otters, 1, lailasMessage).guardianIds = [noor.userAccountId];
+  addWaitingMember(laila, otters, 1, lailasMessage).namedGuardianIds = [noor.userAccountId];
   addWaitingMember(inigo, otters, 3, '');
   addWaitingMember(priyanka, womens1, 5, 'I played for my university, on the left');
 }
@@ -361,7 +361,7 @@ class DemoMembers {
       account.mobiles = [];
       const member = this.addToTeam(club, account, team, 'Player');
       account.parentIds = parents.map(({ userAccountId }) => userAccountId);
-      member.guardianIds = [...account.parentIds];
+      member.namedGuardianIds = [...account.parentIds];
     }
   }
 

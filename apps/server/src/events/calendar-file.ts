@@ -40,12 +40,12 @@ export function createCalendarUrl({ world, club, userId }: Session, teamId: numb
  * events.
  */
 function canOwnerSeeTeam(world: World, { club, teamId, userId }: SubscribedCalendar): boolean {
-  const isMember = !!world.membership(club, userId);
-  if (!isMember) return false;
+  const owner = world.membership(club, userId);
+  if (!owner || owner.waiting) return false;
 
-  const isFamilyOnTeam = world.members(club).some(({ userAccountId, guardianIds, roles }) => {
+  const isFamilyOnTeam = world.members(club).some(({ userAccountId, guardianIds, roles, waiting }) => {
     const isFamily = userAccountId === userId || guardianIds.includes(userId);
-    return isFamily && roles.some((role) => role.teamId === teamId);
+    return isFamily && !waiting && roles.some((role) => role.teamId === teamId);
   });
   return isFamilyOnTeam || world.canManageTeam(club, userId, teamId);
 }

@@ -584,7 +584,7 @@ it('sends a parent only one e-mail, whether or not each child has answered', asy
   const sister = [...places.keys()].find(
     (one) => one !== id(son) && places.get(one)?.roleInTeam === 'Player',
   )!;
-  world.membership('saltmarsh', sister)!.guardianIds = [id(player)];
+  world.membership('saltmarsh', sister)!.namedGuardianIds = [id(player)];
   places.set(sister, { ...places.get(sister)!, responseType: null });
   expect(await told('Yes')).toEqual([
     expect.stringMatching(/^Can [^S]\S+ come to Training[^]*Bring a torch$/),

@@ -2,6 +2,7 @@ import { ageOf, isAdult } from '@common/members';
 import { isOfficer } from '@common/rights';
 import type { MembersCenterMethods } from '@common/wire/members-center';
 import { removeFromClub } from '../contacts/members';
+import { welcomeGuardian } from '../contacts/new-guardians';
 import { member } from '../contacts/record-access';
 import { MemberView, pushMember } from '../contacts/records';
 import { addGuardiansToAllTeams, removeFormerGuardian } from '../contacts/roles';
@@ -31,7 +32,10 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
 
     markAsEdited(guardian, dependant);
     const contact = new MemberView(session).contacts.contactOf(guardian);
-    const isOnTeam = guardian.roles.some(({ teamId }) => session.world.teams.has(teamId));
+    // Guardians are only on a team for their child, so this doesn’t keep them in the club.
+    const isOnTeam = guardian.roles.some(
+      ({ teamId, name }) => name !== 'Guardian' && session.world.teams.has(teamId),
+    );
     const hasOtherDependants = Object.keys(contact.dependants).length > 0;
     const isNeededInClub = isOnTeam || isOfficer(contact) || hasOtherDependants;
     const isSender = guardian.userAccountId === session.userId;
@@ -68,7 +72,7 @@ function refuseImpossibleLink(
 ): void {
   refuseUnless(guardian !== dependant, 'Nobody can be their own relative');
   const isReversed =
-    guardian.guardianIds.includes(dependant.userAccountId) ||
+    guardian.namedGuardianIds.includes(dependant.userAccountId) ||
     otherRelativesOf(session, guardian.addressId).has(dependant.userAccountId);
   refuseUnless(!isReversed, 'These two people are already linked the other way round');
   refuseUnless(relationshipType.trim(), 'Please say how they are related');
@@ -84,16 +88,21 @@ function saveFamilyLink(
   dependant: FamilyMember,
   isGuardian: boolean,
 ): void {
-  const wasGuardian = dependant.guardianIds.includes(userAccountId);
+  const wasGuardian = dependant.namedGuardianIds.includes(userAccountId);
   // Keep the existing link if only the name of the relationship changes.
   if (isGuardian !== wasGuardian) {
     removeFamilyLink(session, userAccountId, dependant);
   }
   if (isGuardian) {
     if (!wasGuardian) {
-      dependant.guardianIds = [...dependant.guardianIds, userAccountId];
+      dependant.namedGuardianIds = [...dependant.namedGuardianIds, userAccountId];
     }
-    addGuardiansToAllTeams(session.world, dependant);
+    const isNewGuardian = !wasGuardian && dependant.guardianIds.includes(userAccountId);
+    if (isNewGuardian) {
+      welcomeGuardian(session, dependant, userAccountId);
+    } else {
+      addGuardiansToAllTeams(session.world, dependant);
+    }
     return;
   }
 
@@ -121,9 +130,9 @@ function otherRelativesOf({ world }: Session, addressId: number): Set<number> {
 
 /** Removes the link between a dependant and a guardian or relative. Returns false if there was none. */
 function removeFamilyLink(session: Session, guardianUserId: number, dependant: FamilyMember): boolean {
-  const otherGuardianIds = dependant.guardianIds.filter((id) => id !== guardianUserId);
-  const wasGuardian = otherGuardianIds.length < dependant.guardianIds.length;
-  dependant.guardianIds = otherGuardianIds;
+  const otherGuardianIds = dependant.namedGuardianIds.filter((id) => id !== guardianUserId);
+  const wasGuardian = otherGuardianIds.length < dependant.namedGuardianIds.length;
+  dependant.namedGuardianIds = otherGuardianIds;
   if (wasGuardian) {
     removeMonthlyPayer(session.world, dependant, guardianUserId);
   }

@@ -49,7 +49,7 @@ it('restores a mother’s rights in all clubs if an administrator makes her a gu
   const guardianUserId = id('Noor Haddad');
   const child = { firstName: 'Kofi', lastName: 'Haddad', email: '', dob: '01/02/2015' };
   const { userAccountId: dependantUserId } = world.addAccount({ ...child, parentIds: [guardianUserId] });
-  world.joinClub('saltmarsh', dependantUserId, { guardianIds: [guardianUserId] });
+  world.joinClub('saltmarsh', dependantUserId, { namedGuardianIds: [guardianUserId] });
   const link = { guardianUserId, dependantUserId, relationshipType: 'Mum' };
   const parents: number[][] = [];
   for (const guardian of [true, false, true]) {
@@ -113,7 +113,7 @@ describe('a guardian named only by an administrator', () => {
     await claim(userAccountId);
     expect(inChats(userAccountId, true)).toEqual([userAccountId]);
     const wren = id('Wren Ito');
-    world.joinClub('saltmarsh', userAccountId, { guardianIds: [wren], joined: 1 });
+    world.joinClub('saltmarsh', userAccountId, { namedGuardianIds: [wren], joined: 1 });
     expect([inChats(userAccountId, true), inChats(userAccountId)]).toEqual([
       [userAccountId, wren],
       [userAccountId],
@@ -127,7 +127,7 @@ describe('a guardian named only by an administrator', () => {
     const kofi = child();
     const { userAccountId } = kofi;
     kofi.email = 'kofi@people.example';
-    world.joinClub('saltmarsh', userAccountId, { guardianIds: [id('Wren Ito')], joined: 1 });
+    world.joinClub('saltmarsh', userAccountId, { namedGuardianIds: [id('Wren Ito')], joined: 1 });
     await claim(userAccountId);
     await ask(administrator, 'deleteContact', { targetUserAccountId: userAccountId });
     const { firstName, lastName, email, dob = '' } = kofi;
@@ -148,9 +148,9 @@ it('adds a child’s parents from earlier clubs to conversations until a parent 
   const [father, mother] = [id('Noor Haddad'), id('Bo Li')];
   const son = { firstName: 'Kofi', lastName: 'Haddad', email: '', dob: '01/02/2015' };
   const { userAccountId } = world.addAccount({ ...son, parentIds: [father, mother] });
-  world.joinClub('saltmarsh', userAccountId, { guardianIds: [father], joined: 1 });
+  world.joinClub('saltmarsh', userAccountId, { namedGuardianIds: [father], joined: 1 });
   const here = world.joinClub('tern', mother);
-  world.joinClub('tern', userAccountId, { guardianIds: [mother] });
+  world.joinClub('tern', userAccountId, { namedGuardianIds: [mother] });
   const readers = () => chatsOf(world).withGuardians('tern', [userAccountId]).slice(1);
   expect(readers()).toEqual([mother]);
   here.isAdministrator = true;
@@ -180,7 +180,7 @@ it('removes a guardian together with the last child, even if the guardian was on
     isPlayer: false,
   };
   const adult = join('Ana', { roles: [place] });
-  const child = join('Leo', { guardianIds: [adult.userAccountId] });
+  const child = join('Leo', { namedGuardianIds: [adult.userAccountId] });
   const ids = { guardianUserId: adult.userAccountId, dependantUserId: child.userAccountId };
   expect(await ask(administrator, 'deleteUserRelation', ids)).toEqual({ deleted: true });
   expect(world.membership('saltmarsh', adult.userAccountId)).toBeUndefined();
@@ -195,7 +195,7 @@ it('keeps a treasurer without a team in the club after they stop being a guardia
       fields,
     );
   const { userAccountId: guardianUserId } = join('Ana', { isTreasurer: true });
-  const { userAccountId: dependantUserId } = join('Leo', { guardianIds: [guardianUserId] });
+  const { userAccountId: dependantUserId } = join('Leo', { namedGuardianIds: [guardianUserId] });
   await ask(administrator, 'deleteUserRelation', { guardianUserId, dependantUserId });
   expect(world.membership('saltmarsh', guardianUserId)?.isTreasurer).toBe(true);
 });

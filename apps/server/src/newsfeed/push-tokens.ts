@@ -22,7 +22,10 @@ export function removePushToken(world: World, credential: string): void {
 
 export const pushTokens: Handlers<NewsfeedMethods> = {
   findUsersTokens: allow('account', (_, { world, userId }) => {
-    const ownTokens = [...tokensOf(world).values()].filter((storedToken) => storedToken.userId === userId);
+    // Devices on which the person was signed out get no more notifications.
+    const ownTokens = [...tokensOf(world).values()].filter(
+      (storedToken) => storedToken.userId === userId && world.ownerOf(storedToken.credential) === userId,
+    );
     return { tokens: ownTokens.map(({ deviceUuid, token }) => ({ deviceUuid, token })) };
   }),
   saveNotificationToken: allow('account', ({ deviceJson: { uuid }, token }, session) => {

@@ -1191,7 +1191,7 @@ it('charges items that can only be paid in cash, and counts the payment however 
 it('sends a child’s payment reminder to both parents, although the app only names the first one', async () => {
   const { ask, charge, id, findProduct, world } = await setUp();
   const sami = world.membership('saltmarsh', id('Sami Haddad'))!;
-  sami.guardianIds = [...sami.guardianIds, id('Wren Ito')];
+  sami.namedGuardianIds = [...sami.guardianIds, id('Wren Ito')];
   await charge(await findProduct('Water bottle'), 'Sami Haddad', { by: treasurer });
   const [noor, wren] = ['Noor Haddad', 'Wren Ito'].map((name) => world.personNamed(name).email);
   world.outbox.letters.length = 0;

@@ -327,7 +327,7 @@ describe('a child', () => {
     };
     const [wren, bo] = [proofOf('Wren Ito'), proofOf('Bo Li')];
     const member = world.joinClub('saltmarsh', child.userAccountId, {
-      guardianIds: [wren.userAccountId, bo.userAccountId],
+      namedGuardianIds: [wren.userAccountId, bo.userAccountId],
     });
     const { userAccountId } = child;
     const leo = person('Leo', '', { userAccountId, dateOfBirth, email: child.email });
@@ -376,7 +376,10 @@ describe('a child', () => {
       const club = ['tern', 'hollowood'][place]!;
       const guardianIds = [guardian.userAccountId];
       world.joinClub(club, guardian.userAccountId);
-      world.joinClub(club, child.userAccountId, { detailsTypedByClub: { ...child, dob: '' }, guardianIds });
+      world.joinClub(club, child.userAccountId, {
+        detailsTypedByClub: { ...child, dob: '' },
+        namedGuardianIds: guardianIds,
+      });
       return registerIn(club, guardian) === child.userAccountId;
     });
     expect(found).toEqual([false, true]);
@@ -387,7 +390,10 @@ describe('a child', () => {
     const { world, child, wren } = setUpChild({ dob: '' });
     const guardianIds = [wren.userAccountId];
     const entered = { ...child, dob: dateOfBirth };
-    const member = world.joinClub('tern', child.userAccountId, { detailsTypedByClub: entered, guardianIds });
+    const member = world.joinClub('tern', child.userAccountId, {
+      detailsTypedByClub: entered,
+      namedGuardianIds: guardianIds,
+    });
     const opened = { syncTimestamp: -1, timezoneOffset: 0 } as const;
     await requestSender(world)('Wren Ito', 'syncAddressBook', opened, { club: 'tern' });
     expect([member.detailsTypedByClub, world.personIn('tern', child.userAccountId)?.dob]).toEqual([
@@ -655,7 +661,7 @@ it('does not let members bypass the waiting room or take over a child by naming 
 
   const sami = world.personNamed('Sami Haddad').userAccountId;
   const tomasz = world.personNamed('Tomasz Quill').userAccountId;
-  world.joinClub('tern', sami, { guardianIds: [tomasz], joined: Date.now() });
+  world.joinClub('tern', sami, { namedGuardianIds: [tomasz], joined: Date.now() });
   const child = person('Sami', '', { userAccountId: sami });
   expect(save('two', [child], [personWithProof('Tomasz Quill')]).players[0]?.userAccountId).not.toBe(sami);
 });

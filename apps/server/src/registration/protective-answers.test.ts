@@ -203,7 +203,7 @@ it('keeps a “no” to photos, wherever it was given, and saves the other chang
 it('lets members change their answers freely if they are adults or have no guardian in the club', async () => {
   for (const change of [
     ({ sami }: ReturnType<typeof setUp>) => (sami.dob = '01/02/2000'),
-    ({ member }: ReturnType<typeof setUp>) => (member.guardianIds = []),
+    ({ member }: ReturnType<typeof setUp>) => (member.namedGuardianIds = []),
     ({ member, world }: ReturnType<typeof setUp>) =>
       (world.membership('saltmarsh', member.guardianIds[0]!)!.waiting = { since: 1, teamId: 0, message: '' }),
   ]) {

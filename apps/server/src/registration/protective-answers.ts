@@ -11,7 +11,7 @@ import {
 import { MAX_TEXT_LENGTH } from '@common/text-lengths';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
 import type { Session } from '../handlers';
-import type { Member, World } from '../world';
+import type { Member } from '../world';
 
 /**
  * Whether a child with a guardian in the club is making this change. Children can’t undo what protects them, such as a
@@ -26,18 +26,7 @@ export function isChildsOwnChange(
   // A link to a child’s registration form opens the app as the child, but usually goes to the parents. Then a parent is
   // answering.
   const isParentAnswering = pass?.purpose === 'registration' && pass.recipientId !== userId;
-  return isOwnChange && isChild && !isParentAnswering && hasGuardianInClub(world, club, member);
-}
-
-/**
- * Whether a child has a guardian who can decide for it. While the child is waiting to be accepted, its guardians may be
- * waiting, too.
- */
-function hasGuardianInClub(world: World, club: string, child: Member): boolean {
-  const guardians = child.guardianIds.flatMap((id) => world.membership(club, id) ?? []);
-  const acceptedGuardians = guardians.filter(({ waiting }) => !waiting);
-  const relevantGuardians = child.waiting ? guardians : acceptedGuardians;
-  return relevantGuardians.length > 0;
+  return isOwnChange && isChild && !isParentAnswering && member.guardianIds.length > 0;
 }
 
 /**

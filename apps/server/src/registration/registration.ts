@@ -7,12 +7,14 @@ import type {
 } from '@common/wire/registration';
 import type { RegistrationSettings } from '@common/wire/session';
 import { chatsOf } from '../chats/state';
+import { welcomeGuardian } from '../contacts/new-guardians';
 import { Contacts, labelsOf } from '../contacts/records';
 import { addGuardiansToAllTeams, removeFromTeam } from '../contacts/roles';
 import { changeSignIn } from '../contacts/sign-in-changes';
 import { addressFieldsFromFormerMembership, directoryOf, restoreFirstJoined } from '../contacts/state';
 import { inviteToFutureEvents } from '../events/state';
 import { refuseUnless, Session } from '../handlers';
+import type { Sender } from '../letters';
 import {
   accountWithEmail,
   accountWithNumber,
@@ -158,6 +160,10 @@ export class Registration {
     return this.world.clubs.get(this.form.club)?.registrationSettings ?? {};
   }
 
+  private get sender(): Sender {
+    return { world: this.world, club: this.form.club, userId: this.userId };
+  }
+
   private get usesWaitingRoom(): boolean {
     return this.clubSettings.waitingRoom !== false;
   }
@@ -203,14 +209,19 @@ export class Registration {
       : this.addNewPlayer(player, isChild, skipsWaitingRoom);
     const previousGuardianIds = member.guardianIds;
     this.storeGuardians(member, family.guardianIds, guardianType);
-    const hasNewGuardian = member.guardianIds.some((id) => !previousGuardianIds.includes(id));
+    const newGuardianIds = member.guardianIds.filter((id) => !previousGuardianIds.includes(id));
 
     const requestedGroupIds = previousMember
       ? this.joinMoreGroups(previousMember, chosenGroupIds, skipsWaitingRoom)
       : this.joinFirstGroups(member, chosenGroupIds);
     this.requestedGroupIds.set(userAccountId, requestedGroupIds);
-    if (hasNewGuardian && !member.waiting) {
+    if (!previousMember && !member.waiting) {
       addGuardiansToAllTeams(this.world, member);
+    }
+    if (previousMember && !member.waiting) {
+      for (const guardianId of newGuardianIds) {
+        welcomeGuardian(this.sender, member, guardianId);
+      }
     }
     if (guardianType) {
       this.storeRelationships(family, player);
@@ -251,7 +262,7 @@ export class Registration {
     guardianType: GuardianType | undefined,
   ): void {
     if (guardianType === 'guardian') {
-      member.guardianIds = [...new Set([...member.guardianIds, ...guardianIds])];
+      member.namedGuardianIds = [...new Set([...member.namedGuardianIds, ...guardianIds])];
     } else if (guardianType === 'relative') {
       this.addRelatives(member, guardianIds);
     }
@@ -351,8 +362,7 @@ export class Registration {
   }
 
   private sendLetters({ players }: Family, registrant: Account): void {
-    const { world, form, userId, labels } = this;
-    const sender = { world, club: form.club, userId };
+    const { labels, sender } = this;
     for (const { account, formEntry, chosenGroupIds } of players) {
       const requestedGroupIds = this.requestedGroupIds.get(account.userAccountId);
       const joinedGroupId = chosenGroupIds.find((id) => !requestedGroupIds?.includes(id));
@@ -577,13 +587,22 @@ export class Registration {
   }
 
   /**
-   * Returns a credential with which the person can continue in the app, or an empty text if they haven’t proven who
-   * they are.
+   * Returns a credential with which the person can continue in the app. It is an empty text if they haven’t proven who
+   * they are, or if somebody under 18 has registered on their own device. There, a guardian has only entered a code to
+   * agree.
    */
-  private createCredential({ userAccountId }: Account): string {
-    return this.familyAccounts.authenticatedIds.has(userAccountId)
-      ? this.world.createCredential(userAccountId)
-      : '';
+  private createCredential(account: Account): string {
+    const { userAccountId } = account;
+    const isAuthenticated = this.familyAccounts.authenticatedIds.has(userAccountId);
+    const canContinue = isAuthenticated && !this.isGuardianOnChildsDevice(account);
+    return canContinue ? this.world.createCredential(userAccountId) : '';
+  }
+
+  private isGuardianOnChildsDevice(account: Account): boolean {
+    const { registered, players } = this.form;
+    const [registrant] = players;
+    const isChildsDevice = registered === 'myself' && !isAdult(ageOf(registrant?.dateOfBirth));
+    return isChildsDevice && !!registrant && account !== this.accountByPerson.get(registrant);
   }
 }
 

@@ -73,6 +73,10 @@ export function setPassword(world: World, userAccountId: number, password: strin
   storedPasswordsOf(world).set(userAccountId, { salt, hash: hashPassword(password, salt) });
 }
 
+export function removePassword(world: World, userAccountId: number): void {
+  storedPasswordsOf(world).delete(userAccountId);
+}
+
 const hashPassword = (password: string, salt: Buffer): Buffer => scryptSync(password, salt, 32);
 
 /** Removes spaces and similar characters from a phone number, so that numbers can be compared. */
@@ -271,7 +275,7 @@ export function addressesAndNumbersOf({ email, mobiles }: Account): string[] {
 /** Resets an account that nobody had confirmed yet. Somebody else may have created it or have access to it. */
 function resetUnconfirmedAccount(world: World, account: Account): void {
   const { userAccountId } = account;
-  storedPasswordsOf(world).delete(userAccountId);
+  removePassword(world, userAccountId);
   world.unverifiedAccountIds.add(userAccountId);
   for (const member of membershipsOf(world, account)) {
     delete member.confirmedAddresses;

@@ -29,7 +29,7 @@ function month() {
   const child = world.membership(club, found.userAccountId)!;
   const [first] = child.guardianIds as [number];
   const second = world.members(club).find(({ userAccountId }) => userAccountId !== first)!.userAccountId;
-  child.guardianIds.push(second);
+  child.namedGuardianIds.push(second);
   const { addresses } = directoryOf(world);
   const agree = (autoPayerId: number, upTo = 60, paymentMethod = 'STRIPE') => {
     const { addressId } = world.membership(club, second)!;

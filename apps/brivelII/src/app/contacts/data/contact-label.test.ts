@@ -95,7 +95,7 @@ it('shows waiting people only to members who may accept them', async () => {
   const waiting = { since: 1, teamId: 0, message: '' };
   const join = (firstName: string, guardianIds: number[] = []) => {
     const { userAccountId } = world.addAccount({ firstName, lastName: 'Ruiz', email: '' });
-    world.joinClub('saltmarsh', userAccountId, { waiting, guardianIds });
+    world.joinClub('saltmarsh', userAccountId, { waiting, namedGuardianIds: guardianIds });
     return userAccountId;
   };
   join('Leo', [join('Ana')]);

@@ -49,7 +49,7 @@ it('never leaves a child without a guardian, even if both parents are selected',
   for (const child of ['Sami Haddad', 'Laila Haddad']) {
     const place = world.membership('saltmarsh', world.personNamed(child).userAccountId);
     if (place) {
-      place.guardianIds = parents.map((name) => world.personNamed(name).userAccountId);
+      place.namedGuardianIds = parents.map((name) => world.personNamed(name).userAccountId);
     }
   }
   expect(await deleteAll(...parents, 'Wren Ito')).toHaveLength(1);
@@ -90,7 +90,7 @@ it('asks once about all parents who were only there for the deleted children', a
   const { member, stays, world } = await open();
   const join = (firstName: string, dob: string, guardianIds: number[] = []) => {
     const { userAccountId } = world.addAccount({ firstName, lastName: 'Ruiz', email: '', dob });
-    return world.joinClub('saltmarsh', userAccountId, { guardianIds }).userAccountId;
+    return world.joinClub('saltmarsh', userAccountId, { namedGuardianIds: guardianIds }).userAccountId;
   };
   const parents = [join('Ana', '1/1/1980'), join('Ben', '1/1/1980')];
   join('Leo', '1/1/2016', parents);

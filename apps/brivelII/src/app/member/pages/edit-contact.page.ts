@@ -30,7 +30,14 @@ import {
   toProofFields,
 } from '@app/sign-up/sign-up.screens';
 import { countryByCode } from '@common/countries';
-import { birthdayToIsoDate, genders, guardianIdsOf, isDeletedMember, parseGender } from '@common/members';
+import {
+  birthdayToIsoDate,
+  genders,
+  guardianIdsOf,
+  isDeletedMember,
+  isYoungChild,
+  parseGender,
+} from '@common/members';
 import type { Contact, ContactAddress, ProfileUpdate } from '@common/wire/contacts';
 import type { Mobile } from '@common/wire/session';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -240,9 +247,11 @@ export class EditContactComponent extends FormScreen<void> {
       return guardianEmails.includes(enteredEmail) ? { parents: true } : null;
     };
     const validators = [emailValidator, rejectGuardianEmail];
-    // Without an email address, the member couldn't sign in any more.
+    // Without an email address, the member couldn't sign in any more. The guardians of a young child may want that.
     const signsInWithEmail = !!contact.email && !contact.address.contactAccount;
-    return signsInWithEmail ? [Validators.required, ...validators] : validators;
+    const isOwnProfile = contact.userAccountId === this.account.getCurrentUser().userAccountId;
+    const isRequired = signsInWithEmail && (isOwnProfile || !isYoungChild(contact.dob));
+    return isRequired ? [Validators.required, ...validators] : validators;
   }
 
   /**

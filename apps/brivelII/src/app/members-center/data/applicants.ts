@@ -1,6 +1,7 @@
 import { normaliseForSearch } from '@app/shared/data/search-text';
 import {
   ageGroupOf,
+  dependantIdsOf,
   fullName,
   guardianIdsOf,
   isDeletedMember,
@@ -13,7 +14,7 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 
 export interface Applicant {
   contact: Contact;
-  /** The names of the groups that the applicant wants to join. */
+  /** The names of the groups that the applicant wants to join, without those of their children. */
   groups: string[];
 }
 
@@ -27,7 +28,7 @@ export function groupApplicants(
 ): { open: Applicant[]; declined: Applicant[]; sections: ContactLabel[] } {
   const people = waiting.filter((contact) => !isDeletedMember(contact));
   const applicants = people
-    .map((contact) => ({ contact, groups: groupsOfApplicant(contact, labels).map(({ name }) => name) }))
+    .map((contact) => ({ contact, groups: ownGroupsOfApplicant(contact, labels).map(({ name }) => name) }))
     .sort(compareLatestFirst);
   const isDeclined = ({ contact }: Applicant) => !!contact.address.waitingData?.declinedById;
   const sections = people
@@ -49,21 +50,25 @@ function compareLatestFirst(applicantA: Applicant, applicantB: Applicant): numbe
 }
 
 /**
- * The names of an applicant's guardians, and the message that the family has written to the club. If the child has no
- * message, those of the parents are used.
+ * The names of an applicant's guardians and dependants, and the message that the family has written to the club. If the
+ * child has no message, those of the parents are used.
  */
 export function describeFamilyOfApplicant(
   applicant: Contact,
   findMember: (userAccountId: number) => Contact | undefined,
-): { guardians: string; message: string } {
-  const guardianIds = guardianIdsOf(applicant, applicant.addressBookId);
-  const guardians = guardianIds.flatMap((id) => findMember(id) ?? []);
+): { guardians: string; dependants: string; message: string } {
+  const { addressBookId } = applicant;
+  const findMembers = (ids: number[]) => ids.flatMap((id) => findMember(id) ?? []);
+  const guardians = findMembers(guardianIdsOf(applicant, addressBookId));
+  const dependants = findMembers(dependantIdsOf(applicant, addressBookId));
+  const listNames = (people: Contact[]) => people.map((person) => fullName(person)).join(', ');
   const guardianMessages = guardians.flatMap(({ firstName, address }) => {
     const message = address?.waitingData?.message;
     return message ? `${firstName}: ${message}` : [];
   });
   return {
-    guardians: guardians.map(({ firstName, lastName }) => `${firstName} ${lastName}`).join(', '),
+    guardians: listNames(guardians),
+    dependants: listNames(dependants.filter((person) => !isDeletedMember(person))),
     message: applicant.address.waitingData?.message || guardianMessages.join('\n'),
   };
 }
@@ -104,6 +109,23 @@ export function findExistingChild(
   );
 }
 
+/**
+ * The child in the club who has the same name as this applicant, who says that they are an adult. A child could register
+ * again in this way, and would lose its parents' protection.
+ */
+export function findChildWithSameName(applicant: Contact, members: readonly Contact[]): Contact | undefined {
+  if (ageGroupOf(applicant) === 'under18') return undefined;
+
+  const name = normaliseForSearch(fullName(applicant));
+  return members.find(
+    (member) =>
+      member.userAccountId !== applicant.userAccountId &&
+      !isDeletedMember(member) &&
+      ageGroupOf(member) === 'under18' &&
+      normaliseForSearch(fullName(member)) === name,
+  );
+}
+
 export const hasUnknownBirthday = (member: Contact): boolean => ageGroupOf(member) === 'unknown';
 
 function hasRegisteredBefore(person: Contact, otherPerson: Contact): boolean {
@@ -122,6 +144,15 @@ function groupsOfApplicant(
   const currentGroupIds = addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId);
   const groupIds = new Set([requestedGroupId, ...currentGroupIds]);
   return [...groupIds].flatMap((id) => labels.get(id) ?? []);
+}
+
+/** The groups that an applicant wants to join themselves. Guardians are also in the groups of their children. */
+function ownGroupsOfApplicant(applicant: Contact, labels: ReadonlyMap<number, ContactLabel>): ContactLabel[] {
+  const isOnlyForChild = ({ contactLabelId }: ContactLabel) =>
+    applicant.addressLabels.some(
+      (place) => place.contactLabelId === contactLabelId && place.clubRole.name === 'Guardian',
+    );
+  return groupsOfApplicant(applicant, labels).filter((group) => !isOnlyForChild(group));
 }
 
 /** Whether an applicant wants to join this section or a group below it. */

@@ -15,7 +15,7 @@ it('accepts a child together with the waiting guardian, and shows both in the ta
   const world = new World();
   const member = (name: string) => world.membership('saltmarsh', world.personNamed(name).userAccountId)!;
   const [laila, wren] = [member('Laila Haddad'), member('Wren Ito')];
-  laila.guardianIds = [...laila.guardianIds, wren.userAccountId];
+  laila.namedGuardianIds = [...laila.namedGuardianIds, wren.userAccountId];
   wren.waiting = { since: 1, teamId: 0, message: '' };
   const device = await signIn('Gwenllian Prys-Abercrombie', { world });
   device.enter('saltmarsh');
@@ -50,7 +50,7 @@ it('keeps a father waiting who wants to play, too, if his child is declined', as
     enter('Pablo', 'Player'),
     enter('Ana', 'Guardian'),
   ];
-  child.guardianIds = [father.userAccountId, mother.userAccountId];
+  child.namedGuardianIds = [father.userAccountId, mother.userAccountId];
   const device = await signIn('Gwenllian Prys-Abercrombie', { world });
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(6000);
@@ -69,7 +69,7 @@ it('connects both parents with a child whom both have registered, and accepts th
   const waiting = { since: 1, teamId: 0, message: '' };
   const { userAccountId } = world.joinClub('saltmarsh', father.userAccountId, { waiting });
   const twin = world.joinClub('saltmarsh', world.addAccount(again).userAccountId, { waiting });
-  twin.guardianIds = [userAccountId];
+  twin.namedGuardianIds = [userAccountId];
   const { answers, questionsByClub } = questionsAndAnswersOf(world);
   const [{ registrationOptionId = 0 } = {}] = questionsByClub.get('saltmarsh') ?? [];
   const answerOf = (id: number) => `${registrationOptionId} ${id}`;
@@ -104,7 +104,7 @@ it('merges two entries of a child who are both waiting, and accepts both parents
     const member = world.joinClub('saltmarsh', account.userAccountId, {
       waiting: { since, teamId: 0, message: '' },
     });
-    member.guardianIds = guardianIds;
+    member.namedGuardianIds = guardianIds;
     return account.userAccountId;
   };
   const [mother, father] = [enter('Inés', 1), enter('Pablo', 2)];

@@ -185,8 +185,9 @@ export class FamilyLinksComponent extends ModalScreen<void> {
    */
   private staysInClubWithout(guardian: Contact, dependant: Contact): boolean {
     const currentLabels = labelsById(this.contactLabels().filter(isInCurrentSeason));
+    // Guardians are only on a team for their child, so this doesn't keep them in the club.
     const isOnTeam = guardian.addressLabels.some(
-      (role) => isLive(role) && currentLabels.has(role.contactLabelId),
+      (role) => isLive(role) && role.clubRole.name !== 'Guardian' && currentLabels.has(role.contactLabelId),
     );
     const dependantIds = relativeIds(guardian.dependants, this.currentClub().addressBookId);
     const hasOtherDependant = dependantIds.some((id) => {

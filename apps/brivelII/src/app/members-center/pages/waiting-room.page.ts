@@ -27,7 +27,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { firstDefinedValue } from '@common/loadable';
-import { dependantIdsOf, guardianIdsOf, isWaiting, labelsById } from '@common/members';
+import { ageOf, dependantIdsOf, guardianIdsOf, isWaiting, labelsById } from '@common/members';
 import { MINUTE_MS } from '@common/time';
 import { withTimeout } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
@@ -41,6 +41,7 @@ import { type ApplicantForms, ApplicantFormsService } from '../data/applicant-fo
 import {
   type Applicant,
   describeFamilyOfApplicant,
+  findChildWithSameName,
   findExistingChild,
   groupApplicants,
   hasUnknownBirthday,
@@ -144,7 +145,7 @@ export class WaitingRoomPage implements OnDestroy {
     const matchingPeople = new Set(filterByAge(people, this.currentParam(), parseDay));
     return applicants.filter(({ contact }) => matchingPeople.has(contact));
   });
-  /** The names of each applicant's guardians and the message from the family, by the applicant's id. */
+  /** The names of each applicant's guardians and dependants, and the message from the family, by the applicant's id. */
   protected readonly families = computed(() => {
     // Guardians may be loaded later, so this is calculated again when the address book changes.
     this.allMembers();
@@ -165,6 +166,17 @@ export class WaitingRoomPage implements OnDestroy {
       people.map((person) => [person.userAccountId, findExistingChild(person, members, undecidedPeople)]),
     );
   });
+  /** For each adult applicant's id, the child in the club who has the same name. */
+  protected readonly childrenWithSameName = computed(() => {
+    const members = this.allMembers() ?? [];
+    return new Map(
+      this.applicants().open.map(({ contact }) => [
+        contact.userAccountId,
+        findChildWithSameName(contact, members),
+      ]),
+    );
+  });
+  protected readonly ageOf = ageOf;
   protected readonly isWaiting = isWaiting;
   protected readonly lacksBirthday = hasUnknownBirthday;
   protected readonly declinedContacts = computed(() => this.filterBySection(this.applicants().declined));
@@ -204,7 +216,7 @@ export class WaitingRoomPage implements OnDestroy {
     // If loading has failed, the previous list stays visible.
     if (!isListLoaded) return;
 
-    const detailsLoaded = this.loadGuardiansAndForms(waitingPeople);
+    const detailsLoaded = this.loadFamiliesAndForms(waitingPeople);
     if (!this.isLoaded()) {
       // This data appears above the buttons. It is loaded first, because the buttons would otherwise move while
       // somebody is about to tap them.
@@ -220,12 +232,15 @@ export class WaitingRoomPage implements OnDestroy {
     await detailsLoaded;
   });
 
-  /** Loads the applicants' guardians and the state of their forms. */
-  private async loadGuardiansAndForms(waitingPeople: readonly Contact[]): Promise<void> {
-    const guardianIds = waitingPeople.flatMap((person) => guardianIdsOf(person, person.addressBookId));
+  /** Loads the applicants' families and the state of their forms. */
+  private async loadFamiliesAndForms(waitingPeople: readonly Contact[]): Promise<void> {
+    const relativeIds = waitingPeople.flatMap((person) => [
+      ...guardianIdsOf(person, person.addressBookId),
+      ...dependantIdsOf(person, person.addressBookId),
+    ]);
     await Promise.allSettled([
       // The guardians may have written a message to the club since they registered.
-      this.addressBook.getMissingContactList([...new Set(guardianIds)]),
+      this.addressBook.getMissingContactList([...new Set(relativeIds)]),
       waitingPeople.length ? this.loadForms() : undefined,
     ]);
   }

@@ -62,7 +62,7 @@ it('doesn’t treat the answers as complete if this can’t be checked', async (
   // This child was added a moment ago.
   const child = world.addAccount({ firstName: 'Amal', lastName: 'Haddad', email: '', dob: '01/02/2018' });
   world.joinClub('saltmarsh', child.userAccountId, {
-    guardianIds: [world.personNamed('Noor Haddad').userAccountId],
+    namedGuardianIds: [world.personNamed('Noor Haddad').userAccountId],
   });
   // The request is repeated once, so both have to fail.
   trouble('getContacts', { refuse: 'Not today' });
@@ -98,7 +98,7 @@ it('asks a newly added child the questions for children', async () => {
   const dob = `01/02/${new Date().getFullYear() - 9}`;
   const { userAccountId } = world.addAccount({ firstName: 'Leo', lastName: 'Haddad', email: '', dob });
   world.joinClub('saltmarsh', userAccountId, {
-    guardianIds: [world.personNamed('Noor Haddad').userAccountId],
+    namedGuardianIds: [world.personNamed('Noor Haddad').userAccountId],
   });
   // The parent's own data already contains the child, but the address book doesn't connect them yet.
   const account = TestBed.inject(UserAccountService);

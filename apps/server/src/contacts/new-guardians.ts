@@ -1,0 +1,58 @@
+import { fullName } from '@common/members';
+import { MINUTE_MS } from '@common/time';
+import { type LetterTemplate, type RecipientDetails, recipientsOf, safeName, type Sender } from '../letters';
+import type { Member } from '../world';
+import { addGuardiansToAllTeams } from './roles';
+
+const newGuardianLetter: LetterTemplate<{ guardian: string; child: string } & RecipientDetails> = {
+  en: ({ guardian, child, club, isForReader }) => ({
+    subject: isForReader ? `${guardian} is now your guardian` : `${child} has a new guardian`,
+    text: isForReader
+      ? `In ${club}, ${guardian} can now see and change everything about you, and read your chats. If this isn’t right, please tell the club.`
+      : `In ${club}, ${guardian} can now see and change everything about ${child}, and read ${child}’s chats. If this isn’t right, please tell the club.`,
+  }),
+  es: ({ guardian, child, club, isForReader }) => ({
+    subject: isForReader ? `${guardian} ya responde por ti` : `${guardian} ya responde por ${child}`,
+    text: isForReader
+      ? `En ${club}, ${guardian} ya puede ver y cambiar todos tus datos y leer tus chats. Si no es correcto, avisa al club.`
+      : `En ${club}, ${guardian} ya puede ver y cambiar todos los datos de ${child} y leer sus chats. Si no es correcto, avisa al club.`,
+  }),
+};
+
+/**
+ * Puts somebody on the child’s teams who counts as its guardian from now on, and tells the child and its other
+ * guardians. They may know of a reason why this person mustn’t be its guardian.
+ */
+export function welcomeGuardian(sender: Sender, child: Member, guardianId: number): void {
+  const { world, club, userId: senderId } = sender;
+  addGuardiansToAllTeams(world, child);
+  const guardian = world.membership(club, guardianId);
+  const person = world.personIn(club, guardianId);
+  if (!guardian || !person || haveJoinedTogether(guardian, child)) return;
+
+  const names = {
+    guardian: safeName(fullName(person)),
+    child: safeName(world.personIn(club, child.userAccountId)?.firstName ?? ''),
+  };
+  const readers = recipientsOf(sender, [child.userAccountId]).filter(
+    ({ id }) => id !== guardianId && id !== senderId,
+  );
+  for (const reader of readers) {
+    reader.send(newGuardianLetter, names);
+  }
+}
+
+/** Whether a family has registered a guardian and a child with the same form. Then the family knows about it. */
+const haveJoinedTogether = (guardian: Member, child: Member): boolean =>
+  Math.abs(guardian.joined - child.joined) < MINUTE_MS;
+
+/** Lets somebody whom the club has just accepted take part as the guardian of their children. */
+export function welcomeAsGuardian(sender: Sender, { club, userAccountId }: Member): void {
+  const acceptedChildren = sender.world
+    .members(club)
+    .filter(({ guardianIds, waiting }) => !waiting && guardianIds.includes(userAccountId));
+  for (const child of acceptedChildren) {
+    child.edited = Date.now();
+    welcomeGuardian(sender, child, userAccountId);
+  }
+}

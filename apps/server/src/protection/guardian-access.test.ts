@@ -1,0 +1,237 @@
+import { localCaptchaToken } from '@common/captcha-token';
+import { describe, expect, it } from 'vitest';
+import { chatsOf } from '../chats/state';
+import { directoryOf } from '../contacts/state';
+import { calendarPaths, createCalendarUrl } from '../events/calendar-file';
+import { type PathRequest, Session } from '../handlers';
+import { recipientsOf } from '../letters';
+import { joinPaths } from '../registration/join';
+import { questionsOfClub } from '../registration/questions';
+import { requestSender } from '../testing/asking';
+import type { Account, World as ServerWorld } from '../world';
+import { World } from '../world';
+
+// Rule 1: A guardian counts from when the club accepts them until they are removed.
+
+const club = 'saltmarsh';
+const administrator = 'Gwenllian Prys-Abercrombie';
+
+/** Karim is named as a guardian of Sami, whose mother Noor has been in the club for long. */
+function setUp() {
+  const world = new World();
+  const ask = requestSender(world);
+  const [noor, sami] = [world.personNamed('Noor Haddad'), world.personNamed('Sami Haddad')];
+  const child = world.membership(club, sami.userAccountId)!;
+  const karim = world.addAccount({ firstName: 'Karim', lastName: 'Vale', email: 'karim@people.example' });
+  const member = world.joinClub(club, karim.userAccountId, {
+    waiting: { since: Date.now(), teamId: 0, message: '' },
+  });
+  child.namedGuardianIds.push(karim.userAccountId);
+  const saveDecision = (address: object) =>
+    ask(administrator, 'updateProfile', {
+      addressId: member.addressId,
+      addressBookId: 101,
+      targetUserAccountId: karim.userAccountId,
+      updateFields: { address },
+    } as never);
+  const { userAccountId: administratorId } = world.personNamed(administrator);
+  const accept = () => saveDecision({ acceptedById: administratorId });
+  const decline = () => saveDecision({ waitingData: { declinedById: administratorId } });
+  const link = { guardianUserId: karim.userAccountId, dependantUserId: sami.userAccountId };
+  const remove = () => ask(administrator, 'deleteUserRelation', link);
+  return { world, ask, noor, sami, child, karim, member, accept, decline, remove };
+}
+
+/** Tries everything that a guardian may do for Sami, and returns what works. */
+async function findAccess(world: ServerWorld, { userAccountId: guardianId }: Account) {
+  const ask = requestSender(world);
+  const name = world.accounts.get(guardianId)!.firstName;
+  const { userAccountId: childId } = world.personNamed('Sami Haddad');
+  const works = async (attempt: () => unknown): Promise<boolean> => {
+    try {
+      return !!(await attempt());
+    } catch {
+      return false;
+    }
+  };
+  const fullName = `${name} ${world.accounts.get(guardianId)!.lastName}`;
+  const question = questionsOfClub(world, club).find(({ type }) => type === 'TEXT')!;
+  const access = {
+    see: await works(async () => {
+      const request = { addressBookId: 101, userAccountIds: [childId] };
+      return (await ask(fullName, 'getContacts', request)).contacts[0]?.address.address1;
+    }),
+    knowAtSignIn: await works(async () => {
+      const { user } = await ask(fullName, 'initUser', {} as never);
+      return user.dependants?.[101]?.[childId];
+    }),
+    change: await works(() => {
+      const value = { userAccountId: childId, textValue: 'None' };
+      return ask(fullName, 'answerRegistrationOption', {
+        registrationOption: { ...question, value },
+      } as never);
+    }),
+    readAlong: chatsOf(world).withGuardians(club, [childId], true).includes(guardianId),
+    hearOf: recipientsOf({ world, club, userId: 0 }, [childId]).some(({ id }) => id === guardianId),
+    pay: new Session(world, guardianId, club).canActFor(childId),
+  };
+  return Object.entries(access).flatMap(([right, isAllowed]) => (isAllowed ? [right] : []));
+}
+
+const everything = ['see', 'knowAtSignIn', 'change', 'readAlong', 'hearOf', 'pay'];
+
+it('gives guardians their rights when the club accepts them, and takes them away when they are removed', async () => {
+  const { world, noor, karim, accept, remove } = setUp();
+  expect(await findAccess(world, noor)).toEqual(everything);
+  expect(await findAccess(world, karim)).toEqual([]);
+  await accept();
+  expect(await findAccess(world, karim)).toEqual(everything);
+  await remove();
+  expect(await findAccess(world, karim)).toEqual([]);
+  expect(await findAccess(world, noor)).toEqual(everything);
+});
+
+it('gives a declined guardian no rights, even if the child has to wait again', async () => {
+  const { world, karim, child, decline } = setUp();
+  await decline();
+  expect(await findAccess(world, karim)).toEqual([]);
+  child.waiting = { since: Date.now(), teamId: 0, message: '' };
+  expect(await findAccess(world, karim)).toEqual([]);
+});
+
+it('lets a family that registers together see and complete its details while it waits', async () => {
+  const { world, karim, child } = setUp();
+  child.waiting = { since: Date.now(), teamId: 0, message: '' };
+  expect(await findAccess(world, karim)).toEqual(everything);
+});
+
+it('tells the child’s other guardians of a new one, who joins the child’s teams', async () => {
+  const { world, noor, child, karim, member, accept } = setUp();
+  // The child has been in the club for longer than the new guardian.
+  expect(member.joined - child.joined).toBeGreaterThan(0);
+  await accept();
+  const letters = world.outbox.letters.filter(({ subject }) => subject === 'Sami has a new guardian');
+  expect(letters.map(({ to }) => to)).toEqual([noor.email]);
+  expect(letters[0]?.text).toContain('Karim Vale can now see and change everything about Sami');
+  const teamIds = member.roles.map(({ teamId }) => teamId);
+  expect(teamIds).toEqual(child.roles.map(({ teamId }) => teamId));
+  expect(karim.email).not.toBe(noor.email);
+});
+
+it('removes a guardian from the club and from the child’s groups, unless they have another reason to be there', async () => {
+  const { world, child, sami, noor, karim, member, accept, remove } = setUp();
+  await accept();
+  const bo = world.personNamed('Bo Li').userAccountId;
+  const chats = chatsOf(world);
+  const group = chats.startChat(club, [bo, sami.userAccountId], { conversationType: 'Group' });
+  const isInGroup = ({ userAccountId }: Account) =>
+    group.members.some((other) => other.userAccountId === userAccountId && other.removedDateTimestamp === -1);
+  expect([noor, karim].map(isInGroup)).toEqual([true, true]);
+
+  const ownTeam = [...world.teams.values()].find((team) => team.club === club && team.kind === 'team')!;
+  world.assignToTeam(member, ownTeam.teamId, 'Player');
+  await remove();
+  expect([noor, karim].map(isInGroup)).toEqual([true, false]);
+  expect(world.membership(club, karim.userAccountId)?.roles.map(({ name }) => name)).toEqual(['Player']);
+
+  member.roles = [];
+  child.namedGuardianIds.push(karim.userAccountId);
+  world.assignToTeam(member, child.roles[0]!.teamId, 'Guardian');
+  await remove();
+  expect(world.membership(club, karim.userAccountId)).toBeUndefined();
+});
+
+it('ends a calendar link when its owner is no longer an accepted guardian', async () => {
+  const { world, child, karim, member, accept, remove } = setUp();
+  await accept();
+  const [{ teamId }] = child.roles as [(typeof child.roles)[0]];
+  const url = createCalendarUrl(new Session(world, karim.userAccountId, club), teamId)!;
+  const [[path, open]] = Object.entries(calendarPaths(world)) as [
+    [string, (request: PathRequest) => unknown],
+  ];
+  const openCalendar = () => open({ subpath: `GET ${url}`.slice(path.length) } as PathRequest);
+  expect(openCalendar()).toBeDefined();
+  member.waiting = { since: Date.now(), teamId: 0, message: '' };
+  expect(openCalendar).toThrow('can’t find');
+  member.waiting = undefined;
+  expect(openCalendar()).toBeDefined();
+  await remove();
+  expect(openCalendar).toThrow('can’t find');
+});
+
+it('registers the child again as another person, who has to wait, if the sender isn’t its guardian', async () => {
+  const { world, sami, karim, remove, accept } = setUp();
+  await accept();
+  await remove();
+  const address = { addressBookId: 101, address1: '', address2: '', city: '', postCode: '', state: '' };
+  const person = (account: Account) => ({
+    ...account,
+    fullName: `${account.firstName} ${account.lastName}`,
+    dateOfBirth: account.dob || '01/02/1980',
+    mobileObj: {},
+    mobileNumber: '',
+    registrationLabelIds: [],
+    address: { ...address, occupation: '' },
+  });
+  const save = joinPaths(world)['POST /brivel/Club/SaveRegistration.do']!;
+  const guardian = { ...person(karim), userHash: world.createCredential(karim.userAccountId) };
+  const players = [{ ...person(sami), userAccountId: 0 }];
+  const result = save({
+    fields: {
+      registration: JSON.stringify({ uuid: 'one', club, players, guardians: [guardian] }),
+      recaptchaToken: localCaptchaToken('SaveRegistration'),
+    },
+    userId: karim.userAccountId,
+  } as unknown as PathRequest) as { players: { userAccountId: number; waiting: boolean }[] };
+  expect(result.players[0]?.userAccountId).not.toBe(sami.userAccountId);
+  expect(result.players[0]?.waiting).toBe(true);
+  expect(await findAccess(world, karim)).toEqual([]);
+});
+
+describe('a removed father whose address is in the account of his young son', () => {
+  const setUpFather = async (dob: string) => {
+    const all = setUp();
+    const { world, sami, karim, accept, remove } = all;
+    await accept();
+    Object.assign(sami, { dob, email: 'second@karim.example', registered: Date.now() });
+    sami.parentIds = [karim.userAccountId, all.noor.userAccountId];
+    world.unverifiedAccountIds.delete(sami.userAccountId);
+    const credential = world.createCredential(sami.userAccountId);
+    await remove();
+    const { userAccountId: targetUserAccountId, firstName, lastName } = sami;
+    const changeEmail = (name: string, email: string) =>
+      all.ask(name, 'updateProfile', { targetUserAccountId, firstName, lastName, dob, email } as never);
+    const isSignedIn = () => world.ownerOf(credential) === sami.userAccountId;
+    return { ...all, changeEmail, isSignedIn };
+  };
+  const yearsAgo = (years: number) => `01/01/${new Date().getFullYear() - years}`;
+
+  it.each([
+    ['can no longer sign in as his son as soon as the mother removes the address', 8, false],
+    ['has to be asked if his son is old enough to have confirmed the address himself', 15, true],
+  ])('%s', async (_, age, staysSignedIn) => {
+    const { world, sami, changeEmail, isSignedIn } = await setUpFather(yearsAgo(age));
+    expect(isSignedIn()).toBe(true);
+    await changeEmail('Noor Haddad', '');
+    expect([isSignedIn(), sami.email]).toEqual([staysSignedIn, staysSignedIn ? 'second@karim.example' : '']);
+    expect(world.outbox.letters.some(({ to }) => to === 'second@karim.example')).toBe(true);
+  });
+
+  it('isn’t asked if the club wants to change the address, but the mother is', async () => {
+    const { world, noor, changeEmail } = await setUpFather(yearsAgo(8));
+    await changeEmail(administrator, 'sami@people.example');
+    const readers = world.outbox.letters
+      .filter(({ subject }) => subject.startsWith('Please confirm'))
+      .map(({ to }) => to);
+    expect(readers).toEqual([noor.email]);
+  });
+});
+
+it('keeps the guardians whom the club has accepted if somebody leaves and comes back', () => {
+  const { world, noor, child } = setUp();
+  world.leaveClub(club, noor.userAccountId);
+  expect(child.guardianIds).toEqual([]);
+  world.joinClub(club, noor.userAccountId);
+  expect(child.guardianIds).toEqual([noor.userAccountId]);
+  expect(directoryOf(world).relatives.get(child.addressId)).toBeUndefined();
+});
