@@ -77,7 +77,9 @@ test.describe('a parent', () => {
     await page.getByRole('button', { name: 'Confirm' }).click();
     await expect(detail(page).getByText('Piotr Haddad')).toBeVisible();
     const { userAccountId } = server.world.personNamed('Yusuf Haddad');
-    expect(server.world.membership('saltmarsh', userAccountId)?.guardianIds).toHaveLength(2);
+    // The club still has to accept the father.
+    const yusuf = server.world.membership('saltmarsh', userAccountId)!;
+    expect([yusuf.guardianIds, yusuf.namedGuardianIds].map(({ length }) => length)).toEqual([1, 2]);
   });
 });
 

@@ -35,7 +35,7 @@ import { administratorIdsOf, isLastAdministrator } from './administrators';
 import { changeProfileFields, changeSettings, findEditableAccount, saveProfile } from './profile-changes';
 import { confirmChildMembership, storePersonalDetails } from './profiles';
 import { account as openAccount, member as openMember, team as openTeam } from './record-access';
-import { Contacts, labelsOf, MemberView, pushMember } from './records';
+import { Contacts, filterGuardianships, labelsOf, MemberView, pushMember } from './records';
 import { putOnTeam, refuseUnlessCanGiveRole, removeFormerGuardian, rolesOf } from './roles';
 import {
   addressFieldsFromFormerMembership,
@@ -450,8 +450,12 @@ export function removeFromClub(
   const now = Date.now();
   const firstJoined = world.membership(club, userAccountId)?.firstJoined;
   const createdTimestamp = firstJoined ?? address.createdTimestamp;
+  const guardianIds = world.membership(club, userAccountId)?.guardianIds ?? [];
   const deletedContact: ServerOnly<Contact> = {
     ...contact,
+    guardians: filterGuardianships(contact.guardians, contact.addressBookId, (id) =>
+      guardianIds.includes(id),
+    ),
     deleted: now,
     lastEditedTimestamp: now,
     address: { ...address, createdTimestamp, deleted: now },

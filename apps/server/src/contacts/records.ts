@@ -287,7 +287,7 @@ export class Contacts {
 const relationId = (guardianId: number, childId: number) => guardianId * 100_000 + childId;
 
 /** Removes guardianships that don’t count. Other relatives stay. */
-function filterGuardianships(
+export function filterGuardianships(
   relations: Relations,
   addressBookId: number,
   isCurrent: (userAccountId: number) => boolean,
