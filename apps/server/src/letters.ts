@@ -136,6 +136,8 @@ export interface LetterOptions {
   allowsTextMessages?: boolean;
   /** Leaves out members who have turned off this kind of email. */
   unlessStopped?: keyof MailStops;
+  /** Somebody who reads the letters besides the members and their guardians, such as the person who pays for them. */
+  otherReaderId?: number;
 }
 
 /** Somebody who gets a letter from the club, for themselves or for their children. */
@@ -224,13 +226,13 @@ export function recipientsOf(
   options: LetterOptions = {},
 ): Recipient[] {
   const { world, club } = sender;
-  const { invites, allowsTextMessages, unlessStopped } = options;
+  const { invites, allowsTextMessages, unlessStopped, otherReaderId = 0 } = options;
   const hasStopped = (userId: number) => !!unlessStopped && hasStoppedLetters(sender, userId, unlessStopped);
 
   const concernedIdsByReader = new Map<number, Set<number>>();
   for (const userId of userIds) {
     if (hasStopped(userId)) continue;
-    for (const readerId of readerIdsOf(sender, userId)) {
+    for (const readerId of [...readerIdsOf(sender, userId), otherReaderId]) {
       const concernedIds = concernedIdsByReader.get(readerId) ?? new Set<number>();
       concernedIdsByReader.set(readerId, concernedIds.add(userId));
     }

@@ -173,6 +173,11 @@ export interface Pass {
   drawnPage?: DrawnPage;
   /** When the pass expires. Without this, it is valid until it is withdrawn. */
   expiresAt?: number;
+  /**
+   * Whether the person who has the link may still act for the member. The server asks this at each request. A pass that
+   * somebody only has for themselves doesn’t need it.
+   */
+  isStillAllowed?: () => boolean;
 }
 
 interface IssuedCode {
@@ -500,11 +505,17 @@ export class World {
     this.passes.delete(credential);
   }
 
-  /** Returns the pass for a credential, unless it has expired. */
+  /**
+   * Returns the pass for a credential, unless it has expired or the person who has the link may no longer act for the
+   * member.
+   */
   passFor(credential: string): Pass | undefined {
     const pass = this.passes.get(credential);
-    const expiresAt = pass?.expiresAt ?? Infinity;
-    return expiresAt > Date.now() ? pass : undefined;
+    if (!pass) return undefined;
+
+    const { expiresAt = Infinity, isStillAllowed = () => true } = pass;
+    const isValid = expiresAt > Date.now() && isStillAllowed();
+    return isValid ? pass : undefined;
   }
 
   addTeam(team: Omit<Team, 'teamId' | 'orderIndex'>): Team {

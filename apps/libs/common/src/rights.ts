@@ -62,18 +62,23 @@ export const canManageMedia = (person: Person): boolean =>
 export const canSeeAllDetails = (person: Person): boolean =>
   isAdministrator(person) && !hasAccess(person, 'noUserDetails');
 
-/** Whether somebody can decide who is in the club and on its teams. Some administrators only have other duties. */
-export function canManageMembers(person: Person): boolean {
-  const hasOnlyOtherDuties =
-    hasAccess(person, 'noUserDetails') &&
-    hasAccess(person, 'noClubAdmin') &&
-    hasAccess(person, 'noTeamAdmin');
-  return isAdministrator(person) && !hasOnlyOtherDuties;
-}
-
 /** Whether somebody can change the club's name, teams, seasons and officers. */
 export const canSetUpClub = (person: Person): boolean =>
   isAdministrator(person) && !hasAccess(person, 'noClubAdmin');
+
+const isSafeguardingOfficer = (person: Person): boolean =>
+  person.address?.clubAccesses?.roleRef === 'safeGuarding';
+
+/**
+ * Whether somebody can decide who is in the club and on its teams. Treasurers and communications officers can't, although
+ * they are administrators, too.
+ */
+export const canManageMembers = (person: Person): boolean =>
+  canSetUpClub(person) || (isAdministrator(person) && isSafeguardingOfficer(person));
+
+/** Whether somebody can change the personal data of all members, such as their guardians and allergies. */
+export const canEditAllDetails = (person: Person): boolean =>
+  canManageMembers(person) && canSeeAllDetails(person);
 
 /** Whether the club has asked somebody to look after the check-in at its venues. */
 export const canManageCheckIn = (person: Person): boolean => hasAccess(person, 'kestroOnly');
@@ -150,6 +155,7 @@ export interface Rights {
   canEditWebsite: boolean;
   canManageMedia: boolean;
   canSeeAllDetails: boolean;
+  canEditAllDetails: boolean;
   canManageMembers: boolean;
   canSetUpClub: boolean;
   /** Whether somebody can select the players of the teams that they look after. */
@@ -179,7 +185,7 @@ export function rightsOf(
     clubAdmin: isAdministrator(person),
     isTreasurer: isTreasurer(person),
     isSectionTreasurer: isSectionTreasurer({ addressLabels: person.addressLabels ?? [] }, byId),
-    isSafeguarding: person.address?.clubAccesses?.roleRef === 'safeGuarding',
+    isSafeguarding: isSafeguardingOfficer(person),
     isWebmaster: !!person.address?.isWebmaster,
     kestroOnly: hasAccess(person, 'kestroOnly'),
     clubFixtures: hasAccess(person, 'clubFixtures'),
@@ -199,6 +205,7 @@ export function rightsOf(
     canEditWebsite: canEditWebsite(person),
     canManageMedia: canManageMedia(person),
     canSeeAllDetails: canSeeAllDetails(person),
+    canEditAllDetails: canEditAllDetails(person),
     canManageMembers: canManageMembers(person),
     canSetUpClub: canSetUpClub(person),
     canPickTeams: !hasAccess(person, 'noTeamAdmin') && (isAdministrator(person) || managed.length > 0),

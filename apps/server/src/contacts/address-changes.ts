@@ -67,7 +67,7 @@ function selectAllowedFields(
   const canWrite = (requiredRight: keyof Rights | 'family' | 'manager' | 'profile'): boolean => {
     switch (requiredRight) {
       case 'family':
-        return isFamily || rights.canSeeAllDetails;
+        return isFamily || rights.canEditAllDetails;
       case 'profile':
         return isFamily || (isManager && view.canSeeDetails(contact));
       case 'manager':

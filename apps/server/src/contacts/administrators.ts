@@ -1,4 +1,4 @@
-import { canSetUpClub } from '@common/rights';
+import { canManagePayments, canSetUpClub } from '@common/rights';
 import type { Session } from '../handlers';
 import { Contacts } from './records';
 
@@ -7,6 +7,16 @@ export const administratorIdsOf = ({ world, club }: Session): number[] =>
     .members(club)
     .filter(({ isAdministrator }) => isAdministrator)
     .map(({ userAccountId }) => userAccountId);
+
+/** The ids of the members who manage the money of the whole club. */
+export function paymentManagerIdsOf({ world, club }: Session): number[] {
+  const contacts = new Contacts(world, club);
+  return world
+    .members(club)
+    .filter(({ isAdministrator, isTreasurer, waiting }) => (isAdministrator || isTreasurer) && !waiting)
+    .filter((member) => canManagePayments(contacts.contactOf(member)))
+    .map(({ userAccountId }) => userAccountId);
+}
 
 /** Whether this member is the only one who can set up the club. Without them, nobody could give that right to others. */
 export function isLastAdministrator({ world, club }: Session, userAccountId: number): boolean {

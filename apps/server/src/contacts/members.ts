@@ -63,6 +63,7 @@ const officerRights = [
     'canEditWebsite',
     'canManageMedia',
     'canSeeAllDetails',
+    'canEditAllDetails',
     'canSetUpClub',
     'clubFixtures',
   ] as const),
@@ -353,15 +354,32 @@ function canCreateLink(session: Session, userAccountId: number, purpose: Purpose
   return userAccountId === userId || !!user.isSupportUser || canOpenAppAs(session, userAccountId, purpose);
 }
 
-function createLinkPass(
-  { world, club, userId }: Session,
+function createLinkPass(session: Session, userAccountId: number, purpose: LinkPurpose): string {
+  const { world, club, userId } = session;
+  const isForOneself = userAccountId === userId;
+  const isMember = !!world.membership(club, userAccountId);
+  if (!isForOneself && isMember) return issueOfficersPass(session, userAccountId, purpose);
+
+  const pass = createPass(purpose, userAccountId, isMember ? club : '');
+  return world.issuePass(isForOneself ? { ...pass, recipientId: userAccountId } : pass);
+}
+
+/**
+ * Creates a credential with which an officer acts for another member. It ends when the officer loses the right to do
+ * this, even if the officer has already opened the app with it.
+ */
+export function issueOfficersPass(
+  { world, club, userId: officerId }: Pick<Session, 'world' | 'club' | 'userId'>,
   userAccountId: number,
   purpose: LinkPurpose,
 ): string {
-  const isMember = !!world.membership(club, userAccountId);
-  const pass = createPass(purpose, userAccountId, isMember ? club : '');
-  const isForOneself = userAccountId === userId;
-  return world.issuePass(isForOneself ? { ...pass, recipientId: userAccountId } : pass);
+  const isStillAllowed = () => {
+    const isSupportUser = !!world.accounts.get(officerId)?.isSupportUser;
+    const areBothMembers = [officerId, userAccountId].every((id) => world.membership(club, id));
+    const officersSession = new Session(world, officerId, club);
+    return isSupportUser || (areBothMembers && canOpenAppAs(officersSession, userAccountId, purpose));
+  };
+  return world.issuePass({ ...createPass(purpose, userAccountId, club), isStillAllowed });
 }
 
 /** Adds a member without a team to the group for new registrations, so that the club’s lists contain them. */
@@ -482,7 +500,7 @@ export function removeFromClub(
 function mergeDuplicate(session: Session, duplicate: Member, stayingId: number | undefined): void {
   const { world, club } = session;
   refuseUnless(
-    session.rights.canSeeAllDetails,
+    session.rights.canEditAllDetails,
     'Only administrators who can see members’ details can do this',
   );
   const stayingMember = openMember(session, stayingId, 'manage');

@@ -50,7 +50,7 @@ function canEditProfile(session: Session, { contact, view }: MemberProfile): boo
   const isEnteredByClub = contact.address.contactAccount;
   return (
     session.canActFor(contact.userAccountId) ||
-    session.rights.canSeeAllDetails ||
+    session.rights.canEditAllDetails ||
     (isEnteredByClub && view.canManageMember(contact))
   );
 }
@@ -60,7 +60,7 @@ function canEditProfile(session: Session, { contact, view }: MemberProfile): boo
  * they can add any member to their team, and could then take over the account.
  */
 const canChangeSignInDetails = (session: Session, userAccountId: number): boolean =>
-  session.canActFor(userAccountId) || session.rights.canSeeAllDetails;
+  session.canActFor(userAccountId) || session.rights.canEditAllDetails;
 
 /** Stores a profile that the app sends as a whole. */
 export function saveProfile(update: WithUntrustedIds<ProfileUpdate>, session: Session) {

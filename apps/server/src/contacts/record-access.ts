@@ -15,11 +15,11 @@ export const member = defineRecordAccess(
     // People who have opened the app with a link can’t give rights to anybody.
     giveRights: [({ pass, rights }) => !pass && rights.canSetUpClub, 'Only administrators can do this'],
     changeFamily: [
-      ({ rights }) => rights.canSeeAllDetails,
+      ({ rights }) => rights.canEditAllDetails,
       'Only administrators who can see members’ details can do this',
     ],
     actFor: [
-      (session, { userAccountId }) => session.canActFor(userAccountId) || session.rights.canSeeAllDetails,
+      (session, { userAccountId }) => session.canActFor(userAccountId) || session.rights.canEditAllDetails,
       'You can’t change this',
     ],
     seeDetails: [

@@ -2,7 +2,7 @@ import { fullName } from '@common/members';
 import { registrationLinkFor } from '@common/registration-link';
 import type { MembersCenterMethods } from '@common/wire/members-center';
 import { directoryOf } from '../contacts/state';
-import { type Handlers, refuseUnless, type Session } from '../handlers';
+import { type Handlers, refuseUnless, Session } from '../handlers';
 import {
   type LetterOptions,
   type LetterTemplate,
@@ -16,11 +16,21 @@ import { matchesAnyId } from '../record-access';
 import type { Member } from '../world';
 import { customEmail, invitationLetter } from './letters';
 
-/** Creates a personal link to a member’s registration form, for the member or a guardian. */
+/**
+ * Creates a personal link to a member’s registration form, for the member or a guardian. A guardian’s link ends when the
+ * guardian is removed.
+ */
 export function createFormLink({ world, club }: Session, userAccountId: number, readerId: number): string {
+  // Readers may change the account with which they are in the club, but keep the id of their place there.
+  const readersAddressId = world.membership(club, readerId)?.addressId;
+  const isStillAllowed = () => {
+    const reader = world.members(club).find(({ addressId }) => addressId === readersAddressId);
+    return !!reader && new Session(world, reader.userAccountId, club).canActFor(userAccountId);
+  };
   const userHash = world.issuePass({
     ...createPass('registration', userAccountId, club),
     recipientId: readerId,
+    ...(readerId !== userAccountId && { isStillAllowed }),
   });
   return world.origin + registrationLinkFor({ club, userAccountId, userHash });
 }

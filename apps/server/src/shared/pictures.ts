@@ -172,6 +172,6 @@ function membershipsWithChangeablePicture(
     const isManagerOfTarget = targetMembership.roles.some(({ teamId }) =>
       canManageTeamMembers(session, teamId),
     );
-    return session.rights.canSeeAllDetails || isManagerOfTarget ? targetMembership : [];
+    return session.rights.canEditAllDetails || isManagerOfTarget ? targetMembership : [];
   });
 }

@@ -1,8 +1,7 @@
 import type { CodeProof, SignUpMethods } from '@common/wire/sign-up';
-import { canOpenAppAs } from '../contacts/members';
+import { canOpenAppAs, issueOfficersPass } from '../contacts/members';
 import { allow, type Handlers, refuseUnless, Session } from '../handlers';
-import { createPass } from '../passes';
-import type { Pass, World } from '../world';
+import type { Pass } from '../world';
 
 /** Signs in a browser that shows a QR code, when a phone scans it. */
 export const qrHandlers: Handlers<SignUpMethods> = {
@@ -18,7 +17,7 @@ export const qrHandlers: Handlers<SignUpMethods> = {
     );
     // The browser gets its own credential, so that logging out there doesn’t affect the phone.
     const browserLogin = memberLink
-      ? createMemberLogin(world, memberLink)
+      ? createMemberLogin(session, memberLink)
       : { userAccountId: userId, userHash: world.createCredential(userId) };
     const data = { qrId, targetUser: browserLogin, ...(memberLink && { adminLogin: true }) };
     const isBrowserWaiting = world.sendPush({ method: 'qrLogin', club, data, qrId });
@@ -34,7 +33,6 @@ function canSignInAs({ world, userId }: Session, { club, userAccountId }: Pass):
   return isMember && canOpenAppAs(sessionInClub, userAccountId);
 }
 
-function createMemberLogin(world: World, { userAccountId, club }: Pass): CodeProof {
-  const pass = createPass('assume', userAccountId, club);
-  return { userAccountId, userHash: world.issuePass(pass) };
+function createMemberLogin({ world, userId }: Session, { userAccountId, club }: Pass): CodeProof {
+  return { userAccountId, userHash: issueOfficersPass({ world, club, userId }, userAccountId, 'assume') };
 }

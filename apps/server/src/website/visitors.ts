@@ -53,15 +53,17 @@ function administratorIdsOf(world: World, club: string): number[] {
 }
 
 /**
- * Sends a visitor’s message to the people whom the website’s settings name for such messages. If they name nobody, the
- * club’s administrators get it. Returns false if the receivers have got too many letters today.
+ * Sends a visitor’s message to the people whom the website’s settings name for such messages. If they name nobody, or only
+ * people who have left the club, the club’s administrators get it. Returns false if the receivers have got too many letters today.
  */
 export function sendMessageToClub(visitor: VisitorContext, listName: string, message: LetterText): boolean {
   const { world, club } = visitor;
   const record = world.clubs.get(club);
   refuseUnless(record, 'We can’t find this club');
   const sender: Sender = { ...visitor, userId: 0 };
-  const addresses = addressesForMessages(record.sitesData?.clubEmail ?? {}, listName);
+  const addresses = addressesForMessages(record.sitesData?.clubEmail ?? {}, listName).filter(
+    (address) => !belongsToFormerMember(world, club, address),
+  );
   if (!addresses.length) {
     return sendLetter(sender, administratorIdsOf(world, club), freeTextLetter, message).length > 0;
   }
@@ -71,6 +73,21 @@ export function sendMessageToClub(visitor: VisitorContext, listName: string, mes
     sendLetterToAddress(sender, address, 'en', freeTextLetter, message, isKnownAddress),
   );
   return reachedAddresses.length > 0;
+}
+
+/** Whether only people who have left the club use this email address. */
+function belongsToFormerMember(world: World, club: string, address: string): boolean {
+  const hasAddress = (person: { email: string } | undefined) =>
+    person?.email.trim().toLowerCase() === address.trim().toLowerCase();
+  const isOfMember = world
+    .members(club)
+    .some(({ userAccountId }) => hasAddress(world.personIn(club, userAccountId)));
+  if (isOfMember) return false;
+
+  const formerContacts = [...(directoryOf(world).formerMembers.get(club)?.values() ?? [])];
+  return formerContacts.some(
+    (contact) => hasAddress(contact) || hasAddress(world.accounts.get(contact.userAccountId)),
+  );
 }
 
 /** The email addresses in one of the lists of people who receive visitors’ messages. */

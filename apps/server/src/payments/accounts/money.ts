@@ -22,6 +22,7 @@ import { ledgerOf, loadedLedgers, type StoredInvoice } from '../invoices/ledger'
 import { withdrawIfBuyerWasDeclined } from '../invoices/not-joining';
 import { shopOf } from '../products/shop';
 import { openCardAccount, openDebitAccount, openPayer } from '../record-access';
+import { announceAccountChange } from './account-letters';
 import { clubAccountsOf } from './club-accounts';
 import { mandatesOf } from './mandates';
 import { clearMonthlyPaymentMethod, monthlyPaymentSetting } from './monthly-payment';
@@ -64,6 +65,13 @@ export const paymentAccountHandlers: Handlers<AccountsMethods> = {
     const replacementId = findReplacementAccount(accountId, activeIds, requestedId);
     account.deletedTimestamp = Date.now();
     replaceAccount({ field: 'stripeConnectedAccountId', oldId: accountId, newId: replacementId }, session);
+    const replacement = openClubAccounts(session).cardAccounts.find(
+      ({ stripeConnectedAccountId }) => stripeConnectedAccountId === replacementId,
+    )?.stripeEmail;
+    announceAccountChange(
+      { kind: 'cards', action: 'removed', account: account.stripeEmail, replacement },
+      session,
+    );
     return {};
   },
 
@@ -102,13 +110,24 @@ export const paymentAccountHandlers: Handlers<AccountsMethods> = {
     const replacementId = findReplacementAccount(accountId, activeIds, request.replacementId);
     Object.assign(goCardlessAccount, { deleted: Date.now(), active: false });
     replaceAccount({ field: 'goCardlessAccountId', oldId: accountId, newId: replacementId }, session);
+    const replacement = openClubAccounts(session).debitAccounts.find(
+      (otherAccount) => otherAccount.goCardlessAccountId === replacementId,
+    )?.email;
+    announceAccountChange(
+      { kind: 'debits', action: 'removed', account: goCardlessAccount.email, replacement },
+      session,
+    );
     return { goCardlessAccount };
   },
 
   defaultGoCardlessAccount: (request, session) => {
-    const { goCardlessAccountId } = openDebitAccount(session, request.goCardlessAccountId, 'manage');
+    const { goCardlessAccountId, email } = openDebitAccount(session, request.goCardlessAccountId, 'manage');
     const { clubRecord } = session;
+    const isNewChoice = clubRecord.goCardlessAccountId !== goCardlessAccountId;
     Object.assign(clubRecord, { goCardlessAccountId, lastEditedTimestamp: Date.now() });
+    if (isNewChoice) {
+      announceAccountChange({ kind: 'debits', action: 'preferred', account: email }, session);
+    }
     return { dravoVoucher: visibleClubRecord(session, clubRecord) };
   },
 
@@ -199,7 +218,7 @@ export const paymentAccountPaths = (world: World): Paths => {
       return createPage(connect, connectText(session.clubRecord.title, email), { yes }, language);
     },
     'POST /outside/accounts/': ({ subpath: invitationId, language }) => {
-      const { session } = clubAccountsOf(world).invitations.findLink(invitationId);
+      const { session, kind, email } = clubAccountsOf(world).invitations.findLink(invitationId);
       const { clubRecord } = session;
       const missingAccounts = ACCOUNT_ID_FIELDS.filter((field) => !clubRecord[field]);
       clubAccountsOf(world).connectAccount(invitationId);
@@ -208,6 +227,7 @@ export const paymentAccountPaths = (world: World): Paths => {
         const newId = clubRecord[field] ?? NO_ACCOUNT;
         replaceAccount({ field, oldId: NO_ACCOUNT, newId }, session);
       }
+      announceAccountChange({ kind, action: 'connected', account: email }, session);
       return createThanksPage(language);
     },
     'GET /outside/mandates/': ({ subpath: formId, language }) => {

@@ -109,7 +109,8 @@ function createStatement(
   });
   // `userId: 0` means that the club itself is the sender.
   const sender = { world, club, userId: 0 };
-  for (const recipient of recipientsOf(sender, [memberId])) {
+  const otherReaderId = monthlyPaymentRules(world, club)?.agreementFor(memberId).payerId;
+  for (const recipient of recipientsOf(sender, [memberId], { otherReaderId })) {
     recipient.notify('created', { contentType: 'AutoPayStatement' });
   }
 }
@@ -173,6 +174,9 @@ function collectDueStatement(statement: StoredStatement, session: Session): void
   remindOfInvoices(invoicesWithoutReminder, session);
   if (hasNothingToCollect) return;
 
+  const payerId = monthlyPaymentRules(session.world, session.club)?.agreementFor(
+    statement.userAccountId,
+  ).payerId;
   const { paid } = tryToCollect(remainingStatement, session);
   if (paid <= 0) {
     const failure = { goCardlessStatus: 'FAILED', overdueScanned: 1, awaitsMonthlyPayment: false };
@@ -185,7 +189,7 @@ function collectDueStatement(statement: StoredStatement, session: Session): void
     amount: Math.max(0, total),
     paidTimestamp: paid,
   };
-  notifyOfAutomaticPayment(statement.userAccountId, payment, session);
+  notifyOfAutomaticPayment(statement.userAccountId, payment, session, payerId);
 }
 
 /**

@@ -7,6 +7,7 @@ import {
   instalmentNumber,
   isCredit,
   isPaid,
+  isPastDue,
   isPaymentReceived,
   receivingAccounts,
 } from '@common/invoices';
@@ -26,7 +27,8 @@ import { shopOf } from '../products/shop';
 import { openInvoice } from '../record-access';
 import { type InvoicePrice, ledgerOf, type StoredInvoice } from './ledger';
 import { instalmentFields } from './making';
-import { withdrawIfBuyerWasDeclined } from './not-joining';
+import { TIME_TO_CORRECT_MS, withdrawIfBuyerWasDeclined } from './not-joining';
+import { remindOfInvoices } from './overdue';
 import { cancelCredit, returnMovedMoney, savePartPayment } from './part-payments';
 import {
   openInvoiceToCollect,
@@ -54,6 +56,7 @@ import {
   visibleInvoice,
   visibleInvoicesFor,
 } from './rights';
+import { notifyOfPaymentRequest } from './telling';
 
 const MAX_NOTES_LENGTH = 2000;
 
@@ -87,6 +90,7 @@ export const invoiceChangeHandlers: Handlers<InvoicesMethods> = {
     }
     const unpaidInvoice = ledger.changeInvoice(invoice.stripeInvoiceId, fields, session);
     withdrawIfBuyerWasDeclined(unpaidInvoice, session);
+    notifyOfUndonePayment(invoice, unpaidInvoice, session);
     return { stripeInvoice: visibleInvoice(session, unpaidInvoice) };
   },
 
@@ -156,6 +160,25 @@ export const invoiceChangeHandlers: Handlers<InvoicesMethods> = {
     return { stripeInvoice: visibleInvoice(session, fulfilledInvoice) };
   },
 };
+
+/**
+ * Tells a member that a payment no longer counts. If the payment was only recorded a moment ago, this corrects a slip, and
+ * the member never heard of it.
+ */
+function notifyOfUndonePayment(
+  paidInvoice: StoredInvoice,
+  unpaidInvoice: StoredInvoice,
+  session: Session,
+): void {
+  const isCorrection = Date.now() - paidInvoice.paidTimestamp < TIME_TO_CORRECT_MS;
+  if (isCorrection) return;
+
+  if (isPastDue(unpaidInvoice)) {
+    remindOfInvoices([unpaidInvoice], session);
+  } else {
+    notifyOfPaymentRequest(unpaidInvoice, session);
+  }
+}
 
 /** The full price of an invoice. `remaining` is the price without the parts that were already paid. */
 function priceBeforePartPayments(remaining: InvoicePrice, { partPayments }: StoredInvoice): InvoicePrice {

@@ -10,6 +10,7 @@ import { fullName, isWaiting } from '@common/members';
 import { sumAmounts } from '@common/money';
 import { MINUTE_MS } from '@common/time';
 import { runLater } from '../../background';
+import { paymentManagerIdsOf } from '../../contacts/administrators';
 import { directoryOf, isDeclined } from '../../contacts/state';
 import type { Session } from '../../handlers';
 import { LocaleFormatter, safeName, sendLetter } from '../../letters';
@@ -62,10 +63,6 @@ export function withdrawPaymentRequests(userAccountId: number, session: Session)
 /** Sends the club’s treasurers a letter about the invoices that they should refund. */
 function askForRefund(userAccountId: number, paidInvoices: StoredInvoice[], session: Session): void {
   const { world, club, clubRecord } = session;
-  const treasurers = world
-    .members(club)
-    .filter(({ isAdministrator, isTreasurer }) => isAdministrator || isTreasurer)
-    .filter((member) => session.forMember(member.userAccountId).canManagePayments);
   const formatter = LocaleFormatter.of(clubRecord);
   const currency = paidInvoices[0]?.currency ?? clubRecord.currency;
   const refund = {
@@ -77,12 +74,11 @@ function askForRefund(userAccountId: number, paidInvoices: StoredInvoice[], sess
     })),
     total: formatter.money(sumAmounts(paidInvoices.map(chargedAmount)), currency),
   };
-  const treasurerIds = treasurers.map((treasurer) => treasurer.userAccountId);
-  sendLetter(session, treasurerIds, refundNeededLetter, refund);
+  sendLetter(session, paymentManagerIdsOf(session), refundNeededLetter, refund);
 }
 
 /** A treasurer who has undone a payment by mistake has this time to record it again. */
-const TIME_TO_CORRECT_MS = MINUTE_MS;
+export const TIME_TO_CORRECT_MS = MINUTE_MS;
 
 /** Whether the club has declined this person, or removed them from the waiting room. */
 function wasDeclined({ world, club }: Session, userAccountId: number): boolean {

@@ -56,6 +56,15 @@ export function sendPaymentRequest(
   }
 }
 
+/** Shows somebody in the app that they have to pay an invoice. For a child, it tells the parents. */
+export function notifyOfPaymentRequest(invoice: StoredInvoice, session: Session): void {
+  const { stripeInvoiceId, currency, userAccountId } = invoice;
+  const stripeInvoice = { stripeInvoiceId, amount: amountDue(invoice), currency, paidTimestamp: -1 };
+  for (const recipient of recipientsOf(session, [userAccountId])) {
+    recipient.notify('created', { contentType: 'StripeInvoice', stripeInvoice });
+  }
+}
+
 /** More information for a payment request: the event, the reason for a fine, and the notes. */
 function paymentRequestDetails(
   invoice: StoredInvoice,
@@ -78,17 +87,21 @@ function paymentRequestDetails(
   return details;
 }
 
-/** Tells a member that an automatic payment was taken, or that it failed. */
+/**
+ * Tells a member that an automatic payment was taken, or that it failed. If somebody else pays for the member, such as
+ * the mother of a grown-up son, the payer is told, too.
+ */
 export function notifyOfAutomaticPayment(
   userAccountId: number,
   payment: { stripeInvoiceId?: number; amount: number; paidTimestamp: number },
   { world, club, clubRecord }: Session,
+  payerId?: number,
 ): void {
   const stripeInvoice = { ...payment, currency: clubRecord.currency };
   const kind = payment.paidTimestamp > 0 ? 'created' : 'overdue';
   // `userId: 0` means that the club itself is the sender.
   const sender = { world, club, userId: 0 };
-  for (const recipient of recipientsOf(sender, [userAccountId])) {
+  for (const recipient of recipientsOf(sender, [userAccountId], { otherReaderId: payerId })) {
     recipient.notify(kind, { contentType: 'StripeInvoice', stripeInvoice });
   }
 }

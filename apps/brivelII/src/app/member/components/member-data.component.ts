@@ -45,6 +45,8 @@ export class MemberDataComponent {
   /** True if the reader is the member or their guardian. */
   readonly isOwner = input(false);
   readonly adminView = input(false);
+  /** True if the reader can change the answers. */
+  readonly canAnswer = input(false);
   readonly currentClub = input.required<ClubRecord>();
   readonly currentUser = input.required<CurrentUser>();
   /** The phone number that the reader wants to call. */
@@ -92,8 +94,7 @@ export class MemberDataComponent {
 
   protected canEdit({ type, value, clubOption }: RegistrationOption): boolean {
     const isEditingAnswer = this.editing() !== 0;
-    const canAnswer = this.isOwner() || this.adminView();
-    if (isEditingAnswer || !canAnswer) return false;
+    if (isEditingAnswer || !this.canAnswer()) return false;
 
     const needsGuardian = !!clubOption?.requiresGuardian && !this.over18();
     if (needsGuardian) return false;

@@ -82,9 +82,10 @@ export class MemberDetailsComponent {
 
     const { photoConsentAdminOnly, publicationConsentAdminOnly } =
       this.view.currentClub().clientSettings ?? {};
-    const isManagerInCentre = this.view.isManager() && this.isInMembersCentre();
+    const isManagerInCentre = this.view.canManageMember() && this.isInMembersCentre();
+    const canChangeConsents = this.view.isOwner() || this.view.canManageMember();
     const canChange = (isAdminOnly: unknown) =>
-      isManagerInCentre || (this.isOwnerOrManager() && isAdminOnly === false);
+      isManagerInCentre || (canChangeConsents && isAdminOnly === false);
     const consents: ConsentField[] = [];
     if (this.view.isVoucherAdministrator() && this.isInMembersCentre()) {
       consents.push('isFirstAider');

@@ -80,10 +80,12 @@ export class MemberViewService {
     const dependantIds = relativeIds(dependants, this.currentClub().addressBookId);
     return dependantIds.includes(this.contactId());
   });
+  readonly isAdministrator = computed(() => this.rights().clubAdmin);
   /** True if the reader can manage all members of the club. Some administrators have other tasks. */
   readonly isVoucherAdministrator = computed(() => this.rights().canManageMembers);
   /** True if the reader can also see the answers that are hidden from team managers. */
   readonly canSeeAllDetails = computed(() => this.rights().canSeeAllDetails);
+  readonly canEditAllDetails = computed(() => this.rights().canEditAllDetails);
   /** True if the reader can make others administrators. */
   readonly canAppointAdmins = computed(() => this.rights().canSetUpClub);
   /** True if the reader can manage payments. Some officers of the club can't. */
@@ -95,21 +97,16 @@ export class MemberViewService {
     member: this.contact(),
     reader: this.signedInMember(),
   }));
-  /** Whether the reader manages one of the member's teams. Undefined until this is known. */
-  private readonly managesContact = toSignal(
-    toObservable(this.memberAndReader).pipe(
-      switchMap(({ member, reader }) => {
-        if (!member || !reader) return of(undefined);
-
-        const memberTeams = addressLabelsWithRequestedTeam(member);
-        const anyTeam = undefined;
-        const strict = true;
-        return this.labels.amIManagerOfThis(reader.addressLabels, reader, memberTeams, anyTeam, strict);
-      }),
-    ),
-  );
-  /** True if the reader manages one of the member's teams. Parents who aren't on the team themselves don't count. */
+  /**
+   * Whether the reader manages one of the member's teams, or sees all members' details as an administrator. Undefined until
+   * this is known.
+   */
+  private readonly managesContact = this.watchManagement({ includesAdministrators: true });
+  private readonly managesTeamOfContact = this.watchManagement({ includesAdministrators: false });
+  /** True if the reader sees the member as a manager does. Parents who aren't on the team themselves don't count. */
   readonly isManager = computed(() => !!this.managesContact());
+  /** True if the reader can also change the member's teams and notes. Treasurers see everybody, but can't do this. */
+  readonly canManageMember = computed(() => this.isVoucherAdministrator() || !!this.managesTeamOfContact());
   /**
    * True once the reader's rights for this member are known. Before that, nothing is hidden because of missing rights.
    */
@@ -249,6 +246,27 @@ export class MemberViewService {
     // The answers are loaded again when the club has edited its questions.
     const { club, editedRegistrationOptions } = this.currentClub();
     return { userAccountId: this.contactId(), club, editedRegistrationOptions };
+  }
+
+  private watchManagement({ includesAdministrators }: { includesAdministrators: boolean }) {
+    const isManager = toObservable(this.memberAndReader).pipe(
+      switchMap(({ member, reader }) => {
+        if (!member || !reader) return of(undefined);
+
+        const memberTeams = addressLabelsWithRequestedTeam(member);
+        const administrator = includesAdministrators ? reader : undefined;
+        const anyTeam = undefined;
+        const strict = true;
+        return this.labels.amIManagerOfThis(
+          reader.addressLabels,
+          administrator,
+          memberTeams,
+          anyTeam,
+          strict,
+        );
+      }),
+    );
+    return toSignal(isManager);
   }
 
   private findRelatives(kind: 'guardians' | 'dependants'): Contact[] {

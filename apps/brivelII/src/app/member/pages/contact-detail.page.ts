@@ -195,10 +195,10 @@ export class ContactDetailPage extends ModalScreen<void> {
     const { view } = this;
     if (view.isOwner()) return true;
 
-    const isManagedByClub = view.hasNeverOpenedClub() && view.isManager();
+    const isManagedByClub = view.hasNeverOpenedClub() && view.canManageMember();
     if (isManagedByClub) return true;
 
-    const isAdministrator = view.adminView() && view.canSeeAnswers();
+    const isAdministrator = view.adminView() && view.canSeeAnswers() && view.canManageMember();
     return isAdministrator && !view.isVerifiedInAnotherClub() && !view.isSelectingTeam();
   });
   protected readonly pageSegments = computed(() => {
@@ -272,7 +272,7 @@ export class ContactDetailPage extends ModalScreen<void> {
 
     const hasPaymentsTab = view.inAdminCentre() || source === 'eventDetail';
     const canSeeInvoices = view.canManagePayments() || view.isOwner();
-    return hasPaymentsTab && view.isVoucherAdministrator() && canSeeInvoices;
+    return hasPaymentsTab && view.isAdministrator() && canSeeInvoices;
   });
 
   private readonly labels = inject(ContactLabelService);

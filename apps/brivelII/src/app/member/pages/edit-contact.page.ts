@@ -278,7 +278,7 @@ export class EditContactComponent extends FormScreen<void> {
   private canEditSignInDetails(contact: Contact): boolean {
     const { userAccountId } = this.account.getCurrentUser();
     const familyIds = [contact.userAccountId, ...guardianIdsOf(contact, contact.addressBookId)];
-    return familyIds.includes(userAccountId) || this.rights.rights().canSeeAllDetails;
+    return familyIds.includes(userAccountId) || this.rights.rights().canEditAllDetails;
   }
 
   private formValuesOf({ address, mobiles, ...contact }: Contact) {

@@ -18,6 +18,7 @@ import { Task } from '@app/shared/task';
 import {
   amountDue,
   canWithdrawOrder,
+  cashCollectorId,
   chargedAmount,
   hasSinglePrice,
   instalmentNumber,
@@ -253,6 +254,11 @@ export class ContactInvoiceComponent {
     const isCreatedByPayer = creatorId === payerId;
     return isCreatedByPayer ? undefined : this.findMember(creatorId);
   });
+  /** The person who has taken the money, if it wasn't paid online. */
+  protected readonly collector = computed(() =>
+    this.isPaid() ? this.findMember(cashCollectorId(this.invoice())) : undefined,
+  );
+  protected readonly fullName = fullName;
 
   /** Whether the invoice still has to be paid. A deferred payment only counts if it couldn't be collected. */
   private readonly isStillOwed = computed(() => {

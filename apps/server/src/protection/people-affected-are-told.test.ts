@@ -1,0 +1,162 @@
+import { DAY_MS, HOUR_MS } from '@common/time';
+import type { Method, Request } from '@common/wire/wire';
+import { DateTime } from 'luxon';
+import { expect, it } from 'vitest';
+import { clockOf } from '../clock';
+import { directoryOf } from '../contacts/state';
+import { Session } from '../handlers';
+import { notificationsOf } from '../newsfeed/notifications';
+import { paths } from '../payments/accounts/handlers';
+import { statementsOf } from '../payments/accounts/statements';
+import { ledgerOf } from '../payments/invoices/ledger';
+import { createInvoices } from '../payments/invoices/making';
+import { shopOf } from '../payments/products/shop';
+import { mayNeedGuardian } from '../sign-up/accounts';
+import { administrator, setUp, treasurer } from '../testing/club-money';
+import { completeRequest } from '../testing/whole';
+import { type Member, World } from '../world';
+
+// Whoever is affected is told: about their money, their account, or a new guardian of their child.
+
+const club = 'saltmarsh';
+
+/** Prepares a test like `setUp`, but fills in the fields of requests that don’t matter here. */
+async function setUpClub() {
+  const { ask: sendRequest, ...money } = await setUp();
+  const ask = <M extends Method>(name: string, method: M, fields: Partial<Request<M>> = {}) =>
+    sendRequest(name, method, completeRequest(method, fields) as Request<M>);
+  return { ...money, ask };
+}
+
+/** Returns the emails that were sent since the last call, as the address and the text. */
+function watchEmails({ outbox }: World) {
+  let seen = outbox.letters.length;
+  return () => {
+    const newLetters = outbox.letters.slice(seen);
+    seen = outbox.letters.length;
+    return newLetters.map(({ to, text }) => ({ to, text }));
+  };
+}
+
+/**
+ * Returns a function for what the app has told somebody about payments since then, with the ids of the relatives whom it
+ * is about.
+ */
+function watchPaymentNews(world: World, userAccountId: number) {
+  const findAll = () =>
+    notificationsOf(world)
+      .visibleFor(userAccountId)
+      .filter(({ contentType }) => ['StripeInvoice', 'AutoPayStatement'].includes(contentType ?? ''));
+  const seenIds = new Set(findAll().map(({ interactionNotificationId }) => interactionNotificationId));
+  return () =>
+    findAll()
+      .filter(({ interactionNotificationId }) => !seenIds.has(interactionNotificationId))
+      .map(({ contentType, interactionType, dependants = [] }) =>
+        [contentType, interactionType.name, ...dependants].join(' '),
+      );
+}
+
+it('tells everybody who manages the club’s money when a treasurer changes where it goes', async () => {
+  const { world, id, ask } = await setUpClub();
+  const managersAddresses = [administrator, treasurer].map((name) => world.accounts.get(id(name))!.email);
+  const newEmails = watchEmails(world);
+  const expectEmails = (...words: string[]) => {
+    const emails = newEmails();
+    expect(emails.map(({ to }) => to).sort()).toEqual([...managersAddresses].sort());
+    for (const word of ['Bo Li', ...words]) {
+      expect(emails.every(({ text }) => text.includes(word))).toBe(true);
+    }
+  };
+  const connect = (url = '') =>
+    paths(world)['POST /outside/accounts/']!({ subpath: url.split('/').at(-1), language: 'en' } as never);
+
+  const { url } = await ask(treasurer, 'sendConnectEmail', {
+    stripeEmail: 'private@bo.example',
+  });
+  newEmails();
+  connect(url);
+  expectEmails('private@bo.example', 'card payments');
+
+  const { stripeConnectedAccounts } = await ask(treasurer, 'getClubConnectedAccounts');
+  const [clubAccount, privateAccount] = stripeConnectedAccounts;
+  await ask(treasurer, 'deleteStripeConnectedAccount', {
+    stripeConnectedAccountId: clubAccount!.stripeConnectedAccountId,
+    replacementStripeConnectedAccountId: privateAccount!.stripeConnectedAccountId,
+  });
+  expectEmails(clubAccount!.stripeEmail, 'now go to private@bo.example');
+
+  connect((await ask(treasurer, 'oauthUrl')).oauthUrl);
+  expectEmails('direct debits');
+  const { goCardlessAccounts } = await ask(treasurer, 'goCardlessAccounts');
+  const newDebitAccount = goCardlessAccounts.at(-1)!;
+  const { goCardlessAccountId } = newDebitAccount;
+  await ask(treasurer, 'defaultGoCardlessAccount', { goCardlessAccountId });
+  expectEmails(newDebitAccount.email);
+});
+
+it('tells the other administrators if only one person manages the club’s money', async () => {
+  const { world, id, ask } = await setUpClub();
+  const welfareOfficer = 'Maëlle Kowalczyk';
+  world.membership(club, id(treasurer))!.isTreasurer = false;
+  const member = world.membership(club, id(welfareOfficer))!;
+  Object.assign(member, { isAdministrator: true, noPayments: true });
+  const clubAccesses = { roleRef: 'safeGuarding', access: { noPayments: true, noClubAdmin: true } } as const;
+  directoryOf(world).addresses.set(member.addressId, { clubAccesses });
+
+  const newEmails = watchEmails(world);
+  const { oauthUrl } = await ask(administrator, 'oauthUrl');
+  paths(world)['POST /outside/accounts/']!({ subpath: oauthUrl.split('/').at(-1), language: 'en' } as never);
+  expect(newEmails().map(({ to }) => to)).toContain(world.accounts.get(id(welfareOfficer))!.email);
+});
+
+it('tells a mother each time that her card pays for her grown-up son', () => {
+  const world = new World();
+  const tern = 'tern';
+  statementsOf(world);
+  const adults = world
+    .members(tern)
+    .filter(({ userAccountId }) => !mayNeedGuardian(world.accounts.get(userAccountId)!));
+  const [mother, son] = adults.filter(({ userAccountId }) => userAccountId % 5) as [Member, Member];
+  son.guardianIds = [mother.userAccountId];
+  const { addresses } = directoryOf(world);
+  const agreement = { autoPayerId: mother.userAccountId, autoPayAgreed: { upTo: 60, currency: 'gbp' } };
+  addresses.set(son.addressId, { ...addresses.get(son.addressId), ...agreement });
+
+  const administratorId = world.members(tern).find(({ isAdministrator }) => isAdministrator)!.userAccountId;
+  const bottle = [...shopOf(world)(tern).products.values()].find(({ title }) => title === 'Water bottle')!;
+  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = bottle;
+  const { userAccountId } = son;
+  const request = {
+    targetUserAccountId: userAccountId,
+    eventFixtureId: -1,
+    description: '',
+    paymentDueDate: -1,
+    invoiceItems: [{ stripeInvoiceProductId, userAccountId, notes: '' }],
+  };
+  createInvoices(request, new Session(world, administratorId, tern));
+
+  const nextMonth = DateTime.now().startOf('month').plus({ months: 1 });
+  const newsForMother = watchPaymentNews(world, mother.userAccountId);
+  clockOf(world).advanceTo(nextMonth.plus({ days: 1 }).toMillis());
+  expect(newsForMother()).toEqual([`AutoPayStatement created ${userAccountId}`]);
+  clockOf(world).advanceTo(nextMonth.plus({ days: 5 }).toMillis());
+  expect(newsForMother()).toContainEqual(expect.stringMatching(`^StripeInvoice .* ${userAccountId}`));
+});
+
+it.each([
+  ['a late payment', -10 * DAY_MS, HOUR_MS, 'StripeInvoice overdue'],
+  ['a payment that isn’t due yet', 10 * DAY_MS, HOUR_MS, 'StripeInvoice created'],
+  ['nothing, if it was recorded by mistake a moment ago', -10 * DAY_MS, 0, undefined],
+])('tells a member whose cash no longer counts: %s', async (_, dueIn, paidAgo, expectedNews) => {
+  const { world, id, ask, charge, findProduct } = await setUpClub();
+  const payer = 'Tomasz Quill';
+  const [invoice] = await charge(await findProduct('Club hoodie'), payer, { by: treasurer });
+  const { stripeInvoiceId } = invoice!;
+  await ask(treasurer, 'markCashPayment', { stripeInvoiceId });
+  const times = { paymentDueTimestamp: Date.now() + dueIn, paidTimestamp: Date.now() - paidAgo };
+  ledgerOf(world)(club).changeInvoice(stripeInvoiceId, times, { userId: 0 });
+
+  const newsForPayer = watchPaymentNews(world, id(payer));
+  await ask(treasurer, 'clearPaymentData', { stripeInvoiceId });
+  expect(newsForPayer()).toEqual(expectedNews ? [expectedNews] : []);
+});
