@@ -888,7 +888,10 @@ export class UserAccountService {
   private async handleRefusedSignIn({ message, reason }: RequestError, isUsingApp: boolean): Promise<void> {
     if (!isUsingApp) {
       this.refusedSignIns.next(false);
-      void this.toasts.presentToastWithOptions(message, 'session.signInRefused');
+      const isFromFormLink = registrationLink?.userHash === this.loginDetails.userHash;
+      void (isFromFormLink
+        ? this.toasts.presentToastWithOptions('session.formLinkEnded', 'session.linkTimedOut')
+        : this.toasts.presentToastWithOptions(message, 'session.signInRefused'));
       // The person may have refreshed the app without knowing that they had been signed out elsewhere, so their unsent
       // data is kept.
       await this.signOutAndKeepUnsentData(this.loginDetails.userAccountId);
