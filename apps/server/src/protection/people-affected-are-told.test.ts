@@ -117,7 +117,7 @@ it('tells a mother each time that her card pays for her grown-up son', () => {
     .members(tern)
     .filter(({ userAccountId }) => !mayNeedGuardian(world.accounts.get(userAccountId)!));
   const [mother, son] = adults.filter(({ userAccountId }) => userAccountId % 5) as [Member, Member];
-  son.guardianIds = [mother.userAccountId];
+  son.namedGuardianIds = [mother.userAccountId];
   const { addresses } = directoryOf(world);
   const agreement = { autoPayerId: mother.userAccountId, autoPayAgreed: { upTo: 60, currency: 'gbp' } };
   addresses.set(son.addressId, { ...addresses.get(son.addressId), ...agreement });
