@@ -3,7 +3,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-test('a member follows links in messages to join a team and to see their payments', async ({
+test('a mother follows links in messages to let her son join a team and to see her payments', async ({
   page,
   server,
 }) => {
@@ -11,8 +11,7 @@ test('a member follows links in messages to join a team and to see their payment
   const [noor, administrator] = ['Noor Haddad', 'Gwenllian Prys-Abercrombie'].map(
     (name) => world.personNamed(name).userAccountId,
   ) as [number, number];
-  const place = new Set(world.membership('saltmarsh', noor)?.roles.map(({ teamId }) => teamId));
-  const team = world.teamsOf('saltmarsh').find(({ teamId, parentId }) => parentId && !place.has(teamId));
+  const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 14 Herons');
   const chats = chatsOf(world);
   const chat = chats.startChat('saltmarsh', [noor, administrator], { title: 'Links' });
   const link = (target: string, text: string) =>
@@ -25,11 +24,14 @@ test('a member follows links in messages to join a team and to see their payment
 
   await page.goto(`/app/chats/open/${chat.record.conversationId}`);
   await page.getByRole('link', { name: 'Join the team' }).click();
+  await page.getByRole('radio', { name: 'Sami Haddad' }).click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Yes' }).click();
-  await expect.poll(() => server.received('labelUser').length).toBe(1);
-  await expect
-    .poll(() => world.membership('saltmarsh', noor)?.roles.some(({ teamId }) => teamId === team?.teamId))
-    .toBe(true);
+  const rolesInTeam = (userAccountId: number) => {
+    const roles = world.membership('saltmarsh', userAccountId)?.roles ?? [];
+    return roles.filter(({ teamId }) => teamId === team?.teamId).map(({ name }) => name);
+  };
+  await expect.poll(() => rolesInTeam(world.personNamed('Sami Haddad').userAccountId)).toEqual(['Player']);
+  await expect.poll(() => rolesInTeam(noor)).toEqual(['Guardian']);
 
   await page.goto(`/app/chats/open/${chat.record.conversationId}`);
   await page.getByRole('link', { name: 'See your payments' }).click();

@@ -11,7 +11,15 @@ import { StoredLabelsService } from '@app/session/data/stored-labels.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { isInConversation } from '@common/conversations';
 import { firstDefinedValue } from '@common/loadable';
-import { fullName, isInCurrentSeason, isLive, relativeIds } from '@common/members';
+import {
+  dependantIdsOf,
+  fullName,
+  isDeletedMember,
+  isInCurrentSeason,
+  isLive,
+  isWaiting,
+  relativeIds,
+} from '@common/members';
 import type { Conversation, ConversationMessage } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { filter, firstValueFrom } from 'rxjs';
@@ -91,11 +99,12 @@ export class JoinTeamService {
   /** Asks whether one of these people should join the team to which a link such as "join:team:123" leads. */
   private async askToJoin(link: string, userAccountIds: number[], messageId?: number): Promise<void> {
     const team = await this.findTeamOfLink(link);
-    const people = await this.loadContacts(userAccountIds);
+    const invitedPeople = await this.loadContacts(userAccountIds);
     if (!team) {
       await this.toasts.presentToast('chatView.join.gone');
       return;
     }
+    const people = this.addChildrenOfReader(invitedPeople);
     if (!people.length) return;
 
     const alert = await this.createJoinAlert(team, people);
@@ -110,6 +119,23 @@ export class JoinTeamService {
     } else {
       await this.toasts.presentToast('chatView.join.pleaseChoose');
     }
+  }
+
+  /**
+   * If only the signed-in person is invited, their children can join in their place. Clubs often invite the parents of
+   * young children, who have no email address or phone number.
+   */
+  private addChildrenOfReader(invitedPeople: Contact[]): Contact[] {
+    const user = this.account.getCurrentUser();
+    const isReaderInvitedAlone =
+      invitedPeople.length === 1 && invitedPeople[0]?.userAccountId === user.userAccountId;
+    if (!isReaderInvitedAlone) return invitedPeople;
+
+    const { addressBookId } = this.account.clubService.getCurrentClub();
+    const children = dependantIdsOf(user, addressBookId)
+      .flatMap((id) => this.addressBook.getContactSync(id) ?? [])
+      .filter((child) => !isWaiting(child) && !isDeletedMember(child));
+    return [...children, ...invitedPeople];
   }
 
   private async findTeamOfLink(link: string): Promise<ContactLabel | undefined> {

@@ -184,10 +184,11 @@ export class NotificationLinksService {
     const isInTeam = member.addressLabels.some(
       ({ contactLabelId, deletedTimestamp }) => contactLabelId === teamId && deletedTimestamp === -1,
     );
-    if (team && isInTeam) {
+    if (!team) return;
+    if (isInTeam) {
       await this.linkToTeamPage(teamId);
     } else {
-      await this.joinLabel(member, team, '');
+      await this.joining.joinFromNotification(`join:team:${teamId}`);
     }
   }
 
