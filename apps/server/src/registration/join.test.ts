@@ -110,6 +110,18 @@ it('registers nobody twice if a form is sent again with changes, and keeps every
   expect(() => save('one', [person('Leo', '')], [ana])).toThrow('already an account');
 });
 
+it('lets a mother register after she entered the birthday of her child for herself', () => {
+  const { world, save } = setUp();
+  const bornYearsAgo = (years: number) => ({ dateOfBirth: `1/2/${new Date().getFullYear() - years}` });
+  const leo = person('Leo', '', bornYearsAgo(9));
+  const register = (age: number) =>
+    save('one', [leo], [person('Ana', 'ana@people.example', bornYearsAgo(age))]);
+  expect(() => register(9)).toThrow('Only an adult');
+
+  const { userAccountId } = register(40);
+  expect(world.accounts.get(userAccountId)?.dob).toBe(bornYearsAgo(40).dateOfBirth);
+});
+
 it('recognises a child whom a parent registers again, and shows that the child is in the waiting room', () => {
   const { world, save } = setUp();
   const birthday = `1/2/${new Date().getFullYear() - 9}`;

@@ -109,6 +109,9 @@ export class Registration {
   /** Finds or creates everybody’s account, and checks that the guardians may answer for the players. */
   private findFamily(): Family {
     const { form } = this;
+    // Parents sometimes enter their child’s birthday for themselves. Refuse this before it is stored in an account,
+    // because a corrected form wouldn’t replace it there.
+    refuseUnlessAdults(form.guardians.map(({ dateOfBirth }) => dateOfBirth));
     const guardians = form.guardians.map((guardian) => {
       // Parents who also play are in the form twice. Their entry among the players has all details.
       const entryAsPlayer = form.players[guardian.plays ?? -1];
@@ -628,7 +631,11 @@ function findUnusedSignInDetails(
 function refuseInvalidGuardians(guardians: readonly Account[], players: readonly Account[]): void {
   const isOwnGuardian = players.some((player) => guardians.includes(player) && !isAdult(ageOf(player.dob)));
   refuseUnless(!isOwnGuardian, 'Nobody can be their own guardian');
-  const areAdults = guardians.every(({ dob }) => isAdult(ageOf(dob)));
+  refuseUnlessAdults(guardians.map(({ dob }) => dob));
+}
+
+function refuseUnlessAdults(birthdays: readonly Account['dob'][]): void {
+  const areAdults = birthdays.every((birthday) => isAdult(ageOf(birthday)));
   refuseUnless(areAdults, 'Only an adult can answer for somebody');
 }
 

@@ -39,6 +39,23 @@ export class ClubRegisterService {
     this.regObj = { uuid, registered, players: [], guardians: [], playerGuardianIndex: 0 };
   }
 
+  /**
+   * Begins the registration of a child on the pages that ask for one person each. If the person comes back after
+   * entering somebody there, the registration continues.
+   */
+  beginOnStepPages(): void {
+    if (this.hasEnteredFamily()) return;
+
+    this.initRegObj('other');
+    this.extendRegObject({ usesStepPages: true });
+  }
+
+  /** Whether somebody is entered on the pages that ask for one person each. A new registration would delete them. */
+  hasEnteredFamily(): boolean {
+    const { usesStepPages, players = [], guardians = [] } = this.regObj ?? {};
+    return !!usesStepPages && [...players, ...guardians].some(({ fullName }) => fullName.trim());
+  }
+
   /** Returns the same object until the next registration begins. */
   getRegObj(): RegistrationObject | undefined {
     return this.regObj;
@@ -118,6 +135,8 @@ export class ClubRegisterService {
     const newClub = data.voucher.club;
     if (this.clubData && this.clubData.voucher.club !== newClub) {
       this.acceptedPrivacy = false;
+      // The entered people have chosen groups of the other club.
+      this.regObj = undefined;
     }
     if (this.regGroup?.club !== newClub) {
       this.regGroup = undefined;

@@ -1,5 +1,8 @@
+import { TestBed } from '@angular/core/testing';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import type { ClubRegisterData } from '@common/wire/registration';
 import { expect, it } from 'vitest';
-import { groupsForNewMembers } from './club-register.service';
+import { ClubRegisterService, groupsForNewMembers } from './club-register.service';
 
 it('offers each group once, as it is this season, and distinguishes groups with the same name', () => {
   const group = (contactLabelId: number, name: string, more = {}) => ({
@@ -21,4 +24,20 @@ it('offers each group once, as it is this season, and distinguishes groups with 
     [7, 'Seniors'],
     [9, 'Over 40'],
   ]);
+});
+
+it('keeps the family that a mother has entered when she goes back, but not for another club', () => {
+  TestBed.configureTestingModule({ providers: [{ provide: UserAccountService, useValue: {} }] });
+  const registration = TestBed.inject(ClubRegisterService);
+  const openClub = (club: string) =>
+    registration.setClubData({ voucher: { club }, registrationLabels: [] } as unknown as ClubRegisterData);
+  openClub('saltmarsh');
+  registration.beginOnStepPages();
+  registration.extendRegObject({ players: [{ ...registration.newPerson(), fullName: 'Leo Ruiz' }] });
+  registration.beginOnStepPages();
+  expect(registration.getRegObj()?.players).toHaveLength(1);
+
+  openClub('other');
+  registration.beginOnStepPages();
+  expect(registration.getRegObj()?.players).toEqual([]);
 });

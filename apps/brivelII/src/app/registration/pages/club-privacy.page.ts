@@ -100,11 +100,11 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter {
     const { regGroup } = this.clubRegister;
     const groupForOthers = Number(this.club()?.registrationSettings?.['registerForOthersLabelId']);
     const registersOthers = !!regGroup && regGroup.contactLabelId === groupForOthers;
+    let nextPage: string = StepPaths.whoJoins;
     if (registersOthers) {
-      this.clubRegister.initRegObj('other');
-      this.clubRegister.setPlayerGuardianIndex(0);
+      this.clubRegister.beginOnStepPages();
+      nextPage = this.clubRegister.hasEnteredFamily() ? StepPaths.familyMembers : StepPaths.playerDetails;
     }
-    const nextPage = registersOthers ? StepPaths.playerDetails : StepPaths.whoJoins;
     // If the page is skipped, it must not stay in the browser's history. Otherwise the back button would open it, and
     // it would immediately lead forward again.
     await this.navigation.navigateForward(['/club/register', this.clubShortcode(), nextPage], {

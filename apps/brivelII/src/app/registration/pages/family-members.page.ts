@@ -18,6 +18,7 @@ type Kind = 'players' | 'guardians';
       <app-step-frame
         [club]="club"
         [heading]="'clubRegPage2.heading' | translate"
+        [hasBackButton]="!players().length && !people('guardians').length"
         (back)="goBackToStep('page1')"
       >
         @for (kind of kinds; track kind) {

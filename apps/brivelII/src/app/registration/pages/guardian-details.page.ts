@@ -1,10 +1,12 @@
-import { Component, computed, signal } from '@angular/core';
+import { Component, computed, inject, signal } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { ionic } from '@app/shared/ionic';
 import type { OpenClub, RegistrationObject, RegistrationPerson } from '@common/wire/registration';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PersonStepComponent } from '../components/person-step.component';
 import { WhyButtonComponent } from '../components/why-button.component';
 import { PersonStepPage } from '../data/person-step-page';
+import { isJunior } from '../data/prove-person.service';
 import { StepPaths } from '../data/step-paths';
 
 /** Asks for the details of a guardian, and for their relationship to each player. */
@@ -50,6 +52,8 @@ import { StepPaths } from '../data/step-paths';
   `,
 })
 export class Page4Page extends PersonStepPage {
+  private readonly alerts = inject(AlertsService);
+
   protected readonly kind = 'guardians';
   protected readonly relationshipControls = signal<string[]>([]);
   /**
@@ -84,8 +88,12 @@ export class Page4Page extends PersonStepPage {
     return { ...super.readEnteredPerson(), relationships };
   }
 
-  protected completePerson(enteredPerson: RegistrationPerson): RegistrationPerson {
-    return enteredPerson;
+  /** Parents sometimes enter their child's birthday for themselves. The server would refuse this registration. */
+  protected async completePerson(enteredPerson: RegistrationPerson): Promise<RegistrationPerson | undefined> {
+    if (!isJunior(enteredPerson)) return enteredPerson;
+
+    await this.alerts.showMessage('clubRegPage4.notAdult', 'clubRegPage4.notAdultHelp');
+    return undefined;
   }
 
   protected nextPage({ guardians, registered, addRelative }: RegistrationObject): string {

@@ -12,6 +12,7 @@ import { ClubHeadComponent } from '../components/club-head.component';
 import { ClubRegisterService } from '../data/club-register.service';
 import { RegistrationDraftService } from '../data/registration-draft.service';
 import { juniorAgeCutOff } from '../data/start-page';
+import { StepPaths } from '../data/step-paths';
 
 /** Asks who wants to join: the person themselves, or somebody for whom they are the guardian. */
 @Component({
@@ -55,12 +56,22 @@ export class Page1Page implements ViewWillEnter {
   }
 
   protected async registerMyself(): Promise<void> {
+    if (this.clubRegister.hasEnteredFamily()) {
+      await this.openFamilyPage();
+      return;
+    }
+
     this.clubRegister.initRegObj('myself');
     this.clubRegister.extendRegObject({ over18: true });
     await this.openProfilePage();
   }
 
   protected async registerOther(): Promise<void> {
+    if (this.clubRegister.hasEnteredFamily()) {
+      await this.openFamilyPage();
+      return;
+    }
+
     this.clubRegister.initRegObj('other');
     await this.openProfilePage();
   }
@@ -73,6 +84,11 @@ export class Page1Page implements ViewWillEnter {
     const clubPage = ['/club/register', this.clubShortcode()];
     const previousPage = this.clubRegister.skipsPrivacyPage ? clubPage : [...clubPage, 'privacy'];
     await this.navigation.navigateBack(previousPage);
+  }
+
+  /** Opens the list of the people who are entered already. Everybody else in the family can be added there. */
+  private async openFamilyPage(): Promise<void> {
+    await this.navigation.navigateForward(['/club/register', this.clubShortcode(), StepPaths.familyMembers]);
   }
 
   private async openProfilePage(): Promise<void> {

@@ -31,6 +31,8 @@ const FILLED_CODE_DELAY_MS = 800;
 export class CodeBoxesComponent {
   readonly length = input(5);
   readonly allowedCharacters = input(/[0-9]/);
+  /** Whether a pasted code can be shorter than the field. The codes of some old teams are. */
+  readonly allowsShortCodes = input(false);
   readonly invalid = input(false);
   /** True while the server checks the code. Meanwhile, people can't change it, and the shirts do a wave. */
   readonly isChecking = input(false);
@@ -106,11 +108,11 @@ export class CodeBoxesComponent {
     event.preventDefault();
     const pastedText = event.clipboardData?.getData('text') ?? '';
     const characters = this.toAllowedCharacters(pastedText);
-    const isShortCode = characters.length > 0 && characters.length < this.length();
+    const isShortCode = this.allowsShortCodes() && characters.length > 0 && characters.length < this.length();
     if (characters.length === this.length()) {
       this.fillAllBoxes(characters);
     } else if (isShortCode) {
-      // Fill only the first boxes, because some old team codes are shorter than the field.
+      // Fill only the first boxes.
       this.emptyAllBoxes();
       this.fillBoxesFrom(characters, 0);
     }
