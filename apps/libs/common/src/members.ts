@@ -57,14 +57,20 @@ export function isListedAsActive(member: { address?: ContactAddress }, newMember
 }
 
 function isNewContact(address: ContactAddress): boolean {
-  const { createdTimestamp, invitationDateTimestamp, inactive } = address;
-  const isRecent = Date.now() - inactive < NEW_CONTACT_PERIOD_MS;
-  const wasNeverInvited = invitationDateTimestamp === -1;
-  // Somebody who was made inactive later isn't new, even if they were invited.
-  const wasInactiveFromStart = [createdTimestamp, invitationDateTimestamp].some(
+  const isRecent = Date.now() - address.inactive < NEW_CONTACT_PERIOD_MS;
+  const wasNeverInvited = address.invitationDateTimestamp === -1;
+  return isRecent && (wasNeverInvited || wasInactiveFromStart(address));
+}
+
+/** Whether a member has been inactive since the club entered or invited them, and wasn't made inactive later. */
+export function wasInactiveFromStart({
+  createdTimestamp,
+  invitationDateTimestamp,
+  inactive,
+}: Pick<ContactAddress, 'createdTimestamp' | 'invitationDateTimestamp' | 'inactive'>): boolean {
+  return [createdTimestamp, invitationDateTimestamp].some(
     (startedAt) => Math.abs(inactive - startedAt) < MINUTE_MS,
   );
-  return isRecent && (wasNeverInvited || wasInactiveFromStart);
 }
 
 type Place = Pick<AddressLabel, 'contactLabelId' | 'deletedTimestamp'> & {

@@ -24,8 +24,7 @@ export const invitationTexts: Record<Language, InvitationTexts> = {
     hello: (name) => `Hello ${name},`,
     first: (club) =>
       `${club} now runs its teams, matches and payments with Brivel, and you’re invited to join.`,
-    second:
-      'First, follow this link and add any details that the club still needs. Then you can install the app.',
+    second: 'First, follow this link and add any details that the club still needs. Then you can log in.',
     details: 'Open my club',
     detailsOf: (name) => `Open the club for ${name}`,
     stay: 'Tell us if you’re staying',
@@ -35,7 +34,7 @@ export const invitationTexts: Record<Language, InvitationTexts> = {
   es: {
     hello: (name) => `Hola, ${name}:`,
     first: (club) => `${club} organiza ahora sus equipos, partidos y pagos con Brivel, y te invita a unirte.`,
-    second: 'Primero abre este enlace y rellena los datos que falten. Después podrás instalar la app.',
+    second: 'Primero abre este enlace y rellena los datos que falten. Después ya podrás entrar.',
     details: 'Abrir mi club',
     detailsOf: (name) => `Abrir el club de ${name}`,
     stay: 'Dinos si sigues',

@@ -1,7 +1,9 @@
 import type { Injector } from '@angular/core';
 import type { MembersCenterAction, RightBarMessage } from '@app/shared/data/pane-messages';
+import { isWaiting, wasInactiveFromStart } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { hasTwoDigitBirthYear } from './birth-years.service';
+import { isListedByDefault } from './members-in-scope';
 import type { MembersTableService } from './members-table.service';
 
 /** A tool for the table of all members. */
@@ -259,12 +261,32 @@ async function selectRecipientsAndOpenEmail(table: MembersTableService, email: '
     address.requireOptInSeasonId !== seasonId && address.optedOutSeasonId !== seasonId;
   const hasNeverOpenedClub = ({ address }: Contact) => address.contactAccount;
   const members = table.viewMembers() ?? [];
-  table.selectOnly(members.filter(isSeasonOptIn ? hasNotAnswered : hasNeverOpenedClub));
+  table.selectOnly(
+    isSeasonOptIn
+      ? members.filter(hasNotAnswered)
+      : [...members, ...findUnlistedNewMembers(table)].filter(hasNeverOpenedClub),
+  );
   await table.openToolPage(inviteEmail, {
     isSeasonOptIn,
     currentClub: table.currentClub(),
     currentUser: table.currentUser(),
   });
+}
+
+/**
+ * In some clubs, the members who were imported are inactive until they log in, so the table doesn't list them. They
+ * need an invitation, too, unless the person has searched for certain members.
+ */
+function findUnlistedNewMembers(table: MembersTableService): Contact[] {
+  const isSearching = table.searchList().length > 0 || table.searchText().trim() !== '';
+  if (isSearching) return [];
+
+  return (table.membersInSections() ?? []).filter(
+    (member) =>
+      !isWaiting(member) &&
+      !isListedByDefault(member, table.currentClub()) &&
+      wasInactiveFromStart(member.address),
+  );
 }
 
 async function openFamilyLinks(table: MembersTableService, app: Injector, { userAccountId }: Contact) {

@@ -104,9 +104,12 @@ export class SquadsService {
     const selectedMembers = this.selectedUsers();
     const newMembers = selectedMembers.filter((member) => !isOnTeam(member, team));
     const membersWithoutParents = newMembers.filter((member) => !isMovedWithChild(member, selectedMembers));
-    const managers = membersWithoutParents.filter((member) =>
-      isOnlyManagerOfMovedTeam(member, selectedMembers, this.table.contactLabelsById()),
-    );
+    // Coaches are ordinary members of a management group.
+    const managers = team.displayManagement
+      ? []
+      : membersWithoutParents.filter((member) =>
+          isOnlyManagerOfMovedTeam(member, selectedMembers, this.table.contactLabelsById()),
+        );
     const players = membersWithoutParents.filter((member) => !managers.includes(member));
     const managerNames = managers.map(fullName).join(', ');
     if (!players.length) {
@@ -148,7 +151,14 @@ export class SquadsService {
   }
 
   async removeSelectedFromTeam(team: ContactLabel): Promise<void> {
-    const teamMembers = this.selectedUsers().filter((member) => isOnTeam(member, team));
+    const selectedMembers = this.selectedUsers();
+    const selectedTeamMembers = selectedMembers.filter((member) => isOnTeam(member, team));
+    // When the players of a team move on, its coach stays. To remove a coach, people select only the coach.
+    const removedTeam = new Map([[team.contactLabelId, team]]);
+    const managers = selectedTeamMembers.filter((member) =>
+      isOnlyManagerOfMovedTeam(member, selectedMembers, removedTeam),
+    );
+    const teamMembers = selectedTeamMembers.filter((member) => !managers.includes(member));
     // Guardians are removed first. When their last child leaves the team, they are removed automatically, and a later
     // request for them would fail.
     const guardiansFirst = [
@@ -156,8 +166,9 @@ export class SquadsService {
       ...teamMembers.filter((member) => !isGuardianOnTeam(member, team)),
     ];
     const membersWithoutOtherTeam = teamMembers.filter((member) => !this.isOnOtherTeam(member, team));
-    const notes = { withoutOtherTeam: membersWithoutOtherTeam.length };
-    const isSure = await this.confirmChange('remove', teamMembers.length, team.name, notes);
+    const notes = { withoutOtherTeam: membersWithoutOtherTeam.length, managersStay: managers.length };
+    const managerNames = managers.map(fullName).join(', ');
+    const isSure = await this.confirmChange('remove', teamMembers.length, team.name, notes, managerNames);
     if (!isSure) return;
 
     // Keeps members without a team in the table, so that they can be added to another one.
@@ -191,7 +202,9 @@ export class SquadsService {
     change: 'add' | 'remove',
     count: number,
     teamName: string,
-    noteCounts: Partial<Record<'guardiansToo' | 'managersLeftOut' | 'withoutOtherTeam', number>>,
+    noteCounts: Partial<
+      Record<'guardiansToo' | 'managersLeftOut' | 'managersStay' | 'withoutOtherTeam', number>
+    >,
     managerNames = '',
   ): Promise<boolean> {
     const question = this.language.text(`squads.${change}.question`, { count, name: teamName });

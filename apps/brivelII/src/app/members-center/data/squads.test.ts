@@ -85,7 +85,7 @@ it('tells who loses their last team, without counting previous seasons', async (
   expect(confirm.mock.calls[0]?.[1]).toContain('squads.withoutOtherTeam');
 });
 
-it('doesn’t turn the coach into a player when a team is moved, unless the coach is selected alone', async () => {
+it('leaves the coach in his team and out of the new one when the players move, unless he is selected alone', async () => {
   await signIn('Gwenllian Prys-Abercrombie');
   const confirm = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(false);
   const on = (contactLabelId: number, isPlayer: boolean) => ({
@@ -101,7 +101,7 @@ it('doesn’t turn the coach into a player when a team is moved, unless the coac
   const formerPlayer = { dependants: {}, addressLabels: [on(1, false), on(9, true)] };
   const formerCoach = { dependants: {}, addressLabels: [on(2, true), on(9, false)] };
   const labels = () => new Map([1, 2].map((id) => [id, {}]));
-  const asked = async (...ticked: object[]) => {
+  const squadsFor = (ticked: object[]) => {
     const page = createEnvironmentInjector(
       [
         SquadsService,
@@ -112,9 +112,14 @@ it('doesn’t turn the coach into a player when a team is moved, unless the coac
       ],
       TestBed.inject(EnvironmentInjector),
     );
-    await page
-      .get(SquadsService)
-      .addSelectedToTeam({ contactLabelId: 3, name: 'Otters' } as ContactLabel, false);
+    return page.get(SquadsService);
+  };
+  const asked = async (...ticked: object[]) => {
+    await squadsFor(ticked).addSelectedToTeam({ contactLabelId: 3, name: 'Otters' } as ContactLabel, false);
+    return confirm.mock.calls.at(-1)?.[1];
+  };
+  const askedToRemove = async (...ticked: object[]) => {
+    await squadsFor(ticked).removeSelectedFromTeam({ contactLabelId: 1, name: 'Herons' } as ContactLabel);
     return confirm.mock.calls.at(-1)?.[1];
   };
   expect(await asked(player, { ...player }, coach)).toBe('squads.add.question squads.managersLeftOut');
@@ -122,4 +127,11 @@ it('doesn’t turn the coach into a player when a team is moved, unless the coac
   expect(await asked(coach)).toBe('squads.add.question');
   expect(await asked(veteran, formerPlayer)).toBe('squads.add.question squads.managersLeftOut');
   expect(await asked(veteran, formerCoach)).toBe('squads.add.question');
+  expect(await askedToRemove(player, coach)).toContain('squads.managersStay');
+  expect(await askedToRemove(player, playingCoach)).not.toContain('squads.managersStay');
+  expect(await askedToRemove(coach)).not.toContain('squads.managersStay');
+
+  const coaches = { contactLabelId: 4, name: 'Coaches', displayManagement: true } as ContactLabel;
+  await squadsFor([player, coach]).addSelectedToTeam(coaches, false);
+  expect(confirm.mock.calls.at(-1)?.[1]).toBe('squads.add.question');
 });
