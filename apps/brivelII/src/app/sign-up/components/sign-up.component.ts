@@ -105,10 +105,11 @@ export class SignUpComponent {
   protected readonly view = computed(() => {
     if (this.isFindClub()) return 'find';
     if (this.isQR()) return 'qr';
-    if (this.isLogin() || this.webshop) return 'login';
+    const isContinuingClub = this.isResuming() && !!this.hasStoredLogin();
+    if ((this.isLogin() && !isContinuingClub) || this.webshop) return 'login';
     if (this.signUpStep()) return 'create';
     // If the device knows the person, hide the buttons to sign in until the app has found their unfinished club.
-    return this.isResuming() && this.hasStoredLogin() ? 'resuming' : 'start';
+    return isContinuingClub ? 'resuming' : 'start';
   });
 
   protected readonly email = signal(this.oneTimeCodes.sentCode()?.email ?? '');
@@ -205,6 +206,11 @@ export class SignUpComponent {
       this.isResuming.set(false);
     }
     this.updateStep.emit(this.signUpStep());
+    const hasFoundStep = this.signUpStep() > SignUpStep.Start;
+    if (hasFoundStep) {
+      // The person may have logged in here with an existing account.
+      this.toggleLogin(false);
+    }
   }
 
   /**
