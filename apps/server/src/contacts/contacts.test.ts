@@ -138,6 +138,23 @@ it('moves a membership to another account only with a proof that the account is 
   expect(owned(userAccountId)).toEqual(before);
 });
 
+it('tells an administrator without a code that somebody else in the club has this email address', async () => {
+  const { ask, id, world } = setUp();
+  const save = (name: string) =>
+    ask(administrator, 'updateProfile', {
+      firstName: 'Wren',
+      lastName: 'Ito',
+      email: world.personNamed(name).email,
+      targetUserAccountId: id('Wren Ito'),
+    });
+  await expect(save('Bo Li')).rejects.toThrow('Bo is already part of this club');
+
+  // The club has only entered Bo itself, so it mustn’t learn which address he really has.
+  const bo = world.membership('saltmarsh', id('Bo Li'))!;
+  bo.detailsTypedByClub = { firstName: 'Bo', lastName: 'Li', email: 'bo@typed.example' } as never;
+  await expect(save('Bo Li')).rejects.toThrow('Somebody else has this email address');
+});
+
 it('does not let a coach take over a member’s place by entering his own address for them', async () => {
   const { ask, id, world, otters } = setUp();
   const { roles } = world.membership('saltmarsh', id(coach))!;

@@ -377,11 +377,16 @@ function refuseUnlessCanMove(
   ownerProof: Pick<ProfileUpdate, 'password' | 'ownerHash'>,
 ): void {
   const { world, club } = session;
+  const otherMember = world.membership(club, otherAccount.userAccountId);
+  const reason = `${otherAccount.firstName} is already part of this club`;
+  // Administrators see the addresses of members who have opened the club. They hear this before anybody is sent a code.
+  const canSeeOtherMember = session.rights.canSeeAllDetails && !otherMember?.detailsTypedByClub;
+  refuseUnless(!otherMember || !canSeeOtherMember, reason);
+
   const previousAccount = world.accounts.get(previousId) as Account;
   refuseUnless(canChangeSignIn(session, previousAccount), 'Somebody else has this email address');
   refuseUnlessOwner(session, otherAccount, ownerProof);
-  const isInClub = !!world.membership(club, otherAccount.userAccountId);
-  refuseUnless(!isInClub, `${otherAccount.firstName} is already part of this club`);
+  refuseUnless(!otherMember, reason);
   // The other account doesn’t get the member’s rights. So the last administrator can’t move to another account.
   refuseUnless(!isLastAdministrator(session, previousId), 'A club needs an administrator');
 }

@@ -58,21 +58,27 @@ it('offers only members whom the person may contact', () => {
     member(5, 'Club Admin', { voucherAdministrator: true }),
     member(6, 'Waits Still', { addressLabels: [on(team)], address: waiting }),
     member(7, 'Gone Away', { addressLabels: [on(team)], deleted: 5 }),
+    member(8, 'Keeps Money', {
+      address: { deleted: -1, inactive: -1, clubAccesses: { roleRef: 'treasurer' } } as Contact['address'],
+    }),
   ];
   const ids = (asked: PickerContext) =>
     findReachableMembers(contacts, asked).map(({ userAccountId }) => userAccountId);
 
   expect(ids(asking({}, on(team)))).toEqual([1]);
   expect(ids(asking({}, on(quiet)))).toEqual([3]);
-  expect(ids(asking({ isManagerOf: () => true }, on(quiet, 'Manager')))).toEqual([2, 3]);
+  const isQuiet = (id: number) => id === quiet;
+  expect(ids(asking({ isManagerOf: isQuiet }, on(quiet, 'Manager')))).toEqual([2, 3]);
+  // The head of a section manages its teams without a role in them.
+  expect(ids(asking({ isManagerOf: isQuiet }, on(joining, 'Manager')))).toEqual([2, 3, 4]);
   // New members without a team can only write to administrators.
   expect(ids(asking({}, on(joining)))).toEqual([]);
-  expect(ids(asking({ action: 'newChat' }, on(joining)))).toEqual([5]);
+  expect(ids(asking({ action: 'newChat' }, on(joining)))).toEqual([5, 8]);
   expect([team, joining].map((id) => canContactMembers(asking({}, on(id)).user, labels))).toEqual([
     true,
     false,
   ]);
-  expect(ids(asking({ isAdministrator: true, excludedIds: new Set([1]) }))).toEqual([2, 3, 4, 5]);
+  expect(ids(asking({ isAdministrator: true, excludedIds: new Set([1]) }))).toEqual([2, 3, 4, 5, 8]);
 });
 
 it('searches the section and then the club, and lists people last who are already there', () => {

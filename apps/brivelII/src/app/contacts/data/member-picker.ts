@@ -27,13 +27,15 @@ export interface PickerContext {
 export function findReachableMembers(contacts: readonly Contact[], context: PickerContext): Contact[] {
   const { action, user, club, isAdministrator, excludedIds, isManagerOf } = context;
   const liveLabels = labelsById(context.labels.filter(isLive));
-  const ownLabelIds = new Set<number>();
+  // The manager of a section also manages its teams, without a role in them.
+  const managedLabelIds = [...liveLabels.keys()].filter(isManagerOf);
+  const ownLabelIds = new Set(managedLabelIds);
   /** The teams whose members can all be contacted, and not only their managers. */
-  const openLabelIds = new Set<number>();
+  const openLabelIds = new Set(managedLabelIds);
   for (const { contactLabelId } of activeRoles(user.addressLabels, liveLabels)) {
     ownLabelIds.add(contactLabelId);
     const allowsMessages = !!liveLabels.get(contactLabelId)?.displayCommunications;
-    if (allowsMessages || isManagerOf(contactLabelId)) {
+    if (allowsMessages) {
       openLabelIds.add(contactLabelId);
     }
   }
@@ -44,7 +46,7 @@ export function findReachableMembers(contacts: readonly Contact[], context: Pick
   };
   const isReachable = (contact: Contact) =>
     isAdministrator ||
-    (action === 'newChat' && contact.voucherAdministrator) ||
+    (action === 'newChat' && answersQuestions(contact)) ||
     contact.addressLabels.some(isReachableThrough);
 
   return contacts.filter(
@@ -56,6 +58,10 @@ export function findReachableMembers(contacts: readonly Contact[], context: Pick
       isReachable(contact),
   );
 }
+
+/** Whether all members can write to somebody about the club: to an administrator or the treasurer. */
+export const answersQuestions = ({ voucherAdministrator, address }: Contact): boolean =>
+  !!voucherAdministrator || address.clubAccesses?.roleRef === 'treasurer';
 
 /** Whether the person can write to any members at all. */
 export function canContactMembers(user: CurrentUser, labels: readonly ContactLabel[]): boolean {

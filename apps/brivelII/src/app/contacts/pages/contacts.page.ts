@@ -47,6 +47,7 @@ import { ContactUtilsService } from '../data/contact-utils.service';
 import { ContactsListService } from '../data/contacts-list.service';
 import { GroupMembersService } from '../data/group-members.service';
 import { createMemberSearch, filterMembers, sortForSupport, type SupportSort } from '../data/member-list';
+import { answersQuestions } from '../data/member-picker';
 
 /** How long the refresh indicator waits for a sync. */
 const SYNC_TIMEOUT_MS = 10_000;
@@ -211,16 +212,28 @@ export class ContactsPage {
       }
     });
     this.addressBook.isMemberListOpen.next(true);
+    this.loadChanges();
     inject(DestroyRef).onDestroy(() => this.addressBook.isMemberListOpen.next(false));
   }
 
-  /** Lists the club's administrators without the signed-in person. */
+  ionViewWillEnter(): void {
+    this.loadChanges();
+  }
+
+  /** Shows who has signed up since the last visit, because the server doesn't push this. */
+  private loadChanges(): void {
+    if (this.areAllMembersLoaded()) {
+      void this.addressBook.wsSyncAddressBook(true);
+    }
+  }
+
+  /** Lists the club's administrators and its treasurer, without the signed-in person. */
   private listAdministrators(members: Contact[]): Contact[] {
     const { userAccountId } = this.currentUser();
-    const otherAdministrators = members.filter(
-      (member) => member.voucherAdministrator && member.userAccountId !== userAccountId,
+    const otherOfficers = members.filter(
+      (member) => answersQuestions(member) && member.userAccountId !== userAccountId,
     );
-    return this.contactUtils.sortContacts(otherAdministrators);
+    return this.contactUtils.sortContacts(otherOfficers);
   }
 
   private listGroupMembers(members: Contact[], group: ContactLabel): Contact[] {
