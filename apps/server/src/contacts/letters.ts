@@ -45,12 +45,12 @@ export const welcomeLetter: LetterTemplate<RecipientDetails & { link: string }> 
 /** Confirms a registration that the club still has to accept. */
 export const registeredLetter: LetterTemplate<RecipientDetails & { link: string }> = {
   en: ({ name, club, link, address }) => ({
-    subject: `${club} has received your registration`,
-    text: `Hello ${name}, thank you for registering! ${club} still has to accept your registration, and we’ll let you know when it does. To check on your registration, open ${link} and log in with this email address: ${address}`,
+    subject: `${club} has received a registration`,
+    text: `Hello ${name}, ${club} has received a registration with your email address, and still has to accept it. We’ll let you know when it does. To check on the registration, open ${link} and log in with this email address: ${address}`,
   }),
   es: ({ name, club, link, address }) => ({
-    subject: `${club} ha recibido tu inscripción`,
-    text: `Hola, ${name}: gracias por la inscripción. ${club} aún tiene que aceptarla; te avisaremos en cuanto lo haga. Para ver cómo va tu inscripción, abre ${link} y entra con este correo: ${address}`,
+    subject: `${club} ha recibido una inscripción`,
+    text: `Hola, ${name}: ${club} ha recibido una inscripción con tu correo y aún tiene que aceptarla. Te avisaremos en cuanto lo haga. Para ver cómo va, abre ${link} y entra con este correo: ${address}`,
   }),
 };
 
