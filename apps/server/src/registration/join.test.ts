@@ -472,7 +472,7 @@ it('accepts a child whom a member adds, unless the club wants to approve new chi
   const subjects = world.outbox.letters.map(({ subject }) => subject);
   expect(subjects).toEqual([
     expect.stringContaining('Welcome'),
-    expect.stringContaining('has received your registration'),
+    expect.stringContaining('has received a registration'),
   ]);
 });
 

@@ -391,7 +391,7 @@ it('signs nobody out because a change of a profile is refused, unless their sess
     return saving;
   };
   expect(await save()).toBe('unknownError');
-  expect(device.toasts).toHaveBeenCalledWith('Somebody else has this email address');
+  expect(device.toasts).toHaveBeenCalledWith('Noor is already part of this club');
   expect(logout).not.toHaveBeenCalled();
 
   device.trouble('updateProfile', { refuse: 'Requested Address is not owned' });
