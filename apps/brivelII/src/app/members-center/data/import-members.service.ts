@@ -39,13 +39,7 @@ export class ImportMembersService {
       { cssClass: 'modal-fullscreen', backdropDismiss: false },
     );
     if (result === 'otherFile') return this.importContacts();
-
-    const hasNewMembers = result === 'complete';
-    const areInactive = !!this.clubs.getCurrentClub().registrationSettings?.newMembersInactive;
-    if (hasNewMembers && areInactive) {
-      await this.alerts.showMessage('contactsImport.inactive', 'contactsImport.inactiveText');
-    }
-    return hasNewMembers;
+    return result === 'complete';
   }
 
   /** Assigns membership numbers from a spreadsheet. Returns true if any number has changed. */

@@ -36,8 +36,15 @@ export const memberTools: MemberTool[] = [
     run: async (table, app) => {
       const { AddContactService } = await import('@app/contacts/data/add-contact.service');
       const noSelectedTeam = undefined;
-      const showInTable = ({ userAccountId }: Contact) => table.keepInTable([userAccountId]);
+      const addedIds: number[] = [];
+      const showInTable = ({ userAccountId }: Contact) => {
+        addedIds.push(userAccountId);
+        table.keepInTable([userAccountId]);
+      };
       await app.get(AddContactService).showOptions(noSelectedTeam, showInTable);
+      if (addedIds.length) {
+        await explainInactiveMembers(table, app);
+      }
     },
   },
   {
@@ -196,6 +203,7 @@ export const memberTools: MemberTool[] = [
       const hasNewMembers = await app.get(ImportMembersService).importContacts();
       if (hasNewMembers) {
         await table.reloadMembers();
+        await explainInactiveMembers(table, app);
       }
     },
   },
@@ -248,6 +256,15 @@ export const memberTools: MemberTool[] = [
     },
   },
 ];
+
+/** In some clubs, new members are inactive, and the table doesn't list them. This says where to find them. */
+async function explainInactiveMembers(table: MembersTableService, app: Injector): Promise<void> {
+  const startAsInactive = !!table.currentClub().registrationSettings?.newMembersInactive;
+  if (!startAsInactive) return;
+
+  const { AlertsService } = await import('@app/platform/data/alerts.service');
+  await app.get(AlertsService).showMessage('membersCenter.inactive', 'membersCenter.inactiveText');
+}
 
 /**
  * Selects the members who should get the email, and opens the page for writing it. The person can still change the
