@@ -121,7 +121,7 @@ test.describe('a parent', () => {
     const rows = checkInsOf(server.world)('saltmarsh');
     const before = rows.length;
     await page.goto(gate);
-    await page.getByRole('button', { name: 'Myself', exact: true }).click();
+    await page.getByRole('button', { name: 'Noor Haddad', exact: true }).click();
     await page.getByRole('button', { name: 'Watch or meet people', exact: true }).click();
     // The mother came to watch, and her children came to train.
     const here = (name: string) =>

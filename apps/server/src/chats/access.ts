@@ -109,7 +109,10 @@ export const poll = defineRecordAccess(
   },
 );
 
-/** Sends a push to everybody who takes part in a conversation, except for the device that caused the push. */
+/**
+ * Sends a push to everybody in a conversation whom the signed-in person can reach, except for the device that caused the
+ * push.
+ */
 export function pushToChat<M extends Method>(
   { chats, chat }: Pick<ChatAccess, 'chats' | 'chat'>,
   session: Session,
@@ -119,6 +122,7 @@ export function pushToChat<M extends Method>(
   const receivers = chat.members.filter(
     (member) =>
       isInConversation(member) &&
+      chats.canReach(chat, session.userId, member.userAccountId) &&
       !chats.isBlockedBy(chat, member.userAccountId) &&
       !chats.isClosedFor(chat, member.userAccountId),
   );

@@ -233,9 +233,11 @@ it('reports a conversation only to administrators who are not in it', async () =
   expect(letters.map(({ to }) => to)).not.toContain(world.accounts.get(userAccountId)?.email);
   expect(letters[0]?.subject).toContain('“Gwenllian Prys-Abercrombie”');
   const tour = chat('Tour committee').key.conversationId;
+  // Wren is in this group, and the complaint may be about her.
   const [letter, ...others] = await report(tour);
+  expect(letter).toMatchObject({ to: 'gwenllian@club.example' });
   expect(letter?.subject).toContain('“Tour committee”');
-  expect(others).not.toHaveLength(0);
+  expect(others).toEqual([]);
 
   const { addressId } = world.membership('saltmarsh', world.personNamed('Wren Ito').userAccountId)!;
   const { addresses } = directoryOf(world);
@@ -243,7 +245,7 @@ it('reports a conversation only to administrators who are not in it', async () =
   const parents = chat('Under 12 Otters parents').key.conversationId;
   expect((await report(parents)).map(({ to }) => to)).toEqual(['wren@club.example']);
   // This complaint may be about the safeguarding officer.
-  expect(await report(tour)).toHaveLength(1 + others.length);
+  expect((await report(tour)).map(({ to }) => to)).toEqual(['gwenllian@club.example']);
   world.personNamed('Wren Ito').lastActive = -1;
   expect((await report(parents)).map(({ to }) => to)).toEqual(['gwenllian@club.example']);
 });

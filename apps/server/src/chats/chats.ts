@@ -12,6 +12,7 @@ import type {
 } from '@common/wire/chats';
 import { createHash } from 'node:crypto';
 import { type FileResponse, refuseUnless } from '../handlers';
+import { canReach, hasBlockedAllOthers, type Participants } from '../protection/blocked-people';
 import { hasConfirmedOwner, isInvitedPerson, mayNeedGuardian } from '../sign-up/accounts';
 import type { Account, Member, RenamedTeam, World } from '../world';
 
@@ -149,8 +150,11 @@ export class Chats {
   }
 
   isChild(club: string, userAccountId: number): boolean {
-    const age = ageOf(this.world.accounts.get(userAccountId)?.dob);
-    if (age !== 'Unknown') return !isAdult(age);
+    const { world } = this;
+    // The club may have typed the birthday of somebody who hasn’t opened it yet.
+    const records = [world.accounts.get(userAccountId), world.familyRecordOf(club, userAccountId)];
+    const knownAges = records.map((record) => ageOf(record?.dob)).filter((age) => age !== 'Unknown');
+    if (knownAges.length) return knownAges.some((age) => !isAdult(age));
 
     const isByChoice = true;
     return this.guardianIdsReadingAlong(club, userAccountId, isByChoice).length > 0;
@@ -160,7 +164,7 @@ export class Chats {
    * The guardians who read along with a child. Normally, the club has named them. But anybody can create a club and add
    * somebody else’s child, so the child’s parents may read along in that club, too.
    */
-  private guardianIdsReadingAlong(
+  guardianIdsReadingAlong(
     club: string,
     userAccountId: number,
     isByChoice: boolean,
@@ -502,6 +506,21 @@ export class Chats {
     }
   }
 
+  /** Whether a child has written something that no adult could read, except for this one. */
+  isBegunByChild(chat: Chat, adultId: number): boolean {
+    const isOtherAdult = ({ userAccountId }: ChatMember) =>
+      userAccountId !== adultId && !this.isChild(chat.club, userAccountId);
+    const otherAdults = chat.members.filter(isOtherAdult);
+    const isAdults = ({ userAccountId }: StoredMessage) =>
+      userAccountId === adultId || otherAdults.some((adult) => adult.userAccountId === userAccountId);
+    return chat.messages.some(
+      (message) =>
+        !message.statusMessage &&
+        !isAdults(message) &&
+        !otherAdults.some((adult) => wasMemberWhenSent(adult, message)),
+    );
+  }
+
   /** Adds new guardians to a conversation, and removes the guardians of children who have turned 18. */
   private updateGuardians(chat: Chat, time: number): void {
     this.removeGuardiansOfAdults([chat]);
@@ -557,26 +576,27 @@ export class Chats {
     return !isInvitedPerson(this.world, member) || (isGroup && !!member.waiting);
   }
 
-  /** Whether the reader has blocked the only other person in this conversation. */
+  /** Whether somebody has blocked everybody else who takes part in this conversation. */
   isBlockedBy(chat: Chat, userId: number): boolean {
-    const { record, members } = chat;
-    const { brivelSettings } = this.world.accounts.get(userId) ?? {};
-    const blockedIds = brivelSettings?.contactsFilter?.blockedUserAccountIds;
-    if (!blockedIds?.length) return false;
+    return hasBlockedAllOthers(this.world, this.participantsOf(chat), userId);
+  }
 
-    const otherMembers = members.filter((member) => member.userAccountId !== userId);
-    const isGroup = record.conversationType !== 'Standard';
-    if (isGroup) {
-      const presentMembers = otherMembers.filter(isInConversation);
-      const [onlyMember] = presentMembers.length === 1 ? presentMembers : [];
-      return !!onlyMember && blockedIds.includes(onlyMember.userAccountId);
-    }
+  /** Whether a member of a conversation gets what another member writes there. */
+  canReach(chat: Chat, writerId: number, readerId: number): boolean {
+    return canReach(this.world, this.participantsOf(chat), writerId, readerId);
+  }
 
-    // In the chat of a child, the reader has to block the child. Blocking a guardian who only reads along doesn’t end
-    // the chat.
-    const child = otherMembers.find((member) => member.primaryUser);
-    const partner = child ?? writersOf(chat).find((member) => member.userAccountId !== userId);
-    return !!partner && blockedIds.includes(partner.userAccountId);
+  private participantsOf(chat: Chat): Participants {
+    const isGroup = chat.record.conversationType !== 'Standard';
+    // A one-to-one chat stays one between the same two people, even if one of them has left the club.
+    const members = isGroup
+      ? chat.members.filter(isInConversation)
+      : [...writersOf(chat), ...guardiansIn(chat).filter(isInConversation)];
+    const isByChoice = hasChosenMembers(chat);
+    return {
+      userIds: members.map(({ userAccountId }) => userAccountId),
+      guardianIdsOf: (userId) => this.guardianIdsReadingAlong(chat.club, userId, isByChoice),
+    };
   }
 
   /** The conversation as one of its members sees it. */
@@ -619,20 +639,30 @@ export class Chats {
     return clubOfChild?.club ?? club;
   }
 
-  /** The messages that were written while somebody took part. */
+  /** The messages that were written while somebody took part, without those of people who can’t reach them. */
   messagesVisibleTo(chat: Chat, userId: number): StoredMessage[] {
     const ownMember = findMember(chat, userId);
-    return ownMember ? chat.messages.filter((message) => wasMemberWhenSent(ownMember, message)) : [];
+    if (!ownMember) return [];
+
+    const hiddenWriterIds = chat.members
+      .map(({ userAccountId }) => userAccountId)
+      .filter((writerId) => !this.canReach(chat, writerId, userId));
+    return chat.messages.filter(
+      (message) => wasMemberWhenSent(ownMember, message) && !hiddenWriterIds.includes(message.userAccountId),
+    );
   }
 
   /**
    * Returns a message as this person may see it. The text of a deleted message is only sent to the person who deleted
-   * it, and to the club’s administrators.
+   * it, to the club’s administrators, and to guardians who read along with a child. Otherwise, somebody could delete a
+   * message as soon as the child has read it.
    */
-  showMessage({ club }: Chat, storedMessage: StoredMessage, userId: number): ConversationMessage {
+  showMessage(chat: Chat, storedMessage: StoredMessage, userId: number): ConversationMessage {
     const message = sendableMessage(storedMessage);
-    const isAdministrator = () => !!this.world.membership(club, userId)?.isAdministrator;
-    const canReadText = !isDeletedMessage(message) || message.deletorId === userId || isAdministrator();
+    const isAdministrator = () => !!this.world.membership(chat.club, userId)?.isAdministrator;
+    const isReadingAlong = () => hasChosenMembers(chat) && this.isNeededGuardian(chat, userId);
+    const canReadText =
+      !isDeletedMessage(message) || message.deletorId === userId || isAdministrator() || isReadingAlong();
     if (!canReadText) return { ...message, message: '', attachments: [], resourceTags: [] };
 
     const broadcast = this.broadcasts.get(message.broadcastConversationMessageId ?? 0);
@@ -729,7 +759,7 @@ export const findMember = ({ members }: Pick<Chat, 'members'>, userId: number): 
   members.find(({ userAccountId }) => userAccountId === userId);
 
 /** The two people who write to each other in a one-to-one chat. */
-const writersOf = ({ members }: Chat): ChatMember[] => members.slice(0, 2);
+export const writersOf = ({ members }: Chat): ChatMember[] => members.slice(0, 2);
 
 /** The guardians who read along in a one-to-one chat. */
 const guardiansIn = ({ members }: Chat): ChatMember[] => members.slice(2);
@@ -742,7 +772,8 @@ export const isOpenGroup = ({ record }: Chat): boolean =>
  * Whether somebody has chosen the members one by one. In the chats of teams and matches, all people of the team are
  * members.
  */
-const hasChosenMembers = (chat: Chat) => chat.record.conversationType === 'Standard' || isOpenGroup(chat);
+export const hasChosenMembers = (chat: Chat) =>
+  chat.record.conversationType === 'Standard' || isOpenGroup(chat);
 
 /** Whether a message counts as unread. Status messages, such as “Noor has joined”, don’t. */
 function countsAsUnread(message: StoredMessage, ownMember: ChatMember): boolean {

@@ -23,6 +23,8 @@ import {
   type WithUntrustedIds,
 } from '../handlers';
 import { LocaleFormatter, safeName, sendLetter, sendLetterToAddress } from '../letters';
+import { refuseToBeAloneWithChild } from '../protection/adults-and-children';
+import { hasBlocked } from '../protection/blocked-people';
 import { type DeepReadonly, isMissingId, matchesId } from '../record-access';
 import type { Member, World } from '../world';
 import { type ChatAccess, openToRead, openToWrite } from './access';
@@ -36,13 +38,17 @@ import {
   support,
   withoutPrivateMarks,
   withPrivateMarks,
+  writersOf,
 } from './chats';
 import { reportLetter } from './letters';
-import { findOrStartOneToOneChat } from './messages';
+import { openOneToOneChat, refuseToWriteToChildAlone } from './messages';
 import { chatsOf } from './state';
 
 const MAX_MEMBERS = 256;
 const ONLY_SENDER_MESSAGE = 'Only the sender of this broadcast can change it';
+/** This doesn’t say that the member has blocked the person, who may be angry about it. */
+const cannotAddMessage = (firstName: string) =>
+  `You can’t add ${firstName} to a group. If they need to be in it, please ask a coach or an administrator.`;
 
 export const conversationHandlers: Handlers<ChatsMethods> = {
   syncConversations: allow('account', ({ syncTimestamp, clubs }, { world, userId }) => {
@@ -72,8 +78,10 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
   }),
 
   updateConversation: allow('account', ({ conversationId: requestedId, title, description }, session) => {
-    const { chat } = openToWrite({ conversationId: requestedId }, session);
+    const access = openToWrite({ conversationId: requestedId }, session);
+    const { chat } = access;
     refuseUnless(canWriteIn(chat.record, session.userId), ONLY_SENDER_MESSAGE);
+    refuseToWriteToChildAlone(access, session);
     refuseUnless(chat.record.conversationType !== 'Standard', 'Only groups have a title');
     refuseUnless(title.trim(), 'Please give the conversation a title');
     Object.assign(chat.record, { title: title.trim(), description });
@@ -94,6 +102,7 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     const { userAccountId } = newMember;
     const { firstName = '' } = world.personIn(club, userAccountId) ?? {};
     refuseUnless(!isUserInChat(chat, userAccountId), `${firstName} is already in this conversation`);
+    refuseUnless(!hasBlocked(world, userAccountId, session.userId), cannotAddMessage(firstName));
     const memberCount = chat.members.filter(isInConversation).length;
     refuseUnless(memberCount < MAX_MEMBERS, 'Chats are limited to 256 users');
 
@@ -214,27 +223,26 @@ function titleForReport({ world, userId }: Session, chat: Chat, formatter: Local
   const isGroup = conversationType !== 'Standard';
   if (isGroup && title) return title;
 
-  const otherIds = chat.members.map(({ userAccountId }) => userAccountId).filter((id) => id !== userId);
+  // The guardians who read along in a one-to-one chat aren’t accused of anything.
+  const members = isGroup ? chat.members : writersOf(chat);
+  const otherIds = members.map(({ userAccountId }) => userAccountId).filter((id) => id !== userId);
   const accounts = otherIds.flatMap((id) => world.accounts.get(id) ?? []);
   return formatter.list(accounts.map((account) => safeName(fullName(account))));
 }
 
-/** The people who can receive a report. The administrators only get it if no safeguarding officer can be reached. */
+/**
+ * The people who can receive a report. The administrators only get it if no safeguarding officer can be reached. Nobody
+ * who takes part in the conversation gets the report, because it may be about them.
+ */
 function findReportReaders(world: World, chat: Chat): [officers: Member[], administrators: Member[]] {
-  const administrators = world.members(chat.club).filter(({ isAdministrator }) => isAdministrator);
-  // Administrators who take part in the conversation may be the people whom the report is about.
-  const administratorsOutside = administrators.filter(
-    ({ userAccountId }) => !findMember(chat, userAccountId),
-  );
+  const administrators = world
+    .members(chat.club)
+    .filter(({ isAdministrator, userAccountId }) => isAdministrator && !findMember(chat, userAccountId));
   const { addresses } = directoryOf(world);
-  // If the club has a safeguarding officer, only this person gets the report.
-  const safeguardingOfficers = administratorsOutside.filter(
+  const safeguardingOfficers = administrators.filter(
     ({ addressId }) => addresses.get(addressId)?.clubAccesses?.roleRef === 'safeGuarding',
   );
-  // A report about a one-to-one chat is about the other person. If this is an administrator, they mustn’t get the
-  // report. A report about a group goes to all administrators.
-  const isOneToOne = chat.record.conversationType === 'Standard';
-  return [safeguardingOfficers, isOneToOne ? administratorsOutside : administrators];
+  return [safeguardingOfficers, administrators];
 }
 
 function findOrStartSupportChat(chats: Chats, { userId }: Session): Chat {
@@ -259,7 +267,7 @@ function findOrStartChat(chats: Chats, request: ChatRequest, session: Session): 
   const isGroup = !!request.conversationType || !!request.contactLabelIds?.length || otherIds.length !== 1;
   if (!isGroup) {
     const otherMember = openMember(session, otherIds[0], 'see');
-    return findOrStartOneToOneChat(chats, session, otherMember.userAccountId);
+    return openOneToOneChat(chats, session, otherMember.userAccountId);
   }
 
   const teamIds = (request.contactLabelIds ?? []).map((id) => openTeam(session, id, 'see').teamId);
@@ -317,9 +325,12 @@ function startGroup(
   const { teamIds, match } = groupMembers;
   const memberIds = findGroupMemberIds(session, groupMembers);
   const isByChoice = !teamIds.length && !match;
-  const memberCount = chats.withGuardians(club, memberIds, isByChoice).length;
-  if (memberCount > MAX_MEMBERS) {
+  const readerIds = chats.withGuardians(club, memberIds, isByChoice);
+  if (readerIds.length > MAX_MEMBERS) {
     throw new Refusal('Too many people in the chat', { message: '256 users' });
+  }
+  if (isByChoice) {
+    refuseToBeAloneWithChild(session, { club, readerIds, isBegunByChild: () => false });
   }
 
   const fields: Partial<Chat['record']> = {
@@ -340,7 +351,7 @@ function startGroup(
 }
 
 function findGroupMemberIds(session: Session, { otherIds, teamIds, match }: GroupMembers): number[] {
-  const { userId } = session;
+  const { world, club, userId } = session;
   const playerIds = match ? selectedUserIdsOf(session, match.eventFixtureId) : [];
   if (match) {
     const isPlayerOrParent = playerIds.some((id) => session.canActFor(id));
@@ -351,8 +362,14 @@ function findGroupMemberIds(session: Session, { otherIds, teamIds, match }: Grou
   const chosenMembers = acceptedMembersAmong(session, otherIds);
   // Some of the chosen people may have left the club meanwhile. The group is still created for the others.
   refuseUnless(chosenMembers.length || !otherIds.length, 'We can’t find this member');
+  const willingMembers = chosenMembers.filter((other) => !hasBlocked(world, other.userAccountId, userId));
+  const [firstMember] = chosenMembers;
+  refuseUnless(
+    willingMembers.length || !firstMember,
+    cannotAddMessage(world.personIn(club, firstMember?.userAccountId ?? 0)?.firstName ?? ''),
+  );
   const includeTeamsBelow = true;
   const teamMembers = membersOfTeams(session, teamIds, includeTeamsBelow);
-  const chosenIds = [...chosenMembers, ...teamMembers].map(({ userAccountId }) => userAccountId);
+  const chosenIds = [...willingMembers, ...teamMembers].map(({ userAccountId }) => userAccountId);
   return [userId, ...chosenIds, ...playerIds];
 }

@@ -26,6 +26,7 @@ import {
 import { recipientsOf, safeName } from '../letters';
 import { storeLetter } from '../manage-club/timeline';
 import { canRequestPayment } from '../payments/invoices/rights';
+import { refuseToBeAloneWithChild } from '../protection/adults-and-children';
 import { isMissingId, isNewerId, matchesAnyId, matchesId } from '../record-access';
 import type { Member } from '../world';
 import { type ChatAccess, openToRead, openToWrite, pushToChat } from './access';
@@ -33,6 +34,7 @@ import {
   type Chat,
   type Chats,
   findMember,
+  hasChosenMembers,
   isUserInChat,
   type NewMessage,
   type StoredMessage,
@@ -253,12 +255,16 @@ function postMessage(request: MessageRequest, session: Session): SentMessage {
     'Only the sender of this broadcast can write here',
   );
 
+  const isStatusMessage = request.statusMessage === true;
+  if (!isStatusMessage) {
+    refuseToWriteToChildAlone(access, session);
+  }
+
   const { quotedMessageId } = request;
   const quotedMessage =
     quotedMessageId === undefined || isMissingId(quotedMessageId)
       ? undefined
       : findVisibleMessage(session, access, quotedMessageId);
-  const isStatusMessage = request.statusMessage === true;
   refuseUnless(
     !isStatusMessage || isStatusTrue(request.message, access),
     'This didn’t happen in this conversation',
@@ -267,6 +273,21 @@ function postMessage(request: MessageRequest, session: Session): SentMessage {
     ...readNewMessage(request, session),
     quotedMessageId: quotedMessage?.conversationMessageId ?? -1,
     statusMessage: isStatusMessage,
+  });
+}
+
+/** Refuses a message of an adult to a child that nobody else could read. */
+export function refuseToWriteToChildAlone(
+  { chats, chat }: Pick<ChatAccess, 'chats' | 'chat'>,
+  session: Session,
+): void {
+  const memberIds = chat.members.filter(isInConversation).map(({ userAccountId }) => userAccountId);
+  refuseToBeAloneWithChild(session, {
+    club: chat.club,
+    // Guardians whom the club has just named are added together with the message.
+    readerIds: chats.withGuardians(chat.club, memberIds, hasChosenMembers(chat)),
+    isForTeam: !hasChosenMembers(chat),
+    isBegunByChild: () => chats.isBegunByChild(chat, session.userId),
   });
 }
 
@@ -371,6 +392,10 @@ function sendToSeveralPeople(request: BroadcastRequest, session: Session): SentM
   const { world, userId } = session;
   const chats = chatsOf(world);
   const { receiverIds, missingCount, isTest } = findReceivers(request, session);
+  const [onlyReceiverId] = receiverIds.length === 1 && !isTest ? receiverIds : [];
+  if (onlyReceiverId) {
+    refuseToWriteToChildAlone({ chats, chat: openOneToOneChat(chats, session, onlyReceiverId) }, session);
+  }
   const newMessage = readNewMessage(request, session);
 
   const isForList = isTest || receiverIds.length > 1 || !!request.listName;
@@ -559,7 +584,7 @@ function emailCopies(
   chats: readonly Chat[] = [],
 ): void {
   const { world, user, clubRecord } = session;
-  const userIds = withoutBlockingMembers(session, readerIds, chats);
+  const userIds = readerIds.filter((id) => canReachInAll(chats, session, id));
   if (!userIds.length) return;
 
   const letterValues = {
@@ -583,21 +608,14 @@ function emailCopies(
   storeLetter(session, { to: userIds, reached: [...new Set(reachedIds)], subject, text });
 }
 
-/** Leaves out people who have blocked the sender, because they should get no email, either. */
-function withoutBlockingMembers(
-  { world }: Session,
-  userIds: readonly number[],
+/** Whether the sender can reach somebody in all these chats. Otherwise, this person gets no email, either. */
+function canReachInAll(
   chats: readonly Chat[],
-): number[] {
-  const allChats = chatsOf(world);
-  const blockingIds = new Set(
-    chats.flatMap((chat) =>
-      chat.members
-        .map(({ userAccountId }) => userAccountId)
-        .filter((userId) => allChats.isBlockedBy(chat, userId)),
-    ),
-  );
-  return userIds.filter((id) => !blockingIds.has(id));
+  { world, userId: senderId }: Session,
+  readerId: number,
+): boolean {
+  const sharedChats = chats.filter((chat) => findMember(chat, readerId));
+  return sharedChats.every((chat) => chatsOf(world).canReach(chat, senderId, readerId));
 }
 
 function findFileNames({ world }: Session, attachments: readonly Attachment[]): string[] {
@@ -608,12 +626,37 @@ function findFileNames({ world }: Session, attachments: readonly Attachment[]): 
   });
 }
 
-/** Finds or starts the one-to-one chat with somebody. The guardians of a child are added. */
-export function findOrStartOneToOneChat(
+/** Opens the chat with a member whom somebody has chosen in the app. An adult can’t start one with a child alone. */
+export function openOneToOneChat(chats: Chats, session: Session, otherId: number): Chat {
+  const existingChat = findOneToOneChat(chats, session, otherId);
+  if (existingChat) return existingChat;
+
+  refuseToStartAloneWithChild(chats, session, otherId);
+  return startOneToOneChat(chats, session, otherId);
+}
+
+function refuseToStartAloneWithChild(chats: Chats, { world, club, userId }: Session, otherId: number): void {
+  const isByChoice = true;
+  refuseToBeAloneWithChild(
+    { world, userId },
+    {
+      club,
+      readerIds: chats.withGuardians(club, [userId, otherId], isByChoice),
+      isBegunByChild: () => false,
+    },
+  );
+}
+
+/** Finds or starts the one-to-one chat with somebody. */
+export function findOrStartOneToOneChat(chats: Chats, session: Session, otherId: number): Chat {
+  return findOneToOneChat(chats, session, otherId) ?? startOneToOneChat(chats, session, otherId);
+}
+
+function findOneToOneChat(
   chats: Chats,
-  { world, club, userId }: Session,
+  { club, userId }: Pick<Session, 'club' | 'userId'>,
   otherId: number,
-): Chat {
+): Chat | undefined {
   const isByChoice = true;
   const familyIds = chats.withGuardians(club, [userId, otherId], isByChoice);
   const sharedChats = [...chats.all.values()].filter((chat) => {
@@ -624,17 +667,19 @@ export function findOrStartOneToOneChat(
   // found.
   chats.removeGuardiansOfAdults(sharedChats);
   const existingChat = sharedChats.find((chat) => isOnlyForFamily(chat, familyIds));
-  if (existingChat) {
-    // One of the two people may have left the club and come back. Then they continue their earlier chat.
-    if (!existingChat.members.every(isInConversation)) {
-      for (const id of familyIds) {
-        chats.addMember(existingChat, id);
-      }
+  // One of the two people may have left the club and come back. Then they continue their earlier chat.
+  if (existingChat && !existingChat.members.every(isInConversation)) {
+    for (const id of familyIds) {
+      chats.addMember(existingChat, id);
     }
-    return existingChat;
   }
+  return existingChat;
+}
 
-  const chat = chats.startChat(club, familyIds, {
+/** Starts the one-to-one chat with somebody. The guardians of a child are added. */
+function startOneToOneChat(chats: Chats, { world, club, userId }: Session, otherId: number): Chat {
+  const isByChoice = true;
+  const chat = chats.startChat(club, chats.withGuardians(club, [userId, otherId], isByChoice), {
     conversationType: 'Standard',
     creatorId: userId,
     description: 'individual chat',

@@ -191,3 +191,15 @@ export const confirmPages: Record<Language, ConfirmPageTexts> = {
     backToApp: 'Puedes volver a la app.',
   },
 };
+
+/** Tells administrators that a member now has the same name as a manager or officer. */
+export const takenNameLetter: LetterTemplate<{ newName: string; previousName: string; link: string }> = {
+  en: ({ newName, previousName, link }) => ({
+    subject: `${previousName} now has the name of an officer or manager`,
+    text: `${previousName} has changed their name to ${newName}. A manager or officer of your club has the same name, so members may confuse the two. If this isn’t the person’s real name, please correct it and ask them about it: ${link}`,
+  }),
+  es: ({ newName, previousName, link }) => ({
+    subject: `${previousName} lleva ahora el nombre de un responsable del club`,
+    text: `${previousName} ha cambiado su nombre a ${newName}. Un responsable del club se llama igual, así que los demás pueden confundirlos. Si no es su nombre real, corrígelo y habla con esa persona: ${link}`,
+  }),
+};

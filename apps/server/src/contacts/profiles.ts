@@ -1,8 +1,9 @@
-import { ageOf, isAdult } from '@common/members';
+import { ageOf, fullName, isAdult } from '@common/members';
 import type { PersonalFields } from '@common/writers';
 import { refuseUnless, type Session } from '../handlers';
 import { addressesAndNumbersOf, isConfirmedByOwner } from '../sign-up/accounts';
 import type { Account, Member } from '../world';
+import { reportNameOfOfficer } from './taken-names';
 
 /** The person who changes a record, and the pass of the link, if the person uses one. */
 type Editor = Pick<Session, 'world' | 'userId' | 'pass'>;
@@ -65,7 +66,9 @@ export function storePersonalDetails(
   }
   const appliesInAllClubs = canSpeakFor(editor, record) || canSpeakForUnregistered(editor, record, club);
   if (appliesInAllClubs) {
+    const previousName = fullName(record);
     Object.assign(record, changes, { edited });
+    reportNameOfOfficer(editor, record, previousName);
     removeCorrections(editor, userAccountId, changes);
     return true;
   }

@@ -42,7 +42,7 @@ function pushChangedPost({ world, club }: Session, entry: FeedEntry): void {
   const isDeleted = entry.post.deleted > 0;
   const readers = world.members(club).filter(({ waiting }) => !waiting);
   for (const reader of readers) {
-    const newsfeedPost = postFor(reader, entry);
+    const newsfeedPost = postFor(world, reader, entry);
     const method = isDeleted ? 'deleteNewsfeedPost' : 'savePostItem';
     world.push(method, club, { newsfeedPost }, [reader.userAccountId]);
   }

@@ -1,9 +1,11 @@
-import type { NewsfeedMethods } from '@common/wire/newsfeed';
+import type { NewsfeedComment, NewsfeedMethods } from '@common/wire/newsfeed';
 import { chatsOf } from '../chats/state';
 import { acceptedMembersAmong } from '../contacts/record-access';
 import { refuseUnless, type Session, type WithUntrustedIds } from '../handlers';
+import { refuseToBeAloneWithChild } from '../protection/adults-and-children';
+import { canReach, hasBlocked } from '../protection/blocked-people';
 import { isMissingId, matchesId } from '../record-access';
-import type { FeedEntry, StoredDiscussion } from './feed';
+import { type FeedEntry, participantsOf, type StoredDiscussion } from './feed';
 import { notificationsOf } from './notifications';
 
 /**
@@ -21,7 +23,9 @@ export function findOrStartDiscussion(
     const discussion = entry.discussions?.find((candidate) =>
       matchesId(discussionId, candidate.discussionId),
     );
-    refuseUnless(discussion?.userAccountIds.includes(session.userId), 'You are not in this discussion');
+    const isInDiscussion = !!discussion?.userAccountIds.includes(session.userId);
+    refuseUnless(discussion && isInDiscussion, 'You are not in this discussion');
+    refuseToDiscussAloneWithChild(session, discussion);
     return discussion;
   }
   if (!taggedUserAccountIds.length) return undefined;
@@ -30,16 +34,33 @@ export function findOrStartDiscussion(
   const taggedMembers = acceptedMembersAmong(session, taggedUserAccountIds);
   const areAllFound = taggedMembers.length === new Set(taggedUserAccountIds).size;
   refuseUnless(areAllFound, 'We can’t find this member');
-  const memberIds = [userId, ...taggedMembers.map(({ userAccountId }) => userAccountId)];
-  const newDiscussion = {
+  const taggedIds = taggedMembers.map(({ userAccountId }) => userAccountId);
+  const willingIds = taggedIds.filter((id) => !hasBlocked(world, id, userId));
+  // If everybody has blocked the author, the author alone sees the discussion, as in a chat with somebody who has
+  // blocked them.
+  const memberIds = [userId, ...(willingIds.length ? willingIds : taggedIds)];
+  const isByChoice = true;
+  const newDiscussion: StoredDiscussion = {
     discussionId: world.nextId('discussion'),
-    // As in chats, the guardians of children read along.
-    userAccountIds: chatsOf(world).withGuardians(club, memberIds, true),
+    userAccountIds: chatsOf(world).withGuardians(club, memberIds, isByChoice),
     postItemId,
     comments: [],
   };
+  refuseToDiscussAloneWithChild(session, newDiscussion);
   entry.discussions = [...(entry.discussions ?? []), newDiscussion];
   return newDiscussion;
+}
+
+function refuseToDiscussAloneWithChild(
+  session: Session,
+  { userAccountIds, comments }: StoredDiscussion,
+): void {
+  const { world, club, userId } = session;
+  const isFromChild = ({ creatorId }: NewsfeedComment) => chatsOf(world).isChild(club, creatorId);
+  refuseToBeAloneWithChild(
+    { world, userId },
+    { club, readerIds: userAccountIds, isBegunByChild: () => comments.some(isFromChild) },
+  );
 }
 
 /**
@@ -49,8 +70,9 @@ export function findOrStartDiscussion(
 export function notifyDiscussionMembers(
   { world, club, userId: authorId }: Session,
   newsfeedPostId: number,
-  { discussionId, userAccountIds }: StoredDiscussion,
+  discussion: StoredDiscussion,
 ): void {
+  const { discussionId, userAccountIds } = discussion;
   const notifications = notificationsOf(world);
   const hasUnreadNotification = (id: number) =>
     notifications
@@ -59,14 +81,10 @@ export function notifyDiscussionMembers(
         ({ comment, interactionType, viewedMillis }) =>
           comment?.discussionId === discussionId && interactionType.name === 'discussed' && !viewedMillis,
       );
-  const hasBlockedAuthor = (id: number) =>
-    !!world.accounts.get(id)?.brivelSettings?.contactsFilter?.blockedUserAccountIds?.includes(authorId);
-  const hasChildInDiscussion = (id: number) =>
-    userAccountIds.some((memberId) => world.membership(club, memberId)?.guardianIds.includes(id));
-
+  const participants = participantsOf(world, club, discussion);
   const content = { contentType: 'NewsfeedComment', comment: { newsfeedPostId, discussionId } };
   for (const id of userAccountIds) {
-    const isReader = id !== authorId && (!hasBlockedAuthor(id) || hasChildInDiscussion(id));
+    const isReader = id !== authorId && canReach(world, participants, authorId, id);
     if (isReader && !hasUnreadNotification(id)) {
       notifications.add(id, club, 'discussed', [authorId], Date.now(), content);
     }

@@ -1,6 +1,8 @@
 import type { ServerOnly } from '@common/visibility';
 import type { Discussion, NewsfeedComment, NewsfeedPost, UserReaction } from '@common/wire/newsfeed';
+import { chatsOf } from '../chats/state';
 import type { Session } from '../handlers';
+import { canReach, hasBlocked, hasBlockedAllOthers, type Participants } from '../protection/blocked-people';
 import { defineRecordAccess } from '../record-access';
 import { areaState, type Member, type World } from '../world';
 import { demoFeed } from './demo-feed';
@@ -26,17 +28,19 @@ export const feedOf = areaState((world) => {
 });
 
 /** The post as a member may read it. If it was deleted, it has no content any more. */
-export function postFor(reader: Reader, entry: FeedEntry): NewsfeedPost {
+export function postFor(world: World, reader: Reader, entry: FeedEntry): NewsfeedPost {
   const { discussions = [] } = entry;
   const post = toSendablePost(entry.post);
   if (post.deleted > 0) return { ...post, ...DELETED_POST_CONTENT };
 
-  const readableDiscussions = discussions.filter((discussion) => canReadDiscussion(reader, discussion));
+  const readableDiscussions = discussions.filter((discussion) =>
+    canReadDiscussion(world, reader, discussion),
+  );
   const discussionsAbout = (itemId: number) =>
     readableDiscussions.flatMap(({ postItemId, ...discussion }) =>
-      postItemId === itemId ? [discussion] : [],
+      postItemId === itemId ? [withReadableComments(world, reader, discussion)] : [],
     );
-  const { comments, postItems } = hideComments(post, reader);
+  const { comments, postItems } = hideComments(world, post, reader);
   return {
     ...post,
     comments,
@@ -61,13 +65,19 @@ const DELETED_POST_CONTENT = {
   linkData: undefined,
 };
 
-/** Removes the texts of deleted and reported comments. Administrators can still read the reported ones. */
+/**
+ * Removes the comments of people whom the reader has blocked, and the texts of deleted and reported comments.
+ * Administrators can still read the reported ones.
+ */
 function hideComments(
+  world: World,
   { comments, postItems }: Pick<NewsfeedPost, 'comments' | 'postItems'>,
-  { isAdministrator }: Pick<Reader, 'isAdministrator'>,
+  { userAccountId, isAdministrator }: Reader,
 ): Pick<NewsfeedPost, 'comments' | 'postItems'> {
+  const isVisible = (comment: NewsfeedComment) =>
+    !hasBlocked(world, userAccountId, comment.creatorId) || (isAdministrator && isReported(comment));
   const hideTexts = (list: NewsfeedComment[] = []): NewsfeedComment[] =>
-    list.map((comment) => {
+    list.filter(isVisible).map((comment) => {
       const isHidden = comment.deletorDate || (isReported(comment) && !isAdministrator);
       if (isHidden) return { ...comment, comment: '', replies: [] };
       return { ...comment, replies: hideTexts(comment.replies) };
@@ -90,19 +100,56 @@ export function isLinkPreviewPicture(world: World, address: string): boolean {
   });
 }
 
-export type Reader = Pick<Member, 'userAccountId' | 'isAdministrator'>;
+export type Reader = Pick<Member, 'club' | 'userAccountId' | 'isAdministrator'>;
 
 /**
- * Whether a member may read a discussion. Everybody who takes part may, and so may administrators if somebody has
- * reported a comment in it.
+ * Whether a member may read a discussion. Everybody who takes part may, unless they have blocked all others. So may
+ * administrators if somebody has reported a comment in it.
  */
 export function canReadDiscussion(
-  { userAccountId, isAdministrator }: Reader,
+  world: World,
+  { club, userAccountId, isAdministrator }: Reader,
   discussion: Discussion,
 ): boolean {
   const takesPart = discussion.userAccountIds.includes(userAccountId);
+  const isBlocked = hasBlockedAllOthers(world, participantsOf(world, club, discussion), userAccountId);
   const hasReportedComment = discussion.comments.some(isReported);
-  return takesPart || (isAdministrator && hasReportedComment);
+  return (takesPart && !isBlocked) || (isAdministrator && hasReportedComment);
+}
+
+/**
+ * A discussion without the comments of people who can’t reach the reader, and without the texts of deleted ones. As in
+ * chats, guardians can read what somebody has written to their child and then deleted.
+ */
+function withReadableComments(
+  world: World,
+  { club, userAccountId }: Reader,
+  discussion: Discussion,
+): Discussion {
+  const participants = participantsOf(world, club, discussion);
+  const isReadingAlong = participants.userIds.some((id) =>
+    participants.guardianIdsOf(id).includes(userAccountId),
+  );
+  const comments = discussion.comments
+    .filter(({ creatorId }) => canReach(world, participants, creatorId, userAccountId))
+    .map((comment) => {
+      if (!comment.deletorDate) return comment;
+      return isReadingAlong ? { ...comment, deletorDate: '' } : { ...comment, comment: '' };
+    });
+  return { ...discussion, comments };
+}
+
+/** The people in a private discussion. As in chats, the guardians of children read along. */
+export function participantsOf(
+  world: World,
+  club: string,
+  { userAccountIds }: Pick<Discussion, 'userAccountIds'>,
+): Participants {
+  const isByChoice = true;
+  return {
+    userIds: userAccountIds,
+    guardianIdsOf: (id) => chatsOf(world).guardianIdsReadingAlong(club, id, isByChoice),
+  };
 }
 
 /** The posts that the club’s members can see, with the newest first. */

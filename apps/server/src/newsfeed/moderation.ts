@@ -113,7 +113,7 @@ function createModerationHandler(
     const entry = post(session, request.newsfeedPostId, 'answer');
     const isRequested = ({ commentId }: NewsfeedComment) => matchesId(request.commentId, commentId);
     const readableDiscussions = entry.discussions?.filter((candidate) =>
-      canReadDiscussion(session.member, candidate),
+      canReadDiscussion(session.world, session.member, candidate),
     );
     const discussion = readableDiscussions?.find(({ comments }) => comments.some(isRequested));
     const comments = discussion?.comments ?? allComments(entry.post);
@@ -141,9 +141,9 @@ function pushModeratedPost(
   { world, club }: Session,
 ): void {
   for (const reader of world.members(club)) {
-    const canRead = !discussion || reader.isAdministrator || canReadDiscussion(reader, discussion);
+    const canRead = !discussion || reader.isAdministrator || canReadDiscussion(world, reader, discussion);
     if (canRead && !reader.waiting) {
-      const newsfeedPost = postFor(reader, entry);
+      const newsfeedPost = postFor(world, reader, entry);
       world.push(method, club, { interactionData: { newsfeedPost } }, [reader.userAccountId]);
     }
   }

@@ -19,7 +19,7 @@ export function isSamePerson(
 }
 
 /** Returns the full name in lower case, without accents, spaces and punctuation, to compare it. */
-function simplifiedName(person: Pick<Account, 'firstName' | 'lastName'>): string {
+export function simplifiedName(person: Pick<Account, 'firstName' | 'lastName'>): string {
   return fullName(person)
     .normalize('NFD')
     .replace(/[^\p{L}\p{N}]+/gu, '')

@@ -237,7 +237,11 @@ export class ChatMessageComponent {
   );
   /** Administrators can delete messages in the club's chats, but not in those with Brivel's support. */
   private readonly canModerate = computed(() => this.rights().clubAdmin && !this.isWithSupport());
-  protected readonly canViewDeleted = computed(() => this.deletedByMe() || this.canModerate());
+  /** The server only sends the content of a deleted message to people who may still see it. */
+  protected readonly canViewDeleted = computed(() => {
+    const { message, attachments } = this.message();
+    return !!message || attachments.length > 0;
+  });
   protected readonly statusMessageText = computed(() => {
     const { statusMessage, message } = this.message();
     if (!statusMessage || !message) return '';

@@ -176,7 +176,7 @@ export class ChatUtilsService {
    * Opens the member picker, followed by the page for the group's name. The modal closes with the result of that second
    * page.
    */
-  private async chooseGroupMembers(): Promise<ConversationInput | undefined> {
+  async chooseGroupMembers(): Promise<ConversationInput | undefined> {
     const inputs = { action: 'newGroup', allowMultiple: true, next: newGroupChat } as const;
     const result: unknown = await this.modals.open(memberPicker, inputs, { hasPageStack: true });
     if (result === 'selectedNew') {

@@ -26,7 +26,7 @@ import { NEW_CONVERSATION_ID } from './chat-list';
 import { findOwnChatPartner } from './conversation-display';
 import { conversationKey } from './conversations';
 import { isSent } from './message-merge';
-import { Sending } from './sending';
+import { needsOtherAdult, Sending } from './sending';
 
 /** Describes a chat. `ChatService.createOrFindConversation()` finds it, or creates it if there is none. */
 export type ConversationInput =
@@ -620,20 +620,38 @@ export class ChatService extends Sending {
     }
   }
 
-  /** Shows why a conversation couldn't be created. If it has too many members, it suggests a broadcast instead. */
-  private async handleCreateError(error: unknown, { description }: NewConversation): Promise<undefined> {
+  /**
+   * Shows why a conversation couldn't be created. If it has too many members, it suggests a broadcast instead, and if an
+   * adult would be alone with a child, a group with another adult. Returns the group if the person creates it.
+   */
+  private async handleCreateError(
+    error: unknown,
+    { description }: NewConversation,
+  ): Promise<Conversation | undefined> {
     if (!(error instanceof RequestError)) throw error;
+    if (needsOtherAdult(error)) return this.offerGroup(error.message);
 
     const refusal = error.data as { message?: string } | undefined;
     const hasTooManyMembers = refusal?.message?.includes('256 users');
     if (hasTooManyMembers) {
       await this.offerBroadcast();
-      return;
+      return undefined;
     }
     const isPersonWaiting = description !== DEFAULT_TEAM_CHAT_DESCRIPTION;
     if (isPersonWaiting && error.reason !== 'signedOut') {
       void this.toasts.presentError(CREATE_ERROR_TOAST, error.message, 'chatView.errorCreating');
     }
+    return undefined;
+  }
+
+  private async offerGroup(explanation: string): Promise<Conversation | undefined> {
+    const wantsGroup = await this.alerts.confirm(
+      'chatView.needsOtherAdult.header',
+      explanation,
+      'chatView.needsOtherAdult.newGroup',
+    );
+    const group = wantsGroup ? await this.utils.chooseGroupMembers() : undefined;
+    return group && this.createOrFindConversation(group);
   }
 
   private async offerBroadcast(): Promise<void> {

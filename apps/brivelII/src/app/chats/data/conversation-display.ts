@@ -147,6 +147,17 @@ export function guardiansReadingAlong(conversation: Conversation, user: CurrentU
   );
 }
 
+/** In a one-to-one chat with a child: the child, and the adult to whom it writes. */
+export function findChildAndAdult({
+  conversationType,
+  conversationUsers,
+}: Conversation): { child: ConversationUser; adult: ConversationUser } | undefined {
+  const writers = conversationType === 'Standard' ? conversationUsers.slice(0, 2) : [];
+  const child = writers.find(({ primaryUser }) => primaryUser);
+  const adult = writers.find(({ primaryUser }) => !primaryUser);
+  return child && adult ? { child, adult } : undefined;
+}
+
 /** Finds the user's child, if this chat belongs to the child and the user takes part in it as a parent. */
 function findOwnChild(conversation: Conversation, user: CurrentUser): ConversationUser | undefined {
   const dependantIds = relativeIds(user.dependants, conversation.addressBookId);

@@ -17,6 +17,7 @@ import {
   type ConversationMessage,
   type ConversationUser,
   type Draft,
+  type OtherAdultNeeded,
   type OutgoingMessage,
   POLL_TIME_MESSAGE,
   type PollQuestion,
@@ -625,6 +626,9 @@ export abstract class Sending extends Messages {
     const isSignedOut = error.serverMessage === SIGNED_OUT_MESSAGE;
     const isMessageRefused = error.reason === 'refused' && !isSignedOut;
     const isAnswerMissing = error.reason === 'late';
+    if (needsOtherAdult(error)) {
+      void this.toasts.presentError(`alone-${conversationId}`, error.message);
+    }
     if (isMessageRefused) {
       await this.messageFailed({ ...message, sendUuid: undefined });
       // The person may have been removed from the conversation, so it is loaded again.
@@ -1101,4 +1105,9 @@ function withoutFileData(attachment: Attachment): Attachment {
     delete serverAttachment[field];
   }
   return serverAttachment;
+}
+
+/** Whether the server has refused something because an adult would be alone with a child. */
+export function needsOtherAdult({ data }: RequestError): boolean {
+  return !!(data as Partial<OtherAdultNeeded> | undefined)?.needsOtherAdult;
 }

@@ -31,7 +31,14 @@ import { NoAlertBannerPage } from '@app/shared/no-alert-banner-page';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { canWriteIn, isInConversation } from '@common/conversations';
 import { Environment } from '@common/environment';
-import { isDeletedMember } from '@common/members';
+import {
+  currentManagerLabelIds,
+  guardianIdsOf,
+  isDeletedMember,
+  isLive,
+  labelsById,
+  managesAnyLabel,
+} from '@common/members';
 import { wait } from '@common/wait';
 import {
   ChatType,
@@ -39,6 +46,8 @@ import {
   type ConversationMessage,
   type ConversationUser,
 } from '@common/wire/chats';
+import type { Contact } from '@common/wire/contacts';
+import type { CurrentUser } from '@common/wire/session';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -64,7 +73,12 @@ import { SupportMessageComponent } from '../components/support-message.component
 import { lateJoinTimestamp } from '../data/chat-list';
 import { ChatUtilsService } from '../data/chat-utils.service';
 import { ChatService } from '../data/chat.service';
-import { findOtherPerson, guardiansReadingAlong, isBroadcastOutbox } from '../data/conversation-display';
+import {
+  findChildAndAdult,
+  findOtherPerson,
+  guardiansReadingAlong,
+  isBroadcastOutbox,
+} from '../data/conversation-display';
 import { JoinTeamService } from '../data/join-team.service';
 import { MessageBlocks, messageKey, type MessageBlock } from '../data/message-blocks';
 import { isSent } from '../data/message-merge';
@@ -245,6 +259,33 @@ export class ChatPage extends NoAlertBannerPage {
     const names = this.listFirstNames(guardians);
     if (!names) return '';
     return this.language.text('chatView.readsAlong', { names, count: guardians.length });
+  });
+  /**
+   * Tells a child and its guardians whether the adult in the chat is one of the child's coaches. Anybody can take the name
+   * of a coach.
+   */
+  protected readonly coachNotice = computed(() => {
+    const chat = this.conversation();
+    const people = chat && findChildAndAdult(chat);
+    const members: ReadonlyMap<number, Contact | CurrentUser> = this.userMap();
+    const child = people && members.get(people.child.userAccountId);
+    const adult = people && members.get(people.adult.userAccountId);
+    const labels = this.labels();
+    if (!child || !adult || !labels) return '';
+
+    const ownId = this.currentUser().userAccountId;
+    const isGuardian = guardianIdsOf(child, chat.addressBookId).includes(adult.userAccountId);
+    if (isGuardian || adult.userAccountId === ownId) return '';
+
+    const officersTitle = adult.address?.clubAccesses?.title;
+    if (officersTitle) return officersTitle;
+
+    const teams = labelsById(labels);
+    const childsTeamIds = (child.addressLabels ?? []).filter(isLive).map((place) => place.contactLabelId);
+    const managedIds = currentManagerLabelIds(adult.addressLabels ?? [], teams);
+    const key = managesAnyLabel(managedIds, childsTeamIds, teams) ? 'coach' : 'noCoach';
+    const isOwnChat = child.userAccountId === ownId;
+    return this.language.text(`chatView.${key}.${isOwnChat ? 'yours' : 'childs'}`, { name: child.firstName });
   });
   /** The event of a match's chat, loaded in case that the conversation doesn't contain it yet. */
   private readonly loadedEvent = toSignal(

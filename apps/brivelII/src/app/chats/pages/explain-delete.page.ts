@@ -11,6 +11,7 @@ import { TranslatePipe } from '@ngx-translate/core';
     <app-modal-head [title]="'chatView.explainDelete.title' | translate" />
     <div class="inner">
       <p>{{ 'chatView.explainDelete.text' | translate }}</p>
+      <p>{{ 'chatView.explainDelete.parents' | translate }}</p>
       <ion-button expand="block" color="danger" (click)="delete()">
         {{ 'chatView.explainDelete.hide' | translate }}
       </ion-button>
@@ -24,7 +25,7 @@ import { TranslatePipe } from '@ngx-translate/core';
       padding: 0 var(--space-4) calc(var(--ion-safe-area-bottom, 0px) + var(--space-4));
     }
     p {
-      margin-block-end: var(--space-3);
+      margin-block-end: var(--space-2);
     }
   `,
 })

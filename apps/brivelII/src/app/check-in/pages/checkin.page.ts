@@ -14,6 +14,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { fullName } from '@common/members';
 import { HOCKEY } from '@common/sports';
 import type { VenueEvent } from '@common/wire/check-in';
 import type { RadioGroupCustomEvent, SegmentCustomEvent } from '@ionic/angular';
@@ -59,6 +60,14 @@ export class CheckinPage implements OnInit {
   private readonly user = toSignal(inject(UserAccountService).currentUser);
 
   protected readonly currentUser = computed(() => (this.user()?.userAccountId ? this.user() : undefined));
+  /**
+   * The name of the signed-in person. It stands in place of "Myself", because a volunteer may hand their device to visitors
+   * at the gate.
+   */
+  protected readonly ownName = computed(() => {
+    const user = this.currentUser();
+    return user && fullName(user);
+  });
   protected readonly theData = this.checkIns.getLocationData();
   protected readonly hasEvents = !!this.theData?.eventFixtures.length;
   protected readonly playIcon =

@@ -1,4 +1,4 @@
-import type { ContactsFilter } from '@common/wire/contacts';
+import type { Contact, ContactsFilter } from '@common/wire/contacts';
 
 /** The settings for lists of people, until the person changes them. */
 export const defaultContactsFilter: ContactsFilter = {
@@ -8,3 +8,7 @@ export const defaultContactsFilter: ContactsFilter = {
   showInvited: true,
   defaultSort: 'firstLast',
 };
+
+/** The ids of the people whom the signed-in person has blocked. */
+export const blockedUserIds = ({ brivelSettings }: Pick<Contact, 'brivelSettings'>): number[] =>
+  brivelSettings?.contactsFilter?.blockedUserAccountIds ?? [];

@@ -105,13 +105,15 @@ export class CommentListComponent {
   readonly comments = input.required<readonly NewsfeedComment[] | undefined>();
   readonly currentUser = input.required<CurrentUser>();
   readonly canReply = input(true);
+  /** People whose comments are left out. In private discussions, the server has already done this. */
+  readonly blockedIds = input<readonly number[]>([]);
   readonly replyToComment = output<NewsfeedComment>();
 
   protected readonly visibleComments = computed(() => {
     const isAdministrator = this.rights().clubAdmin;
-    return visibleComments(this.comments(), isAdministrator).map((comment) => ({
+    return visibleComments(this.comments(), isAdministrator, this.blockedIds()).map((comment) => ({
       ...comment,
-      answers: visibleComments(comment.replies, isAdministrator),
+      answers: visibleComments(comment.replies, isAdministrator, this.blockedIds()),
     }));
   });
   private readonly authorsById = computed(() => {

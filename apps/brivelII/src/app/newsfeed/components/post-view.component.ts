@@ -1,4 +1,5 @@
 import { Component, computed, inject, input, output } from '@angular/core';
+import { blockedUserIds } from '@app/contacts/data/contacts-filter';
 import { RightsService } from '@app/session/data/rights.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -67,7 +68,8 @@ export class PostViewComponent {
   protected readonly commentCount = computed(() => {
     const commentsOnPost = this.post().comments ?? [];
     const commentsOnItems = this.postItems().flatMap(({ comments = [] }) => comments);
-    return countComments([...commentsOnPost, ...commentsOnItems], this.rights().clubAdmin);
+    const blockedIds = blockedUserIds(this.currentUser());
+    return countComments([...commentsOnPost, ...commentsOnItems], this.rights().clubAdmin, blockedIds);
   });
   /** The photos and videos of the post, from the media library or uploaded with it. */
   protected readonly mediaItems = computed(() =>

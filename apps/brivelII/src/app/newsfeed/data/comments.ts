@@ -8,21 +8,32 @@ type CommentTarget = Pick<NewsfeedComment, 'postItemId' | 'commentId'>;
 /** The comments and private discussions of a post, or of one of its items. */
 type CommentLists = Pick<NewsfeedPost, 'comments' | 'discussions'>;
 
-/** The comments that the reader may see: no deleted ones, and flagged ones only for administrators. */
+/**
+ * The comments that the reader may see: no deleted ones, none by people whom the reader has blocked, and flagged ones
+ * only for administrators.
+ */
 export function visibleComments(
   comments: readonly NewsfeedComment[] = [],
   isAdministrator: boolean,
+  blockedIds: readonly number[] = [],
 ): NewsfeedComment[] {
   return comments.filter((comment) => {
     const isFlagged = !!comment.flaggedAdvertisement || !!comment.flaggedInappropriate;
-    return !comment.deletorDate && (isAdministrator || !isFlagged);
+    const isHidden = isFlagged ? !isAdministrator : blockedIds.includes(comment.userAccountId);
+    return !comment.deletorDate && !isHidden;
   });
 }
 
 /** Counts the comments and the replies to them. */
-export function countComments(comments: readonly NewsfeedComment[] | undefined, isAdministrator: boolean) {
-  const shownComments = visibleComments(comments, isAdministrator);
-  const shownReplies = shownComments.flatMap(({ replies }) => visibleComments(replies, isAdministrator));
+export function countComments(
+  comments: readonly NewsfeedComment[] | undefined,
+  isAdministrator: boolean,
+  blockedIds?: readonly number[],
+) {
+  const shownComments = visibleComments(comments, isAdministrator, blockedIds);
+  const shownReplies = shownComments.flatMap(({ replies }) =>
+    visibleComments(replies, isAdministrator, blockedIds),
+  );
   return shownComments.length + shownReplies.length;
 }
 

@@ -1,6 +1,7 @@
 import { inject, Injector } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { blockedUserIds } from '@app/contacts/data/contacts-filter';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { MemoryWarningService } from '@app/platform/data/memory-warning.service';
 import { ClubRegisterService } from '@app/registration/data/club-register.service';
@@ -687,9 +688,6 @@ export abstract class NewsfeedSync {
     await this.refreshNewsFeed();
   }
 }
-
-const blockedUserIds = ({ brivelSettings }: Pick<Contact, 'brivelSettings'>): number[] =>
-  brivelSettings?.contactsFilter?.blockedUserAccountIds ?? [];
 
 /** The server sends the posts that were changed after this time. -1 asks for all posts. */
 function syncStartTime(lastSyncAt: number | undefined, newestPost: NewsfeedPost | undefined): number {

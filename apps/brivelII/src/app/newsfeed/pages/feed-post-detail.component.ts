@@ -15,6 +15,7 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { blockedUserIds } from '@app/contacts/data/contacts-filter';
 import { hasPhysicalKeyboard } from '@app/platform/data/physical-keyboard';
 import { ToastService } from '@app/platform/data/toast.service';
 import { mustDiscardDrafts } from '@app/platform/data/unsaved-changes';
@@ -165,7 +166,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     return hasMedia ? 'media' : 'post';
   });
   protected readonly commentCount = computed(() =>
-    countComments(this.post().comments, this.rights().clubAdmin),
+    countComments(this.post().comments, this.rights().clubAdmin, this.blockedIds()),
   );
   private readonly itemElements = viewChildren(NewsfeedPostItemComponent, { read: ElementRef<HTMLElement> });
   private readonly itemCommentLists = viewChildren<string, ElementRef<HTMLElement>>('ofItem', {
@@ -201,6 +202,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     return this.unsentComments().filter((comment) => isPrivateComment(comment) === showsDiscussions);
   });
 
+  protected readonly blockedIds = computed(() => blockedUserIds(this.currentUser()));
   /** The private discussions about the post and its items. `itemNumber` is 0 for those about the post. */
   protected readonly discussions = computed(() => {
     this.members();
@@ -441,17 +443,21 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     return otherIds.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
   }
 
-  /** False for discussions in which the person has blocked everybody else. */
+  /**
+   * False for discussions in which the person has just blocked everybody else. The server no longer sends them, but they
+   * are still on the device.
+   */
   private isReadable({ userAccountIds }: Discussion): boolean {
     const user = this.currentUser();
-    const blockedIds = user.brivelSettings?.contactsFilter?.blockedUserAccountIds ?? [];
     const otherIds = userAccountIds.filter((id) => id !== user.userAccountId);
-    const hasBlockedSomebody = otherIds.some((id) => blockedIds.includes(id));
+    const hasBlockedSomebody = otherIds.some((id) => this.blockedIds().includes(id));
     if (!hasBlockedSomebody) return true;
 
-    // A child's guardians can read all of the child's discussions. So they don't count as participants here.
-    const guardianIds = guardianIdsOf(user, user.addressBookId ?? 0);
-    return otherIds.some((id) => !blockedIds.includes(id) && !guardianIds.includes(id));
+    // Guardians can read all discussions of their children. So they don't count as participants here.
+    const participants = [user, ...otherIds.flatMap((id) => this.addressBook.getContactSync(id) ?? [])];
+    const guardianIds = participants.flatMap((member) => guardianIdsOf(member, user.addressBookId ?? 0));
+    const isReadingAlong = guardianIds.includes(user.userAccountId);
+    return isReadingAlong || otherIds.some((id) => ![...this.blockedIds(), ...guardianIds].includes(id));
   }
 
   /** Adds the chosen members to a new discussion. A tap on a member who was chosen before removes them. */

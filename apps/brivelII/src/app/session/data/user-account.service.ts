@@ -780,6 +780,10 @@ export class UserAccountService {
 
   /** Called when the person was removed from the club that is open. */
   private async handleRemovalFromClub({ title }: ClubRecord): Promise<void> {
+    // On a club's tablet, visitors go on checking in, whoever is signed in there.
+    const isOnPublicPage = pagesWithoutClub.test(location.pathname);
+    if (isOnPublicPage) return;
+
     // Open dialogs are closed, because an answer in them would go to the next club.
     void this.closeAllModals();
     const isInAnyClub = this.clubService.getClubs().length > 0;

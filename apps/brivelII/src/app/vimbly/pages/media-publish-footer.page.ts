@@ -1,13 +1,17 @@
 import { Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { hasRefusedPhotos } from '@common/members';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MediaService } from '../data/media.service';
 import { emptyCollection } from '../data/post-upload';
+import { PublishedPeopleService } from '../data/published-people.service';
+import { getTagArray } from '../data/resource-tags';
 import { MediaCollectionComponent } from './media-collection.page';
 import { MediaUploadPage } from './media-upload.page';
 import { hideUploadIndicator, showUploadIndicator } from './upload-indicator';
@@ -47,8 +51,10 @@ import { hideUploadIndicator, showUploadIndicator } from './upload-indicator';
 })
 export class MediaPublishFooterComponent extends ModalScreen<void> {
   private readonly rights = inject(RightsService).rights;
+  private readonly addressBook = inject(AddressBookService);
   private readonly alerts = inject(AlertsService);
   private readonly mediaUploads = inject(MediaService);
+  private readonly publicationCheck = inject(PublishedPeopleService);
 
   protected readonly collectionPage = MediaCollectionComponent;
   protected readonly uploadPage = MediaUploadPage;
@@ -85,14 +91,14 @@ export class MediaPublishFooterComponent extends ModalScreen<void> {
     showUploadIndicator();
   }
 
-  /** Publishes the post. If it has no tags, the user has to confirm this first. */
+  /**
+   * Publishes the post. If it has no tags, or if it shows somebody who mustn't be in photos, the user has to confirm this
+   * first.
+   */
   protected async checkForTags(): Promise<void> {
     const hasTags = this.newsfeedPost().displayTags.length > 0;
-    let mayPublish = hasTags;
-    if (!hasTags) {
-      mayPublish = await this.confirmPublishingWithoutTags();
-    }
-    if (mayPublish) {
+    const mayPublish = hasTags || (await this.confirmPublishingWithoutTags());
+    if (mayPublish && (await this.confirmPhotosOfTaggedMembers())) {
       await this.publish();
     }
   }
@@ -102,6 +108,23 @@ export class MediaPublishFooterComponent extends ModalScreen<void> {
       'This has no tags!',
       'Without tags this will be published to the main club newsfeed',
     );
+  }
+
+  /**
+   * Only checks the permission for photos. Members who don't want their name to be published can be in the newsfeed,
+   * because only the club can read it.
+   */
+  private confirmPhotosOfTaggedMembers(): Promise<boolean> {
+    const { displayTags, tempPostItems } = this.newsfeedPost();
+    const tags = [...displayTags, ...tempPostItems.flatMap((item) => item.displayTags)];
+    const taggedIds = getTagArray(tags).flatMap(({ targetType, targetId }) =>
+      targetType === 'USER_ACCOUNT' ? Number(targetId) : [],
+    );
+    const photographedIds = taggedIds.filter((id) => {
+      const member = this.addressBook.getContactSync(id);
+      return !!member && hasRefusedPhotos(member);
+    });
+    return this.publicationCheck.confirmPublication(photographedIds, { photographedIds });
   }
 
   private async publish(): Promise<void> {

@@ -1,0 +1,170 @@
+import type { Method, Reply, Request } from '@common/wire/wire';
+import { describe, expect, it } from 'vitest';
+import { requestSender } from '../testing/asking';
+import { inboxReader } from '../testing/inbox';
+import { completeRequest } from '../testing/whole';
+import { World } from '../world';
+
+const SECRET = 'Come alone';
+const said = { message: SECRET, sentLocal: 5, attachments: [], quotedMessageId: -1 };
+const group = { localId: 1, title: 'Us', image: '', labels: null, conversationType: 'Group' } as const;
+const [child, adult, coach] = ['Íñigo Etxeberria', 'Tomasz Quill', 'Oluwaseun Adébáyò-Fairweather'] as const;
+
+/** Íñigo is 11, and his parents aren’t in the club. Oluwaseun is his coach. Tomasz is 19 and in no team. */
+function setUp() {
+  const world = new World();
+  const sendRequest = requestSender(world);
+  const hasReceived = inboxReader(world);
+  const id = (name: string) => world.personNamed(name).userAccountId;
+  delete world.membership('saltmarsh', id(child))!.waiting;
+  const ask = <M extends Method>(name: string, method: M, fields: object): Promise<Reply<M>> =>
+    sendRequest(name, method, completeRequest(method, fields) as Request<M>);
+  const openChat = (name: string, other: string) =>
+    ask(name, 'createConversation', { localId: 1, userAccountIds: [id(other)] });
+  const startGroup = (name: string, ...others: string[]) =>
+    ask(name, 'createConversation', { ...group, userAccountIds: others.map(id) });
+  const write = (name: string, chat: object, message = SECRET) =>
+    ask(name, 'sendMessage', { ...said, ...chat, message });
+  const comment = async (name: string, ...tagged: string[]) => {
+    const { newsfeedPosts = [] } = await ask(name, 'syncNewsfeed', { syncTimestamp: -1 });
+    const { newsfeedPostId } = newsfeedPosts[0]!;
+    const target = { newsfeedPostId, postItemId: -1, commentId: -1 };
+    return ask(name, 'postComment', { ...target, comment: SECRET, taggedUserAccountIds: tagged.map(id) });
+  };
+  const broadcast = (name: string, ...others: string[]) =>
+    ask(name, 'sendMessageMkII', {
+      ...said,
+      broadcast: true,
+      conversationHash: 'broadcast',
+      userAccountIds: others.map(id),
+    });
+  return { world, id, ask, openChat, startGroup, write, comment, broadcast, hasReceived };
+}
+
+type Story = ReturnType<typeof setUp>;
+
+/** What an adult could do to write to a child alone. */
+const ways: Record<string, (story: Story, name: string) => Promise<unknown>> = {
+  'in a chat': async ({ openChat, write }, name) => write(name, await openChat(name, child)),
+  'in a broadcast to only the child': ({ broadcast }, name) => broadcast(name, child),
+  'in a group of two': async ({ startGroup, write }, name) => write(name, await startGroup(name, child)),
+  'in a group that the other adult has to leave': async ({ ask, id, startGroup, write }, name) => {
+    const chat = await startGroup(name, child, 'Wren Ito');
+    await ask(name, 'conversationRemoveUser', { ...chat, targetUserAccountId: id('Wren Ito') });
+    await write(name, chat);
+  },
+  'in the title of such a group': async ({ ask, id, startGroup }, name) => {
+    const chat = await startGroup(name, child, 'Wren Ito');
+    await ask(name, 'conversationRemoveUser', { ...chat, targetUserAccountId: id('Wren Ito') });
+    await ask(name, 'updateConversation', { ...chat, title: SECRET });
+  },
+  'in a group with another child who has no parent in the club': async (story, name) => {
+    const { world, id, startGroup, write } = story;
+    world.membership('saltmarsh', id('Imogen Park'))!.namedGuardianIds = [];
+    delete world.personNamed('Imogen Park').parentIds;
+    await write(name, await startGroup(name, child, 'Imogen Park'));
+  },
+  'in a private discussion about a post': ({ comment }, name) => comment(name, child),
+};
+
+describe('no adult begins a conversation with a child that nobody else can read', () => {
+  it.each(Object.entries(ways))('%s', async (_, writeAlone) => {
+    for (const name of [adult, coach]) {
+      const story = setUp();
+      await expect(writeAlone(story, name)).rejects.toThrow('Íñigo is under 18');
+      expect(story.hasReceived(child, SECRET)).toBe(false);
+    }
+    const amongAdults = setUp();
+    amongAdults.world.personNamed(child).dob = '1/2/2000';
+    await writeAlone(amongAdults, adult);
+    expect(amongAdults.hasReceived(child, SECRET)).toBe(true);
+  });
+});
+
+describe('and honest people can still write', () => {
+  it('a child begins a chat, for example with an officer, who can answer', async () => {
+    const { openChat, write, hasReceived } = setUp();
+    const officer = 'Gwenllian Prys-Abercrombie';
+    const chat = await openChat(child, officer);
+    await expect(write(officer, chat)).rejects.toThrow('under 18');
+    await write(child, chat, 'Can I talk to you?');
+    await write(officer, chat);
+    expect(hasReceived(child, SECRET)).toBe(true);
+  });
+
+  it('a child begins a private discussion or a group with another child, and the coach answers', async () => {
+    const { ask, comment, startGroup, write, hasReceived } = setUp();
+    const { discussion } = await comment(child, coach);
+    const { discussionId } = discussion!;
+    const { newsfeedPosts = [] } = await ask(coach, 'syncNewsfeed', { syncTimestamp: -1 });
+    const { newsfeedPostId } = newsfeedPosts[0]!;
+    const answer = { newsfeedPostId, discussionId, postItemId: -1, commentId: -1, comment: 'Well played' };
+    await ask(coach, 'postComment', answer);
+    expect(hasReceived(child, 'Well played')).toBe(true);
+    const chat = await startGroup(child, coach, 'Imogen Park');
+    await write(coach, chat, 'See you on Sunday');
+    expect(hasReceived(child, 'See you on Sunday')).toBe(true);
+  });
+
+  it('a coach writes to the team, and to the child together with another adult', async () => {
+    const { broadcast, startGroup, write, hasReceived } = setUp();
+    await broadcast(coach, child, 'Imogen Park', 'Stefan Georgiou');
+    expect(hasReceived(child, SECRET)).toBe(true);
+    await write(coach, await startGroup(coach, child, 'Wren Ito'), 'Bring your boots');
+    expect(hasReceived(child, 'Bring your boots')).toBe(true);
+  });
+
+  it('a mother writes to her own son, and anybody to a child whose mother reads along', async () => {
+    const { openChat, write, hasReceived } = setUp();
+    for (const [message, name] of [
+      ['Tea is ready', 'Noor Haddad'],
+      ['Nice goal', adult],
+    ] as const) {
+      await write(name, await openChat(name, 'Sami Haddad'), message);
+      expect(hasReceived('Sami Haddad', message)).toBe(true);
+    }
+    expect(hasReceived('Noor Haddad', 'Nice goal')).toBe(true);
+  });
+});
+
+it('a mother reads what a coach has written to her son and then deleted, but not in the chat of a team', async () => {
+  const { world, ask, openChat, startGroup, comment } = setUp();
+  const teamId = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!.teamId;
+  const teamChat = await ask(coach, 'createConversation', { ...group, contactLabelIds: [teamId] });
+  const chats: [object, boolean][] = [
+    [await openChat(coach, 'Sami Haddad'), true],
+    [await startGroup(coach, 'Sami Haddad', 'Wren Ito'), true],
+    [teamChat, false],
+  ];
+  for (const [index, [chat, isReadable]] of chats.entries()) {
+    const message = `Don’t tell your mother ${index}`;
+    const sent = await ask(coach, 'sendMessage', { ...said, ...chat, message });
+    await ask(coach, 'deleteMessage', sent);
+    const shown = await ask('Noor Haddad', 'getConversationMessage', sent);
+    expect(shown.message).toBe(isReadable ? message : '');
+    const shownToSami = await ask('Sami Haddad', 'getConversationMessage', sent);
+    expect(shownToSami.message).toBe('');
+  }
+
+  const { comment: written } = await comment(coach, 'Sami Haddad');
+  const { newsfeedPosts = [] } = await ask(coach, 'syncNewsfeed', { syncTimestamp: -1 });
+  const { newsfeedPostId } = newsfeedPosts[0]!;
+  await ask(coach, 'deleteComment', { newsfeedPostId, commentId: written.commentId });
+  const readers = ['Noor Haddad', 'Sami Haddad'].map(async (name) =>
+    JSON.stringify(await ask(name, 'syncNewsfeed', { syncTimestamp: -1 })).includes(SECRET),
+  );
+  expect(await Promise.all(readers)).toEqual([true, false]);
+});
+
+it('tells the administrators if a member takes the name of a coach', async () => {
+  const { world, ask, id } = setUp();
+  const rename = async (name: string, firstName: string, lastName: string) => {
+    const update = { targetUserAccountId: id(name), updateFields: { firstName, lastName } };
+    await ask(name, 'updateProfile', update);
+    return world.outbox.letters.splice(0).map(({ to }) => to);
+  };
+  expect(await rename(adult, 'Tomasz', 'Smith')).toEqual([]);
+  expect(await rename('Tomasz Smith', 'oluwaseun', 'Adebayo Fairweather')).toEqual([
+    'gwenllian@club.example',
+  ]);
+});

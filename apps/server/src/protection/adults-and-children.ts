@@ -1,0 +1,46 @@
+import type { OtherAdultNeeded } from '@common/wire/chats';
+import { support } from '../chats/chats';
+import { chatsOf } from '../chats/state';
+import { Refusal, type Session } from '../handlers';
+import { addressesAndNumbersOf } from '../sign-up/accounts';
+
+/** A chat or a private discussion in which somebody wants to write. It may not exist yet. */
+export interface PlannedConversation {
+  club: string;
+  /** Everybody who can read it, including the guardians of children. */
+  readerIds: readonly number[];
+  /** Whether it is for all people of a team or match, so that nobody has chosen its members one by one. */
+  isForTeam?: boolean;
+  /** Whether a child has already written to the adult when no other adult could read it. */
+  isBegunByChild: () => boolean;
+}
+
+/**
+ * Refuses to let an adult begin a conversation with a child that no other adult can read. The child’s own guardians may
+ * do so, and everybody may answer a child.
+ */
+export function refuseToBeAloneWithChild(
+  { world, userId }: Pick<Session, 'world' | 'userId'>,
+  { club, readerIds, isForTeam, isBegunByChild }: PlannedConversation,
+): void {
+  const chats = chatsOf(world);
+  const isChild = (id: number) => chats.isChild(club, id);
+  if (club === support.club || isChild(userId)) return;
+
+  const otherIds = readerIds.filter((id) => id !== userId);
+  const isOwnChild = (id: number) => chats.guardianIdsReadingAlong(club, id, true).includes(userId);
+  const childId = otherIds.find((id) => isChild(id) && !isOwnChild(id));
+  if (!childId) return;
+
+  const canSignIn = (id: number) => addressesAndNumbersOf(world.accounts.get(id)!).length > 0;
+  const canOtherAdultRead = otherIds.some((id) => !isChild(id) && canSignIn(id));
+  // A coach has to reach the whole team, even if no parent is in the club.
+  const canTeamRead = !!isForTeam && otherIds.length > 1;
+  if (canOtherAdultRead || canTeamRead || isBegunByChild()) return;
+
+  const { firstName = '' } = world.personIn(club, childId) ?? {};
+  throw new Refusal(
+    `${firstName} is under 18, and no other adult could read this chat. Here, you can only answer. To write first, please start a group with another adult, such as a coach.`,
+    { needsOtherAdult: true } satisfies OtherAdultNeeded,
+  );
+}
