@@ -2,6 +2,7 @@ import type { EventFixture } from '@common/wire/events';
 import { DateTime } from 'luxon';
 import { checkInsOf } from '../../apps/server/src/check-in/locations';
 import { eventsOf, findVenueByCheckInCode } from '../../apps/server/src/events/state';
+import { requestSender } from '../../apps/server/src/testing/asking';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
 
@@ -139,6 +140,36 @@ test.describe('a parent', () => {
       ['Sami Haddad', training],
       ['Laila Haddad', training],
     ]);
+  });
+});
+
+test.describe('on a coach’s tablet at the gate', () => {
+  test.use({ as: 'Maëlle Kowalczyk', club: 'saltmarsh' });
+
+  test('visitors see whose name is meant, and go on checking in after the club has removed the coach', async ({
+    page,
+    server,
+  }) => {
+    const { world } = server;
+    planToday(world);
+    const { userAccountId } = world.personNamed('Maëlle Kowalczyk');
+    for (const { club } of world.clubsOf(userAccountId).filter((record) => record.club !== 'saltmarsh')) {
+      world.leaveClub(club, userAccountId);
+    }
+    await page.goto(gate);
+    await expect(page.getByRole('button', { name: 'Maëlle Kowalczyk', exact: true })).toBeVisible();
+    await expect(page.getByRole('button', { name: 'Myself', exact: true })).toHaveCount(0);
+    const removed = page.waitForEvent('websocket');
+    const ask = requestSender(world);
+    await ask('Gwenllian Prys-Abercrombie', 'deleteContact', { targetUserAccountId: userAccountId });
+    server.cut();
+    await removed;
+    await page.getByRole('button', { name: 'Someone else', exact: true }).click();
+    await page.getByLabel('First name').fill('Ann');
+    await page.getByLabel('Mobile number').fill('07700 900358');
+    await page.getByRole('button', { name: 'Continue', exact: true }).click();
+    await page.getByRole('button', { name: 'Watch or meet people', exact: true }).click();
+    await expect(page.getByRole('checkbox', { name: 'Ann has no symptoms', exact: true })).toBeVisible();
   });
 });
 

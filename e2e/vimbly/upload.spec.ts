@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 import { readFileSync } from 'node:fs';
 import sharp from 'sharp';
+import { directoryOf } from '../../apps/server/src/contacts/state';
 import { feedOf } from '../../apps/server/src/newsfeed/feed';
 import { mediaOf } from '../../apps/server/src/shared/media';
 import { expect, test } from '../journey';
@@ -280,4 +281,20 @@ test('a member publishes a post, although one of its photos has been deleted fro
   await expect(alert).toContainText('Media uploaded');
   const { postItems = [] } = [...feedOf(server.world).values()].at(-1)?.post ?? {};
   expect(postItems.map(({ clubMedia }) => clubMedia?.resourceTags.length)).toEqual([1, 1]);
+});
+
+test('a mother can’t publish a photo of a child who mustn’t be in photos', async ({ page, server }) => {
+  const { world } = server;
+  const child = world.membership('saltmarsh', world.personNamed('Imogen Park').userAccountId)!;
+  const { addresses } = directoryOf(world);
+  addresses.set(child.addressId, { ...addresses.get(child.addressId), photoPermission: false });
+  await open(page);
+  await addPhotos(page, 1);
+  await tag(page, 'Imogen Park');
+  await upload(page).getByRole('button', { name: 'Publish' }).click();
+  const alert = page.getByRole('alertdialog');
+  await expect(alert).toContainText('Imogen Park doesn’t want to be in photos');
+  await alert.getByRole('button').click();
+  await expect(upload(page).getByRole('button', { name: 'Publish' })).toBeEnabled();
+  expect(server.received('createNewsfeedPost')).toEqual([]);
 });

@@ -16,6 +16,7 @@ import { chatsOf } from '../chats/state';
 import { labelsOf, MemberView } from '../contacts/records';
 import { refuseUnless, type Session, type UntrustedId } from '../handlers';
 import { type SoldPlaces, soldPlacesByEvent } from '../payments/invoices/places';
+import { hasBlocked } from '../protection/blocked-people';
 import type { DeepReadonly } from '../record-access';
 import type { Member } from '../world';
 import { defaultEvent } from './demo';
@@ -229,6 +230,9 @@ export class EventView {
       invitee.answeredFor = answeredFor;
     }
     const { userAccountId } = invitee;
+    if (hasBlocked(this.session.world, this.session.userId, userAccountId)) {
+      invitee.responseMessage = '';
+    }
     const paid = this.session.canActFor(userAccountId)
       ? this.ticketSalesOf(event)?.paymentTimes.get(userAccountId)
       : undefined;

@@ -3,6 +3,7 @@ import { acceptedMembersAmong, reachableMembersAmong } from '../contacts/record-
 import { type Handlers, refuseUnless, type Session, type UntrustedId } from '../handlers';
 import { freeTextLetter, recipientsOf, sendLetter } from '../letters';
 import { storeLetter } from '../manage-club/timeline';
+import { refuseToWriteToBlockingMember } from '../protection/blocked-people';
 
 /** Handlers with which administrators write to many members at once. */
 export const messageHandlers: Pick<
@@ -19,6 +20,7 @@ export const messageHandlers: Pick<
     refuseUnless(session.isAdministrator, 'Only administrators can do this');
     refuseUnless(subject.trim() && text.trim(), 'An email needs a subject and a text');
     const memberIds = membersAmong(userAccountIds, session);
+    refuseToWriteToBlockingMember(session, memberIds);
     const options = { unlessStopped: 'stopBrivelMailTimestamp' } as const;
     const emailedUserAccountIds = sendLetter(session, memberIds, freeTextLetter, { subject, text }, options);
     storeLetter(session, { to: memberIds, reached: emailedUserAccountIds, subject, text });
@@ -34,6 +36,7 @@ export function notifyMembers(
 ): number {
   const reachableMembers = reachableMembersAmong(session, userAccountIds);
   const memberIds = reachableMembers.map(({ userAccountId }) => userAccountId);
+  refuseToWriteToBlockingMember(session, memberIds);
   const recipients = recipientsOf(session, memberIds);
   for (const recipient of recipients) {
     recipient.notify('created', { contentType: 'DirectMessage', directMessage });

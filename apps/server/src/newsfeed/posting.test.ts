@@ -43,6 +43,29 @@ it('accepts a photo without a caption, but no empty post', async () => {
   await expect(write(-1)).rejects.toThrow('empty');
 });
 
+it('lets only managers publish a photo that is tagged with somebody who mustn’t be in photos', async () => {
+  const { world, ask } = setUp();
+  const { userAccountId } = world.personNamed('Sami Haddad');
+  const { addressId } = world.membership('saltmarsh', userAccountId)!;
+  const { addresses } = directoryOf(world);
+  const { dravoVoucherId } = world.clubs.get('saltmarsh')!;
+  const photo = [...mediaOf(world).values()].find((item) => item.dravoVoucherId === dravoVoucherId)!;
+  photo.userAccountId = world.personNamed('Bo Li').userAccountId;
+  const publish = (name: string, clubMediaId: number) => {
+    const resourceTags = [
+      { resourceType: 'NEWSFEED_POST', targetType: 'USER_ACCOUNT', targetId: userAccountId },
+    ];
+    const postItems = [{ caption: 'Well played', customPracticeId: -1, clubMediaId, link: '' }];
+    const post = { postItems, multiPostCaption: '', resourceTags };
+    return ask(name, 'createNewsfeedPost', completeRequest('createNewsfeedPost', post));
+  };
+  await expect(publish('Bo Li', photo.clubMediaId)).resolves.toBeTruthy();
+  addresses.set(addressId, { ...addresses.get(addressId), photoPermission: false });
+  await expect(publish('Bo Li', photo.clubMediaId)).rejects.toThrow('Sami doesn’t want to be in photos');
+  await expect(publish('Bo Li', -1)).resolves.toBeTruthy();
+  await expect(publish(administrator, photo.clubMediaId)).resolves.toBeTruthy();
+});
+
 it('shows every member the safeguarding officer, but not the officer’s access rights', async () => {
   const { world, ask } = setUp();
   const { userAccountId } = world.personNamed(administrator);

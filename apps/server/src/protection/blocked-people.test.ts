@@ -1,5 +1,6 @@
 import type { Method, Reply, Request } from '@common/wire/wire';
 import { describe, expect, it } from 'vitest';
+import { eventsOf } from '../events/state';
 import { requestSender } from '../testing/asking';
 import { inboxReader } from '../testing/inbox';
 import { completeRequest } from '../testing/whole';
@@ -108,6 +109,32 @@ describe('somebody who is blocked can’t reach the other person', () => {
       await ask('Pablo O’Brien', 'sendMessage', { ...said, ...chat });
       expect(hasReceived('Sami Haddad', 'See you on Sunday')).toBe(true);
       expect(hasReceived('Sami Haddad', SECRET)).toBe(!isBlocked);
+    }
+  });
+
+  it('as a coach who writes an email or a notification only to them, or as a player who answers an event', async () => {
+    for (const isBlocked of [false, true]) {
+      const { world, ask, id, block, hasReceived } = setUp();
+      const coach = 'Maëlle Kowalczyk';
+      if (isBlocked) {
+        block('Wren Ito', coach);
+        block(coach, 'Wren Ito');
+      }
+      const dataMap = { subject: 'Hello', html: SECRET, text: SECRET, links: [] };
+      const mail = { templateId: 'mail', dataMap, targetUserAccountId: id('Wren Ito') };
+      const notification = { message: SECRET, userAccountIds: [id('Wren Ito')] };
+      await ask(coach, 'cmSmartEmail', mail).catch(() => undefined);
+      await ask(coach, 'sendNotification', notification).catch(() => undefined);
+      expect(hasReceived('Wren Ito', SECRET)).toBe(!isBlocked);
+
+      const { teamId } = world.membership('saltmarsh', id(coach))!.roles.find(({ isManager }) => isManager)!;
+      const event = [...eventsOf(world)('saltmarsh').values()].find(
+        (candidate) => candidate.contactLabelIds.includes(teamId) && candidate.startDate > Date.now(),
+      )!;
+      const target = { eventFixtureId: event.eventFixtureId, targetUserAccountId: id('Wren Ito') };
+      await ask('Wren Ito', 'respondToEvent', { ...target, responseType: 'No', responseMessage: SECRET });
+      const reply = await ask(coach, 'eventFixturesUsers', { eventFixtureIds: [event.eventFixtureId] });
+      expect(JSON.stringify(reply).includes(SECRET)).toBe(!isBlocked);
     }
   });
 

@@ -1,3 +1,4 @@
+import { refuseUnless, type Session } from '../handlers';
 import type { World } from '../world';
 
 /** The people in a chat, or in a private discussion about a post. */
@@ -10,6 +11,22 @@ export interface Participants {
 export function hasBlocked({ accounts }: World, userId: number, otherId: number): boolean {
   const blockedIds = accounts.get(userId)?.brivelSettings?.contactsFilter?.blockedUserAccountIds;
   return !!blockedIds?.includes(otherId);
+}
+
+/**
+ * Refuses an email or notification to a single person who has blocked the sender. Messages to several people are about
+ * the club, so everybody gets them. The refusal doesn’t say that the sender is blocked, who may be angry about it.
+ */
+export function refuseToWriteToBlockingMember(
+  { world, club, userId }: Pick<Session, 'world' | 'club' | 'userId'>,
+  receiverIds: readonly number[],
+): void {
+  const [receiverId = 0, ...otherReceiverIds] = receiverIds;
+  const { firstName = '' } = world.personIn(club, receiverId) ?? {};
+  refuseUnless(
+    otherReceiverIds.length > 0 || !hasBlocked(world, receiverId, userId),
+    `You can’t write to ${firstName} here. If it’s about the club, please ask another coach or officer to do it.`,
+  );
 }
 
 /**

@@ -124,7 +124,7 @@ export class MediaPublishFooterComponent extends ModalScreen<void> {
       const member = this.addressBook.getContactSync(id);
       return !!member && hasRefusedPhotos(member);
     });
-    return this.publicationCheck.confirmPublication(photographedIds, { photographedIds });
+    return this.publicationCheck.confirmPublication(photographedIds, { photographedIds, isSharing: true });
   }
 
   private async publish(): Promise<void> {
