@@ -45,6 +45,7 @@ test('a webmaster sees a change in the preview at once, and visitors see it afte
   await editor.getByRole('textbox', { name: 'Heading', exact: true }).first().fill(typed);
   await editor.getByRole('button', { name: 'Done', exact: true }).click();
   await expect(editor).toHaveCount(0, late);
+  await expect(page.getByText('Visitors still see the old version.')).toBeVisible();
 
   const preview = page.frameLocator('app-site-preview iframe');
   await page.goto('/app/website/pages/preview?page=about');

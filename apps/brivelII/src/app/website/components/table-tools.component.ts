@@ -1,10 +1,12 @@
 import { Component, computed, inject, input, output, signal } from '@angular/core';
 import { FormsModule } from '@angular/forms';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { ColorPickerComponent } from '@app/shared/components/color-picker.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { TableBlockData } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
+import { isBlankHtml } from '../data/blocks';
 import {
   insertColumn,
   insertRow,
@@ -55,12 +57,7 @@ type Menu = 'row' | 'column' | 'look';
               >
                 <ion-label>{{ 'website.table.below' | translate }}</ion-label>
               </ion-item>
-              <ion-item
-                button
-                [detail]="false"
-                [disabled]="table().data.length < 2"
-                (click)="changeAndCloseMenu(withoutThisRow())"
-              >
+              <ion-item button [detail]="false" [disabled]="table().data.length < 2" (click)="deleteRow()">
                 <ion-label>{{ 'website.table.dropRow' | translate }}</ion-label>
               </ion-item>
               <ion-item lines="none">
@@ -89,12 +86,7 @@ type Menu = 'row' | 'column' | 'look';
               >
                 <ion-label>{{ 'website.table.after' | translate }}</ion-label>
               </ion-item>
-              <ion-item
-                button
-                [detail]="false"
-                [disabled]="table().cols.length < 2"
-                (click)="changeAndCloseMenu(withoutThisColumn())"
-              >
+              <ion-item button [detail]="false" [disabled]="table().cols.length < 2" (click)="deleteColumn()">
                 <ion-label>{{ 'website.table.dropColumn' | translate }}</ion-label>
               </ion-item>
               @if (table().cols.length > 1) {
@@ -167,6 +159,7 @@ type Menu = 'row' | 'column' | 'look';
   `,
 })
 export class TableToolsComponent {
+  private readonly alerts = inject(AlertsService);
   private readonly currentCell = inject(TablePlace);
 
   readonly table = input.required<TableBlockData>();
@@ -197,9 +190,30 @@ export class TableToolsComponent {
   }
 
   protected readonly withNewRow = (after: number) => insertRow(this.table(), this.row() + after);
-  protected readonly withoutThisRow = () => removeRow(this.table(), this.row());
   protected readonly withNewColumn = (after: number) => insertColumn(this.table(), this.column() + after);
-  protected readonly withoutThisColumn = () => removeColumn(this.table(), this.column());
+
+  protected async deleteRow(): Promise<void> {
+    const row = this.row();
+    const cells = this.table().data[row] ?? [];
+    if (await this.confirmDeletion('website.table.dropRow', cells)) {
+      this.changed.emit(removeRow(this.table(), row));
+    }
+  }
+
+  protected async deleteColumn(): Promise<void> {
+    const column = this.column();
+    const cells = this.table().data.map((row) => row[column] ?? '');
+    if (await this.confirmDeletion('website.table.dropColumn', cells)) {
+      this.changed.emit(removeColumn(this.table(), column));
+    }
+  }
+
+  /** Closes the menu, and asks whether to delete these cells. Empty cells need no question. */
+  private async confirmDeletion(header: string, cells: readonly string[]): Promise<boolean> {
+    this.tap.set(undefined);
+    const hasText = cells.some((cell) => !isBlankHtml(cell));
+    return !hasText || this.alerts.confirm(header, 'website.table.dropSure', 'Delete');
+  }
 
   protected setWidth(width: unknown): void {
     const oldWidths = this.table().cols;

@@ -28,7 +28,7 @@ export function createBlock(type: BlockType, blockData?: unknown): ContentBlock 
 }
 
 /** Whether HTML contains nothing that readers can see. Pictures and embedded videos count as content. */
-function isBlankHtml(html: string): boolean {
+export function isBlankHtml(html: string): boolean {
   const content = html.replace(/<(?!img|iframe)[^>]*>|&nbsp;/g, '');
   return !content.trim();
 }

@@ -28,6 +28,10 @@ export function updatedLink(link: string, from: string, to = ''): string {
   return leadsToMovedPage ? to : link;
 }
 
+/** The address at which people register with a club. */
+export const registrationPageUrl = ({ club }: Pick<ClubRecord, 'club'>): string =>
+  `${Environment.webAppBaseAddress}/club/register/${encodeURIComponent(club)}`;
+
 type ClubWithSite = Pick<ClubRecord, 'club' | 'sitesData'>;
 
 /** The public address of a page: on the club's own domain if it is live, otherwise on the sites server. */

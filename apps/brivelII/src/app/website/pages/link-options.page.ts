@@ -13,6 +13,7 @@ import { isPublicPage } from '@common/site-pages';
 import type { SitePage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { isLinkable, type LinkTarget, NO_TARGET, publicTeamPages } from '../data/link-target';
+import { registrationPageUrl } from '../data/site-links';
 import { SiteWriter } from '../data/site-writer';
 import { WebPagesService } from '../data/web-pages.service';
 import { createPage } from '../website.screens';
@@ -52,6 +53,14 @@ export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
     return teams.filter(({ pages }) => pages.length > 0);
   });
   protected readonly externalTarget: LinkTarget = { ...NO_TARGET, externalDestination: true };
+  protected readonly registrationTarget: LinkTarget = {
+    ...this.externalTarget,
+    page: registrationPageUrl(this.webPages.currentClub),
+  };
+  /** For the join button, a link without a target already leads to the registration. */
+  protected readonly showsRegistration = computed(
+    () => !this.hidesOutside() && this.noTarget() !== 'website.links.registration',
+  );
   protected readonly nowhere = NO_TARGET;
   protected readonly subMenuTarget: LinkTarget = { ...NO_TARGET, isSubmenu: true };
   protected readonly canEditWebsite = inject(SiteWriter).canEditSite(this.webPages.currentClub);

@@ -545,12 +545,17 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     this.draft.editedBlockId.set(block.id);
   }
 
-  /** Lets the person take or choose a photo, and inserts it below the text. */
+  /** Lets the person take or choose a photo, and inserts it below the text and the photos that follow the text. */
   protected async addPhoto(index: number): Promise<void> {
     const image = await this.images.setImage(undefined, 'article', this.draft.imageTags());
-    if (image) {
-      this.draft.addBlock(createBlock('IMAGES', [image]), index);
+    if (!image) return;
+
+    const blocks = this.draft.blocks();
+    let position = index;
+    while (blocks[position]?.type === 'IMAGES') {
+      position++;
     }
+    this.draft.addBlock(createBlock('IMAGES', [image]), position);
   }
 
   protected async uploadHeaderImage(): Promise<void> {
@@ -747,8 +752,20 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
       void this.publish(savedPage, isQuiet);
     } else if (savedPage) {
       void this.updateFormerLists(savedPage);
+      if (hasChanges && savedPage.lastPublishedTimestamp && isPublicPage(savedPage)) {
+        this.offerToPublish(savedPage);
+      }
     }
     return true;
+  }
+
+  /** Says that the changes of a live page aren't online yet, which matters most if a photo has to disappear. */
+  private offerToPublish(page: SitePage): void {
+    const isQuiet = false;
+    void this.toasts.presentToast('website.editor.oldVersionOnline', undefined, {
+      text: 'website.article.publish',
+      action: () => this.publish(page, isQuiet),
+    });
   }
 
   /** Returns the saved page, false if somebody else has taken over the page, or undefined if saving fails. */

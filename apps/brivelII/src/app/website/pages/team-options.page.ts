@@ -730,7 +730,13 @@ async function toPhoto(imageData: string): Promise<string> {
   const canvas = document.createElement('canvas');
   canvas.width = image.naturalWidth;
   canvas.height = image.naturalHeight;
-  canvas.getContext('2d')?.drawImage(image, 0, 0);
+  const context = canvas.getContext('2d');
+  if (context) {
+    // A JPEG has no transparent parts. Without a background, they would be black.
+    context.fillStyle = 'white';
+    context.fillRect(0, 0, canvas.width, canvas.height);
+    context.drawImage(image, 0, 0);
+  }
   return canvas.toDataURL('image/jpeg', JPEG_QUALITY);
 }
 

@@ -49,6 +49,8 @@ export class WebsitePage {
   private readonly sitesServer = inject(SiteFilesService);
 
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  /** Whether the site settings offer a domain of the club's own. */
+  protected readonly canHaveDomain = computed(() => !!this.club().sitesData?.setup);
   protected readonly updatedBadgeUntil = UPDATED_BADGE_UNTIL;
   protected readonly webinarUrl = toExternalUrl(Environment.websiteWebinar || 'none:');
   protected readonly unpublishedPages = toSignal(this.publishing.getPublishStatus());

@@ -5,7 +5,7 @@ import { sanitiseToNodes } from '@app/platform/data/markup';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { calcEvContactLabels, eventStart, isCancelled, isForGroupsOnly } from '@common/events';
 import { isLive } from '@common/members';
-import { hasScore, outcomeOf, scoreText } from '@common/scores';
+import { hasScore, scoreText } from '@common/scores';
 import type { ContactLabel, TeamSiteData } from '@common/wire/contacts';
 import type { EventFixture, EventType } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
@@ -14,6 +14,7 @@ import { waitForData } from './loaded';
 import { hasEventPages, SiteEventsService, WEEK_MS } from './site-events.service';
 import { SiteLanguageService } from './site-language.service';
 import { eventPagePath } from './site-match.component';
+import { finalOutcomeOf } from './site-outcome';
 
 /** An event in the file for the month view. All texts are plain text. */
 export interface CalendarEntry {
@@ -170,7 +171,7 @@ export class SiteCalendarService {
       entry.isCancelled = true;
     } else if (isMatch && hasScore(event)) {
       entry.score = `${scoreText(event.homeScore)} - ${scoreText(event.awayScore)}`;
-      entry.outcome = outcomeOf(event);
+      entry.outcome = finalOutcomeOf(event);
     }
     if (hasEventPages(club)) {
       entry.page = eventPagePath(event.eventFixtureId);

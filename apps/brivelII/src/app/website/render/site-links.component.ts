@@ -2,6 +2,7 @@ import { Component, input } from '@angular/core';
 import { Environment } from '@common/environment';
 import type { ClubRecord } from '@common/wire/session';
 import type { MenuItem, SiteFooter, SiteHeader, SiteSettings } from '@common/wire/website';
+import { registrationPageUrl } from '../data/site-links';
 import { accountAddress, linkAddress } from './site-address';
 import { SiteHtmlPipe } from './site-html.pipe';
 import type { SiteLanguageService } from './site-language.service';
@@ -39,13 +40,12 @@ export class SiteLinksComponent {
  */
 export function createJoinButton(
   { showJoinNow, joinLink }: SiteHeader | SiteFooter,
-  { club }: Pick<ClubRecord, 'club'>,
+  club: Pick<ClubRecord, 'club'>,
   language: SiteLanguageService,
 ) {
   if (!showJoinNow) return null;
 
-  const registrationUrl = `${Environment.webAppBaseAddress}/club/register/${encodeURIComponent(club)}`;
-  const href = joinLink?.page ? linkAddress(joinLink) : registrationUrl;
+  const href = joinLink?.page ? linkAddress(joinLink) : registrationPageUrl(club);
   if (!href) return null;
   return { href, text: joinLink?.anchorText || language.translate('Join us') };
 }

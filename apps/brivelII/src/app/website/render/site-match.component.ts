@@ -1,10 +1,11 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { eventStart, isCancelled } from '@common/events';
-import { hasScore, isCricketMatch, outcomeOf, scoreText } from '@common/scores';
+import { hasScore, isCricketMatch, scoreText } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
 import { pageAddress } from './site-address';
 import { SiteLanguageService } from './site-language.service';
+import { finalOutcomeOf } from './site-outcome';
 import { SiteWordPipe } from './site-word.pipe';
 
 /** The address of an event's page on the website. */
@@ -121,7 +122,7 @@ export class SiteResultComponent {
   );
   protected readonly date = computed(() => this.dates.toFormat(eventStart(this.event()), 'LLL dd'));
   protected readonly showScore = computed(() => hasScore(this.event()) && !this.isCancelled());
-  protected readonly outcome = computed(() => (this.showScore() ? outcomeOf(this.event()) : undefined));
+  protected readonly outcome = computed(() => (this.showScore() ? finalOutcomeOf(this.event()) : undefined));
   protected readonly scoreClass = computed(() =>
     isCricketMatch(this.event(), this.sportCodeId()) ? 'number sport1012' : 'number',
   );

@@ -135,7 +135,8 @@ export const spanishTexts = {
   'Read more': 'Leer más',
   Details: 'Detalles',
   'Team sheet': 'Alineación',
-  'You must be a club member to view this team sheet': 'Solo los miembros del club pueden ver la alineación',
+  'You must be a club member to view the whole team sheet':
+    'Solo los miembros del club pueden ver la alineación completa',
   Login: 'Entrar',
   'created using': 'creado con',
   Download: 'Descargar',

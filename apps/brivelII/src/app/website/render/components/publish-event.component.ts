@@ -9,7 +9,7 @@ import { safeColour } from '@common/colours';
 import { Environment } from '@common/environment';
 import { eventStart, isCancelled, isUpcoming } from '@common/events';
 import { fullName } from '@common/members';
-import { hasScore, isCricketMatch, outcomeOf, parseCricketScore, scoreText } from '@common/scores';
+import { hasScore, isCricketMatch, parseCricketScore, scoreText } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, FixtureScore } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
@@ -17,6 +17,7 @@ import { cssPictureUrl, pageAddress, safeExternalUrl } from '../site-address';
 import { SiteHtmlPipe } from '../site-html.pipe';
 import { SiteLanguageService } from '../site-language.service';
 import type { OpenEvent } from '../site-open-event.service';
+import { finalOutcomeOf } from '../site-outcome';
 import { SiteWordPipe } from '../site-word.pipe';
 import type { SiteWord } from '../site-words';
 import { EventShareCardComponent } from './event-share-card.component';
@@ -96,7 +97,7 @@ export class PublishEventComponent {
     const ownSide = { name: this.currentClub().title, isOurs: true };
     const opponentSide = { name: event.opponent || event.title, isOurs: false };
     const isAway = event.homeFixture === 'Away';
-    const outcome = outcomeOf(event);
+    const outcome = finalOutcomeOf(event);
     return {
       word: outcome ? classByOutcome[outcome] : '',
       outcome,
