@@ -1,4 +1,5 @@
 import type { TeamListEntry } from '@app/contacts/data/contact-label-utils.service';
+import { Environment } from '@common/environment';
 import { DAY_MS } from '@common/time';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -50,6 +51,7 @@ it('groups the latest results and the next matches by team', () => {
     match(1, 200),
     match(1, 150),
     match(1, 160, '', { cancelledDate: 5 }),
+    match(1, 170, '', { locationAddress: Environment.demoFixture.otherVenue }),
     match(2, 120, '', { eventType: 'Training' }),
   ];
   const [section, ...others] = groupMatchesByTeam([team(1), team(2)], events, 100);

@@ -1,3 +1,4 @@
+import { isDemoVenue } from '@app/events/data/demo-fixture';
 import { eventStart, isCancelled, isExistingEvent } from '@common/events';
 import { scoreText } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -12,14 +13,20 @@ export interface FixSection {
 
 const MAX_MATCHES = 4;
 
-/** Groups matches by team, in the order of the teams. Teams without matches are left out. */
+/**
+ * Groups matches by team, in the order of the teams. Leaves out teams without matches, and the sample match that each
+ * new club gets.
+ */
 export function groupMatchesByTeam(
   teams: readonly ContactLabel[],
   events: Iterable<EventFixture>,
   now = Date.now(),
 ): FixSection[] {
+  const isSampleMatch = (event: EventFixture) => isDemoVenue(event.locationAddress);
+  const takesPlace = (event: EventFixture) =>
+    isExistingEvent(event) && !isCancelled(event) && !isSampleMatch(event);
   const matches = [...events]
-    .filter((event) => event.eventType === 'Fixture' && isExistingEvent(event) && !isCancelled(event))
+    .filter((event) => event.eventType === 'Fixture' && takesPlace(event))
     .sort((one, other) => eventStart(one) - eventStart(other));
   const nextMatches = matches.filter((match) => eventStart(match) >= now);
   const results = matches.filter((match) => eventStart(match) < now && hasScores(match));

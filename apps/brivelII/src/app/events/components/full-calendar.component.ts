@@ -43,6 +43,12 @@ export class FullCalendarComponent {
   private readonly startOfToday = this.dates.startOfToday;
   protected readonly currentDate = computed(() => this.markedDate()?.timestamp ?? this.startOfToday());
   protected readonly currentlongDate = computed(() => this.dates.fromMillis(this.currentDate()).toISODate());
+  private readonly lastChosenDay = signal(0);
+  /** The marked day, if the person has tapped it. Otherwise, it is only the day to which they have scrolled. */
+  protected readonly chosenDay = computed(() => {
+    const isStillMarked = this.lastChosenDay() === this.currentDate();
+    return isStillMarked ? this.lastChosenDay() : undefined;
+  });
   protected readonly today = computed(() => this.dates.fromMillis(this.startOfToday()).toISODate());
 
   protected readonly daysOfWeek = computed(() => weekdayNames(this.dates));
@@ -105,6 +111,11 @@ export class FullCalendarComponent {
     const months = action === 'plus' ? 1 : -1;
     const newMonth = this.dates.fromMillis(this.month()).plus({ months });
     this.setCurrentDate(newMonth.toMillis());
+  }
+
+  protected chooseDay(day: number): void {
+    this.lastChosenDay.set(day);
+    this.setCurrentDate(day);
   }
 
   /** Selects a day. The list beside this calendar then scrolls to the same day. */

@@ -27,7 +27,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { bottomSheet, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { isLabelManager, labelsById } from '@common/members';
+import { isLabelManager, isWaiting, labelsById } from '@common/members';
 import { canManageAllEvents } from '@common/rights';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
@@ -112,6 +112,7 @@ export class SectionEventsListComponent {
     return `${eventsPage}/${openPage}`;
   });
 
+  protected readonly isAwaitingAcceptance = computed(() => isWaiting(this.eventRights.currentUser()));
   protected readonly showMatchFees = computed(() =>
     this.eventRights.showsMatchFeeStatus(this.section.viewEvents() ?? []),
   );

@@ -29,8 +29,8 @@ export class AddEditEventService {
   private readonly teamChooser = inject(ChooseTeamService);
   private readonly toasts = inject(ToastService);
 
-  /** Asks which kind of event to create, and opens its form. */
-  async addEvent(): Promise<void> {
+  /** Asks which kind of event to create, and opens its form. Without `day`, the form suggests the next Saturday. */
+  async addEvent(day?: number): Promise<void> {
     this.userActions.record('tappedAddEventButton');
     if (!this.eventRights.isManager()) {
       await this.toasts.presentToast('events.newEvent.managersOnly');
@@ -41,21 +41,21 @@ export class AddEditEventService {
 
     const { eventType } = chosen;
     if (eventType === 'Fixture') {
-      await this.addMatch();
+      await this.addMatch(day);
       return;
     }
     const hasTeams = await this.teamChooser.hasTeams(this.account.getCurrentUser(), eventType);
     if (!hasTeams) return;
 
     if (eventType === 'Training') {
-      await this.startTraining();
+      await this.startTraining(day);
     } else {
-      await this.startSocial();
+      await this.startSocial(day);
     }
   }
 
   /** Asks for the team, unless the person manages only one. */
-  private async addMatch(): Promise<void> {
+  private async addMatch(day?: number): Promise<void> {
     const user = this.account.getCurrentUser();
     const eventType = 'Fixture';
     let team = await this.teamChooser.findOnlyTeam(user, eventType);
@@ -64,40 +64,40 @@ export class AddEditEventService {
       team = chosenTeams?.[0];
     }
     if (team) {
-      await this.chooseOneOrMany(team);
+      await this.chooseOneOrMany(team, day);
     }
   }
 
-  async chooseOneOrMany(theTeam: ContactLabel): Promise<void> {
+  async chooseOneOrMany(theTeam: ContactLabel, day?: number): Promise<void> {
     const voucherAdmin = this.rights().canManageAllEvents;
     const choice = await this.modals.open(oneOrMany, { theTeam, voucherAdmin }, bottomSheet);
     if (choice === 'one') {
       this.userActions.record('hasViewedCreateSingle');
-      await this.startFixture(theTeam);
+      await this.startFixture(theTeam, day);
     } else if (choice === 'many') {
       await this.startManyFixtures(theTeam);
     }
   }
 
-  startFixture(team?: ContactLabel): Promise<void> {
-    return this.editEvent(this.baseFixture(team));
+  startFixture(team?: ContactLabel, day?: number): Promise<void> {
+    return this.editEvent(this.baseFixture(team, day));
   }
 
   /** A new match that has only its team. The import adds the other details to it. */
-  baseFixture(team?: ContactLabel): EventFixture {
+  baseFixture(team?: ContactLabel, day?: number): EventFixture {
     const contactLabelIds = team ? [team.contactLabelId] : [];
-    return { ...blankEvent('Fixture', '', this.newEventDefaults()), contactLabelIds };
+    return { ...blankEvent('Fixture', '', this.newEventDefaults(day)), contactLabelIds };
   }
 
-  startTraining(): Promise<void> {
+  startTraining(day?: number): Promise<void> {
     const title = this.language.text('events.newEvent.Training');
-    const training = blankEvent('Training', title, this.newEventDefaults());
+    const training = blankEvent('Training', title, this.newEventDefaults(day));
     return this.editEvent(training, undefined, { sendPrompts: false });
   }
 
-  startSocial(): Promise<void> {
+  startSocial(day?: number): Promise<void> {
     const title = this.language.text('events.newEvent.Social');
-    return this.editEvent(blankEvent('Social', title, this.newEventDefaults()));
+    return this.editEvent(blankEvent('Social', title, this.newEventDefaults(day)));
   }
 
   async startManyFixtures(theTeam: ContactLabel): Promise<void> {
@@ -126,8 +126,8 @@ export class AddEditEventService {
     await this.modals.open(editEvent, { eventFixtureId: id, externalEvent, ...options }, modalStyle);
   }
 
-  private newEventDefaults() {
+  private newEventDefaults(day?: number) {
     const user = this.account.getCurrentUser();
-    return { user, club: this.account.clubService.getCurrentClub(), now: this.dates.getLocal() };
+    return { user, club: this.account.clubService.getCurrentClub(), now: this.dates.getLocal(), day };
   }
 }

@@ -30,7 +30,7 @@ import { answerOrTicket } from './invited';
 
 /** A list of an event's people, such as those with the same answer. */
 export type InviteList =
-  'invited' | 'selected' | 'available' | 'maybe' | 'notAvailable' | 'unknown' | 'attendance';
+  'invited' | 'selected' | 'notSelected' | 'available' | 'maybe' | 'notAvailable' | 'unknown' | 'attendance';
 
 /** Sends messages to the people of an event, and downloads its lists. */
 @Injectable({ providedIn: 'root' })
@@ -155,6 +155,9 @@ export class EventMessagesService {
       ['available', invited.filter((user) => answerOrTicket(event, user) === 'Yes')],
       ['selected', invited.filter(isSelected)],
     ];
+    if (event.eventType === 'Fixture') {
+      groups.push(['notSelected', invited.filter((user) => !isSelected(user))]);
+    }
     const usefulGroups = groups.filter(([, people]) => people.length && people.length < invited.length);
     const allGroups: [InviteList, readonly EventUser[]][] = [...usefulGroups, ['invited', invited]];
     const chosenName = usefulGroups.length ? await this.chooseRecipients(allGroups) : 'invited';

@@ -168,8 +168,9 @@ export class EventViewService {
     return !lacksNames || !!this.isAddressBookComplete();
   });
   private readonly inviteeLists = computed(() => {
+    const event = this.event();
     const summary = this.summary();
-    return summary && inviteeLists(summary);
+    return event && summary && inviteeLists(event, summary);
   });
   /**
    * The players who are selected or drafted for a match, or the people who came to a training or social, as far as the

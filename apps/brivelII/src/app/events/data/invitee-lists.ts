@@ -1,7 +1,8 @@
-import { currentResponse, isDraftSelected, isSelected } from '@common/events';
+import { isDraftSelected, isSelected } from '@common/events';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { roleOfUserType } from './event-roles';
 import type { InviteSummary } from './invite-summary';
+import { answerOrTicket } from './invited';
 import type { InviteeRow } from './invitee-order';
 
 export interface InviteeLists {
@@ -14,8 +15,12 @@ export interface InviteeLists {
 const answerGroups = { Yes: 'available', Maybe: 'unknown', No: 'zAvailable' } as const;
 
 /** Divides the invited people into those who are selected or drafted, and all others. */
-export function inviteeLists({ invited }: Pick<InviteSummary, 'invited'>): InviteeLists {
+export function inviteeLists(
+  event: Pick<EventFixture, 'eventType'>,
+  { invited }: Pick<InviteSummary, 'invited'>,
+): InviteeLists {
   const isInTeam = (user: EventUser) => isSelected(user) || isDraftSelected(user);
+  const answerGroupOf = (user: EventUser) => answerGroups[answerOrTicket(event, user) ?? 'Maybe'];
   const selectedTeam = invited.filter(isInTeam).map((eventUser) => ({
     eventStatus: 'selected',
     availableStatus: answerGroupOf(eventUser),
@@ -25,10 +30,6 @@ export function inviteeLists({ invited }: Pick<InviteSummary, 'invited'>): Invit
     .filter((user) => !isInTeam(user))
     .map((eventUser) => ({ eventStatus: answerGroupOf(eventUser), eventUser }));
   return { selectedTeam, viewListData };
-}
-
-function answerGroupOf(user: EventUser): string {
-  return answerGroups[currentResponse(user) ?? 'Maybe'];
 }
 
 export function isPlayer({ player, roleInTeam, userType }: EventUser): boolean {

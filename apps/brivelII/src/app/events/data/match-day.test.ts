@@ -32,10 +32,16 @@ describe('the people of an event', () => {
       user(6, { responseType: 'Maybe', selected: 0, draftSelection: 0 }),
       user(7, { responseType: 'Yes', answeredFor: 3 }),
     ];
-    const { selectedTeam, viewListData } = inviteeLists({ invited });
+    const { selectedTeam, viewListData } = inviteeLists({ eventType: 'Fixture' }, { invited });
     const ids = (rows: typeof selectedTeam) => rows.map(({ eventUser }) => eventUser.userAccountId);
     expect(ids(selectedTeam)).toEqual([3, 4]);
     expect(ids(sortInvitees(viewListData, 'statusName'))).toEqual([5, 2, 6, 7, 1]);
+  });
+
+  it('are coming to a social event if they have a ticket, even without an answer', () => {
+    const invited = [user(1), user(2, { paid: 5 })];
+    const { viewListData } = inviteeLists({ eventType: 'Social' }, { invited });
+    expect(viewListData.map(({ eventStatus }) => eventStatus)).toEqual(['unknown', 'available']);
   });
 
   test.each<[Partial<EventUser>, boolean]>([

@@ -9,6 +9,8 @@ interface NewEventDefaults {
   club: ClubRecord;
   /** The current time in the club's time zone. */
   now: DateTime;
+  /** The day that the person has chosen in the calendar. */
+  day?: number;
 }
 
 /** The next Saturday, or today if it is a Saturday. */
@@ -24,9 +26,9 @@ const SATURDAY = 6;
 export function blankEvent(
   eventType: EventType,
   title: string,
-  { user, club, now }: NewEventDefaults,
+  { user, club, now, day }: NewEventDefaults,
 ): EventFixture {
-  const startDate = nextSaturday(now);
+  const startDate = day ?? nextSaturday(now);
   return {
     eventFixtureId: -1,
     series: crypto.randomUUID(),

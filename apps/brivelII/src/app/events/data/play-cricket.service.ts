@@ -71,6 +71,7 @@ interface CheckedPlatform {
   name: string;
   /** The platform's own words if the match was postponed, cancelled or abandoned. */
   cancellation: string | undefined;
+  hasNewResult: boolean;
 }
 
 /**
@@ -410,8 +411,21 @@ export class PlayCricketService {
 
     const { match_date: date, match_time: time, scoreText } = detail;
     const changes = differencesOnPlatform(event, { date, time }, this.dates);
-    const platform = { name: 'FullTime', cancellation: cancellationText(scoreText) };
+    const platform = {
+      name: 'FullTime',
+      cancellation: cancellationText(scoreText),
+      hasNewResult: this.hasNewResult(event, detail),
+    };
     return this.applyPlatformChanges(page, event, changes, force, platform);
+  }
+
+  /** Whether the platform has another result, which `updateAndSaveEvent` then saves. */
+  private hasNewResult(
+    event: EventFixture,
+    platformMatch: CricketScorecard | FullTimeFixtureDetail,
+  ): boolean {
+    const changedFields = changedResultFields(event, platformMatch);
+    return this.eventRights.canManage(event) && Object.keys(changedFields).length > 0;
   }
 
   private async playCricketCheck(page: CheckingPage, event: EventFixture, force: boolean): Promise<void> {
@@ -424,7 +438,11 @@ export class PlayCricketService {
 
     const { match_date: date, ground_name: ground, result_description } = scorecard;
     const changes = differencesOnPlatform(event, { date, ground }, this.dates);
-    const platform = { name: 'Play Cricket', cancellation: cancellationText(result_description) };
+    const platform = {
+      name: 'Play Cricket',
+      cancellation: cancellationText(result_description),
+      hasNewResult: this.hasNewResult(event, scorecard),
+    };
     const checkedEvent = await this.applyPlatformChanges(page, event, changes, force, platform);
     await this.updateAndSaveEvent(scorecard, checkedEvent);
   }
@@ -497,7 +515,8 @@ export class PlayCricketService {
       if (!isReinstated) return;
     }
     const hasAcceptedFields = Object.keys(acceptedFields).length > 0;
-    this.showCheckResult(options.platform, hasAcceptedFields);
+    const isUpdated = hasAcceptedFields || options.platform.hasNewResult;
+    this.showCheckResult(options.platform, isUpdated);
   }
 
   private showCheckResult({ name: platform, cancellation }: CheckedPlatform, isUpdated: boolean): void {

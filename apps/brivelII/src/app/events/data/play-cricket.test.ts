@@ -191,6 +191,8 @@ describe('a match on a league’s platform', () => {
       });
       await check(event);
       expect(saved().at(-1)).toMatchObject({ homeScore: String(Number(event.homeScore) + 1) });
+      expect(toasts()).toContain('event.platform.updated');
+      expect(toasts()).not.toContain('event.platform.same');
     });
 
     it('keeps the notes that a colleague writes during the check', async () => {

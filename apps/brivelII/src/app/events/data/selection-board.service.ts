@@ -405,7 +405,7 @@ export class SelectionBoardService {
       showGuardians: this.showGuardians(),
       withAges: true,
     });
-    const { selectedTeam, viewListData } = inviteeLists(summary);
+    const { selectedTeam, viewListData } = inviteeLists(event, summary);
     return [...selectedTeam, ...viewListData].map((row) => ({
       ...row,
       listOrder: listOrderByStatus[row.eventStatus] ?? UNKNOWN_ANSWER_ORDER,

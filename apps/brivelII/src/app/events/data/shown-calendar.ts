@@ -14,6 +14,6 @@ export abstract class ShownCalendar {
   /** The path to an event, to which its id is added. Empty if events don't open in the pane. */
   abstract readonly eventPath: Signal<string>;
   abstract filterCal(tap: Event): Promise<void>;
-  /** Missing if the person can't add events to this calendar. */
-  addEvent?(): Promise<void>;
+  /** Missing if the person can't add events to this calendar. The form suggests `day`. */
+  addEvent?(day?: number): Promise<void>;
 }

@@ -4,6 +4,7 @@ import {
   computed,
   ElementRef,
   inject,
+  Injector,
   input,
   linkedSignal,
   signal,
@@ -43,6 +44,7 @@ const inOrder = (days: readonly number[]) => [...days].sort((first, second) => f
 })
 export class SelectDatesComponent extends ModalScreen<ChosenDates> {
   private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly injector = inject(Injector);
   private readonly clock = inject(DateTimeService);
 
   readonly dates = input.required<number | number[]>();
@@ -171,6 +173,9 @@ export class SelectDatesComponent extends ModalScreen<ChosenDates> {
 
   protected showEarlierMonths(): void {
     this.earlierMonths.update((months) => months + EARLIER_MONTHS);
+    // Begin with the latest of the new months, because people look back month by month.
+    const showLatestMonth = () => this.host.querySelector(`#month${EARLIER_MONTHS - 1}`)?.scrollIntoView();
+    afterNextRender({ read: showLatestMonth }, { injector: this.injector });
   }
 
   protected async done(): Promise<void> {
