@@ -246,3 +246,34 @@ test('an administrator removes a member’s tag from a photo, although two colle
   await expect(names).toHaveCount(0);
   expect(item.resourceTags).toEqual([]);
 });
+
+test('an administrator is asked before “Walk-On” removes other people’s tags from a photo', async ({
+  page,
+  server: { world },
+}) => {
+  const item = [...mediaOf(world).values()].find(
+    ({ mimeType, resourceTags: [tag] }) => mimeType.startsWith('image/') && tag?.firstName,
+  )!;
+  const [tag] = item.resourceTags;
+  item.resourceTags = ['Noor Haddad', 'Wren Ito'].map((name) => {
+    const { userAccountId, firstName, lastName } = world.personNamed(name);
+    const resourceTagId = world.nextId('resourceTag');
+    return { ...tag!, resourceTagId, targetId: userAccountId, userAccountId, firstName, lastName };
+  });
+  Object.assign(item, { originalFileName: 'team.jpg', caption: '', tags: '' });
+  await page.goto('/app/media');
+  await page.getByRole('button', { name: 'More about team.jpg' }).click();
+  await page.locator('app-media-menu').getByText('Edit', { exact: true }).click();
+  const names = page.locator('app-media-tools app-resource-tag');
+  const walkOn = page.getByRole('button', { name: 'Walk-On', exact: true });
+  const question = page.getByRole('alertdialog');
+  await walkOn.click();
+  await expect(question).toContainText('Noor Haddad will stay tagged');
+  await question.getByRole('button', { name: 'Cancel' }).click();
+  await expect(question).toHaveCount(0);
+  await expect(walkOn).toHaveAttribute('aria-pressed', 'false');
+  await expect(names).toHaveCount(2);
+  await walkOn.click();
+  await question.getByRole('button', { name: 'Remove' }).click();
+  await expect(names).toHaveCount(1);
+});

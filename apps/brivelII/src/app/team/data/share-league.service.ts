@@ -72,6 +72,7 @@ export class ShareLeagueService {
     const idsOf = (people: Contact[]) => people.map(({ userAccountId }) => userAccountId);
     return this.published.confirmPublication(idsOf(winners), {
       isSharing: true,
+      canChangePeople: false,
       photographedIds: idsOf(winnersWithPhoto),
     });
   }

@@ -15,6 +15,7 @@ import type { ClubMedia } from '@common/wire/media';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type {
   VimblyEventsSectionData,
+  VimblyFixture,
   VimblyFormat,
   VimblyMediaSectionData,
   VimblyMediaSettings,
@@ -37,6 +38,8 @@ import { sectionOf } from './sections';
 const PHOTO_TIMEOUT_MS = 1500;
 /** How long a new post waits for the members' names. */
 const MEMBERS_TIMEOUT_MS = 10_000;
+/** How long a new post waits for the club's matches. After that, the user can look for them in the post. */
+const MATCHES_TIMEOUT_MS = 3000;
 
 /** What the user has already chosen for a new post. */
 export interface StartData {
@@ -428,8 +431,14 @@ export class NewPostService {
     return photos.sort((first, second) => second.created - first.created);
   }
 
-  /** The matches of the weekend, as many as fit on a post. If there are none, the matches of the whole week. */
+  /** The matches for a new post. The list is empty if loading takes too long, for example without a network. */
   private async getWeekendMatches(isPast: boolean): Promise<VimblyEventsSectionData> {
+    const loadedMatches = await withTimeout(this.loadWeekendMatches(isPast), MATCHES_TIMEOUT_MS);
+    return loadedMatches ?? this.createEventsData(this.fixtures.getWeekend(isPast), []);
+  }
+
+  /** The matches of the weekend, as many as fit on a post. If there are none, the matches of the whole week. */
+  private async loadWeekendMatches(isPast: boolean): Promise<VimblyEventsSectionData> {
     const weekend = await this.getMatchesOfDays(this.fixtures.getWeekend(isPast), isPast);
     if (weekend.eventsList?.length) return weekend;
     const week = await this.getMatchesOfDays(this.fixtures.getWeek(isPast), isPast);
@@ -443,7 +452,14 @@ export class NewPostService {
     const found = await this.fixtures.getMatchesBetween(days.startDate, days.endDate);
     const matches = found ? found.fixtures : [];
     const suitableMatches = needsResults ? matches.filter(hasMatchResult) : matches;
-    const rows = suitableMatches.slice(0, MAX_ROWS.Post).map(createFixtureRow);
+    return this.createEventsData(days, suitableMatches);
+  }
+
+  private createEventsData(
+    days: { startDate: string; endDate: string },
+    matches: readonly VimblyFixture[],
+  ): VimblyEventsSectionData {
+    const rows = matches.slice(0, MAX_ROWS.Post).map(createFixtureRow);
     const subHeading = this.fixtures.formatDateRange(days.startDate, days.endDate);
     return { ...days, subHeading, eventsList: toEventEntries(rows) };
   }

@@ -69,15 +69,22 @@ export class PublishedPeopleService {
   /**
    * Returns true if a post may be published. If it shows people who don't want this, managers, administrators and
    * editors of the website are asked whether to publish it anyway, because they may have the family's permission. Other
-   * users have to choose other people for the post.
+   * users have to choose other people for the post. If `canChangePeople` is false, they can only ask a manager to share
+   * it.
    */
   async confirmPublication(
     ids: readonly number[],
     {
       vimblyPostId = -1,
       isSharing = false,
+      canChangePeople = true,
       photographedIds = [],
-    }: { vimblyPostId?: number; isSharing?: boolean; photographedIds?: readonly number[] } = {},
+    }: {
+      vimblyPostId?: number;
+      isSharing?: boolean;
+      canChangePeople?: boolean;
+      photographedIds?: readonly number[];
+    } = {},
   ): Promise<boolean> {
     const confirmedIds = this.confirmedMemberIds.get(vimblyPostId) ?? new Set<number>();
     const idsToCheck = ids.filter((id) => !confirmedIds.has(id));
@@ -92,7 +99,8 @@ export class PublishedPeopleService {
     const text = (key: string) => this.getText(key, people);
     const { isManager, isWebmaster } = this.rights.rights();
     if (!isManager && !isWebmaster) {
-      await this.alerts.showMessage(header, [...otherWarnings, text('refuse')].join('. '));
+      const nextStep = text(canChangePeople ? 'refuse' : 'refuseToShare');
+      await this.alerts.showMessage(header, [...otherWarnings, nextStep].join('. '));
       return false;
     }
 

@@ -9,6 +9,9 @@ import {
   signal,
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { NetworkService } from '@app/platform/data/network.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
@@ -21,6 +24,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
+import { fullName } from '@common/members';
 import type { ClubMedia, MediaKind, ResourceTag } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ResourceTagComponent } from '../components/resource-tag.component';
@@ -56,7 +60,10 @@ type EditableField = 'originalFileName' | 'tags';
   host: { '(window:pagehide)': 'saveInBackground()', '(document:visibilitychange)': 'saveInBackground()' },
 })
 export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnInit, OnDestroy {
+  private readonly addressBook = inject(AddressBookService);
+  private readonly alerts = inject(AlertsService);
   private readonly destroyRef = inject(DestroyRef);
+  private readonly language = inject(LanguageService);
   private readonly mediaEditor = inject(EditMediaService);
   private readonly modals = inject(ModalService);
   private readonly filePreviews = inject(PickedMediaService);
@@ -164,9 +171,8 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
 
   /** A walk-on video shows only one person, so keep only the first person's tag. */
   private readonly keepOnlyOnePerson = new Task(async () => {
-    const tags = this.displayTags();
-    const person = tags.find(({ targetType }) => targetType === 'USER_ACCOUNT');
-    if (person && tags.length > 1) {
+    const person = this.findFirstPerson();
+    if (person && this.displayTags().length > 1) {
       await this.saveTags([person]);
     }
   });
@@ -240,12 +246,30 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     this.saveLater('originalFileName');
   }
 
-  protected toggleKind(kind: MediaKind): void {
+  protected async toggleKind(kind: MediaKind): Promise<void> {
+    const becomesWalkOn = kind === 'WALKON' && !this.hasKind(kind);
+    if (becomesWalkOn && !(await this.confirmSinglePerson())) return;
+
     this.item.update((item) => ({ ...item, tags: toggleKindTag(item.tags, kind) }));
     this.saveLater('tags');
-    if (kind === 'WALKON' && this.hasKind(kind)) {
+    if (becomesWalkOn) {
       void this.keepOnlyOnePerson.run();
     }
+  }
+
+  /** Asks before tags are removed, because the app then no longer warns of people who don't want to appear in public. */
+  private async confirmSinglePerson(): Promise<boolean> {
+    const person = this.findFirstPerson();
+    const losesTags = !!person && this.displayTags().length > 1;
+    if (!losesTags) return true;
+
+    const name = fullName(this.addressBook.getContactSync(person.targetId) ?? person);
+    const question = this.language.text('mediaTools.onlyOnePersonMore', { name });
+    return this.alerts.confirm('mediaTools.onlyOnePerson', question, 'mediaTools.removeTags');
+  }
+
+  private findFirstPerson(): ResourceTag | undefined {
+    return this.displayTags().find(({ targetType }) => targetType === 'USER_ACCOUNT');
   }
 
   protected async openTools(event: Event): Promise<void> {
