@@ -10,6 +10,9 @@ export class PlatformService {
   /** True in debug builds of the native app. */
   readonly isDebug = this.isNative && !!Capacitor.DEBUG;
 
+  /** Whether the device has Apple's calendar. It opens `webcal:` addresses, and then follows later changes. */
+  readonly hasAppleCalendar = /iP(hone|ad|od)|Macintosh/.test(navigator.userAgent);
+
   /** Whether the browser uses Safari's engine, as all browsers on an iPhone do. It supports other video formats. */
   readonly isSafari =
     /iP(hone|ad|od)/.test(navigator.userAgent) ||

@@ -74,13 +74,26 @@ export class SafariViewControllerService {
     await this.files.save(fileName, file);
   }
 
+  /** Opens the address of a calendar in Apple's calendar, which subscribes to it and so follows later changes. */
+  subscribeToCalendar(address: string): void {
+    const url = toExternalUrl(address);
+    if (url) {
+      this.openAllowedUrl(url.replace(/^https?:/, 'webcal:'), '_blank');
+    } else {
+      this.logRefusedAddress(address);
+    }
+  }
+
   private openWindow(address: string, target: string): void {
     const url = toExternalUrl(address);
-    if (!url) {
+    if (url) {
+      this.openAllowedUrl(url, target);
+    } else {
       this.logRefusedAddress(address);
-      return;
     }
+  }
 
+  private openAllowedUrl(url: string, target: string): void {
     const openUrl = async () => {
       window.open(url, target, 'noopener,location=yes');
     };

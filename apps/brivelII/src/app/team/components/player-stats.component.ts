@@ -1,7 +1,9 @@
 import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventRightsService } from '@app/events/data/event-rights.service';
+import { EventUserMapService } from '@app/events/data/event-user-map.service';
 import { PlayCricketService, type Scorecards } from '@app/events/data/play-cricket.service';
 import { ClubService } from '@app/session/data/club.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
@@ -15,6 +17,7 @@ import { isLive, relativeIds } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
+import { withLatestResults } from '../data/latest-result';
 import { playerDetail } from '../data/player-detail';
 import { SeasonPeriodService } from '../data/season-period.service';
 import {
@@ -158,9 +161,18 @@ export class PlayerStatsComponent {
       this.matchesResource.reload();
     }
   }
-  private readonly matchData = computed(() =>
-    this.matchesResource.hasValue() ? this.matchesResource.value() : undefined,
-  );
+  private readonly currentEvents = toSignal(inject(EventUserMapService).getClubCalendarEvents());
+  private readonly matchData = computed(() => {
+    if (!this.matchesResource.hasValue()) return undefined;
+
+    const season = this.matchesResource.value();
+    const currentEvents = this.currentEvents();
+    return {
+      ...season,
+      matches: withLatestResults(season.matches, currentEvents),
+      visibleMatches: withLatestResults(season.visibleMatches, currentEvents),
+    };
+  });
   protected readonly showFilter = computed(() => hasCompetitionMatches(this.matchData()?.matches ?? []));
   protected readonly detail = computed(() => {
     const data = this.matchData();

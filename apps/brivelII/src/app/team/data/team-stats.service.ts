@@ -7,7 +7,6 @@ import type { CricketPlayerStats } from '@app/events/data/cricket-stats';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventRightsService } from '@app/events/data/event-rights.service';
 import { EventUserMapService } from '@app/events/data/event-user-map.service';
-import { resultOf } from '@app/events/data/match-result';
 import { PlayCricketService, type Scorecards } from '@app/events/data/play-cricket.service';
 import { ClubService } from '@app/session/data/club.service';
 import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
@@ -16,6 +15,7 @@ import { isWaiting } from '@common/members';
 import { isDeepEqual } from '@common/merge-changes';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
+import { changeableFieldsOf } from './latest-result';
 import { SeasonPeriodService } from './season-period.service';
 import {
   columnKeys,
@@ -143,10 +143,7 @@ export class TeamStatsService {
       const matches = this.loadedMatches() || [];
       return matches.map(({ eventFixtureId }) => {
         const currentEvent = this.currentEvents()?.get(eventFixtureId);
-        if (!currentEvent) return undefined;
-
-        const { cancelledDate, deletedDate } = currentEvent;
-        return { ...resultOf(currentEvent), cancelledDate, deletedDate };
+        return currentEvent && changeableFieldsOf(currentEvent);
       });
     },
     { equal: isDeepEqual },

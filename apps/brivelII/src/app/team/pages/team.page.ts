@@ -110,7 +110,7 @@ export class TeamPage extends LinkedModalScreen {
   private readonly modals = inject(ModalService);
   private readonly newsfeedUtils = inject(NewsfeedUtilsService);
   private readonly navigation = inject(NavController);
-  private readonly isNative = inject(PlatformService).isNative;
+  private readonly hasAppleCalendar = inject(PlatformService).hasAppleCalendar;
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
   private readonly stackPages = inject(TeamPagesService);
@@ -450,11 +450,14 @@ export class TeamPage extends LinkedModalScreen {
     const calendar = await this.labelUtils.getTeamCalendar({ contactLabelId });
     if (!calendar) return;
 
-    await this.browser.openUrl(calendar.url);
-    // Phones ask whether to subscribe. Computers only download a file, so tell the person to open it.
-    if (!this.isNative) {
-      void this.toasts.presentToast('teamPage.follow.open');
+    if (this.hasAppleCalendar) {
+      this.browser.subscribeToCalendar(calendar.url);
+      return;
     }
+
+    // Other devices only download a file, and their calendar copies it once.
+    await this.browser.openUrl(calendar.url);
+    void this.toasts.presentToastWithOptions('teamPage.follow.open');
   }
 
   protected async doRefresh({ target }: RefresherCustomEvent): Promise<void> {
