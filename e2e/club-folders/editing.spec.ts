@@ -178,18 +178,22 @@ test('an administrator can upload a refused file again while using other folders
   await expect(page.getByText('We can’t find this folder')).toBeVisible();
 });
 
-test('an administrator uploads a Word document', async ({ page }) => {
+test('an administrator uploads a Word document and a list of members', async ({ page }) => {
   await page.goto('/app/club/documents');
   await page.locator('app-folder-entry', { hasText: 'Policies' }).getByRole('button').first().click();
   await expect(page.getByRole('heading', { name: 'Policies' }).last()).toBeVisible();
   await page
     .locator('app-club-folders input[type=file]')
     .last()
-    .setInputFiles({
-      name: 'Minutes of May.docx',
-      mimeType: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
-      buffer: Buffer.from('PK\u0003\u0004'),
-    });
-  const minutes = page.locator('app-folder-entry', { hasText: 'Minutes of May' });
-  await expect(minutes).toContainText('DOC');
+    .setInputFiles([
+      {
+        name: 'Minutes of May.docx',
+        mimeType: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
+        buffer: Buffer.from('PK\u0003\u0004'),
+      },
+      // Windows takes a CSV file for an Excel file.
+      { name: 'Members.csv', mimeType: 'application/vnd.ms-excel', buffer: Buffer.from('Name\r\nNoor') },
+    ]);
+  await expect(page.locator('app-folder-entry', { hasText: 'Minutes of May' })).toContainText('DOC');
+  await expect(page.locator('app-folder-entry', { hasText: 'Members' })).toContainText('CSV');
 });

@@ -3,10 +3,10 @@ const kinds = {
   image: { types: /^image\/(png|jpe?g|gif|webp|avif|heic|heif|bmp|svg\+xml)$/, megabytes: 50 },
   video: { types: /^video\/(mp4|webm|quicktime|x-matroska|x-m4v|3gpp|ogg)$/, megabytes: 500 },
   document: { types: /^application\/pdf$/, megabytes: 100 },
-  /** Word and Excel files, which can only be uploaded to the club's folders. */
+  /** Word, Excel and CSV files, which can only be uploaded to the club's folders. */
   office: {
     types:
-      /^application\/(msword|vnd\.ms-excel|vnd\.openxmlformats-officedocument\.(wordprocessingml\.document|spreadsheetml\.sheet))$/,
+      /^(text\/csv|application\/(msword|vnd\.ms-excel|vnd\.openxmlformats-officedocument\.(wordprocessingml\.document|spreadsheetml\.sheet)))$/,
     megabytes: 100,
   },
 } as const;

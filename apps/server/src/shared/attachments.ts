@@ -101,7 +101,7 @@ function announceFile(request: WithUntrustedIds<FileSetUp>, session: Session): S
   const today = new Date().toLocaleDateString('en-GB');
   const details = {
     sessionFolderId: folder ? folder.sessionFolderId : 0,
-    title: cleanFileName(fileName).replace(/\.(pdf|docx?|xlsx?)$/i, ''),
+    title: cleanFileName(fileName).replace(/\.(pdf|docx?|xlsx?|csv)$/i, ''),
     madeDate: today,
     created: today,
     authorId: userId,

@@ -224,6 +224,8 @@ function isContentOfType(type: string, content: Buffer): boolean {
   const isMp4OrHeic = start.slice(4, 8) === 'ftyp';
   const kind = uploadKind(type);
   if (kind === 'document') return start.includes('%PDF-');
+  // A CSV file is a text, which has no certain beginning but contains no zero byte.
+  if (/^text\/csv/i.test(type)) return !content.includes(0);
   if (kind === 'office') return OFFICE_START.test(start);
   if (kind === 'video') return isMp4OrHeic || VIDEO_START.test(start);
   if (/svg/.test(type)) return /<svg[\s>]/.test(start);

@@ -87,7 +87,7 @@ export class FolderEntryComponent {
   protected readonly documentFormat = computed(() => {
     const item = this.item();
     const path = isDocument(item) ? item.resourceLocation : undefined;
-    const [, format = 'pdf'] = /\.(doc|xls)x?$/i.exec(path ?? '') ?? [];
+    const [, format = 'pdf'] = /\.(csv|doc|xls)x?$/i.exec(path ?? '') ?? [];
     return format.toUpperCase();
   });
   protected readonly isVideo = computed(() => {

@@ -292,7 +292,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     inject(DestroyRef).onDestroy(() => observer.disconnect());
   }
 
-  protected readonly acceptedFileTypes = 'image/*,video/*,application/pdf,.doc,.docx,.xls,.xlsx';
+  protected readonly acceptedFileTypes = 'image/*,video/*,application/pdf,.doc,.docx,.xls,.xlsx,.csv';
   protected readonly byIndex = (index: number) => index;
   protected readonly trackingIdOf = (item: FolderItem) =>
     isFolder(item) ? item.sessionFolderId : JSON.stringify(fileKey(item));

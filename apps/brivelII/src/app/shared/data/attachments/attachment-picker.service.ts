@@ -98,8 +98,9 @@ export class AttachmentPickerService {
 
   /** Adds files that were selected in a file input or dropped on the page. An alert lists those that aren't allowed. */
   fileSelected(ids: TargetIds, selection: Event | Iterable<File>): PendingFile[] {
-    const files =
+    const pickedFiles =
       selection instanceof Event ? takeFiles(selection.target as HTMLInputElement) : [...selection];
+    const files = pickedFiles.map(withCsvType);
     const findProblem = ({ type, size }: File) => uploadProblem(type, size, !!ids.sessionFolderId);
     const refusedFiles = files.filter(findProblem);
     if (refusedFiles.length) {
@@ -454,6 +455,11 @@ function takeFiles(input: HTMLInputElement): File[] {
   const files = [...(input.files ?? [])];
   input.value = '';
   return files;
+}
+
+/** Corrects the type of a CSV file. Some devices take it for an Excel file, and others don't know it. */
+function withCsvType(file: File): File {
+  return /\.csv$/i.test(file.name) ? new File([file], file.name, { type: 'text/csv' }) : file;
 }
 
 /**

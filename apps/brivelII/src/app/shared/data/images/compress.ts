@@ -20,7 +20,7 @@ export async function compress(request: CompressionRequest): Promise<Blob> {
   let scale = Math.min(1, maxSide / Math.max(source.width, source.height));
   let result: Blob | undefined;
   for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
-    result = await drawScaled(source, scale).convertToBlob({ type, quality });
+    result = await drawScaled(source, scale, type).convertToBlob({ type, quality });
     if (result.size <= maxBytes) break;
 
     // For a PNG, only the size can be reduced, because it has no quality setting.
@@ -33,7 +33,7 @@ export async function compress(request: CompressionRequest): Promise<Blob> {
   return result as Blob;
 }
 
-function drawScaled(source: ImageBitmap, scale: number): OffscreenCanvas {
+function drawScaled(source: ImageBitmap, scale: number, type: CompressionRequest['type']): OffscreenCanvas {
   const width = Math.max(1, Math.round(source.width * scale));
   const height = Math.max(1, Math.round(source.height * scale));
   const canvas = new OffscreenCanvas(width, height);
@@ -41,6 +41,11 @@ function drawScaled(source: ImageBitmap, scale: number): OffscreenCanvas {
   if (!context) throw new Error('!context');
 
   context.imageSmoothingQuality = 'high';
+  if (type === 'image/jpeg') {
+    // A JPEG has no transparent parts. Without a background, they would be black.
+    context.fillStyle = 'white';
+    context.fillRect(0, 0, width, height);
+  }
   context.drawImage(source, 0, 0, width, height);
   return canvas;
 }
