@@ -99,7 +99,7 @@ class ScriptedChat {
       creatorId: userIds[0],
       conversationType: script.title ? 'Group' : 'Standard',
       broadcast: !!script.broadcast,
-      labels: team ? [{ contactLabelId: team.teamId }] : null,
+      labels: team && !script.isGroup ? [{ contactLabelId: team.teamId }] : null,
     };
     if (!script.title) {
       Object.assign(fields, { description: 'individual chat', image: '' });

@@ -9,6 +9,8 @@ export interface Script {
   people?: string[];
   /** Adds all adults on this team. */
   team?: string;
+  /** Whether the chat is only for these people. Otherwise, everybody who joins the team later is added to it. */
+  isGroup?: boolean;
   /** Adds everybody who is selected for this team’s next match. */
   match?: string;
   broadcast?: boolean;
@@ -60,6 +62,7 @@ export const saltmarshChats: Script[] = [
   {
     title: 'Under 12 Otters parents',
     team: 'Under 12 Otters',
+    isGroup: true,
     mutedBy: ['Noor'],
     lines: `
       -2d 18:31 Oluwaseun: Team sheet for Sunday is in the calendar. Kick-off is early, sorry!

@@ -109,7 +109,7 @@ function createDemoPages(teamIds: number[], locations: number[], registration: s
         showSponsors: false,
         showNews: true,
         infoText:
-          '<p><strong>How to join</strong></p><ol><li><span><b>Come to training</b> Juniors on Tuesday at 5.30 pm, women on Wednesday at 7 pm, men on Thursday at 7 pm.</span></li><li><span><b>Play three times for free</b> Bring boots and something to drink. We have the balls, and bibs in all sizes.</span></li><li><span><b>Stay</b> Register in two minutes: juniors pay £9 a month, adults £14. Ask us if that is difficult.</span></li></ol>',
+          '<p><strong>How to join</strong></p><ol><li><span><b>Come to training</b> Juniors from Tuesday to Thursday at 6 pm, men on Tuesday and Wednesday at 7 pm, women on Thursday and Friday at 7 pm.</span></li><li><span><b>Play three times for free</b> Bring boots and something to drink. We have the balls, and bibs in all sizes.</span></li><li><span><b>Stay</b> Register in two minutes: juniors pay £9 a month, adults £14. Ask us if that is difficult.</span></li></ol>',
         showInfoText: true,
         showContactUs: true,
         showFindUs: true,
@@ -173,9 +173,9 @@ function createDemoPages(teamIds: number[], locations: number[], registration: s
               cols: [6, 6],
               data: [
                 ['Who', 'When'],
-                ['Juniors', 'Tuesday, 5.30 pm'],
-                ['Women', 'Wednesday, 7 pm'],
-                ['Men', 'Thursday, 7 pm'],
+                ['Juniors', 'Tuesday to Thursday, 6 pm'],
+                ['Men', 'Tuesday and Wednesday, 7 pm'],
+                ['Women', 'Thursday and Friday, 7 pm'],
               ],
               hasHead: true,
               style: 'brand',

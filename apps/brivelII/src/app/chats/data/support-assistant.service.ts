@@ -85,6 +85,9 @@ export class SupportAssistantService {
   /** Call this when the conversation changes. It starts the assistant if it should answer in this chat. */
   updateConversation(conversation: Conversation): void {
     this.conversation = conversation;
+    if (this.isLastMessageSupport()) {
+      this.showSupportMessage.set(false);
+    }
     if (!this.isSupportInChat() || this.maxedOutBot) {
       this.botUnsubscribe();
       return;

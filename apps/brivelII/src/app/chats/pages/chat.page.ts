@@ -112,6 +112,9 @@ const MAX_POSITION_CHECKS = 100;
 /** In place of the id of the last read message, this means that there is no unread message. */
 const ALL_MESSAGES_READ = Infinity;
 
+/** Whether the person has closed the profile beside a chat. It then stays closed in all chats until the app is reloaded. */
+const isProfileClosed = signal(false);
+
 /** An open chat, with the newest message at the bottom. */
 @Component({
   selector: 'app-chat',
@@ -209,7 +212,7 @@ export class ChatPage extends NoAlertBannerPage {
       distinctUntilChanged(),
     ),
   );
-  protected readonly isProfileClosed = signal(false);
+  protected readonly isProfileClosed = isProfileClosed;
   protected readonly profileUserAccountId = computed(() => {
     const { conversationType, chatType, conversationUsers = [] } = this.conversation() ?? {};
     const isOneToOne = conversationType === 'Standard' && chatType !== ChatType.SUPPORT;
