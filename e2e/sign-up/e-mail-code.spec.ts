@@ -65,19 +65,26 @@ test('a new person signs up with their email address, and continues to creating 
   await expect(page).toHaveURL(/\/welcome\/create$/);
 });
 
-test('a member logs in while creating a club, and continues with the club', async ({ page, server }) => {
-  await page.goto('/welcome');
-  await page.getByRole('button', { name: 'Create a club' }).first().click();
-  await page.getByLabel('Email').fill(noor);
-  await page.getByRole('button', { name: 'Sign Up' }).click();
-  await page.getByRole('button', { name: 'Ok', exact: true }).click();
-  await page.getByRole('button', { name: 'Log in with email' }).click();
-  await page.getByRole('button', { name: 'Ok', exact: true }).click();
-  await expect(page.getByText(noor)).toBeVisible();
-  await page.keyboard.type(lastLoginCode(server, noor));
-  await expect(page).toHaveURL(/\/welcome\/create$/);
-  await expect(page.getByLabel('First name')).toHaveValue('Noor');
-});
+for (const firstPage of ['/welcome', '/welcome/create']) {
+  test(`a member who begins to create a club at ${firstPage} logs in, and continues with the club`, async ({
+    page,
+    server,
+  }) => {
+    await page.goto(firstPage);
+    if (firstPage === '/welcome') {
+      await page.getByRole('button', { name: 'Create a club' }).first().click();
+    }
+    await page.getByLabel('Email').fill(noor);
+    await page.getByRole('button', { name: 'Sign Up' }).click();
+    await page.getByRole('button', { name: 'Ok', exact: true }).click();
+    await page.getByRole('button', { name: 'Log in with email' }).click();
+    await page.getByRole('button', { name: 'Ok', exact: true }).click();
+    await expect(page.getByText(noor)).toBeVisible();
+    await page.keyboard.type(lastLoginCode(server, noor));
+    await expect(page).toHaveURL(/\/welcome\/create$/);
+    await expect(page.getByLabel('First name')).toHaveValue('Noor');
+  });
+}
 
 test('a person logs in with an unknown address, and can sign up without typing it again', async ({
   page,
