@@ -164,11 +164,7 @@ export class Chats {
    * The guardians who read along with a child. Normally, the club has named them. But anybody can create a club and add
    * somebody else’s child, so the child’s parents may read along in that club, too.
    */
-  guardianIdsReadingAlong(
-    club: string,
-    userAccountId: number,
-    isByChoice: boolean,
-  ): readonly number[] {
+  guardianIdsReadingAlong(club: string, userAccountId: number, isByChoice: boolean): readonly number[] {
     const { world } = this;
     const account = world.accounts.get(userAccountId);
     if (club === support.club || !account || !mayNeedGuardian(account)) return [];

@@ -192,14 +192,31 @@ export const confirmPages: Record<Language, ConfirmPageTexts> = {
   },
 };
 
-/** Tells administrators that a member now has the same name as a manager or officer. */
-export const takenNameLetter: LetterTemplate<{ newName: string; previousName: string; link: string }> = {
-  en: ({ newName, previousName, link }) => ({
-    subject: `${previousName} now has the name of an officer or manager`,
-    text: `${previousName} has changed their name to ${newName}. A manager or officer of your club has the same name, so members may confuse the two. If this isn’t the person’s real name, please correct it and ask them about it: ${link}`,
-  }),
-  es: ({ newName, previousName, link }) => ({
-    subject: `${previousName} lleva ahora el nombre de un responsable del club`,
-    text: `${previousName} ha cambiado su nombre a ${newName}. Un responsable del club se llama igual, así que los demás pueden confundirlos. Si no es su nombre real, corrígelo y habla con esa persona: ${link}`,
-  }),
+interface TakenNameValues {
+  newName: string;
+  /** Empty if the person has just joined. */
+  previousName: string;
+  link: string;
+}
+
+/** Tells administrators that somebody now has the same name as a manager or officer. */
+export const takenNameLetter: LetterTemplate<TakenNameValues> = {
+  en: ({ newName, previousName, link }) => {
+    const change = previousName
+      ? `${previousName} has changed their name to ${newName}.`
+      : `Somebody called ${newName} has registered.`;
+    return {
+      subject: `There are now two people called ${newName}`,
+      text: `${change} A manager or officer of your club has the same name, so members may confuse the two. If this isn’t the person’s real name, please correct it and ask them about it: ${link}`,
+    };
+  },
+  es: ({ newName, previousName, link }) => {
+    const change = previousName
+      ? `${previousName} ha cambiado su nombre a ${newName}.`
+      : `Se ha inscrito alguien que se llama ${newName}.`;
+    return {
+      subject: `Ahora hay dos personas que se llaman ${newName}`,
+      text: `${change} Un responsable del club se llama igual, así que los demás pueden confundirlos. Si no es su nombre real, corrígelo y habla con esa persona: ${link}`,
+    };
+  },
 };

@@ -68,7 +68,10 @@ export function storePersonalDetails(
   if (appliesInAllClubs) {
     const previousName = fullName(record);
     Object.assign(record, changes, { edited });
-    reportNameOfOfficer(editor, record, previousName);
+    if (fullName(record) !== previousName) {
+      const clubs = world.clubsOf(userAccountId).map((clubRecord) => clubRecord.club);
+      reportNameOfOfficer(world, record, previousName, clubs);
+    }
     removeCorrections(editor, userAccountId, changes);
     return true;
   }

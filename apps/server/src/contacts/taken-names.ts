@@ -1,46 +1,46 @@
 import { fullName } from '@common/members';
-import type { Session } from '../handlers';
 import { safeName, sendLetter } from '../letters';
 import { simplifiedName } from '../registration/same-person';
-import type { Account, Member } from '../world';
+import type { Account, Member, World } from '../world';
 import { takenNameLetter } from './letters';
 import { directoryOf } from './state';
 
 /**
- * Tells a club’s administrators if a member takes the name of a manager or officer. Two people may really have the same
- * name, so this isn’t refused. But somebody could also pass for a child’s coach.
+ * Tells the administrators of these clubs if somebody takes the name of a manager or officer. Two people may really have
+ * the same name, so this isn’t refused. But somebody could also pass for a child’s coach. `previousName` is empty if the
+ * person has just joined.
  */
 export function reportNameOfOfficer(
-  { world, userId }: Pick<Session, 'world' | 'userId'>,
+  world: World,
   account: Account,
   previousName: string,
+  clubs: readonly string[],
 ): void {
-  const name = fullName(account);
-  if (name === previousName) return;
-
   const { userAccountId } = account;
-  for (const { club } of world.clubsOf(userAccountId)) {
+  for (const club of clubs) {
     const otherMembers = world.members(club).filter((member) => member.userAccountId !== userAccountId);
-    const hasSameName = (member: Member) => {
-      const person = world.personIn(club, member.userAccountId);
-      return !!person && simplifiedName(person) === simplifiedName(account);
-    };
-    const { addresses } = directoryOf(world);
-    const hasOffice = ({ isAdministrator, isTreasurer, roles, addressId }: Member) =>
-      isAdministrator ||
-      isTreasurer ||
-      roles.some(({ isManager }) => isManager) ||
-      !!addresses.get(addressId)?.clubAccesses;
-    const isNameOfOfficer = otherMembers.some((member) => hasSameName(member) && hasOffice(member));
+    const isNameOfOfficer = otherMembers.some(
+      (member) => hasOffice(world, member) && hasSameName(world, member, account),
+    );
     if (!isNameOfOfficer) continue;
 
-    const administratorIds = otherMembers
-      .filter(({ isAdministrator }) => isAdministrator)
-      .map((member) => member.userAccountId);
-    sendLetter({ world, club, userId }, administratorIds, takenNameLetter, {
-      newName: safeName(name),
+    const administrators = otherMembers.filter(({ isAdministrator }) => isAdministrator);
+    const administratorIds = administrators.map((member) => member.userAccountId);
+    sendLetter({ world, club, userId: userAccountId }, administratorIds, takenNameLetter, {
+      newName: safeName(fullName(account)),
       previousName: safeName(previousName),
       link: `${world.origin}/app/contacts/open/${userAccountId}`,
     });
   }
+}
+
+function hasOffice(world: World, { isAdministrator, isTreasurer, roles, addressId }: Member): boolean {
+  const isManager = roles.some((role) => role.isManager);
+  const hasClubAccess = !!directoryOf(world).addresses.get(addressId)?.clubAccesses;
+  return isAdministrator || isTreasurer || isManager || hasClubAccess;
+}
+
+function hasSameName(world: World, { club, userAccountId }: Member, account: Account): boolean {
+  const person = world.personIn(club, userAccountId);
+  return !!person && simplifiedName(person) === simplifiedName(account);
 }

@@ -12,6 +12,7 @@ import { Contacts, labelsOf } from '../contacts/records';
 import { addGuardiansToAllTeams, removeFromTeam } from '../contacts/roles';
 import { changeSignIn } from '../contacts/sign-in-changes';
 import { addressFieldsFromFormerMembership, directoryOf, restoreFirstJoined } from '../contacts/state';
+import { reportNameOfOfficer } from '../contacts/taken-names';
 import { inviteToFutureEvents } from '../events/state';
 import { refuseUnless, Session } from '../handlers';
 import type { Sender } from '../letters';
@@ -479,6 +480,7 @@ export class Registration {
       world.assignToTeam(member, teamId, role);
     }
     this.storeFirstAddress(member);
+    reportNameOfOfficer(world, world.accounts.get(userAccountId)!, '', [form.club]);
     return member;
   }
 

@@ -1,0 +1,29 @@
+import { expect, test } from '../journey';
+
+test.use({ as: 'Oluwaseun Adébáyò-Fairweather', club: 'saltmarsh' });
+
+test('a coach can’t write alone to a child without parents in the club, and starts a group with another adult', async ({
+  page,
+  server,
+}) => {
+  const { world } = server;
+  const { userAccountId } = world.personNamed('Íñigo Etxeberria');
+  delete world.membership('saltmarsh', userAccountId)!.waiting;
+  await page.goto(`/app/contacts/open/${userAccountId}`);
+  await page.getByRole('button', { name: 'Message', exact: true }).click();
+  await page.locator('ion-popover').getByText('Chat', { exact: true }).click();
+  await expect(page.getByRole('alertdialog')).toContainText('no other adult could read this chat');
+  await page.getByRole('button', { name: 'New group' }).click();
+  const search = page.getByPlaceholder('Search members');
+  for (const name of ['Íñigo Etxeberria', 'Bo Li']) {
+    await search.fill(name);
+    await page.locator('app-select-from-address-book').getByText(name, { exact: true }).last().click();
+  }
+  await page.getByRole('button', { name: 'Next' }).click();
+  await page.getByRole('textbox').last().fill('Boots for Íñigo');
+  await page
+    .getByRole('button', { name: /Create|Done|Save/ })
+    .last()
+    .click();
+  await expect(page.getByText('You created “Boots for Íñigo”')).toBeVisible();
+});
