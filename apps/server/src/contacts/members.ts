@@ -487,6 +487,7 @@ export function removeFromClub(
   for (const member of world.members(club)) {
     removeMonthlyPayer(world, member, userAccountId);
     if (member.namedGuardianIds.includes(userAccountId)) {
+      member.namedGuardianIds = member.namedGuardianIds.filter((id) => id !== userAccountId);
       member.edited = now;
     }
   }

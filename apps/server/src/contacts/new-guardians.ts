@@ -2,7 +2,6 @@ import { fullName } from '@common/members';
 import { MINUTE_MS } from '@common/time';
 import { type LetterTemplate, type RecipientDetails, recipientsOf, safeName, type Sender } from '../letters';
 import type { Member } from '../world';
-import { addGuardiansToAllTeams } from './roles';
 
 const newGuardianLetter: LetterTemplate<{ guardian: string; child: string } & RecipientDetails> = {
   en: ({ guardian, child, club, isForReader }) => ({
@@ -20,15 +19,15 @@ const newGuardianLetter: LetterTemplate<{ guardian: string; child: string } & Re
 };
 
 /**
- * Puts somebody on the child’s teams who counts as its guardian from now on, and tells the child and its other
- * guardians. They may know of a reason why this person mustn’t be its guardian.
+ * Tells a child and its other guardians that somebody counts as its guardian from now on. They may know of a reason why
+ * this person mustn’t be its guardian.
  */
-export function welcomeGuardian(sender: Sender, child: Member, guardianId: number): void {
+export function reportNewGuardian(sender: Sender, child: Member, guardianId: number): void {
   const { world, club, userId: senderId } = sender;
-  addGuardiansToAllTeams(world, child);
   const guardian = world.membership(club, guardianId);
   const person = world.personIn(club, guardianId);
-  if (!guardian || !person || haveJoinedTogether(guardian, child)) return;
+  const isGuardian = child.guardianIds.includes(guardianId);
+  if (!guardian || !person || !isGuardian || haveJoinedTogether(guardian, child)) return;
 
   const names = {
     guardian: safeName(fullName(person)),
@@ -45,14 +44,3 @@ export function welcomeGuardian(sender: Sender, child: Member, guardianId: numbe
 /** Whether a family has registered a guardian and a child with the same form. Then the family knows about it. */
 const haveJoinedTogether = (guardian: Member, child: Member): boolean =>
   Math.abs(guardian.joined - child.joined) < MINUTE_MS;
-
-/** Lets somebody whom the club has just accepted take part as the guardian of their children. */
-export function welcomeAsGuardian(sender: Sender, { club, userAccountId }: Member): void {
-  const acceptedChildren = sender.world
-    .members(club)
-    .filter(({ guardianIds, waiting }) => !waiting && guardianIds.includes(userAccountId));
-  for (const child of acceptedChildren) {
-    child.edited = Date.now();
-    welcomeGuardian(sender, child, userAccountId);
-  }
-}

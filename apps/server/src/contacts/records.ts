@@ -258,7 +258,7 @@ export class Contacts {
     }));
   }
 
-  /** Whether a guardian has left the club. The child’s record still contains the guardian, who may come back. */
+  /** Whether a relative has left the club. The member’s record still contains them, because they may come back. */
   private hasLeftClub(userAccountId: number): boolean {
     const { world, club, directory } = this;
     const isFormerMember = !!directory.formerMembers.get(club)?.has(userAccountId);

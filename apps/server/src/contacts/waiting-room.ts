@@ -8,7 +8,7 @@ import { withdrawPaymentRequests } from '../payments/invoices/not-joining';
 import type { Member } from '../world';
 import { administratorIdsOf } from './administrators';
 import { decisionLetters } from './letters';
-import { welcomeAsGuardian } from './new-guardians';
+import { reportNewGuardian } from './new-guardians';
 import { Contacts, pushMember } from './records';
 import { addGuardiansToAllTeams } from './roles';
 import { type AddressChange, reportHiddenMember } from './stored-address';
@@ -100,6 +100,22 @@ function welcomeAcceptedMember(session: Session, member: Member, sendConfirmatio
   welcomeAsGuardian(session, member);
   emailAcceptance(session, member, sendConfirmationEmail);
   pushMember(session, 'acceptedUser', member, [...administratorIdsOf(session), ...familyIdsOf(member)]);
+}
+
+/**
+ * From now on, the accepted member counts as the guardian of their children. So they join the teams of those whom the
+ * club has accepted, too.
+ */
+function welcomeAsGuardian(session: Session, { club, userAccountId }: Member): void {
+  const { world } = session;
+  const acceptedChildren = world
+    .members(club)
+    .filter(({ guardianIds, waiting }) => !waiting && guardianIds.includes(userAccountId));
+  for (const child of acceptedChildren) {
+    child.edited = Date.now();
+    addGuardiansToAllTeams(world, child);
+    runLater(DECISION_EMAIL_DELAY_MS, () => reportNewGuardian(session, child, userAccountId));
+  }
 }
 
 /** The member and their guardians, because a child may have no phone. */

@@ -2,7 +2,7 @@ import { ageOf, isAdult } from '@common/members';
 import { isOfficer } from '@common/rights';
 import type { MembersCenterMethods } from '@common/wire/members-center';
 import { removeFromClub } from '../contacts/members';
-import { welcomeGuardian } from '../contacts/new-guardians';
+import { reportNewGuardian } from '../contacts/new-guardians';
 import { member } from '../contacts/record-access';
 import { MemberView, pushMember } from '../contacts/records';
 import { addGuardiansToAllTeams, removeFormerGuardian } from '../contacts/roles';
@@ -97,11 +97,9 @@ function saveFamilyLink(
     if (!wasGuardian) {
       dependant.namedGuardianIds = [...dependant.namedGuardianIds, userAccountId];
     }
-    const isNewGuardian = !wasGuardian && dependant.guardianIds.includes(userAccountId);
-    if (isNewGuardian) {
-      welcomeGuardian(session, dependant, userAccountId);
-    } else {
-      addGuardiansToAllTeams(session.world, dependant);
+    addGuardiansToAllTeams(session.world, dependant);
+    if (!wasGuardian) {
+      reportNewGuardian(session, dependant, userAccountId);
     }
     return;
   }

@@ -1,7 +1,6 @@
 import { localCaptchaToken } from '@common/captcha-token';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { chatsOf } from '../chats/state';
-import { directoryOf } from '../contacts/state';
 import { calendarPaths, createCalendarUrl } from '../events/calendar-file';
 import { type PathRequest, Session } from '../handlers';
 import { recipientsOf } from '../letters';
@@ -109,7 +108,11 @@ it('tells the child’s other guardians of a new one, who joins the child’s te
   const { world, noor, child, karim, member, accept } = setUp();
   // The child has been in the club for longer than the new guardian.
   expect(member.joined - child.joined).toBeGreaterThan(0);
+  // The email is sent a little later, so that the administrator can still undo the decision.
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
   await accept();
+  await vi.advanceTimersByTimeAsync(10_000);
   const letters = world.outbox.letters.filter(({ subject }) => subject === 'Sami has a new guardian');
   expect(letters.map(({ to }) => to)).toEqual([noor.email]);
   expect(letters[0]?.text).toContain('Karim Vale can now see and change everything about Sami');
@@ -227,11 +230,11 @@ describe('a removed father whose address is in the account of his young son', ()
   });
 });
 
-it('keeps the guardians whom the club has accepted if somebody leaves and comes back', () => {
-  const { world, noor, child } = setUp();
-  world.leaveClub(club, noor.userAccountId);
-  expect(child.guardianIds).toEqual([]);
-  world.joinClub(club, noor.userAccountId);
-  expect(child.guardianIds).toEqual([noor.userAccountId]);
-  expect(directoryOf(world).relatives.get(child.addressId)).toBeUndefined();
+it('doesn’t make somebody a guardian again who was removed from the club and comes back', async () => {
+  const { world, ask, noor, karim, accept } = setUp();
+  await accept();
+  await ask(administrator, 'deleteContact', { targetUserAccountId: karim.userAccountId });
+  world.joinClub(club, karim.userAccountId);
+  expect(await findAccess(world, karim)).toEqual([]);
+  expect(await findAccess(world, noor)).toEqual(everything);
 });

@@ -7,7 +7,7 @@ import type {
 } from '@common/wire/registration';
 import type { RegistrationSettings } from '@common/wire/session';
 import { chatsOf } from '../chats/state';
-import { welcomeGuardian } from '../contacts/new-guardians';
+import { reportNewGuardian } from '../contacts/new-guardians';
 import { Contacts, labelsOf } from '../contacts/records';
 import { addGuardiansToAllTeams, removeFromTeam } from '../contacts/roles';
 import { changeSignIn } from '../contacts/sign-in-changes';
@@ -219,12 +219,12 @@ export class Registration {
       ? this.joinMoreGroups(previousMember, chosenGroupIds, skipsWaitingRoom)
       : this.joinFirstGroups(member, chosenGroupIds);
     this.requestedGroupIds.set(userAccountId, requestedGroupIds);
-    if (!previousMember && !member.waiting) {
+    if (newGuardianIds.length && !member.waiting) {
       addGuardiansToAllTeams(this.world, member);
     }
-    if (previousMember && !member.waiting) {
+    if (previousMember) {
       for (const guardianId of newGuardianIds) {
-        welcomeGuardian(this.sender, member, guardianId);
+        reportNewGuardian(this.sender, member, guardianId);
       }
     }
     if (guardianType) {

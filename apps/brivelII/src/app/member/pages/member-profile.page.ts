@@ -74,14 +74,13 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
   /** The member on this page. It is also set after a decision, because the address book is updated a moment later. */
   protected readonly member = linkedSignal(() => this.view.contact() ?? this.contact());
   protected readonly waitingData = computed(() => this.member().address.waitingData ?? undefined);
-  /** The message that the family has written to the club. */
-  protected readonly message = computed(() => {
-    const guardians = this.view.guardians();
+  /** The names of the applicant's dependants, and the message that the family has written to the club. */
+  protected readonly family = computed(() => {
+    const relatives = [...this.view.guardians(), ...this.view.dependants()];
     if (!this.waitingData()) return undefined;
 
-    const findGuardian = (id: number) => guardians.find(({ userAccountId }) => userAccountId === id);
-    const family = describeFamilyOfApplicant(this.member(), findGuardian);
-    return family.message;
+    const findRelative = (id: number) => relatives.find(({ userAccountId }) => userAccountId === id);
+    return describeFamilyOfApplicant(this.member(), findRelative);
   });
   /** The names of the team that the member has asked for, and of those that they are on. */
   protected readonly groupToJoin = computed(() => {

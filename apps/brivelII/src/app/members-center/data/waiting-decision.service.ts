@@ -49,10 +49,7 @@ export class WaitingDecisionService {
       const guardian = await this.findGuardian(guardianId);
       if (!guardian || !isWaiting(guardian)) continue;
 
-      const needsOwnDecision =
-        decision === 'decline' &&
-        (wantsToPlay(guardian) || this.hasOtherUndeclinedChild(guardian, applicant));
-      if (needsOwnDecision) continue;
+      if (this.needsOwnDecision(guardian, applicant, decision)) continue;
 
       const savedGuardian = await this.saveDecision(guardian, applicant, decision);
       // If this has failed, only the guardian is still waiting. The decision about the applicant is already saved.
@@ -60,6 +57,15 @@ export class WaitingDecisionService {
       savedPeople.push(savedGuardian);
     }
     return savedPeople;
+  }
+
+  /** Whether a decision about an applicant doesn't apply to this guardian, who is waiting, too. */
+  private needsOwnDecision(guardian: Contact, applicant: Contact, decision: WaitingDecision): boolean {
+    if (decision === 'decline') {
+      return wantsToPlay(guardian) || this.hasOtherUndeclinedChild(guardian, applicant);
+    }
+    // The club may have declined only the guardian, and not the child.
+    return decision === 'accept' && isDeclined(guardian) && !isDeclined(applicant);
   }
 
   private async findGuardian(id: number): Promise<Contact | undefined> {
@@ -186,6 +192,8 @@ function registrationAfterDecision(
   }
   return registration;
 }
+
+const isDeclined = ({ address }: Contact) => !!address.waitingData?.declinedById;
 
 /** Whether a guardian wants to play, too. They then need a decision of their own. */
 const wantsToPlay = ({ addressLabels }: Contact) =>

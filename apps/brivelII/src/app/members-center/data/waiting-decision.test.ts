@@ -4,6 +4,7 @@ import { PaymentCenterService } from '@app/payments/invoices/data/payment-center
 import { firstDefinedValue } from '@common/loadable';
 import type { Contact } from '@common/wire/contacts';
 import { expect, it, vi } from 'vitest';
+import { directoryOf } from '../../../../../server/src/contacts/state';
 import { questionsAndAnswersOf } from '../../../../../server/src/registration/questions';
 import { signIn } from '../../../../../server/src/testing/device';
 import { World } from '../../../../../server/src/world';
@@ -31,6 +32,26 @@ it('accepts a child together with the waiting guardian, and shows both in the ta
   const me = world.personNamed('Gwenllian Prys-Abercrombie').userAccountId;
   expect([await acceptedBy(laila), await acceptedBy(wren)]).toEqual([me, me]);
   expect(device.asked('updateProfile')).toHaveLength(2);
+});
+
+it('doesn’t accept a guardian whom the club has declined together with the child', async () => {
+  vi.useFakeTimers();
+  const world = new World();
+  const { userAccountId } = world.personNamed('Laila Haddad');
+  const laila = world.membership('saltmarsh', userAccountId)!;
+  const account = world.addAccount({ firstName: 'Karim', lastName: 'Vale', email: 'karim@people.example' });
+  const waiting = { since: 1, teamId: 0, message: '' };
+  const karim = world.joinClub('saltmarsh', account.userAccountId, { waiting });
+  directoryOf(world).addresses.set(karim.addressId, { waitingData: { declinedById: 1 } });
+  laila.namedGuardianIds.push(karim.userAccountId);
+  const device = await signIn('Gwenllian Prys-Abercrombie', { world });
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(6000);
+
+  const [child] = await TestBed.inject(AddressBookService).getMissingContact(userAccountId);
+  const accepted = await TestBed.inject(WaitingDecisionService).decide(child!, 'accept');
+  expect(accepted && accepted.map(({ firstName }) => firstName)).toEqual(['Laila']);
+  expect([laila.waiting, karim.waiting]).toEqual([undefined, waiting]);
 });
 
 it('keeps a father waiting who wants to play, too, if his child is declined', async () => {

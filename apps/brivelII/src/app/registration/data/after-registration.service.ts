@@ -333,8 +333,11 @@ export class AfterRegistrationService {
   }
 
   /** Opens the final page. It tells new members if they have to wait until the club accepts them. */
-  private async openFinalPage({ club }: OpenClub, { players }: RegistrationSaveResult): Promise<void> {
-    const mustWait = players.some(({ waiting }) => waiting);
+  private async openFinalPage(
+    { club }: OpenClub,
+    { players, guardians }: RegistrationSaveResult,
+  ): Promise<void> {
+    const mustWait = [...players, ...guardians].some(({ waiting }) => waiting);
     const queryParams = mustWait ? { waits: true } : {};
     await this.navigation.navigateRoot(['/club/register', club, 'complete'], { queryParams });
   }
