@@ -49,6 +49,8 @@ test('an administrator is warned that a guardian will leave the club when the la
   for (const name of ['Leo', 'Mia']) {
     world.assignToTeam(join(name, { namedGuardianIds: [ana] }), teamId, 'Player');
   }
+  // She is only on the team for her children.
+  world.assignToTeam(world.membership('saltmarsh', ana)!, teamId, 'Guardian');
   await page.goto('/app/manage/membersCenter');
   await page.getByPlaceholder('Search members, teams, keywords').fill('Ana Ruiz');
   await page.locator('tbody').getByText('Ana', { exact: true }).click();
@@ -66,4 +68,7 @@ test('an administrator is warned that a guardian will leave the club when the la
   await expect(family.getByRole('button', { name: 'Guardian', exact: true })).toHaveCount(1);
   await remove();
   await expect(warning).toBeVisible();
+  await page.getByRole('button', { name: 'Continue', exact: true }).click();
+  await page.getByRole('button', { name: 'Yes', exact: true }).click();
+  await expect.poll(() => world.membership('saltmarsh', ana)).toBeUndefined();
 });

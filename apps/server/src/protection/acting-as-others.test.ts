@@ -2,6 +2,7 @@ import type { ClubAccesses } from '@common/wire/contacts';
 import type { Method, Reply, Request } from '@common/wire/wire';
 import { expect, it } from 'vitest';
 import { requestSender } from '../testing/asking';
+import { registrationPerson, sendRegistration } from '../testing/registration';
 import { completeRequest } from '../testing/whole';
 import { sendMessageToClub } from '../website/visitors';
 import { World } from '../world';
@@ -163,4 +164,23 @@ it('sends messages from the website to the administrators if only former members
   expect(readersOfMessage()).toEqual([email.toLowerCase()]);
   await ask(founder, 'deleteContact', { targetUserAccountId: id(officer) });
   expect(readersOfMessage()).toEqual([world.accounts.get(id(founder))!.email.toLowerCase()]);
+});
+
+it.each([
+  ['a boy', 15],
+  ['an adult', 19],
+])('doesn’t sign %s in as his mother, who has only entered a code on his phone', (_, age) => {
+  const { world, id } = setUp();
+  const { email } = world.personNamed(mother);
+  const userHash = world.createCredential(id(mother));
+  const guardian = { userAccountId: id(mother), email, userHash };
+  const birthday = `01/01/${new Date().getFullYear() - age}`;
+  const result = sendRegistration(world, {
+    registered: 'myself',
+    players: [registrationPerson('Tim', 'Haddad', birthday, { email: 'tim@people.example' })],
+    guardians: [registrationPerson('Noor', 'Haddad', '01/02/1985', guardian)],
+  });
+  const isAdult = age >= 18;
+  expect(world.ownerOf(result.userHash)).toBe(isAdult ? id('Tim Haddad') : 0);
+  expect(result.guardians[0]?.userHash).toBe('');
 });

@@ -1,12 +1,11 @@
-import { localCaptchaToken } from '@common/captcha-token';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { chatsOf } from '../chats/state';
 import { calendarPaths, createCalendarUrl } from '../events/calendar-file';
 import { type PathRequest, Session } from '../handlers';
 import { recipientsOf } from '../letters';
-import { joinPaths } from '../registration/join';
 import { questionsOfClub } from '../registration/questions';
 import { requestSender } from '../testing/asking';
+import { registrationPerson, sendRegistration } from '../testing/registration';
 import type { Account, World as ServerWorld } from '../world';
 import { World } from '../world';
 
@@ -166,26 +165,11 @@ it('registers the child again as another person, who has to wait, if the sender 
   const { world, sami, karim, remove, accept } = setUp();
   await accept();
   await remove();
-  const address = { addressBookId: 101, address1: '', address2: '', city: '', postCode: '', state: '' };
-  const person = (account: Account) => ({
-    ...account,
-    fullName: `${account.firstName} ${account.lastName}`,
-    dateOfBirth: account.dob || '01/02/1980',
-    mobileObj: {},
-    mobileNumber: '',
-    registrationLabelIds: [],
-    address: { ...address, occupation: '' },
-  });
-  const save = joinPaths(world)['POST /brivel/Club/SaveRegistration.do']!;
-  const guardian = { ...person(karim), userHash: world.createCredential(karim.userAccountId) };
-  const players = [{ ...person(sami), userAccountId: 0 }];
-  const result = save({
-    fields: {
-      registration: JSON.stringify({ uuid: 'one', club, players, guardians: [guardian] }),
-      recaptchaToken: localCaptchaToken('SaveRegistration'),
-    },
-    userId: karim.userAccountId,
-  } as unknown as PathRequest) as { players: { userAccountId: number; waiting: boolean }[] };
+  const userHash = world.createCredential(karim.userAccountId);
+  const { userAccountId, email } = karim;
+  const father = registrationPerson('Karim', 'Vale', '01/02/1980', { userAccountId, email, userHash });
+  const players = [registrationPerson('Sami', 'Haddad', sami.dob!)];
+  const result = sendRegistration(world, { players, guardians: [father] }, userAccountId);
   expect(result.players[0]?.userAccountId).not.toBe(sami.userAccountId);
   expect(result.players[0]?.waiting).toBe(true);
   expect(await findAccess(world, karim)).toEqual([]);

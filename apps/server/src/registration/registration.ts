@@ -593,21 +593,23 @@ export class Registration {
 
   /**
    * Returns a credential with which the person can continue in the app. It is an empty text if they haven’t proven who
-   * they are, or if somebody under 18 has registered on their own device. There, a guardian has only entered a code to
-   * agree.
+   * they are, or if this is somebody else’s device.
    */
   private createCredential(account: Account): string {
     const { userAccountId } = account;
     const isAuthenticated = this.familyAccounts.authenticatedIds.has(userAccountId);
-    const canContinue = isAuthenticated && !this.isGuardianOnChildsDevice(account);
+    const canContinue = isAuthenticated && !this.isOnOthersDevice(account);
     return canContinue ? this.world.createCredential(userAccountId) : '';
   }
 
-  private isGuardianOnChildsDevice(account: Account): boolean {
+  /**
+   * Whether somebody is registering themselves, and this is another person in their form. For example, a boy’s mother
+   * has only entered a code on his phone to agree.
+   */
+  private isOnOthersDevice(account: Account): boolean {
     const { registered, players } = this.form;
     const [registrant] = players;
-    const isChildsDevice = registered === 'myself' && !isAdult(ageOf(registrant?.dateOfBirth));
-    return isChildsDevice && !!registrant && account !== this.accountByPerson.get(registrant);
+    return registered === 'myself' && !!registrant && account !== this.accountByPerson.get(registrant);
   }
 }
 
