@@ -530,7 +530,10 @@ export class World {
     const members = this.memberships.get(club) ?? new Map<number, Member>();
     this.memberships.set(club, members);
     const storedMember = members.get(userAccountId) ?? this.createMember(club, userAccountId);
-    const member = Object.assign(storedMember, fields);
+    // If the fields are copied from another membership, they contain its current guardians. These can’t be stored.
+    const { guardianIds, ...storedFields } = fields as Partial<Member>;
+    void guardianIds;
+    const member = Object.assign(storedMember, storedFields);
     members.set(userAccountId, member);
     return member;
   }

@@ -341,10 +341,8 @@ function moveMembershipToOtherAccount(
   removeRightsAndPayment(session, member);
   calendarOf(world, club).moveInvitations(previousId, newId);
   world.leaveClub(club, previousId);
-  const { guardianIds, ...storedFields } = member;
-  void guardianIds; // The new membership finds them itself, from `namedGuardianIds`.
   const newMember = world.joinClub(club, newId, {
-    ...storedFields,
+    ...member,
     userAccountId: newId,
     isAdministrator: false,
     isTreasurer: false,
