@@ -566,9 +566,11 @@ export class World {
       const guardian = this.membership(child.club, id);
       if (!guardian) return false;
 
-      const isAccepted = !guardian.waiting;
+      const isFamilyWaiting = !!guardian.waiting && !!child.waiting;
+      if (!isFamilyWaiting) return !guardian.waiting;
+
       const isOnlyGuardianDeclined = isDeclined(this, guardian) && !isDeclined(this, child);
-      return isAccepted || (!!child.waiting && !isOnlyGuardianDeclined);
+      return !isOnlyGuardianDeclined;
     });
   }
 

@@ -111,12 +111,12 @@ function setUpMonthlyPayments(world: World, directory: Directory): void {
   const clubsWithPayments = world.demoClubs().filter(({ autoPayLimit }) => autoPayLimit);
   for (const { club, currency, autoPayLimit = 0 } of clubsWithPayments) {
     for (const member of world.members(club)) {
-      const { userAccountId, guardianIds } = member;
+      const { userAccountId, namedGuardianIds } = member;
       const hasChosenMethod = userAccountId % 5 !== 0;
       const paymentFields: ClubData = hasChosenMethod ? { autoPay: { paymentMethod: 'STRIPE' } } : {};
       const { clubData } = demoAddressOf(directory, member);
       changeDemoAddress(directory, member, {
-        autoPayerId: guardianIds[0] ?? userAccountId,
+        autoPayerId: namedGuardianIds[0] ?? userAccountId,
         autoPayAgreed: { upTo: autoPayLimit, currency },
         clubData: { ...clubData, ...paymentFields },
       });
