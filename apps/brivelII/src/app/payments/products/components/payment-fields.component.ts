@@ -30,6 +30,7 @@ import { MAX_INSTALMENTS, type ReceivingAccounts } from '@common/invoices';
 import type { Product, ProductDisplayOptions } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map, startWith, switchMap } from 'rxjs';
+import { adaptPriceToPlan } from '../data/concession-rows';
 import {
   balancePrices,
   createDueDates,
@@ -88,6 +89,8 @@ export class PaymentFieldsComponent {
   protected readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly symbol = computed(() => currencySymbol(this.club().currency || 'gbp'));
 
+  /** The last prices in instalments. If somebody returns to instalments, the total is split in the same proportion. */
+  private lastPlan: Product;
   /** The number of payments: 1, or more if the product is paid in instalments. */
   protected readonly selectedPayment = signal(1);
   protected readonly paymentDetailForm = signal<PaymentForm>(undefined as never);
@@ -188,6 +191,7 @@ export class PaymentFieldsComponent {
     if (!product) throw new Error('There is no product to edit');
 
     this.localProduct = { ...product };
+    this.lastPlan = this.localProduct;
     this.productType = product.productType?.key ?? '';
     this.isSaved = product.stripeProductId > 0;
     const canHaveInstalments = this.productType === '' || this.productType === 'membership';
@@ -255,21 +259,35 @@ export class PaymentFieldsComponent {
     });
   }
 
-  /** Switches between one payment and instalments, and keeps what was entered. */
+  /** Switches between one payment and instalments. The total stays the same. */
   protected getSelectedPaymentType(isPlan: boolean): void {
     const wasPlan = this.selectedPayment() > 1;
     if (isPlan === wasPlan) return;
 
     const enteredValues = this.paymentDetailForm().getRawValue();
-    const cost = this.parseAmount(enteredValues.cost);
-    // Without a separate price for cash, the cash price is the same as the card price.
-    const costCash = enteredValues.cardCharges ? this.parseAmount(enteredValues.costCash) : cost;
-    const instalmentCount = isPlan ? Math.max(this.localProduct.instalmentCount, 2) : 1;
-    if (!isPlan) {
+    const enteredPrice = this.parsePrice(enteredValues);
+    const enteredCount = wasPlan ? this.getInstalmentCount() : 1;
+    if (wasPlan) {
+      this.lastPlan = { ...this.localProduct, ...enteredPrice, instalmentCount: enteredCount };
       this.fixedInstalmentDates.set(undefined);
     }
-    this.configurePaymentForm(instalmentCount, { ...this.localProduct, instalmentCount, cost, costCash });
+    const instalmentCount = isPlan ? Math.max(this.lastPlan.instalmentCount, 2) : 1;
+    const plan = { ...this.lastPlan, instalmentCount };
+    const price = adaptPriceToPlan(enteredPrice, enteredCount, plan);
+    this.configurePaymentForm(instalmentCount, { ...plan, ...price });
     this.restoreOtherValues(enteredValues);
+  }
+
+  /** Reads the entered prices. Without separate prices for cash, these are the same as the card prices. */
+  private parsePrice(values: ReturnType<PaymentForm['getRawValue']>) {
+    const cost = this.parseAmount(values.cost);
+    const instalmentCost = this.parseAmount(values.instalmentCost);
+    return {
+      cost,
+      costCash: values.cardCharges ? this.parseAmount(values.costCash) : cost,
+      instalmentCost,
+      instalmentCostCash: values.cardCharges ? this.parseAmount(values.instalmentCostCash) : instalmentCost,
+    };
   }
 
   /** Copies the values that don't depend on the number of instalments to the new form. */

@@ -168,7 +168,10 @@ export class ClubProductsService {
     return answer.clubSeasons;
   }
 
-  /** Creates or changes a season, and makes it the current one. */
+  /**
+   * Creates or changes a season. The user still sees the latest season, or the one that they have chosen. Otherwise the app
+   * would sell nothing after somebody has created the next season.
+   */
   async saveClubSeason(season: ClubSeason): Promise<ClubSeason | false> {
     const { clubSeasonId, title, description = '', live, startTimestamp, endTimestamp } = season;
     const fields = { clubSeasonId, description, live, startDate: startTimestamp, endDate: endTimestamp };
@@ -181,9 +184,15 @@ export class ClubProductsService {
 
     const savedSeason = answer.clubSeason;
     this.updateCachedSeasons(savedSeason);
+    const selectedSeason = this.currentSeason.value;
+    if (selectedSeason === this.latestSeason.value) {
+      // The saved season may be the latest one now, so the server is asked again.
+      this.currentSeason.next(undefined);
+    } else if (selectedSeason && selectedSeason.clubSeasonId === savedSeason.clubSeasonId) {
+      this.currentSeason.next(savedSeason);
+    }
     this.latestSeason.next(undefined);
     this.requests.clearCache('latestClubSeason');
-    this.setCurrentSeason(savedSeason);
     void this.getAllClubSeasons({ force: true });
     return savedSeason;
   }

@@ -122,7 +122,7 @@ it('sends a product in the format of the server', () => {
   expect(toSentProduct(ordered).displayOptions).toEqual({ displayOrder: [2, 1] });
 });
 
-it('makes a saved season the current one, and lists each season only once', async () => {
+it('keeps selling the products of the running season after another one was saved', async () => {
   const { cps, answers } = setUp({ getAllClubSeasons: { clubSeasons: [season(1), season(2)] } });
   answers['latestClubSeason'] = { clubSeason: season(2) };
   await cps.getAllClubSeasons();
@@ -131,7 +131,12 @@ it('makes a saved season the current one, and lists each season only once', asyn
   await cps.saveClubSeason(season(1, 'New'));
   const all = (await cps.getAllClubSeasons({ remembered: true })) || [];
   expect(all.map(({ clubSeasonId }) => clubSeasonId).sort()).toEqual([1, 2]);
-  expect(await cps.getCurrentClubSeason()).toMatchObject({ title: 'New' });
+  expect(await cps.getCurrentClubSeason()).toMatchObject({ clubSeasonId: 2 });
+
+  cps.setCurrentSeason(season(1, 'New'));
+  answers['editClubSeason'] = { clubSeason: season(1, 'Newer') };
+  await cps.saveClubSeason(season(1, 'Newer'));
+  expect(await cps.getCurrentClubSeason()).toMatchObject({ title: 'Newer' });
 });
 
 it('moves on to the next season, unless the user is looking at another one', async () => {

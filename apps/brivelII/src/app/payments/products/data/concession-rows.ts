@@ -157,31 +157,53 @@ export function addMatchingCashPrices(
 }
 
 /**
- * Adapts the concessions when a product is paid in another number of instalments. Each concession still costs the same
- * in total, and is split in the same proportion as the product.
+ * Adapts the concessions to a new price of their product. If it is paid in another number of instalments, each concession
+ * still costs the same in total. Sizes and colours of merchandise are stored as concessions, too. Those with the old price
+ * of the product get the new one.
  */
 export function adaptConcessionsToPlan(
   concessions: readonly Concession[],
   previousProduct: Product,
   product: Product,
 ): Concession[] {
-  const { instalmentCount } = previousProduct;
-  if (instalmentCount === product.instalmentCount) return [...concessions];
-
+  const isMerchandise = product.productType?.key === 'fixed';
+  const previousPrice = JSON.stringify(completePrice(previousProduct));
+  const hasOtherPlan = previousProduct.instalmentCount !== product.instalmentCount;
   return concessions.map((concession) => {
-    const { cost, costCash = cost, instalmentCost = 0, instalmentCostCash = instalmentCost } = concession;
-    const totalByCard = planTotal({ cost, instalmentCost, instalmentCount });
-    const totalInCash = planTotal({ cost: costCash, instalmentCost: instalmentCostCash, instalmentCount });
-    const cardPrices = splitLikeProduct(totalByCard, product);
-    const cashPrices = splitLikeProduct(totalInCash, product);
-    return {
-      ...concession,
-      cost: cardPrices.cost,
-      costCash: cashPrices.cost,
-      instalmentCost: cardPrices.instalmentCost,
-      instalmentCostCash: cashPrices.instalmentCost,
-    };
+    const hadSamePrice = JSON.stringify(completePrice(concession)) === previousPrice;
+    if (isMerchandise && hadSamePrice) return { ...concession, ...completePrice(product) };
+    if (!hasOtherPlan) return concession;
+
+    return { ...concession, ...adaptPriceToPlan(concession, previousProduct.instalmentCount, product) };
   });
+}
+
+/** Adds the cash prices that aren't stored because they are the same as the card prices. */
+function completePrice(price: Prices<number>): Required<Prices<number>> {
+  const { cost, costCash = cost, instalmentCost = 0, instalmentCostCash = instalmentCost } = price;
+  return { cost, costCash, instalmentCost, instalmentCostCash };
+}
+
+/**
+ * Adapts a price to another number of instalments. The total stays the same, and is split in the same proportion as that
+ * of `plan`.
+ */
+export function adaptPriceToPlan(
+  price: Prices<number>,
+  instalmentCount: number,
+  plan: Product,
+): Required<Prices<number>> {
+  const { cost, costCash, instalmentCost, instalmentCostCash } = completePrice(price);
+  const totalByCard = planTotal({ cost, instalmentCost, instalmentCount });
+  const totalInCash = planTotal({ cost: costCash, instalmentCost: instalmentCostCash, instalmentCount });
+  const cardPrices = splitLikeProduct(totalByCard, plan);
+  const cashPrices = splitLikeProduct(totalInCash, plan);
+  return {
+    cost: cardPrices.cost,
+    costCash: cashPrices.cost,
+    instalmentCost: cardPrices.instalmentCost,
+    instalmentCostCash: cashPrices.instalmentCost,
+  };
 }
 
 /** Splits a total into a first payment and later instalments, in the same proportion as the price of the product. */

@@ -6,6 +6,7 @@ import { provideTranslateService } from '@ngx-translate/core';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import {
   adaptConcessionsToPlan,
+  adaptPriceToPlan,
   addMatchingCashPrices,
   createConcessionRow,
   hasDuplicateTitles,
@@ -169,4 +170,28 @@ it.each([
   expect(row).toMatchObject({ cost, instalmentCost, costCash: cost, instalmentCostCash: instalmentCost });
   // Concessions only change with the number of instalments.
   expect(adaptConcessionsToPlan(rows, plan, { ...plan, cost: 50 })).toEqual(rows);
+});
+
+it('gives sizes of merchandise the new price of the product, unless they had a price of their own', () => {
+  const sizes = [student(5, 32), student(6, 40)];
+  const hoodie = product({ cost: 32, costCash: 32, productType: { key: 'fixed' } as never });
+  const prices = (newPrice: Partial<Product>) =>
+    adaptConcessionsToPlan(sizes, hoodie, { ...hoodie, ...newPrice }).map(({ cost, costCash }) => [
+      cost,
+      costCash,
+    ]);
+  expect(prices({ cost: 35, costCash: 35 })).toEqual([
+    [35, 35],
+    [40, 40],
+  ]);
+  const membership = { ...hoodie, productType: { key: 'membership' } as never };
+  expect(adaptConcessionsToPlan(sizes, membership, { ...membership, cost: 35 })).toEqual(sizes);
+});
+
+it('keeps the total of a membership that is paid at once, and of one that is paid in instalments again', () => {
+  const price = { cost: 60, costCash: 60, instalmentCost: 60, instalmentCostCash: 60 };
+  const plan = product({ ...price, instalmentCount: 3 });
+  const once = adaptPriceToPlan(plan, 3, { ...plan, instalmentCount: 1 });
+  expect(once).toMatchObject({ cost: 180, costCash: 180, instalmentCost: 0 });
+  expect(adaptPriceToPlan(once, 1, plan)).toMatchObject({ cost: 60, instalmentCost: 60 });
 });

@@ -279,7 +279,7 @@ export class ClubProductsPage {
     if (result === 'archived' || result === 'products') {
       this.productsResource.reload();
     } else if (result) {
-      this.selectedSeason.set(result);
+      this.selectSeason(result);
     }
   }
 
