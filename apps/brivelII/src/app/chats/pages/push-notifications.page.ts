@@ -750,8 +750,10 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     // saved.
     this.saveList.set(false);
     this.saveListName.set('');
-    // Recipients that were selected in the table can only be removed there.
-    if (!this.usesTableSelection()) {
+    if (this.usesTableSelection()) {
+      // Only the table can clear its selection. Otherwise the next message would also go to these members.
+      this.callBack()?.();
+    } else {
       this.removeAllRecipients();
     }
   }

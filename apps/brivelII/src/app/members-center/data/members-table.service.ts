@@ -269,6 +269,11 @@ export class MembersTableService {
     const members = [...(this.membersInSections() ?? []), ...(this.searchableMembers() ?? [])];
     return new Set(members.map(({ userAccountId }) => userAccountId));
   });
+  /** How many selected members the search hides. */
+  readonly hiddenSelectionCount = computed(() => {
+    const visibleIds = new Set(this.viewMembers()?.map(({ userAccountId }) => userAccountId));
+    return this.selectedUsers().filter(({ userAccountId }) => !visibleIds.has(userAccountId)).length;
+  });
   /** The id of the member whose page is open beside the table, or 0. */
   readonly openMemberId = signal(0);
   /** A tool sets this to true to start editing shirt numbers or positions in the table. */

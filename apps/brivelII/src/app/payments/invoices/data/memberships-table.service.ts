@@ -271,11 +271,13 @@ export class MembershipsTableService {
     ];
   });
   readonly overdueCount = computed(() => this.rowsWithProducts().filter(matchesStatusFilter.overdue).length);
-  private readonly sortedRows = computed(() => {
-    const matchesStatus = matchesStatusFilter[this.statusFilter()];
-    const filteredRows = this.rowsWithProducts().filter(matchesStatus);
-    return sortedRows(filteredRows, this.sortKey(), this.sortDirection());
-  });
+  /** The rows that match all filters, also if the search hides them. */
+  readonly filteredRows = computed(() =>
+    this.rowsWithProducts().filter(matchesStatusFilter[this.statusFilter()]),
+  );
+  private readonly sortedRows = computed(() =>
+    sortedRows(this.filteredRows(), this.sortKey(), this.sortDirection()),
+  );
   private readonly searchTexts = new WeakMap<MembershipRow, string>();
   private readonly searchTerms = computed(() => [...this.searchTags(), this.typedSearch()]);
   private readonly signedFormMemberIds = resource({
@@ -317,6 +319,11 @@ export class MembershipsTableService {
     }
     rowKeywords[PAYMENT_METHOD_KEYWORD] = ({ contact }) => this.hasPaymentMethod(contact);
     return rowKeywords;
+  });
+  /** How many selected members the search hides. */
+  readonly hiddenSelectionCount = computed(() => {
+    const visibleIds = new Set(this.visibleRows().map(({ contact }) => contact.userAccountId));
+    return [...this.selectedMemberIds()].filter((id) => !visibleIds.has(id)).length;
   });
   /** Identifies the current filters and search terms. */
   readonly filterKey = computed(() => {

@@ -161,9 +161,10 @@ export class PaymentCentreMembershipsPage {
         untracked(() => void this.openForClub(club));
       }
     });
-    // Members who are no longer in the table are deselected, so that nobody assigns a membership to them by mistake.
+    // Members who are no longer in the table are deselected, so that nobody assigns a membership to them by mistake. During
+    // a search, they stay selected, so that a treasurer can search for one member after another.
     effect(() => {
-      const listedIds = new Set(table.rows()?.map(this.rowId));
+      const listedIds = new Set(table.filteredRows().map(this.rowId));
       if (table.rows()) {
         untracked(() => this.deselectMissingMembers(listedIds));
       }
