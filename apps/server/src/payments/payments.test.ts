@@ -15,7 +15,7 @@ import type { World } from '../world';
 import { providerOf } from './checkout/provider';
 import { ownWallet } from './checkout/wallet';
 import { ledgerOf } from './invoices/ledger';
-import { remindOfOverdueInvoices } from './invoices/overdue';
+import { remindOfNextInstalments, remindOfOverdueInvoices } from './invoices/overdue';
 import { shopOf } from './products/shop';
 
 const one = (invoices: Invoice[]) => invoices[0] as Invoice;
@@ -1121,6 +1121,27 @@ it('notifies parents of a child’s overdue payment until it is paid', async () 
   expect(late()).toMatchObject([{ stripeInvoice: { stripeInvoiceId, amount: 9 } }]);
   await ask(treasurer, 'markCashPayment', { stripeInvoiceId, collectorId: 0 });
   expect(late()).toEqual([]);
+});
+
+it('reminds a member once of the next instalment, after the first one was paid', async () => {
+  const { ask, charge, save, world } = await setUp();
+  const instalments = { instalmentCount: 3, instalmentCost: 60, instalmentPeriod: 1 };
+  const type = { stripeProductTypeId: ProductType.Membership, instalmentPeriodType: 'MONTHS' } as const;
+  const membership = await save({ title: 'Plan', cost: 60, ...type, ...instalments });
+  const [first, second] = await charge(membership, 'Wren Ito', { by: treasurer });
+  const remindersDaysBefore = (days: number) => {
+    const before = world.outbox.letters.length;
+    const now = second!.paymentDueTimestamp - days * DAY_MS;
+    remindOfNextInstalments(world, now - DAY_MS, now);
+    return world.outbox.letters
+      .slice(before)
+      .map(({ to, text }) => to + (text.includes('£60.00') ? ' £60' : ''));
+  };
+  expect(remindersDaysBefore(3)).toEqual([]);
+  await ask(treasurer, 'markCashPayment', { stripeInvoiceId: first!.stripeInvoiceId, collectorId: 0 });
+  expect(remindersDaysBefore(4)).toEqual([]);
+  expect(remindersDaysBefore(3)).toEqual(['wren@club.example £60']);
+  expect(remindersDaysBefore(2)).toEqual([]);
 });
 
 it('counts as income what the club received: card payments without fees, and no credits', async () => {

@@ -1,9 +1,12 @@
-import { amountDue, isOwed, isPastDue, isPaymentExpected } from '@common/invoices';
+import { amountDue, isOwed, isPaid, isPastDue, isPaymentExpected } from '@common/invoices';
+import { DAY_MS } from '@common/time';
 import { runInBackground } from '../../background';
+import { Session } from '../../handlers';
 import { recipientsOf } from '../../letters';
 import type { World } from '../../world';
 import { monthlyPaymentRules } from '../accounts/monthly-payment';
 import { ledgerOf, loadedLedgers, type StoredInvoice } from './ledger';
+import { sendPaymentRequest } from './telling';
 
 /** Reminds members of invoices that have just become late, unless the next monthly payment takes them. */
 export function remindOfOverdueInvoices(world: World, since: number, now: number): void {
@@ -20,6 +23,39 @@ export function remindOfOverdueInvoices(world: World, since: number, now: number
         (invoice) => !wasLateBefore(invoice) || isLeftToMonthlyPayment(invoice),
       );
       remindOfInvoices(invoicesToCheck, { world, club });
+    });
+  }
+}
+
+/** How long before a later instalment is due the member is reminded of it. */
+const INSTALMENT_NOTICE_MS = 3 * DAY_MS;
+
+/**
+ * Reminds members of their next instalment, which they may have agreed to months ago. The first one was due when they
+ * bought the product.
+ */
+export function remindOfNextInstalments(world: World, since: number, now: number): void {
+  for (const [club, ledger] of loadedLedgers(world)) {
+    runInBackground(() => {
+      const monthlyRules = monthlyPaymentRules(world, club);
+      const isDueSoon = ({ paymentDueTimestamp }: StoredInvoice) => {
+        const remindedAt = paymentDueTimestamp - INSTALMENT_NOTICE_MS;
+        return remindedAt > since && remindedAt <= now;
+      };
+      const isFirstPaid = ({ firstInstalmentInvoiceId = 0 }: StoredInvoice) => {
+        const firstInstalment = ledger.findInvoice(firstInstalmentInvoiceId);
+        return !!firstInstalment && isPaid(firstInstalment);
+      };
+      const nextInstalments = ledger.findInvoices(
+        (invoice) => isDueSoon(invoice) && isOwed(invoice) && isFirstPaid(invoice),
+      );
+      const noUserId = 0;
+      for (const invoice of nextInstalments) {
+        const isPaidAutomatically = monthlyRules?.willTake(invoice) || isPaymentExpected(invoice);
+        if (!isPaidAutomatically) {
+          sendPaymentRequest([invoice], new Session(world, noUserId, club));
+        }
+      }
     });
   }
 }

@@ -71,7 +71,7 @@ export class InvoiceMenuService {
       value: action,
       role: action === 'delete' ? ('destructive' as const) : undefined,
     }));
-    const action = await this.sheets.choose(this.menuHeader(invoice), choices);
+    const action = await this.sheets.choose(this.menuHeader(invoice), choices, this.menuHint(invoice));
     return action ? this.runAction(action, invoice, instalments) : undefined;
   }
 
@@ -81,6 +81,26 @@ export class InvoiceMenuService {
     const memberName = member ? fullName(member) : '';
     const productTitle = invoice.invoiceProducts[0]?.title;
     return [memberName, productTitle, invoice.reference].filter(Boolean).join(' · ');
+  }
+
+  /** Says how to do what people look for in this menu, but what the app doesn't do itself. */
+  private menuHint(invoice: Invoice): string | undefined {
+    if (isCredit(invoice) || !this.rights().canManagePayments) return undefined;
+    if (isOpenInvoice(invoice)) return 'invoiceMenu.hints.moreTime';
+    if (!isPaid(invoice)) return undefined;
+
+    switch (invoice.paymentType) {
+      case 'STRIPE':
+        return 'invoiceMenu.hints.refundCard';
+      case 'GOCARDLESS':
+        return 'invoiceMenu.hints.refundDebit';
+      case 'CASH':
+      case 'BACS':
+      case 'POS':
+        return 'invoiceMenu.hints.refundByHand';
+      default:
+        return undefined;
+    }
   }
 
   /** Returns all instalments of the same product, both paid and unpaid. */

@@ -100,6 +100,10 @@ export class AutoPayDisputesPage {
   });
   protected readonly currentPage = linkedSignal<DisputesTab | undefined>(() => this.initialTab.value());
   protected readonly filter = signal<DisputeFilter>('all');
+  protected readonly emptyListKey = computed(() => {
+    if (this.currentPage() === 'Failed') return 'autoPay.disputes.noneFailed';
+    return this.filter() === 'resolved' ? 'autoPay.disputes.noneResolved' : 'autoPay.disputes.none';
+  });
   protected readonly busyStatementId = signal(0);
   /** The id of the statement that is open beside the list, or -1 if none is open. */
   protected readonly openStatementId = signal(-1);
@@ -216,6 +220,17 @@ export class AutoPayDisputesPage {
     const canCollect = isFailed && statement.stripeInvoices.length > 0;
     const isDisputed = this.statementState(statement) === 'disputed';
     const state = isFailed ? 'failed' : 'paid';
+    const text = this.language.text(`autoPay.disputes.${state}Text`, {
+      name: contact ? fullName(contact) : this.language.text('autoPay.disputes.noContact'),
+      amount,
+      month: this.statementHeading.transform(statement.linked),
+    });
+    const reason =
+      isFailed && statement.info
+        ? this.language.text('autoPay.disputes.reason', {
+            reason: this.language.translateServerMessage(statement.info),
+          })
+        : '';
     const action = await this.sheets.ask(
       `autoPay.disputes.${state}Header`,
       {
@@ -224,11 +239,7 @@ export class AutoPayDisputesPage {
         retry: canCollect && !isDisputed ? 'autoPay.disputes.retry' : undefined,
         view: 'autoPay.disputes.view',
       },
-      this.language.text(`autoPay.disputes.${state}Text`, {
-        name: contact ? fullName(contact) : this.language.text('autoPay.disputes.noContact'),
-        amount,
-        month: this.statementHeading.transform(statement.linked),
-      }),
+      [reason, text].filter(Boolean).join(' '),
     );
     if (action === 'contact' && contact) {
       await this.openChatWithPayer(contact);

@@ -488,7 +488,7 @@ export class PaymentCentreReportsPage {
       case 'notes':
         return row.notes ?? '';
       case 'failNotes':
-        return row.failNotes ?? '';
+        return row.failNotes ? this.language.translateServerMessage(row.failNotes) : '';
       case 'method':
         return this.paymentMethodText(row);
       default:

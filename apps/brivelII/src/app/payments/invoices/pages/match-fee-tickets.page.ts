@@ -282,7 +282,8 @@ export class MatchFeeTicketsPage {
     }
     const userAccountsIds = owingMemberIds(this.rows() ?? []);
     if (!userAccountsIds.length) {
-      void this.alerts.showMessage(this.rows() ? 'paymentCentre.nobodyOwes' : 'paymentCentre.noResults');
+      const header = this.rows() ? 'paymentCentre.nobodyOwes' : 'paymentCentre.noResults';
+      void this.alerts.showMessage(header, 'paymentCentre.onlyTheseEvents');
       return;
     }
     this.openEventId.set(0);

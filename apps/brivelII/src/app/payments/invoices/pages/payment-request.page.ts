@@ -9,7 +9,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
+import { ModalScreen, ModalService, sidePanel } from '@app/shared/modal.service';
 import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
@@ -17,6 +17,7 @@ import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { MatchFeesService } from '../../products/data/match-fees.service';
+import { productEditor } from '../../products/products.screens';
 import {
   type EventPurpose,
   type FeeKind,
@@ -62,6 +63,15 @@ const eventPurposes: Partial<Record<QuickLink['kind'], EventPurpose>> = {
                 >{{ text }}</ion-button
               >
             }
+            @if (entry.kind === 'memberships' && rights().canManagePayments) {
+              <ion-button
+                size="small"
+                fill="outline"
+                [attr.aria-label]="('chooseProduct.create' | translate) + ': ' + name"
+                (click)="createMembership()"
+                >{{ 'chooseProduct.create' | translate }}</ion-button
+              >
+            }
           </p>
         </section>
       }
@@ -102,6 +112,7 @@ const eventPurposes: Partial<Record<QuickLink['kind'], EventPurpose>> = {
     .buttons {
       grid-column: 2;
       display: flex;
+      flex-wrap: wrap;
       gap: var(--space-2);
     }
   `,
@@ -111,6 +122,7 @@ export class PaymentRequestComponent extends ModalScreen<void> {
   private readonly matchFees = inject(MatchFeesService);
   private readonly language = inject(LanguageService);
   private readonly links = inject(QuickLinksService);
+  private readonly modals = inject(ModalService);
   private readonly stack = inject(IonNav, { optional: true });
   private readonly teamPayments = inject(TeamPaymentsService);
 
@@ -123,7 +135,7 @@ export class PaymentRequestComponent extends ModalScreen<void> {
   protected readonly actions = ['review', 'charge'] as const;
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
-  private readonly rights = inject(RightsService).rights;
+  protected readonly rights = inject(RightsService).rights;
   /** Returns the user's rights for charging members. Treasurers can do the same as managers, except at events. */
   private chargingRights(isAtEvent: boolean): QuickLinkRights {
     const { clubAdmin, isManager, canManagePayments, canManageSectionPayments } = this.rights();
@@ -158,6 +170,11 @@ export class PaymentRequestComponent extends ModalScreen<void> {
         untracked(() => void this.reviewOrCharge(entry, 'charge'));
       }
     });
+  }
+
+  protected async createMembership(): Promise<void> {
+    await this.modals.open(productEditor, { productInput: 'membership' }, sidePanel);
+    this.products.reload();
   }
 
   protected async writeReport(): Promise<void> {

@@ -7,6 +7,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { MoneyService } from '@app/platform/data/money.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { RightsService } from '@app/session/data/rights.service';
@@ -15,15 +16,16 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import { NumberInputComponent } from '@app/shared/components/number-input.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { type Instalments, PaymentPlanService } from '@app/shared/data/payment-plan.service';
+import { ProgressService } from '@app/shared/data/progress.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { PaymentStringPipe } from '@app/shared/pipes/payment-string.pipe';
 import { selectContact } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
-import { fullName } from '@common/members';
+import { fullName, isLive } from '@common/members';
 import { ProductType } from '@common/product-type';
-import type { Contact } from '@common/wire/contacts';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { CreateInvoicesRequest, Invoice } from '@common/wire/payments/invoices';
 import type { Price, Product } from '@common/wire/payments/products';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -36,7 +38,7 @@ import { LongTextComponent } from '../components/long-text.component';
 import { ProductGalleryComponent } from '../components/product-gallery.component';
 import { ClubProductsService } from '../data/club-products.service';
 import { isActiveConcession } from '../data/concession-rows';
-import { isOnAnyTeam } from '../data/offered-products';
+import { isInTeamAsParent, isOnAnyTeam } from '../data/offered-products';
 import { getOptionName, getPaymentTerms, getPriceOptions } from '../data/ordered-options';
 import type { BasketLine, PurchaseResult } from '../products.screens';
 
@@ -67,10 +69,12 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   private readonly money = inject(MoneyService);
   private readonly navigation = inject(NavController);
   private readonly plans = inject(PaymentPlanService);
+  private readonly progress = inject(ProgressService);
   private readonly pus = inject(PaymentUtilsService);
   private readonly resolution = inject(ResolutionService);
   private readonly rights = inject(RightsService).rights;
   private readonly router = inject(Router);
+  private readonly sheets = inject(SheetsService);
   private readonly teamPayments = inject(TeamPaymentsService);
   private readonly toasts = inject(ToastService);
   private readonly unpaidOrders = inject(UnpaidOrdersService);
@@ -125,6 +129,9 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     () => this.product().displayOptions?.selectionPrompt || this.language.text('productEditor.pleaseSelect'),
   );
   protected readonly assignee = signal<Contact | undefined>(undefined);
+  /** The team whose players are all asked for a donation, such as £5 each for new balls. */
+  protected readonly assignedTeam = signal<{ team: ContactLabel; members: Contact[] } | undefined>(undefined);
+  protected readonly canAssignTeam = computed(() => this.teamPayments.teamsIManage().length > 0);
   protected readonly canOrder = computed(
     () =>
       this.selectedProductId() !== -1 &&
@@ -141,6 +148,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
 
   protected async pickAssignee(): Promise<void> {
     const allMembers = await this.everybody.loadAllMembers();
+    this.assignedTeam.set(undefined);
     const canChargeEverybody = this.rights().canManagePayments;
     // Coaches can only charge members of their own teams.
     const teamIds = canChargeEverybody ? undefined : this.teamPayments.chargeableLabelIds();
@@ -149,6 +157,22 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     if (selectedMember && selectedMember !== 'none') {
       this.assignee.set(selectedMember);
     }
+  }
+
+  protected async pickTeam(): Promise<void> {
+    const choices = this.teamPayments.teamsIManage().map((team) => ({ label: team.name, value: team }));
+    const team = await this.sheets.choose('productPurchase.team.choose', choices);
+    if (!team) return;
+
+    const allMembers = await this.everybody.loadAllMembers();
+    const members = allMembers.filter(({ addressLabels }) => {
+      const place = addressLabels.find(
+        (addressLabel) => isLive(addressLabel) && addressLabel.contactLabelId === team.contactLabelId,
+      );
+      return !!place && !place.clubRole.isManager && !isInTeamAsParent(place);
+    });
+    this.assignee.set(undefined);
+    this.assignedTeam.set({ team, members });
   }
 
   private async buyNow(): Promise<void> {
@@ -227,7 +251,43 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     }
   }
 
+  /** Asks every player of a team for a donation. */
+  private async assignToTeam(team: ContactLabel, members: Contact[]): Promise<void> {
+    const price = this.formatPrice(getPaymentTerms(this.product(), this.productInBasket()));
+    const values = { count: members.length, team: team.name, product: this.getOptionTitle(), price };
+    const question = this.language.text('productPurchase.team.ask', values);
+    const isConfirmed = await this.alerts.confirm(
+      'productPurchase.assign.header',
+      question,
+      'productPurchase.assign.yes',
+    );
+    if (!isConfirmed) return;
+
+    const sellerName = fullName(this.currentUser());
+    const failedMembers: Contact[] = [];
+    await this.progress.runWithProgress('productPurchase.team.sending', members, async (member) => {
+      const request = this.createInvoiceRequest(member.userAccountId, 'soldBy', sellerName);
+      const invoices = await this.invoices.createInvoices(request);
+      if (!invoices) {
+        failedMembers.push(member);
+      }
+    });
+    if (failedMembers.length) {
+      // Only those for whom it failed are asked if the user tries again.
+      this.assignedTeam.set({ team, members: failedMembers });
+      return;
+    }
+    await this.close();
+    await this.offerToShowOrders();
+  }
+
   private async assignNow(): Promise<void> {
+    const assignedTeam = this.assignedTeam();
+    if (assignedTeam && this.canOrder()) {
+      await this.assignToTeam(assignedTeam.team, assignedTeam.members);
+      return;
+    }
+
     const assignee = this.assignee();
     if (!assignee || !this.canOrder()) return;
 
