@@ -1,6 +1,7 @@
 import type { ClubAccesses } from '@common/wire/contacts';
 import type { Method, Reply, Request } from '@common/wire/wire';
 import { expect, it } from 'vitest';
+import { issueOfficersPass } from '../contacts/members';
 import { requestSender } from '../testing/asking';
 import { registrationPerson, sendRegistration } from '../testing/registration';
 import { completeRequest } from '../testing/whole';
@@ -81,7 +82,16 @@ it.each([
     );
   expect(await Promise.all(links.map(isOpen))).toEqual([true, true, true]);
 
-  // A colleague’s window stays open.
+  // In another club, she stays an administrator.
+  const otherClub = 'tern';
+  world.joinClub(otherClub, id(officer), { isAdministrator: true });
+  const { userAccountId: otherMemberId } = world.members(otherClub).at(-2)!;
+  const linkInOtherClub = issueOfficersPass(
+    { world, club: otherClub, userId: id(officer) },
+    otherMemberId,
+    'assume',
+  );
+  // A colleague’s window stays open, too.
   const colleague = await ask(founder, 'userActivity', { userAccountIds: [id(child)], purpose: 'assume' });
 
   if (method === 'deleteContact') {
@@ -94,6 +104,7 @@ it.each([
   const signedOut = 'Please sign in again';
   expect(await Promise.all(links.map(isOpen))).toEqual([signedOut, signedOut, signedOut]);
   expect(await isOpen(colleague.userData[0]!.identifier!)).toBe(true);
+  expect(world.passFor(linkInOtherClub)).toBeDefined();
 });
 
 it('ends a guardian’s link to a child’s form when the guardian is removed, and not when its sender leaves', async () => {
