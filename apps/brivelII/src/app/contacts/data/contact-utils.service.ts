@@ -69,10 +69,12 @@ export class ContactUtilsService {
     return this.formatTeams(contact, displayedTeamsById(labels, addressBookId));
   }
 
-  /** Returns the title of the member's post in the whole club, such as "Treasurer". */
-  private clubPostHtml({ address }: Contact): string {
+  /** Returns the title of the member's post in the whole club, such as "Treasurer" or "Administrator". */
+  private clubPostHtml({ address, voucherAdministrator }: Contact): string {
     const { title = '', roleRef } = address.clubAccesses ?? {};
-    const postTitle = roleRef ? this.language.text(`clubTools.roles.refs.${roleRef}.title`) : title;
+    const isUntitledAdministrator = voucherAdministrator && !title;
+    const role = roleRef || (isUntitledAdministrator && 'brivelAdmin');
+    const postTitle = role ? this.language.text(`clubTools.roles.refs.${role}.title`) : title;
     return escapeMarkup(postTitle);
   }
 
