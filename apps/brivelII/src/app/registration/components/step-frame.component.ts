@@ -15,13 +15,11 @@ import { WearsClubDirective } from './wears-club.directive';
   template: `
     <ion-header>
       <ion-toolbar>
-        @if (hasBackButton()) {
-          <ion-buttons slot="start">
-            <ion-button [attr.aria-label]="'Back' | translate" (click)="back.emit()">
-              <ion-icon slot="icon-only" name="chevron-back" />
-            </ion-button>
-          </ion-buttons>
-        }
+        <ion-buttons slot="start">
+          <ion-button [attr.aria-label]="'Back' | translate" (click)="back.emit()">
+            <ion-icon slot="icon-only" name="chevron-back" />
+          </ion-button>
+        </ion-buttons>
         <ion-title
           ><h1 class="clip">{{ heading() }}</h1></ion-title
         >
@@ -57,7 +55,6 @@ export class StepFrameComponent {
   readonly heading = input.required<string>();
   /** Tells the support on which page the person has asked for help. */
   readonly fromPage = input('club register welcome');
-  readonly hasBackButton = input(true);
   readonly back = output();
 
   protected async needHelp(): Promise<void> {

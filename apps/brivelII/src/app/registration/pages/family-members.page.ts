@@ -18,7 +18,6 @@ type Kind = 'players' | 'guardians';
       <app-step-frame
         [club]="club"
         [heading]="'clubRegPage2.heading' | translate"
-        [hasBackButton]="!players().length && !people('guardians').length"
         (back)="goBackToStep('page1')"
       >
         @for (kind of kinds; track kind) {
