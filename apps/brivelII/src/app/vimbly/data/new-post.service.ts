@@ -36,10 +36,11 @@ import { sectionOf } from './sections';
 
 /** How long a new post waits for its photo. */
 const PHOTO_TIMEOUT_MS = 1500;
-/** How long a new post waits for the members' names. */
-const MEMBERS_TIMEOUT_MS = 10_000;
-/** How long a new post waits for the club's matches. After that, the user can look for them in the post. */
-const MATCHES_TIMEOUT_MS = 3000;
+/**
+ * How long a new post waits for the members' names, or for the club's matches. After that, the user can add them in the
+ * post.
+ */
+const DATA_TIMEOUT_MS = 10_000;
 
 /** What the user has already chosen for a new post. */
 export interface StartData {
@@ -433,7 +434,7 @@ export class NewPostService {
 
   /** The matches for a new post. The list is empty if loading takes too long, for example without a network. */
   private async getWeekendMatches(isPast: boolean): Promise<VimblyEventsSectionData> {
-    const loadedMatches = await withTimeout(this.loadWeekendMatches(isPast), MATCHES_TIMEOUT_MS);
+    const loadedMatches = await withTimeout(this.loadWeekendMatches(isPast), DATA_TIMEOUT_MS);
     return loadedMatches ?? this.createEventsData(this.fixtures.getWeekend(isPast), []);
   }
 
@@ -490,7 +491,7 @@ export class NewPostService {
    * this ends after a timeout.
    */
   private async waitForMembers(): Promise<void> {
-    await withTimeout(this.addressBook.waitForAllMembers(), MEMBERS_TIMEOUT_MS);
+    await withTimeout(this.addressBook.waitForAllMembers(), DATA_TIMEOUT_MS);
   }
 
   /** The players who are picked for a match, or an empty list. */
