@@ -26,6 +26,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { EventFixtureService } from './event-fixture.service';
 import { EventPickersService } from './event-pickers.service';
 import { eventTable, invitedPeopleTable } from './event-tables';
+import { takesPartThemselves } from './invite-summary';
 import { answerOrTicket } from './invited';
 
 /** A list of an event's people, such as those with the same answer. */
@@ -156,7 +157,9 @@ export class EventMessagesService {
       ['selected', invited.filter(isSelected)],
     ];
     if (event.eventType === 'Fixture') {
-      groups.push(['notSelected', invited.filter((user) => !isSelected(user))]);
+      // If guardians are listed, too, those of selected children mustn't read that somebody wasn't selected.
+      const participants = invited.filter(takesPartThemselves);
+      groups.push(['notSelected', participants.filter((user) => !isSelected(user))]);
     }
     const usefulGroups = groups.filter(([, people]) => people.length && people.length < invited.length);
     const allGroups: [InviteList, readonly EventUser[]][] = [...usefulGroups, ['invited', invited]];

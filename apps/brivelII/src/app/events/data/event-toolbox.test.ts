@@ -1,6 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 import { outcomeOf } from '@common/scores';
 import { CRICKET, FOOTBALL } from '@common/sports';
@@ -186,6 +187,21 @@ it('opens the chat of a match for its coach, too, who doesn’t play', async () 
   );
   await messages.matchDayChat([], match!);
   expect(opened).toHaveBeenCalledWith(7);
+});
+
+it('doesn’t tell the guardians of selected children that somebody isn’t selected', async () => {
+  await signIn('Oluwaseun Adébáyò-Fairweather');
+  const messages = TestBed.inject(EventMessagesService);
+  vi.spyOn(TestBed.inject(SheetsService), 'choose').mockResolvedValue('notSelected');
+  const sent = vi.spyOn(messages, 'sendEventBroadcastMessage').mockResolvedValue();
+  const match = { eventType: 'Fixture' } as EventFixture;
+  const invited = [
+    { userAccountId: 1, selected: 5 },
+    { userAccountId: 2, selected: -1 },
+    { userAccountId: 3, selected: -1, originalRoleInTeam: 'Guardian' },
+  ] as EventUser[];
+  await messages.messageInvited(match, invited);
+  expect(sent).toHaveBeenCalledWith(match, [invited[1]], 'notSelected');
 });
 
 it('can still describe what an event sells after another one was opened', async () => {

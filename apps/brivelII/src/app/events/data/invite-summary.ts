@@ -66,7 +66,7 @@ export function summariseInvited(users: EventUser[], showGuardians: boolean): In
 }
 
 /** False for parents who only accompany their child. */
-function takesPartThemselves(user: EventUser): boolean {
+export function takesPartThemselves(user: EventUser): boolean {
   const isGuardian = user.originalRoleInTeam === 'Guardian';
   const hasRoleInEvent = !!user.userType;
   return !isGuardian || hasRoleInEvent || isSelected(user);
