@@ -14,11 +14,9 @@ test('a coach can’t write alone to a child without parents in the club, and st
   await page.locator('ion-popover').getByText('Chat', { exact: true }).click();
   await expect(page.getByRole('alertdialog')).toContainText('no other adult could read this chat');
   await page.getByRole('button', { name: 'New group' }).click();
-  const search = page.getByPlaceholder('Search members');
-  for (const name of ['Íñigo Etxeberria', 'Bo Li']) {
-    await search.fill(name);
-    await page.locator('app-select-from-address-book').getByText(name, { exact: true }).last().click();
-  }
+  // The child is already selected.
+  await page.getByPlaceholder('Search members').fill('Bo Li');
+  await page.locator('app-select-from-address-book').getByText('Bo Li', { exact: true }).last().click();
   await page.getByRole('button', { name: 'Next' }).click();
   await page.getByRole('textbox').last().fill('Boots for Íñigo');
   await page

@@ -582,6 +582,13 @@ export class Chats {
     return canReach(this.world, this.participantsOf(chat), writerId, readerId);
   }
 
+  /** Whether everybody else in a conversation gets what this member writes there. */
+  canReachEverybody(chat: Chat, writerId: number): boolean {
+    return chat.members
+      .filter(isInConversation)
+      .every(({ userAccountId }) => this.canReach(chat, writerId, userAccountId));
+  }
+
   private participantsOf(chat: Chat): Participants {
     const isGroup = chat.record.conversationType !== 'Standard';
     // A one-to-one chat stays one between the same two people, even if one of them has left the club.

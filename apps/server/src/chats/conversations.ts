@@ -83,6 +83,8 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     refuseUnless(canWriteIn(chat.record, session.userId), ONLY_SENDER_MESSAGE);
     refuseToWriteToChildAlone(access, session);
     refuseUnless(chat.record.conversationType !== 'Standard', 'Only groups have a title');
+    // Everybody in the group reads the title, also people who have blocked this member.
+    refuseUnless(access.chats.canReachEverybody(chat, session.userId), 'You can’t rename this group');
     refuseUnless(title.trim(), 'Please give the conversation a title');
     Object.assign(chat.record, { title: title.trim(), description });
     chat.editedAt = Date.now();

@@ -2,7 +2,7 @@ import { canManagePayments, canSetUpClub } from '@common/rights';
 import type { Session } from '../handlers';
 import { Contacts } from './records';
 
-export const administratorIdsOf = ({ world, club }: Session): number[] =>
+export const administratorIdsOf = ({ world, club }: Pick<Session, 'world' | 'club'>): number[] =>
   world
     .members(club)
     .filter(({ isAdministrator }) => isAdministrator)

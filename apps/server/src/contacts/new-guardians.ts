@@ -1,7 +1,15 @@
 import { fullName } from '@common/members';
 import { MINUTE_MS } from '@common/time';
-import { type LetterTemplate, type RecipientDetails, recipientsOf, safeName, type Sender } from '../letters';
+import {
+  type LetterTemplate,
+  type RecipientDetails,
+  recipientsOf,
+  safeName,
+  type Sender,
+  sendLetter,
+} from '../letters';
 import type { Member } from '../world';
+import { administratorIdsOf } from './administrators';
 
 const newGuardianLetter: LetterTemplate<{ guardian: string; child: string } & RecipientDetails> = {
   en: ({ guardian, child, club, isForReader }) => ({
@@ -39,6 +47,45 @@ export function reportNewGuardian(sender: Sender, child: Member, guardianId: num
   for (const reader of readers) {
     reader.send(newGuardianLetter, names);
   }
+}
+
+interface UnconfirmedGuardianValues {
+  guardian: string;
+  child: string;
+  link: string;
+}
+
+const confirmGuardianLetter: LetterTemplate<UnconfirmedGuardianValues & RecipientDetails> = {
+  en: ({ guardian, child, club, link }) => ({
+    subject: `Is ${guardian} a guardian of ${child}?`,
+    text: `A registration form for ${club} says so. Guardians see and change everything about a child, and read the child’s chats. So please make sure that it’s right, for example by calling the family. Until you confirm it, ${guardian} can’t do any of this.
+
+You can confirm it in the child’s profile: ${link}`,
+  }),
+  es: ({ guardian, child, club, link }) => ({
+    subject: `¿${guardian} es responsable de ${child}?`,
+    text: `Así consta en un formulario de inscripción de ${club}. Quien responde por un menor ve y cambia todos sus datos y lee sus chats. Comprueba antes que es correcto, por ejemplo llamando a la familia. Hasta que lo confirmes, ${guardian} no puede hacer nada de esto.
+
+Puedes confirmarlo en su perfil: ${link}`,
+  }),
+};
+
+/**
+ * Asks the administrators whether somebody is really the guardian of a child who is already in the club. The child may
+ * have been talked into naming them.
+ */
+export function askToConfirmGuardian(sender: Sender, child: Member, guardianId: number): void {
+  const { world, club } = sender;
+  const nameOf = (userId: number) => {
+    const person = world.personIn(club, userId);
+    return person ? safeName(fullName(person)) : '';
+  };
+  const administratorIds = administratorIdsOf(sender).filter((id) => id !== guardianId);
+  sendLetter(sender, administratorIds, confirmGuardianLetter, {
+    guardian: nameOf(guardianId),
+    child: nameOf(child.userAccountId),
+    link: `${world.origin}/app/contacts/open/${child.userAccountId}`,
+  });
 }
 
 /** Whether a family has registered a guardian and a child with the same form. Then the family knows about it. */

@@ -58,6 +58,7 @@ export function storePersonalDetails(
   const record = clubsOwnRecord ?? (world.accounts.get(userAccountId) as Account);
   const changes = selectChangedDetails({ ...record, ...member.correctedDetails }, requestedDetails);
   refuseToMakeOneselfAdult(editor, record, changes);
+  refuseToMakeOneselfChild(editor, record, changes);
 
   const edited = Date.now();
   if (clubsOwnRecord) {
@@ -113,6 +114,25 @@ function refuseToMakeOneselfAdult(
     .openedMembershipsOf(userAccountId)
     .some(({ namedGuardianIds }) => namedGuardianIds.length);
   refuseUnless(!hasGuardians, 'Please ask a parent to change your date of birth');
+}
+
+/**
+ * Refuses a birthday with which an adult would count as a child. Children may write to each other when no adult can read
+ * it. A child who has registered as an adult needs a guardian, and so has to be registered again.
+ */
+function refuseToMakeOneselfChild(
+  { userId }: Editor,
+  { userAccountId, dob }: Account,
+  changes: Partial<PersonalFields>,
+): void {
+  if (changes.dob === undefined || userAccountId !== userId) return;
+
+  const isKnownAdult = (birthday: Account['dob']) =>
+    isAdult(ageOf(birthday)) && ageOf(birthday) !== 'Unknown';
+  refuseUnless(
+    !isKnownAdult(dob) || isKnownAdult(changes.dob),
+    'With this date of birth, you’d be under 18. If it’s right, please ask a parent to register you.',
+  );
 }
 
 /** Removes earlier corrections by clubs, because the family has now entered these details itself. */

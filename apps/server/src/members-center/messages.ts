@@ -3,6 +3,7 @@ import { acceptedMembersAmong, reachableMembersAmong } from '../contacts/record-
 import { type Handlers, refuseUnless, type Session, type UntrustedId } from '../handlers';
 import { freeTextLetter, recipientsOf, sendLetter } from '../letters';
 import { storeLetter } from '../manage-club/timeline';
+import { refuseToBeAloneWithChild } from '../protection/adults-and-children';
 import { refuseToWriteToBlockingMember } from '../protection/blocked-people';
 
 /** Handlers with which administrators write to many members at once. */
@@ -38,6 +39,12 @@ export function notifyMembers(
   const memberIds = reachableMembers.map(({ userAccountId }) => userAccountId);
   refuseToWriteToBlockingMember(session, memberIds);
   const recipients = recipientsOf(session, memberIds);
+  refuseToBeAloneWithChild(session, {
+    club: session.club,
+    readerIds: recipients.map(({ id }) => id),
+    isForTeam: recipients.length > 1,
+    isBegunByChild: () => false,
+  });
   for (const recipient of recipients) {
     recipient.notify('created', { contentType: 'DirectMessage', directMessage });
   }

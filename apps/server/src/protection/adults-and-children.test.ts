@@ -64,6 +64,12 @@ const ways: Record<string, (story: Story, name: string) => Promise<unknown>> = {
     delete world.personNamed('Imogen Park').parentIds;
     await write(name, await startGroup(name, child, 'Imogen Park'));
   },
+  'in a chat, after saying that they are a child, too': async ({ world, id, ask, openChat, write }, name) => {
+    const { firstName, lastName, email } = world.personNamed(name);
+    const profile = { targetUserAccountId: id(name), firstName, lastName, email, dob: '1/2/2015' };
+    await ask(name, 'updateProfile', profile).catch(() => undefined);
+    await write(name, await openChat(name, child));
+  },
   'in a private discussion about a post': ({ comment }, name) => comment(name, child),
 };
 
@@ -79,6 +85,16 @@ describe('no adult begins a conversation with a child that nobody else can read'
     await writeAlone(amongAdults, adult);
     expect(amongAdults.hasReceived(child, SECRET)).toBe(true);
   });
+});
+
+it('lets a coach notify the whole team, but no child whose parents aren’t in the club alone', async () => {
+  const { id, ask, hasReceived } = setUp();
+  const notify = (...names: string[]) =>
+    ask(coach, 'sendNotification', { message: SECRET, userAccountIds: names.map(id) });
+  await expect(notify(child)).rejects.toThrow('Íñigo is under 18');
+  expect(hasReceived(child, SECRET)).toBe(false);
+  await notify(child, 'Stefan Georgiou');
+  expect(hasReceived(child, SECRET)).toBe(true);
 });
 
 describe('and honest people can still write', () => {

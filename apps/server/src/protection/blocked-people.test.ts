@@ -112,6 +112,19 @@ describe('somebody who is blocked can’t reach the other person', () => {
     }
   });
 
+  it('by renaming a group in which their child is', async () => {
+    for (const isBlocked of [false, true]) {
+      const { ask, block, startGroup, hasReceived } = setUp();
+      const { conversationId } = await startGroup('Zoë O’Brien', 'Sami Haddad');
+      if (isBlocked) {
+        block('Sami Haddad', 'Pablo O’Brien');
+      }
+      const rename = ask('Pablo O’Brien', 'updateConversation', { conversationId, title: SECRET });
+      await rename.catch(() => undefined);
+      expect(hasReceived('Sami Haddad', SECRET)).toBe(!isBlocked);
+    }
+  });
+
   it('as a coach who writes an email or a notification only to them, or as a player who answers an event', async () => {
     for (const isBlocked of [false, true]) {
       const { world, ask, id, block, hasReceived } = setUp();

@@ -175,6 +175,38 @@ it('registers the child again as another person, who has to wait, if the sender 
   expect(await findAccess(world, karim)).toEqual([]);
 });
 
+it.each([
+  ['by a child without a guardian', true],
+  ['by himself, as the child’s parent in another club', false],
+])('asks an administrator about a member who is named as a guardian %s', async (_, isNamedByChild) => {
+  const { world, ask, sami, noor, child, karim, accept, remove } = setUp();
+  await accept();
+  world.assignToTeam(world.membership(club, karim.userAccountId)!, child.roles[0]!.teamId, 'Player');
+  if (isNamedByChild) {
+    child.namedGuardianIds = [];
+  } else {
+    await remove();
+    sami.parentIds = [noor.userAccountId, karim.userAccountId];
+    world.joinClub('tern', karim.userAccountId);
+    world.joinClub('tern', sami.userAccountId, { namedGuardianIds: [karim.userAccountId] });
+  }
+  const withProof = ({ userAccountId }: Account) => ({
+    userAccountId,
+    userHash: world.createCredential(userAccountId),
+  });
+  const proofOfChild = isNamedByChild ? withProof(sami) : { userAccountId: sami.userAccountId };
+  const players = [registrationPerson('Sami', 'Haddad', sami.dob!, proofOfChild)];
+  const guardians = [registrationPerson('Karim', 'Vale', '01/02/1980', withProof(karim))];
+  sendRegistration(world, { players, guardians }, players[0]!.userAccountId);
+  expect(await findAccess(world, karim)).toEqual([]);
+  const letter = world.outbox.letters.find(({ subject }) => subject.startsWith('Is Karim Vale a guardian'));
+  expect(letter?.to).toBe(world.personNamed(administrator).email);
+
+  const link = { guardianUserId: karim.userAccountId, dependantUserId: sami.userAccountId };
+  await ask(administrator, 'addUserRelation', { ...link, guardian: true, relationshipType: 'Father' });
+  expect(await findAccess(world, karim)).toEqual(everything);
+});
+
 describe('a removed father whose address is in the account of his young son', () => {
   const setUpFather = async (dob: string) => {
     const all = setUp();

@@ -330,25 +330,30 @@ export class FamilyAccounts {
   }
 
   /**
-   * Whether the sender of this form may add guardians to a member. If the member is a child, only the parents, the
-   * guardians and administrators may do so.
+   * Whether the sender of this form may name guardians for a member. If the member is a child, only its parents and
+   * guardians, administrators, and a child without a guardian may do so.
    */
-  mayAddGuardians({ userAccountId, guardianIds }: Member): boolean {
-    const { world, form, authenticatedIds } = this;
+  mayNameGuardians(member: Member): boolean {
+    const { userAccountId, guardianIds } = member;
+    const isSender = (id: number) => this.authenticatedIds.has(id);
+    const isNamingFirstGuardian = !guardianIds.length && isSender(userAccountId);
+    const isParent = this.world.parentIdsOf(userAccountId).some(isSender);
+    return isNamingFirstGuardian || isParent || this.mayAcceptGuardians(member);
+  }
+
+  /**
+   * Whether the guardians in this form count for a member at once. For a child who is already in the club, only its
+   * guardians there and administrators can decide this.
+   */
+  mayAcceptGuardians({ club, userAccountId, guardianIds }: Member): boolean {
+    const { world, authenticatedIds } = this;
     if (!needsGuardian(world.accounts.get(userAccountId)!)) return true;
 
-    const parentAndGuardianIds = [...guardianIds, ...world.parentIdsOf(userAccountId)];
-    if (parentAndGuardianIds.some((id) => authenticatedIds.has(id))) return true;
-
-    // Members under 18 without a guardian may name their first one.
-    const isNamingFirstGuardian = !guardianIds.length && authenticatedIds.has(userAccountId);
-    if (isNamingFirstGuardian) return true;
-
-    const isAdministrator = (id: number) => {
-      const member = world.membership(form.club, id);
-      return !!member && !member.waiting && member.isAdministrator;
-    };
-    return [...authenticatedIds].some(isAdministrator);
+    return [...authenticatedIds].some((id) => {
+      const sender = world.membership(club, id);
+      const isAdministrator = !!sender?.isAdministrator && !sender.waiting;
+      return isAdministrator || guardianIds.includes(id);
+    });
   }
 }
 

@@ -7,7 +7,7 @@ import type {
 } from '@common/wire/registration';
 import type { RegistrationSettings } from '@common/wire/session';
 import { chatsOf } from '../chats/state';
-import { reportNewGuardian } from '../contacts/new-guardians';
+import { askToConfirmGuardian, reportNewGuardian } from '../contacts/new-guardians';
 import { Contacts, labelsOf } from '../contacts/records';
 import { addGuardiansToAllTeams, removeFromTeam } from '../contacts/roles';
 import { changeSignIn } from '../contacts/sign-in-changes';
@@ -66,6 +66,8 @@ export class Registration {
   private readonly openGroupIds: ReadonlySet<number>;
   /** The chosen groups whose managers have to agree first, by the player’s id. */
   private readonly requestedGroupIds = new Map<number, readonly number[]>();
+  /** The guardians in the form whom an administrator has to confirm first. */
+  private readonly unconfirmedGuardianIds = new Set<number>();
 
   constructor(
     private readonly world: World,
@@ -203,8 +205,11 @@ export class Registration {
     const previousMember = this.memberWithId(userAccountId);
     const guardianType = this.guardianTypeFor(player, previousMember);
     const isChild = guardianType === 'guardian';
-    if (isChild) {
-      this.addParents(account, family.guardianIds);
+    const unconfirmedIds =
+      isChild && previousMember ? this.findUnconfirmedGuardianIds(previousMember, family.guardianIds) : [];
+    const guardianIds = family.guardianIds.filter((id) => !unconfirmedIds.includes(id));
+    if (isChild && guardianIds.length) {
+      this.addParents(account, guardianIds);
     }
 
     const skipsWaitingRoom = !this.usesWaitingRoom || (isChild && this.mayChildrenSkipWaitingRoom(family));
@@ -212,7 +217,8 @@ export class Registration {
       ? this.requestAgainIfDeclined(previousMember, chosenGroupIds)
       : this.addNewPlayer(player, isChild, skipsWaitingRoom);
     const previousGuardianIds = member.guardianIds;
-    this.storeGuardians(member, family.guardianIds, guardianType);
+    this.storeGuardians(member, guardianIds, guardianType);
+    this.askToConfirmGuardians(member, unconfirmedIds);
     const newGuardianIds = member.guardianIds.filter((id) => !previousGuardianIds.includes(id));
 
     const requestedGroupIds = previousMember
@@ -240,8 +246,8 @@ export class Registration {
     { account, hasGuardiansInForm }: Player,
     previousMember: Member | undefined,
   ): GuardianType | undefined {
-    const mayAddGuardians = !previousMember || this.familyAccounts.mayAddGuardians(previousMember);
-    if (!hasGuardiansInForm || !mayAddGuardians) return undefined;
+    const mayNameGuardians = !previousMember || this.familyAccounts.mayNameGuardians(previousMember);
+    if (!hasGuardiansInForm || !mayNameGuardians) return undefined;
     return needsGuardian(account) ? 'guardian' : 'relative';
   }
 
@@ -258,6 +264,28 @@ export class Registration {
       mustWait ? this.canJoinWhileWaiting(id) : this.isOpenGroup(id),
     );
     return this.addToClub(account.userAccountId, mustWait, groupIds, 'Player');
+  }
+
+  /**
+   * The guardians in the form about whom the club still has to decide, because the child is in the club already, and no
+   * present guardian of the child has sent the form. People who have to wait are decided about in the waiting room.
+   */
+  private findUnconfirmedGuardianIds(child: Member, guardianIds: readonly number[]): number[] {
+    if (this.familyAccounts.mayAcceptGuardians(child)) return [];
+
+    return guardianIds.filter((id) => {
+      const isKnownToClub = this.familyAccounts.parentIdsKnownToClub.has(id);
+      return !isKnownToClub && !this.memberWithId(id)?.waiting;
+    });
+  }
+
+  /** Stores people as relatives, who have no rights, and asks the administrators whether they are the child’s guardians. */
+  private askToConfirmGuardians(child: Member, guardianIds: readonly number[]): void {
+    this.addRelatives(child, guardianIds);
+    for (const guardianId of guardianIds) {
+      this.unconfirmedGuardianIds.add(guardianId);
+      askToConfirmGuardian(this.sender, child, guardianId);
+    }
   }
 
   private storeGuardians(
@@ -421,7 +449,13 @@ export class Registration {
       result.players.push(player);
     }
     for (const guardian of guardians) {
-      result.guardians.push({ ...describeAccount(guardian), userHash: this.createCredential(guardian) });
+      const description = describeAccount(guardian);
+      const isUnconfirmed = this.unconfirmedGuardianIds.has(guardian.userAccountId);
+      result.guardians.push({
+        ...description,
+        userHash: this.createCredential(guardian),
+        waiting: description.waiting || isUnconfirmed,
+      });
     }
     return result;
   }

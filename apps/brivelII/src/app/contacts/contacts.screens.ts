@@ -25,6 +25,11 @@ export interface PickerInputs {
   /** Offers to add somebody new to the club when a chat is created. */
   isManager?: boolean;
   excludedContacts?: number[];
+  /**
+   * The ids of members who were already chosen for a chat that now becomes a group. The group may also contain officers,
+   * because the person may be in no team.
+   */
+  chosenIds?: number[];
   /** Shows the members of these sections. An empty list stands for all sections. */
   parentSectionContactLabelIds?: number[];
   /**

@@ -176,8 +176,8 @@ export class ChatUtilsService {
    * Opens the member picker, followed by the page for the group's name. The modal closes with the result of that second
    * page.
    */
-  async chooseGroupMembers(): Promise<ConversationInput | undefined> {
-    const inputs = { action: 'newGroup', allowMultiple: true, next: newGroupChat } as const;
+  async chooseGroupMembers(chosenIds: number[] = []): Promise<ConversationInput | undefined> {
+    const inputs = { action: 'newGroup', allowMultiple: true, chosenIds, next: newGroupChat } as const;
     const result: unknown = await this.modals.open(memberPicker, inputs, { hasPageStack: true });
     if (result === 'selectedNew') {
       await this.contactCreator.showOptions();

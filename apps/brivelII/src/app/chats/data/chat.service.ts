@@ -626,10 +626,10 @@ export class ChatService extends Sending {
    */
   private async handleCreateError(
     error: unknown,
-    { description }: NewConversation,
+    { description, userAccountIds }: NewConversation,
   ): Promise<Conversation | undefined> {
     if (!(error instanceof RequestError)) throw error;
-    if (needsOtherAdult(error)) return this.offerGroup(error.message);
+    if (needsOtherAdult(error)) return this.offerGroup(error.message, userAccountIds);
 
     const refusal = error.data as { message?: string } | undefined;
     const hasTooManyMembers = refusal?.message?.includes('256 users');
@@ -644,13 +644,13 @@ export class ChatService extends Sending {
     return undefined;
   }
 
-  private async offerGroup(explanation: string): Promise<Conversation | undefined> {
+  private async offerGroup(explanation: string, userAccountIds: number[]): Promise<Conversation | undefined> {
     const wantsGroup = await this.alerts.confirm(
       'chatView.needsOtherAdult.header',
       explanation,
       'chatView.needsOtherAdult.newGroup',
     );
-    const group = wantsGroup ? await this.utils.chooseGroupMembers() : undefined;
+    const group = wantsGroup ? await this.utils.chooseGroupMembers(userAccountIds) : undefined;
     return group && this.createOrFindConversation(group);
   }
 

@@ -16,6 +16,8 @@ export interface PickerContext {
   labels: ContactLabel[];
   isAdministrator: boolean;
   excludedIds: ReadonlySet<number>;
+  /** Members who were already chosen for a chat that now becomes a group. */
+  chosenIds?: ReadonlySet<number>;
   /** Whether the person manages a team or group. */
   isManagerOf: (contactLabelId: number) => boolean;
 }
@@ -26,6 +28,7 @@ export interface PickerContext {
  */
 export function findReachableMembers(contacts: readonly Contact[], context: PickerContext): Contact[] {
   const { action, user, club, isAdministrator, excludedIds, isManagerOf } = context;
+  const { chosenIds = new Set() } = context;
   const liveLabels = labelsById(context.labels.filter(isLive));
   // The manager of a section also manages its teams, without a role in them.
   const managedLabelIds = [...liveLabels.keys()].filter(isManagerOf);
@@ -46,7 +49,8 @@ export function findReachableMembers(contacts: readonly Contact[], context: Pick
   };
   const isReachable = (contact: Contact) =>
     isAdministrator ||
-    (action === 'newChat' && answersQuestions(contact)) ||
+    chosenIds.has(contact.userAccountId) ||
+    ((action === 'newChat' || chosenIds.size > 0) && answersQuestions(contact)) ||
     contact.addressLabels.some(isReachableThrough);
 
   return contacts.filter(

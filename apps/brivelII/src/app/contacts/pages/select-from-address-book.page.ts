@@ -5,6 +5,7 @@ import {
   type ElementRef,
   inject,
   input,
+  linkedSignal,
   resource,
   signal,
   type Type,
@@ -76,6 +77,7 @@ export class SelectFromAddressBookPage extends ModalScreen<PickerResult> {
   readonly isSupport = input<boolean>();
   readonly isManager = input<boolean>();
   readonly excludedContacts = input<number[]>();
+  readonly chosenIds = input<number[]>([]);
   readonly parentSectionContactLabelIds = input<number[]>();
   readonly next = input<() => Promise<Type<unknown>>>();
 
@@ -130,7 +132,8 @@ export class SelectFromAddressBookPage extends ModalScreen<PickerResult> {
   /** The members to choose from, or undefined while they load. */
   protected readonly contacts = computed(() => {
     // Somebody who is waiting for a team can still write to the administrators.
-    if (this.isWithoutTeam() && this.action() !== 'newChat') return [];
+    const canWriteToOfficers = this.action() === 'newChat' || this.chosenIds().length > 0;
+    if (this.isWithoutTeam() && !canWriteToOfficers) return [];
     if (this.isSectionPicker()) {
       const inSection = this.sectionMembers()?.inSection;
       return inSection?.filter(({ userAccountId }) => !this.excludedIds().has(userAccountId));
@@ -147,6 +150,7 @@ export class SelectFromAddressBookPage extends ModalScreen<PickerResult> {
       labels,
       isAdministrator: this.isAdministrator(),
       excludedIds: this.excludedIds(),
+      chosenIds: new Set(this.chosenIds()),
       isManagerOf: this.labels.createManagerCheck(user),
     });
     return this.withTeamsSorted(reachableMembers);
@@ -175,7 +179,7 @@ export class SelectFromAddressBookPage extends ModalScreen<PickerResult> {
 
   /** What the person has entered on the next page. */
   private newConversation: unknown;
-  protected readonly selectedIds = signal<ReadonlySet<number>>(new Set());
+  protected readonly selectedIds = linkedSignal<ReadonlySet<number>>(() => new Set(this.chosenIds()));
   protected readonly selectedUsers = computed(() => {
     const members = this.sectionMembers()?.allMembers ?? this.contacts() ?? [];
     return members.filter(({ userAccountId }) => this.selectedIds().has(userAccountId));

@@ -43,6 +43,14 @@ import { TranslatePipe } from '@ngx-translate/core';
             />
           }
         </ion-item>
+        @if (row.hasNoRights && canConfirmGuardians()) {
+          <ion-item button [detail]="false" (click)="confirmGuardian.emit(row.contact)">
+            <ion-icon slot="start" name="checkmark" aria-hidden="true" />
+            <ion-label>{{
+              'contactDetail.confirmGuardian.button' | translate: { name: row.contact.firstName }
+            }}</ion-label>
+          </ion-item>
+        }
         @if (row.lacksGuardian && canAddRelatives()) {
           <ion-item button [detail]="false" (click)="addGuardian.emit(row.contact)">
             <ion-icon slot="start" name="person-add-outline" aria-hidden="true" />
@@ -66,10 +74,14 @@ export class RelativesListComponent {
   readonly currentClub = input.required<ClubRecord>();
   /** Offers to add members to the family. */
   readonly canAddRelatives = input(false);
+  /** Offers to make relatives of a child its guardians. */
+  readonly canConfirmGuardians = input(false);
   /** The `userAccountId` of the relative that was tapped. */
   readonly relativeClick = output<number>();
   /** A child without a guardian, for whom the reader wants to add one. */
   readonly addGuardian = output<Contact>();
+  /** A relative who should become a guardian. */
+  readonly confirmGuardian = output<Contact>();
 
   private readonly allContacts = toSignal(this.addressBook.viewAddressBook);
   protected readonly relatives = computed(() => {

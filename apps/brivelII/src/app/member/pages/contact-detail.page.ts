@@ -19,10 +19,12 @@ import { ClubRolesService } from '@app/contacts/data/club-roles.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { PortraitService } from '@app/contacts/data/portrait.service';
 import { emailPreferences } from '@app/home/home.screens';
+import { FamilyLinksService } from '@app/members-center/data/family-links.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
@@ -34,7 +36,7 @@ import type { MemberSelections } from '@app/shared/data/selection-changes';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, sidePanel } from '@app/shared/modal.service';
-import { guardianIdsOf, isLive, isWaiting } from '@common/members';
+import { fullName, guardianIdsOf, isLive, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
@@ -117,6 +119,8 @@ export class ContactDetailPage extends ModalScreen<void> {
   private readonly administration = inject(MemberAdminService);
   private readonly profiles = inject(MemberProfileService);
   private readonly portraits = inject(PortraitService);
+  private readonly familyLinks = inject(FamilyLinksService);
+  private readonly rights = inject(RightsService).rights;
   private readonly paneMessages = inject(PaneMessagesService);
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
@@ -189,6 +193,11 @@ export class ContactDetailPage extends ModalScreen<void> {
     const isChildWithGuardian = view.myAccount() && view.isMinor() && guardianIds.length > 0;
     return this.hasRelativeForm && view.isOwner() && !isChildWithGuardian;
   });
+
+  /** Whether the reader decides who the guardians of this child are. */
+  protected readonly canConfirmGuardians = computed(
+    () => this.rights().canEditAllDetails && this.view.isMinor() && !this.view.isOwner(),
+  );
 
   /** Whether the reader can edit the profile. */
   protected readonly canEdit = computed(() => {
@@ -543,6 +552,26 @@ export class ContactDetailPage extends ModalScreen<void> {
 
     const formSlot = this.slots.find(({ addRelative }) => addRelative);
     await formSlot?.addRelative?.(this.injector, contact);
+  }
+
+  /** Makes a relative of a child its guardian. */
+  protected async confirmGuardian(relative: Contact, child: Contact): Promise<void> {
+    const names = { guardian: fullName(relative), child: child.firstName };
+    const isSure = await this.alerts.confirm(
+      this.language.text('contactDetail.confirmGuardian.title', names),
+      this.language.text('contactDetail.confirmGuardian.text', names),
+      'Yes',
+      'No',
+    );
+    if (!isSure) return;
+
+    const relation = child.guardians[child.addressBookId]?.[relative.userAccountId];
+    await this.familyLinks.saveLink({
+      guardianUserId: relative.userAccountId,
+      dependantUserId: child.userAccountId,
+      guardian: true,
+      relationshipType: relation?.relationshipType || 'Guardian',
+    });
   }
 
   protected async openRelative(contactId: number): Promise<void> {

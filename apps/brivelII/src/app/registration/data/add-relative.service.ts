@@ -121,7 +121,10 @@ export class AddRelativeService {
     if (waitingPlayers.length) return;
 
     const isPlaceRequested = players.some(({ asked }) => asked);
-    if (isPlaceRequested) {
+    const mustGuardianWait = guardians.some(({ waiting }) => waiting);
+    if (mustGuardianWait) {
+      await this.toasts.presentToastWithOptions('addRelative.guardianWaits', 'addRelative.done');
+    } else if (isPlaceRequested) {
       await this.toasts.presentToastWithOptions('clubRegComplete.asked', 'addRelative.done');
     } else {
       await this.toasts.presentToast('addRelative.done');
